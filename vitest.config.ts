@@ -1,0 +1,25 @@
+// Unit tests stand beside their source; the end-to-end tests in test/e2e drive the real window.
+import { fileURLToPath } from 'node:url';
+import { defineConfig } from 'vitest/config';
+
+const alias = { '@': fileURLToPath(new URL('.', import.meta.url)).replace(/\/$/, '') };
+
+export default defineConfig({
+  resolve: { alias },
+  test: {
+    projects: [
+      {
+        extends: true,
+        test: { name: 'main', include: ['{main,shell,bridge,shared,test/doubles,scripts}/**/*.test.ts'], exclude: ['**/page/**'], environment: 'node' },
+      },
+      {
+        extends: true,
+        test: { name: 'ui', include: ['ui/**/*.test.{ts,tsx}', '{shell,bridge}/page/**/*.test.ts'], environment: 'happy-dom' },
+      },
+      {
+        extends: true,
+        test: { name: 'e2e', include: ['test/e2e/**/*.test.ts'], environment: 'node', testTimeout: 60_000, hookTimeout: 60_000, maxWorkers: 4 },
+      },
+    ],
+  },
+});
