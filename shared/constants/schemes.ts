@@ -1,0 +1,17 @@
+// The application's own URL schemes, and the addresses made with them.
+export const APP_SCHEME = 'vexel';
+export const APP_HOST = 'app';
+export const APP_PAGE_URL = `${APP_SCHEME}://${APP_HOST}/index.html`;
+
+/** Serves stored attachment bytes by blob id. */
+export const ATTACHMENT_SCHEME = 'attachment';
+
+/** Serves files below a session's working directory to the embedded browser. */
+export const VEXEL_FILE_SCHEME = 'vexel-file';
+export const URL_HOST = 'local';
+
+/** `relativePath` is relative to the session's working directory, with forward slashes. */
+export function buildVexelFileUrl(sessionId: string, relativePath: string): string {
+  const path = relativePath.split('/').map(encodeURIComponent).join('/');
+  return `${VEXEL_FILE_SCHEME}://${URL_HOST}/${encodeURIComponent(sessionId)}/${path}`;
+}

@@ -1,0 +1,80 @@
+// Names, image types and addresses of attachments, as composer, timeline and main process need them.
+import { ATTACHMENT_SCHEME } from '@/shared/constants/schemes';
+import type { FileAttachment } from '@/shared/types/attachment';
+
+/** Image types by lower-cased extension. */
+export const SUPPORTED_IMAGE_TYPES: Readonly<Record<string, string>> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.bmp': 'image/bmp',
+  '.gif': 'image/gif',
+  '.tif': 'image/tiff',
+  '.tiff': 'image/tiff',
+  '.webp': 'image/webp',
+};
+
+const lastSeparator = (path: string) => Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'));
+
+export const basenamePath = (path: string): string => path.slice(lastSeparator(path) + 1);
+
+/** Where the extension begins, or the path's length when it has none. */
+function extensionStart(path: string): number {
+  const dot = path.lastIndexOf('.');
+  return dot > lastSeparator(path) ? dot : path.length;
+}
+
+export const getLowercaseExtension = (path: string): string => path.slice(extensionStart(path)).toLowerCase();
+
+export const getImageMimeType = (path: string): string | undefined => SUPPORTED_IMAGE_TYPES[getLowercaseExtension(path)];
+
+export const isSupportedImagePath = (path: string): boolean => getImageMimeType(path) !== undefined;
+
+/** The candidate, or the first "name (1).ext", "name (2).ext", … that no present attachment has. */
+export function makeUniqueAttachmentPath(candidate: string, present: readonly FileAttachment[]): string {
+  const taken = new Set(present.map(({ path }) => path));
+  if (!taken.has(candidate)) return candidate;
+  const split = extensionStart(candidate);
+  for (let n = 1; ; n++) {
+    const path = `${candidate.slice(0, split)} (${n})${candidate.slice(split)}`;
+    if (!taken.has(path)) return path;
+  }
+}
+
+export const isImageAttachment = ({ mimeType, data, blobId }: FileAttachment): boolean =>
+  Boolean(mimeType?.startsWith('image/') && (data || blobId));
+
+/** The address from which the page shows an attachment's image. */
+export function attachmentImageSrc({ mimeType, data, blobId }: FileAttachment): string | undefined {
+  if (data) return `data:${mimeType ?? 'image/png'};base64,${data}`;
+  return blobId ? `${ATTACHMENT_SCHEME}://${blobId}` : undefined;
+}
+
+export const renderableImages = (attachments: readonly FileAttachment[]): FileAttachment[] =>
+  attachments.filter((attachment) => isImageAttachment(attachment) && attachmentImageSrc(attachment) !== undefined);
+
+export function partitionAttachments(attachments: readonly FileAttachment[]) {
+  return {
+    imageAttachments: attachments.filter(isImageAttachment),
+    textAttachments: attachments.filter((attachment) => !isImageAttachment(attachment)),
+  };
+}
+
+export const attachmentPathSegments = (path: string): string[] => path.split(/[\\/]+/).filter(Boolean);
+
+export const displayNameAtDepth = (path: string, depth: number): string => attachmentPathSegments(path).slice(-depth).join('/');
+
+/** A short name that still tells the attachment from the others shown beside it. */
+export function attachmentDisplayName(attachment: FileAttachment, shown: readonly FileAttachment[] = [attachment]): string {
+  const { path, name, blobId } = attachment;
+  const fileName = basenamePath(path) || name || path;
+  const ownName = name ?? fileName;
+  const duplicates = shown.filter((other) => other.path !== path && (other.name ?? basenamePath(other.path)) === ownName);
+  if (duplicates.length === 0 || (blobId && name)) return ownName;
+  const segments = attachmentPathSegments(path);
+  for (let depth = 2; depth <= segments.length; depth++) {
+    const candidate = displayNameAtDepth(path, depth);
+    if (duplicates.every((other) => displayNameAtDepth(other.path, depth) !== candidate)) return candidate;
+  }
+  return name ?? segments.join('/');
+}
