@@ -1,0 +1,204 @@
+// Everything that the main process tells the page, as one union of plain records on one channel.
+// A new event is a new member here; the page's router (ui/foundation/eventDispatcher.ts) decides who gets it.
+import type { FileAttachment } from '@/shared/types/attachment';
+import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
+import type { TurnError } from '@/shared/types/message';
+import type { PermissionMode, SessionMeta, SessionScope } from '@/shared/types/session';
+import type { LoadMessagesContext, TodoItem, TranscriptItem } from '@/shared/types/transcript';
+
+export const MAIN_EVENT_CHANNEL = 'main-event';
+
+/** A session as the page sees it: without a project its `projectId` is the empty text. */
+export type SessionMetaView = SessionMeta & { projectId: string };
+
+export interface FileDiff {
+  path: string;
+  oldText: string | null;
+  newText: string;
+}
+
+export interface ToolLocation {
+  path: string;
+  line?: number | null;
+}
+
+export type ToolStatus = 'pending' | 'in_progress' | 'completed' | 'failed';
+
+export interface BackgroundWaitCommand {
+  command: string;
+  startedAt?: number;
+}
+
+export interface ApprovalOption {
+  optionId: string;
+  kind: ApprovalKind;
+  name: string;
+}
+
+export const APPROVAL_KINDS = ['allow_once', 'allow_always', 'reject_once', 'reject_always'] as const;
+export type ApprovalKind = (typeof APPROVAL_KINDS)[number];
+
+/** A tool call's fields as they are known so far. */
+interface ToolCallFields {
+  name?: string;
+  args?: Record<string, unknown>;
+  locations?: ToolLocation[];
+  subagentSessionId?: string;
+  content?: string;
+  status?: ToolStatus;
+  generatedChars?: number;
+  backgroundWaitCommands?: BackgroundWaitCommand[];
+  /** The tool handed its work to the background. */
+  handoff?: boolean;
+}
+
+/** The answering model, where it isn't the one that was asked for. */
+export interface ModelAttribution {
+  requestedModelId?: string;
+  responseModelId?: string;
+}
+
+export interface GeneratedArtifact {
+  uri: string;
+  name: string;
+  title?: string | null;
+  mimeType?: string | null;
+  size?: number | null;
+}
+
+/** A retry or compaction that the agent announces during a turn; each kind has fields of its own. */
+export interface AgentActivity {
+  kind:
+    | 'auto_retry_start'
+    | 'auto_retry_end'
+    | 'summarization_retry_scheduled'
+    | 'summarization_retry_finished'
+    | 'compaction_start'
+    | 'compaction_end';
+  reason?: string;
+  errorMessage?: string;
+  [field: string]: unknown;
+}
+
+/** Fields by event type, all beside `type`. */
+interface MainEvents {
+  // A session's stream and turn
+  userMessageSent: { sessionId: string; text: string; attachments?: FileAttachment[] };
+  streamStart: { sessionId: string };
+  backgroundRunStarted: { sessionId: string; reason: string };
+  streamToken: { sessionId: string; messageId: string; token: string; attribution?: ModelAttribution };
+  streamEnd: { sessionId: string };
+  artifact: { sessionId: string; artifact: GeneratedArtifact; messageId?: string };
+  thinkToken: { sessionId: string; messageId: string; token: string };
+  thinkDone: { sessionId: string; messageId: string; durationMs?: number };
+  toolCall: { sessionId: string; toolCallId: string } & ToolCallFields;
+  /** `restored`: background work that settled while nobody listened, told again after the session was loaded. */
+  toolCallUpdate: { sessionId: string; toolCallId: string; diffs?: FileDiff[]; restored?: boolean } & ToolCallFields;
+  toolCallResult: {
+    sessionId: string;
+    toolCallId: string;
+    subagentSessionId?: string;
+    name?: string;
+    content?: string;
+    success: boolean;
+    durationMs?: number;
+    diffs?: FileDiff[];
+  };
+  error: { sessionId: string } & TurnError;
+  agentActivity: { sessionId: string; event: AgentActivity };
+  routedModel: { sessionId: string; requestedModelId: string; routedModelId: string };
+  authRequired: { sessionId: string };
+  agentDone: { sessionId: string; aborted: boolean; stopReason?: string };
+  requestApproval: {
+    sessionId: string;
+    toolCallId: string;
+    approvalId?: string;
+    subagentSessionId?: string;
+    name?: string;
+    args?: Record<string, unknown>;
+    options: ApprovalOption[];
+  };
+  approvalCancelled: { sessionId: string; toolCallIds: string[]; subagentSessionId?: string };
+  streamCancelling: { sessionId: string; steerPrompt?: string; attachments?: FileAttachment[]; steerPrompts?: string[] };
+  steerAcknowledged: { sessionId: string; text: string };
+  steerQueueDropped: { sessionId: string; steering: string[] };
+  elicitationRequest: {
+    id: string;
+    sessionId: string | null;
+    subagentSessionId?: string;
+    kind: 'confirm' | 'select' | 'multiSelect' | 'input';
+    title: string;
+    options?: unknown[];
+    placeholder?: string;
+  };
+  elicitationCancelled: { sessionId: string; subagentSessionId?: string; requestId?: string };
+  usageUpdate: { sessionId: string; used: number; size: number };
+  todosUpdate: { sessionId: string; todos: TodoItem[] };
+
+  // What can be chosen, and what was
+  globalCapabilities: { models?: ModelInfo[]; permissionModes?: PermissionModeInfo[] };
+  sessionCapabilities: {
+    sessionId: string;
+    models?: ModelInfo[];
+    permissionModes?: PermissionModeInfo[];
+    modelThinkingSupported?: boolean;
+  };
+  modelChanged: { sessionId: string; modelId: string };
+  permissionModeChanged: { sessionId: string; permissionMode: PermissionMode };
+  sessionAvailableCommands: { sessionId: string; commands: AvailableCommand[] };
+  cwdAvailableCommands: { cwd: string; commands: AvailableCommand[] };
+  availableCommandsInvalidated: { cwd: string };
+
+  // The agent's process and its subagents
+  cliStatus: { state: 'starting' | 'retrying' | 'ready' | 'failed'; attempt?: number; message?: string };
+  subagentUpdate: { sessionId: string; update: Record<string, unknown> };
+  subagentNotification: { sessionId: string; notification: Record<string, unknown> };
+  subagentReplayStarted: { sessionId: string };
+  subagentReplayCommitted: {
+    sessionId: string;
+    updates: Record<string, unknown>[];
+    notifications: Record<string, unknown>[];
+    directedMessages: Record<string, unknown>[];
+  };
+  subagentReplayRolledBack: { sessionId: string };
+  subagentDisconnected: { sessionId: string };
+  harnessRestarted: { restartGeneration: number };
+  harnessRestartFailed: { error: string };
+  acpReadiness: { ready: boolean };
+  workspaceChanged: { cwd: string };
+  terminalOutput: { sessionId: string; terminalId: string; chunk: string };
+  terminalExit: { sessionId: string; terminalId: string; exitCode: number | null; signal: string | null };
+
+  // Session lists, tabs and navigation
+  tabState: { scope: SessionScope; tabs: SessionMetaView[]; activeSessionId: string | null; streamingSessionIds: string[] };
+  loadMessages: { sessionId: string; messages: TranscriptItem[]; context: LoadMessagesContext };
+  restoreDraft: { text: string; scope: SessionScope; sessionId: string };
+  sessionMetasChanged: { sessions: SessionMetaView[] };
+  sessionsChanged: { projectId: string };
+  projectsChanged: object;
+  cwd: { sessionId: string; scope: SessionScope; cwd: string };
+  navigateToSession: { sessionId: string; scope: SessionScope };
+  addAttachment: { sessionId: string; attachment: FileAttachment };
+
+  // The application
+  notify: { level: 'info' | 'warn' | 'error'; message: string };
+  configChanged: object;
+  configStatus: {
+    configValid: boolean;
+    resolvedCliPath?: string;
+    launchError?: { reason: 'bundled-harness-missing'; expectedPath: string };
+    /** Why the configuration file could not be read. */
+    configError?: string;
+  };
+  fullscreenChanged: { isFullscreen: boolean };
+  appearanceChanged: { appearance: Appearance };
+}
+
+export type Appearance = 'dark' | 'light';
+
+export type MainEventType = keyof MainEvents;
+export type MainEventOf<T extends MainEventType> = { type: T } & MainEvents[T];
+export type MainEvent = { [T in MainEventType]: MainEventOf<T> }[MainEventType];
+
+/** The push function that every service of the main process gets. */
+export type Emit = (event: MainEvent) => void;

@@ -1,0 +1,239 @@
+// Everything that the page can ask of the main process: one typed table that both halves import.
+// To add an operation: its signature in `Operations`, its payload in `PAYLOADS`, and its handler in a family
+// below main/ipc/. The arguments become one record under their names; the reply arrives as an `IpcResult`.
+import type { FileAttachment } from '@/shared/types/attachment';
+import type { DesktopConfig } from '@/shared/types/config';
+import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
+import type { Project } from '@/shared/types/project';
+import type { PermissionMode, QueuedMessage, SessionEnvironment, SessionScope } from '@/shared/types/session';
+import type { TranscriptItem } from '@/shared/types/transcript';
+import type { UiState, UiStateKey } from '@/shared/types/uiState';
+import type { Appearance, ApprovalKind, SessionMetaView } from './events';
+
+export type IpcResult<T = unknown> = { ok: true; data: T } | { ok: false; error: { code: string; message: string } };
+
+export interface NewSessionOptions {
+  projectId?: string;
+  isWorktree: boolean;
+  environment?: SessionEnvironment;
+  baseRef?: string;
+}
+
+export interface CreateSessionInput {
+  projectId: string;
+  title: string;
+  description?: string;
+  permissionMode?: string;
+  model?: string;
+  repo?: string;
+  mode?: SessionScope;
+  environment?: SessionEnvironment;
+  baseRef?: string;
+  isWorktree: boolean;
+}
+
+export interface SessionPatch {
+  title?: string;
+  description?: string;
+  id?: string | null;
+  acpSessionId?: string | null;
+  permissionMode?: PermissionMode;
+  codeMode?: 'cli' | 'chat';
+  model?: string;
+  archived?: boolean;
+  pinned?: boolean;
+}
+
+export interface CreateProjectInput {
+  name: string;
+  isDefault?: boolean;
+  repository?: string;
+  folderPath?: string;
+  instructions?: string;
+  contextFiles?: string[];
+}
+
+export type ProjectPatch = Partial<Pick<CreateProjectInput, 'name' | 'instructions' | 'contextFiles'>>;
+
+export interface PathProbe {
+  kind: 'file' | 'dir' | 'other' | null;
+  mimeType: string | null;
+  cwdRelative: string | null;
+}
+
+export interface Operations {
+  // System
+  ping(): string;
+  toggleFullscreen(): void;
+  isFullScreen(): boolean;
+  getAppearance(): Appearance;
+  setWindowOverlayTheme(resolvedTheme: Appearance): void;
+
+  // Conversation
+  send(message: MessageInput, context: SendContext, sessionId: string): SendOutcome;
+  steer(sessionId: string, steerPrompt: string, attachments?: FileAttachment[]): { status: string };
+  submitFeedback(sessionId: string, sentiment: 'positive' | 'negative', reason?: string): unknown;
+  abort(sessionId: string): void;
+  compactSession(sessionId: string, instructions?: string): { status: 'completed' | 'cancelled' | 'failed' };
+  abortCompaction(sessionId: string): { status: 'aborted' | 'notCompacting' };
+  newSession(draft: string | undefined, scope: SessionScope | undefined, opts: NewSessionOptions): { sessionId: string };
+  switchTab(sessionId: string, draft?: string): void;
+  setModel(modelId: string, sessionId: string): void;
+  readModelThinking(sessionId: string): void;
+  setModelThinking(modelId: string, value: string, sessionId: string): void;
+  setPermissionMode(permissionMode: PermissionMode, sessionId: string): void;
+  approveToolCall(toolCallId: string, kind: ApprovalKind, approvalId?: string): void;
+  markSessionSeen(sessionId: string): void;
+  elicitationResponse(id: string, value: { value?: string | boolean; cancelled: boolean }): void;
+
+  // Tabs and session lists
+  closeTab(sessionId: string): void;
+  deleteSessionTab(sessionId: string, acpSessionId?: string): void;
+  renameSession(sessionId: string, title: string): void;
+  openSession(sessionId: string, draft?: string): void;
+  command(command: string, args?: string): void;
+  requestTabState(scope: SessionScope): void;
+  startNewChat(scope?: SessionScope): void;
+  openConfig(): void;
+  openFile(path: string): void;
+  probePath(path: string, cwd?: string): PathProbe;
+  showItemInFolder(path: string): void;
+  openUrl(url: string): void;
+  listSessionsMeta(): SessionMetaView[];
+
+  // Sessions
+  listSessions(projectId: string): SessionMetaView[];
+  listAllSessionsMetas(): { projectId: string; sessions: SessionMetaView[] }[];
+  readSessionJson(sessionId: string): string | null;
+  readHarnessSessionJsonl(sessionId: string): string | null;
+  readSubagentTranscript(path: string): TranscriptItem[] | null;
+  createSession(input: CreateSessionInput): SessionMetaView;
+  createAndOpenSession(input: CreateSessionInput): SessionMetaView;
+  updateSession(projectId: string, id: string, patch: SessionPatch): SessionMetaView | null;
+  updateQueuedMessages(sessionId: string, queuedMessages: QueuedMessage[]): void;
+  deleteSession(projectId: string, id: string, opts?: { deleteWorktree?: boolean }): void;
+
+  // Files and attachments
+  readFileForAttachment(sessionId: string, path: string, startLine?: number, endLine?: number): void;
+  readImageForAttachment(sessionId: string, path: string): void;
+  stageImageAttachment(bytes: Uint8Array, name: string, mimeType?: string): { blobId: string; mimeType: string };
+  stageFileAttachment(bytes: Uint8Array, name: string): FileAttachment;
+  pickFiles(defaultPath?: string): string[];
+
+  // Settings, projects and the agent's abilities
+  getCapabilities(): void;
+  getAgentCapabilities(): Record<string, unknown> | undefined;
+  getConfig(): DesktopConfig;
+  updateConfig(patch: Partial<DesktopConfig>): void;
+  prewarmCommandDiscovery(context: { scope: SessionScope; projectId?: string; isWorktree?: boolean }): { cwd: string | null };
+  listProjects(): Project[];
+  createProject(input: CreateProjectInput): Project;
+  renameProject(id: string, name: string): Project;
+  updateProject(id: string, patch: ProjectPatch): Project;
+  deleteProject(id: string): void;
+  getUiState(): UiState;
+  setUiState<K extends UiStateKey>(key: K, value: UiState[K]): void;
+  getAppVersion(): string;
+}
+
+export type OperationName = keyof Operations;
+export type OperationReply<O extends OperationName> = ReturnType<Operations[O]>;
+
+type Arguments<O extends OperationName> = Parameters<Operations[O]>;
+
+/** The arguments under their names, in order; one that is left out stays a key without a value. */
+const named =
+  (...keys: string[]) =>
+  (...args: unknown[]) =>
+    Object.fromEntries(keys.map((key, index) => [key, args[index]]));
+
+const nothing = () => undefined;
+const itself = (input: unknown) => input;
+
+/** How each operation's arguments become the payload that its channel carries. */
+export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknown } = {
+  ping: nothing,
+  toggleFullscreen: nothing,
+  isFullScreen: nothing,
+  getAppearance: nothing,
+  setWindowOverlayTheme: named('resolvedTheme'),
+
+  send: named('message', 'context', 'sessionId'),
+  steer: named('sessionId', 'steerPrompt', 'attachments'),
+  submitFeedback: named('sessionId', 'sentiment', 'reason'),
+  abort: named('sessionId'),
+  compactSession: named('sessionId', 'instructions'),
+  abortCompaction: named('sessionId'),
+  newSession: (draft, scope, { projectId, isWorktree, environment, baseRef }) => ({
+    draft, projectId, scope, isWorktree, environment, baseRef,
+  }),
+  switchTab: named('sessionId', 'draft'),
+  setModel: named('modelId', 'sessionId'),
+  readModelThinking: named('sessionId'),
+  setModelThinking: named('modelId', 'value', 'sessionId'),
+  setPermissionMode: named('permissionMode', 'sessionId'),
+  approveToolCall: named('toolCallId', 'kind', 'approvalId'),
+  markSessionSeen: named('sessionId'),
+  elicitationResponse: named('id', 'value'),
+
+  closeTab: named('sessionId'),
+  deleteSessionTab: named('sessionId', 'acpSessionId'),
+  renameSession: named('sessionId', 'title'),
+  openSession: named('sessionId', 'draft'),
+  command: named('command', 'args'),
+  requestTabState: named('scope'),
+  startNewChat: named('scope'),
+  openConfig: nothing,
+  openFile: named('path'),
+  probePath: named('path', 'cwd'),
+  showItemInFolder: named('path'),
+  openUrl: named('url'),
+  listSessionsMeta: nothing,
+
+  listSessions: named('projectId'),
+  listAllSessionsMetas: nothing,
+  readSessionJson: named('sessionId'),
+  readHarnessSessionJsonl: named('sessionId'),
+  readSubagentTranscript: named('path'),
+  createSession: itself,
+  createAndOpenSession: itself,
+  updateSession: named('projectId', 'id', 'patch'),
+  updateQueuedMessages: named('sessionId', 'queuedMessages'),
+  deleteSession: (projectId, id, opts) => ({ projectId, id, ...opts }),
+
+  readFileForAttachment: named('sessionId', 'path', 'startLine', 'endLine'),
+  readImageForAttachment: named('sessionId', 'path'),
+  stageImageAttachment: named('bytes', 'name', 'mimeType'),
+  stageFileAttachment: named('bytes', 'name'),
+  pickFiles: named('defaultPath'),
+
+  getCapabilities: nothing,
+  getAgentCapabilities: nothing,
+  getConfig: nothing,
+  updateConfig: named('patch'),
+  prewarmCommandDiscovery: named('context'),
+  listProjects: nothing,
+  createProject: itself,
+  renameProject: named('id', 'name'),
+  // Only what may be patched is sent, so that a patch never changes which project it addresses.
+  updateProject: (id, { name, instructions, contextFiles }) => ({
+    id,
+    ...(name !== undefined && { name }),
+    ...(instructions !== undefined && { instructions }),
+    ...(contextFiles !== undefined && { contextFiles }),
+  }),
+  deleteProject: named('id'),
+  getUiState: nothing,
+  setUiState: named('key', 'value'),
+  getAppVersion: nothing,
+};
+
+/** The bridge as the page's scripts see it under the global name `vexel`. */
+export type VexelApi = {
+  [O in OperationName]: (...args: Arguments<O>) => Promise<IpcResult<OperationReply<O>>>;
+} & {
+  /** Returns at once the function that ends exactly this subscription. */
+  onMessage(callback: (event: import('./events').MainEvent) => void): () => void;
+  /** The disk path of a file that was dropped on or picked in the page; empty for one made in memory. */
+  getPathForFile(file: unknown): Promise<IpcResult<string>>;
+};
