@@ -1,0 +1,22 @@
+// Model ids, as sessions, preferences and the harness name them: provider, slash, slug.
+
+/** The provider under which the harness offers the application's own models. */
+export const MODEL_PROVIDER_ID = 'vexel-dev';
+
+/** The harness's automatic model router. */
+export const AUTO_MODEL_REF = 'vexel-dev/auto';
+export const DEEPSEEK_MODEL_REF = 'vexel-dev/deepseek-v4.1-flash';
+
+export const CHAT_DEFAULT_MODEL_ID = DEEPSEEK_MODEL_REF;
+export const CODE_DEFAULT_MODEL_ID = AUTO_MODEL_REF;
+
+/** The retired mode in which several models shared a session; the harness's own name for it. */
+export const MULTI_MODEL_ID = 'multi-model';
+
+export const isAutoModel = (modelId: string | null | undefined): boolean => modelId === AUTO_MODEL_REF;
+
+/** A bare slug under the application's provider; an id that names its provider stays as it is. */
+export const canonicalModelRef = (slug: string): string => (slug.includes('/') ? slug : `${MODEL_PROVIDER_ID}/${slug}`);
+
+export const canonicalModelRefOf = (provider: string, modelId: string): string =>
+  provider ? `${provider}/${modelId}` : canonicalModelRef(modelId);

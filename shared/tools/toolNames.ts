@@ -1,0 +1,74 @@
+// The fixed set of tool names to which every tool call is reduced, with their labels.
+
+export interface ToolVerbs {
+  label: string;
+  running: string;
+  done: string;
+}
+
+const verbs = (label: string, running = label, done = label): ToolVerbs => ({ label, running, done });
+
+/** Every known tool name with its three forms. The todo tools get titles from their arguments instead. */
+export const TOOL_VERBS = {
+  read: verbs('Read', 'Reading', 'Read'),
+  edit: verbs('Edit', 'Editing', 'Edited'),
+  write: verbs('Write', 'Writing', 'Wrote'),
+  move: verbs('Move', 'Moving', 'Moved'),
+  delete: verbs('Delete', 'Deleting', 'Deleted'),
+  execute: verbs('Run command', 'Running command', 'Ran command'),
+  bash: verbs('Run command', 'Running command', 'Ran command'),
+  ls: verbs('List', 'Listing', 'Listed'),
+  find: verbs('Find', 'Finding', 'Found'),
+  search: verbs('Search', 'Searching', 'Searched'),
+  think: verbs('Think', 'Thinking', 'Thought'),
+  fetch: verbs('Fetch', 'Fetching', 'Fetched'),
+  web_fetch: verbs('Fetch', 'Fetching', 'Fetched'),
+  web_search: verbs('Search the web', 'Searching the web', 'Searched the web'),
+  grep: verbs('Search', 'Searching', 'Searched'),
+  create_todos: verbs('Create TODOs'),
+  update_todos: verbs('Update TODOs'),
+  add_todo: verbs('Add TODO'),
+  mark_todo: verbs('Mark TODO'),
+  clear_todos: verbs('Clear TODOs'),
+  confirm_todos: verbs('Confirm TODOs'),
+  lsp_hover: verbs('LSP hover'),
+  lsp_definition: verbs('LSP definition'),
+  lsp_diagnostics: verbs('LSP diagnostics'),
+  lsp_references: verbs('LSP references'),
+  lsp_rename: verbs('LSP rename', 'LSP renaming', 'LSP renamed'),
+  questionnaire: verbs('Questionnaire'),
+  ask_user: verbs('Questionnaire'),
+  set_phase: verbs('Set phase', 'Setting phase', 'Set phase'),
+  set_model: verbs('Set model', 'Setting model', 'Set model'),
+  switch_mode: verbs('Set mode', 'Setting mode', 'Set mode'),
+  mcp: verbs('MCP'),
+  subagent: verbs('Subagent'),
+  steer_subagent: verbs('Steer subagent', 'Steering subagent', 'Steered subagent'),
+  resume_subagent: verbs('Resume subagent', 'Resuming subagent', 'Resumed subagent'),
+  get_subagent_result: verbs('Get subagent result', 'Getting subagent result', 'Got subagent result'),
+  bash_control: verbs('Wait for background process', 'Waiting for background process', 'Waited for background process'),
+  other: verbs('Tool'),
+} as const satisfies Record<string, ToolVerbs>;
+
+export type ToolName = keyof typeof TOOL_VERBS;
+
+export const TOOL_LABELS = Object.fromEntries(Object.entries(TOOL_VERBS).map(([name, { label }]) => [name, label])) as Record<
+  ToolName,
+  string
+>;
+
+export const isToolName = (value: unknown): value is ToolName => typeof value === 'string' && Object.hasOwn(TOOL_VERBS, value);
+
+/** The known name for a harness's tool name or title; "other" for everything unknown. */
+export function resolveToolName(rawName: string | null | undefined): ToolName {
+  if (rawName === 'Agent') return 'subagent';
+  return isToolName(rawName) ? rawName : 'other';
+}
+
+export const TODO_TOOLS = ['create_todos', 'update_todos', 'add_todo', 'mark_todo', 'clear_todos', 'confirm_todos'] as const;
+export type TodoToolName = (typeof TODO_TOOLS)[number];
+export const isTodoToolName = (name: unknown): name is TodoToolName => (TODO_TOOLS as readonly unknown[]).includes(name);
+
+export const TODO_STATUSES = ['pending', 'in_progress', 'completed', 'blocked'] as const;
+export type TodoStatus = (typeof TODO_STATUSES)[number];
+export const isTodoStatus = (value: unknown): value is TodoStatus => (TODO_STATUSES as readonly unknown[]).includes(value);

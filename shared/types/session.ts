@@ -1,0 +1,179 @@
+// The record of one session, its projection for lists, and the parts that come from files or over the bridge.
+import { z } from 'zod';
+import { AUTO_MODEL_REF } from '@/shared/constants/models';
+import { fileAttachmentSchema } from './attachment';
+import type { ChatMessage } from './transcript';
+
+/** The three modes of the application; a session belongs to one of them. */
+export const APP_MODES = ['chat', 'design', 'code'] as const;
+export const sessionScopeSchema = z.enum(APP_MODES);
+export type SessionScope = z.infer<typeof sessionScopeSchema>;
+export type AppMode = SessionScope;
+export const DEFAULT_APP_MODE: AppMode = 'chat';
+export const isAppMode = (value: unknown): value is AppMode => (APP_MODES as readonly unknown[]).includes(value);
+
+export const PERMISSION_MODE_VALUES = ['default', 'plan', 'auto', 'yolo'] as const;
+export const permissionModeSchema = z.enum(PERMISSION_MODE_VALUES);
+export type PermissionMode = z.infer<typeof permissionModeSchema>;
+export const DEFAULT_PERMISSION_MODE: PermissionMode = 'default';
+export const isPermissionMode = (value: unknown): value is PermissionMode =>
+  (PERMISSION_MODE_VALUES as readonly unknown[]).includes(value);
+
+export const SESSION_STATUSES = ['backlog', 'in-progress', 'review', 'closed'] as const;
+export const sessionStatusSchema = z.enum(SESSION_STATUSES);
+export type SessionStatus = z.infer<typeof sessionStatusSchema>;
+
+/** How a code session runs: as the command-line agent in a terminal, or as a chat. */
+export const CODE_MODES = ['cli', 'chat'] as const;
+export const codeModeSchema = z.enum(CODE_MODES);
+export type CodeMode = z.infer<typeof codeModeSchema>;
+export const DEFAULT_CODE_MODE: CodeMode = 'chat';
+/** Sessions stored before the choice existed ran in the terminal. */
+export const LEGACY_CODE_MODE: CodeMode = 'cli';
+
+/** Ids name files, so nothing else is accepted as one. */
+const SESSION_ID = /^[A-Za-z0-9_-]+$/;
+export const isSessionId = (value: unknown): value is string => typeof value === 'string' && SESSION_ID.test(value);
+
+/** Where a session runs. */
+export const sessionEnvironmentSchema = z.discriminatedUnion('kind', [
+  z.strictObject({ kind: z.literal('local') }),
+  z.strictObject({ kind: z.literal('remote'), workspaceId: z.string().trim().min(1) }),
+]);
+export type SessionEnvironment = z.infer<typeof sessionEnvironmentSchema>;
+export const LOCAL_SESSION_ENVIRONMENT: SessionEnvironment = Object.freeze({ kind: 'local' });
+
+/** Tokens of the context window in use, and the window's size. */
+export const sessionUsageSchema = z.object({ used: z.number().nonnegative(), size: z.number().positive() });
+export type SessionUsage = z.infer<typeof sessionUsageSchema>;
+
+/** From this index of the messages on, the session used this model. */
+export interface ModelHistoryEntry {
+  messageIndex: number;
+  modelId: string;
+}
+
+/** An attachment as records hold it: old ones may carry more inline text than a new message may. */
+export const storedAttachmentSchema = fileAttachmentSchema.extend({ content: z.string().optional() });
+export type StoredAttachment = z.infer<typeof storedAttachmentSchema>;
+
+/** A prompt that waits for the running turn to end, with the model and mode of the moment it was queued. */
+export const queuedMessageSchema = z.object({
+  id: z.string().min(1),
+  prompt: z.string().min(1),
+  attachments: z.array(storedAttachmentSchema),
+  modelId: z.string().min(1),
+  permissionMode: permissionModeSchema,
+  /** Epoch milliseconds. */
+  queuedAt: z.number(),
+});
+export type QueuedMessage = z.infer<typeof queuedMessageSchema>;
+
+export const SETTLED_RUN_OUTCOMES = ['succeeded', 'failed'] as const;
+export type SettledRunOutcome = (typeof SETTLED_RUN_OUTCOMES)[number];
+export type ScheduledRunOutcome = 'running' | SettledRunOutcome;
+
+/** Marks a session as a run of a scheduled task. */
+export const scheduledRunMarkerSchema = z.object({
+  taskId: z.string().min(1),
+  taskName: z.string(),
+  scheduledFor: z.number(),
+  /** When the run's session expires under the task's retention; null for never. */
+  expiresAt: z.number().nullable(),
+  /** The user has sent a message into the run. */
+  replied: z.boolean(),
+  outcome: z.enum(['running', ...SETTLED_RUN_OUTCOMES]),
+  setupError: z.string().optional().catch(undefined),
+});
+export type ScheduledRunMarker = z.infer<typeof scheduledRunMarkerSchema>;
+
+/** One session, stored as one file. Times are ISO texts unless said otherwise. */
+export interface Session {
+  id: string;
+  /** The harness's id of the conversation; it also names the harness's log. */
+  acpSessionId?: string;
+  title: string;
+  createdAt: string;
+  updatedAt: string;
+  lastUserPromptAt?: string;
+  scope: SessionScope;
+  /** Empty for none. */
+  projectId: string;
+  repo: string;
+  /** Project name in records of the first storage layout. */
+  project?: string;
+  environment: SessionEnvironment;
+  description: string;
+  status: SessionStatus;
+  /** The session waits for the user; stays set until seen. */
+  needsInput?: boolean;
+  /** Epoch milliseconds. */
+  needsInputSince?: number;
+  blockedBy: string[];
+  permissionMode: PermissionMode;
+  model: string;
+  codeMode: CodeMode;
+  archived: boolean;
+  pinned: boolean;
+  commits: number;
+  files: number;
+  additions: number;
+  deletions: number;
+  baseRef: string;
+  isWorktree: boolean;
+  cwd?: string;
+  usage?: SessionUsage;
+  queuedMessages?: QueuedMessage[];
+  scheduledRun?: ScheduledRunMarker;
+  modelHistory: ModelHistoryEntry[];
+  messages: ChatMessage[];
+}
+
+/** What lists need of a session. `projectId` is absent for a session without a project. */
+export type SessionMeta = Pick<
+  Session,
+  | 'id'
+  | 'acpSessionId'
+  | 'environment'
+  | 'title'
+  | 'createdAt'
+  | 'updatedAt'
+  | 'lastUserPromptAt'
+  | 'scope'
+  | 'status'
+  | 'needsInput'
+  | 'needsInputSince'
+  | 'archived'
+  | 'pinned'
+  | 'description'
+  | 'commits'
+  | 'files'
+  | 'additions'
+  | 'deletions'
+  | 'usage'
+  | 'codeMode'
+  | 'permissionMode'
+  | 'model'
+  | 'isWorktree'
+  | 'baseRef'
+  | 'cwd'
+  | 'scheduledRun'
+> & { projectId?: string };
+
+/** What a new session, and an old record without them, gets for its board fields. */
+export const DEFAULT_SESSION_BOARD_FIELDS = {
+  status: 'backlog',
+  model: AUTO_MODEL_REF,
+  codeMode: DEFAULT_CODE_MODE,
+  description: '',
+  archived: false,
+  pinned: false,
+  commits: 0,
+  files: 0,
+  additions: 0,
+  deletions: 0,
+} as const satisfies Partial<Session>;
+
+/** The model that a session uses now: that of its last history entry. */
+export const getSessionModel = (session: { modelHistory?: readonly ModelHistoryEntry[] }): string | undefined =>
+  session.modelHistory?.at(-1)?.modelId;
