@@ -1,0 +1,31 @@
+// Names, texts and identifiers that both halves use.
+
+/** The application's name in messages, notifications and error pages. */
+export const APP_NAME = 'Vexel Tavrin';
+
+/** The page's address carries this parameter in automated runs; see `isDevBuild` of the page. */
+export const E2E_QUERY_PARAM = 'e2e';
+export const E2E_QUERY_VALUE = '1';
+
+/** An error whose message contains this text, in any letter case, means that the harness's connection went away. */
+export const ACP_CONNECTION_CLOSED_ERROR = 'ACP connection closed';
+
+/** The harness's resource that remembers facts from the user's chats. */
+export const MEMORY_RESOURCE_ID = 'extensions.memory';
+
+/** The reason of a background run that a finished background task caused. */
+export const BACKGROUND_TASK_COMPLETE_REASON = 'background-task-complete';
+
+// Attributes of the page's elements by which the window's context menu, the session search, the timeline and the
+// file viewer find their way around in it.
+
+/** Every message row of a conversation; the value is the message's id. */
+export const MESSAGE_ROW_ATTR = 'data-message-row';
+/** Inside a message row, the element whose text is copied; the whole row when none has it. */
+export const COPY_ROOT_ATTR = 'data-copy-root';
+/** A region whose selected text can be sent to the chat; the value names the region. */
+export const COPY_TO_CHAT_ATTR = 'data-copy-to-chat';
+/** The conversation's scroll container. */
+export const CHAT_SCROLLER_ATTR = 'data-chat-scroller';
+/** The rows that the timeline's prompt rail leads to. */
+export const PROMPT_ANCHOR_ATTR = 'data-prompt-anchor';

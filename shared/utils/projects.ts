@@ -1,0 +1,23 @@
+// Names, order and sidebar sections of projects.
+import type { Project } from '@/shared/types/project';
+
+type Listed = Pick<Project, 'id' | 'isDefault'>;
+
+/** The project's name; an id that is not in the list becomes a readable text. */
+export const projectLabel = (projectId: string, projects: readonly Pick<Project, 'id' | 'name'>[]): string =>
+  projects.find(({ id }) => id === projectId)?.name ??
+  projectId.replaceAll('-', ' ').replace(/(?<![\p{L}\p{N}_])\p{L}/gu, (letter) => letter.toUpperCase());
+
+export function orderProjectsDefaultFirst<P extends Listed>(projects: readonly P[]): P[] {
+  const first = projects.find(({ isDefault }) => isDefault);
+  return first ? [first, ...projects.filter((project) => project !== first)] : [...projects];
+}
+
+/** Changes exactly when the order or the default project changes. */
+export const projectOrderKey = (projects: readonly Listed[]): string =>
+  `${orderProjectsDefaultFirst(projects).map(({ id }) => id).join(',')}|${projects.find(({ isDefault }) => isDefault)?.id ?? ''}`;
+
+/** A sidebar section that groups one project's sessions. */
+export const PROJECT_GROUP_SECTION_PREFIX = 'project-';
+export const projectGroupSectionKey = (projectId: string): string => `${PROJECT_GROUP_SECTION_PREFIX}${projectId}`;
+export const isProjectGroupSectionKey = (key: string): boolean => key.startsWith(PROJECT_GROUP_SECTION_PREFIX);

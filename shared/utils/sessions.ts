@@ -1,0 +1,13 @@
+// Texts and ids that both halves make for sessions, in the same way.
+
+const MAX_TITLE_CHARS = 80;
+export const DEFAULT_SESSION_TITLE = 'New session';
+
+/** The first line that says something, cut when long. */
+export function deriveSessionTitle(description: string): string {
+  const line = description.split('\n').map((text) => text.trim()).find(Boolean) ?? DEFAULT_SESSION_TITLE;
+  return line.length > MAX_TITLE_CHARS ? `${line.slice(0, MAX_TITLE_CHARS)}…` : line;
+}
+
+/** A new id for a compaction's row in a conversation. */
+export const compactionMarkerId = (): string => `compaction:${crypto.randomUUID()}`;
