@@ -1,0 +1,125 @@
+// The errors that the main process means the page to understand, and the small functions that turn any thrown
+// value into text or into the failing half of a reply. Code that reacts to a failure tests `code`, never the message.
+
+/** Base of every error meant for the page. Its name is that of the concrete class. */
+export abstract class MainError extends Error {
+  abstract readonly code: string;
+
+  constructor(message: string, options?: { cause?: unknown }) {
+    super(message, options);
+    this.name = new.target.name;
+  }
+}
+
+export class GitCheckoutError extends MainError {
+  readonly code = 'GIT_CHECKOUT';
+  constructor(message: string) {
+    super(message);
+  }
+}
+
+export class GitWorktreeError extends MainError {
+  readonly code = 'GIT_WORKTREE';
+  constructor(message: string, cause?: unknown) {
+    super(message, { cause });
+  }
+
+  static from(cause: unknown): GitWorktreeError {
+    return new GitWorktreeError(errorMessage(cause), cause);
+  }
+}
+
+export class AuthInProgressError extends MainError {
+  readonly code = 'AUTH_IN_PROGRESS';
+  constructor(message: string) {
+    super(message);
+  }
+}
+
+export class AuthAbortedError extends MainError {
+  readonly code = 'AUTH_ABORTED';
+  constructor(message: string) {
+    super(message);
+  }
+}
+
+export class RemoteWorkspacesNotConfiguredError extends MainError {
+  readonly code = 'REMOTE_WORKSPACES_NOT_CONFIGURED';
+  constructor(message: string) {
+    super(message);
+  }
+}
+
+export class RemoteWorkspaceUnreachableError extends MainError {
+  readonly code = 'REMOTE_WORKSPACE_UNREACHABLE';
+  constructor(message: string, cause?: unknown) {
+    super(message, { cause });
+  }
+}
+
+/** The codes of failed single-sign-on calls that this application reacts to. The harness may send others. */
+export type KnownSsoErrorCode =
+  | 'SSO_IN_PROGRESS'
+  | 'SSO_REQUEST_NOT_FOUND'
+  | 'SSO_UNKNOWN_ORG'
+  | 'SSO_NOT_AUTHENTICATED'
+  | 'SSO_REFRESH_FAILED'
+  | 'SSO_NO_ORGANIZATIONS';
+export type SsoErrorCode = KnownSsoErrorCode | `SSO_${string}`;
+
+/** A failed single-sign-on call of the harness, with the harness's own code. */
+export class SsoError extends MainError {
+  constructor(
+    readonly code: SsoErrorCode,
+    message: string,
+    cause?: unknown,
+  ) {
+    super(message, { cause });
+  }
+}
+
+/** The list of codes belongs to the harness, so every code of the family counts, newer ones too. */
+export function isSsoErrorCode(value: unknown): value is SsoErrorCode {
+  return typeof value === 'string' && /^SSO_[A-Z0-9_]+$/.test(value);
+}
+
+/** An `SsoError` for a JSON-RPC error whose data carries a single-sign-on code; any other value as it is. */
+export function ssoErrorFrom(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value;
+  const data = (value as { data?: unknown }).data;
+  if (typeof data !== 'object' || data === null) return value;
+  const code = (data as { code?: unknown }).code;
+  if (!isSsoErrorCode(code)) return value;
+  const error = new SsoError(code, errorMessage(value), value);
+  if (value instanceof Error && value.stack) error.stack = value.stack;
+  return error;
+}
+
+/** The plain string form of a value. Objects that cannot be turned into text give their type's tag. */
+export function plainString(value: unknown): string {
+  try {
+    return String(value);
+  } catch {
+    return Object.prototype.toString.call(value);
+  }
+}
+
+export function errorMessage(value: unknown): string {
+  return value instanceof Error ? value.message : plainString(value);
+}
+
+/** True for the failure of a file operation whose file or directory does not exist. */
+export function isEnoent(value: unknown): boolean {
+  return typeof value === 'object' && value !== null && (value as { code?: unknown }).code === 'ENOENT';
+}
+
+/** The failing half of a bridge reply. */
+export interface FailureEnvelope {
+  ok: false;
+  error: { code: string; message: string };
+}
+
+export function serializeError(value: unknown): FailureEnvelope {
+  const code = value instanceof MainError ? value.code : 'UNKNOWN';
+  return { ok: false, error: { code, message: errorMessage(value) } };
+}

@@ -1,0 +1,232 @@
+// Diagnostics of the main process: every log call goes to the developer's console, to `logs/main.log`, and to the
+// registered sinks. File and sinks get one structured record without file paths; the console gets what was passed.
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { errorMessage, plainString } from './errors';
+import { RotatingFile } from './rotatingFile';
+
+export const LOG_LEVELS = ['error', 'warn', 'info', 'verbose', 'debug', 'silly'] as const;
+export type LogLevel = (typeof LOG_LEVELS)[number];
+
+export interface LogRecord {
+  /** ISO time in UTC. */
+  ts: string;
+  level: LogLevel;
+  scope: string | null;
+  message?: string;
+  [property: string]: unknown;
+}
+
+export type LogSink = (record: LogRecord) => void;
+
+/**
+ * One log call: text first, then anything; or a record of properties first. An error goes after the text: as the
+ * first argument it would count as the record of properties, and its message would be lost.
+ */
+export type LogCall = (first: string | Record<string, unknown>, ...rest: unknown[]) => void;
+export type Logger = Record<LogLevel, LogCall>;
+
+export const MAX_LOG_BYTES = 5 * 1024 * 1024;
+const LOG_FILE_NAME = 'main.log';
+
+let logFile: RotatingFile | undefined;
+let debugLogging = false;
+let sinks: LogSink[] = [];
+
+export function createLogger(scope: string | null): Logger {
+  const call =
+    (level: LogLevel): LogCall =>
+    (...args) =>
+      write(scope, level, args);
+  return {
+    error: call('error'),
+    warn: call('warn'),
+    info: call('info'),
+    verbose: call('verbose'),
+    debug: call('debug'),
+    silly: call('silly'),
+  };
+}
+
+/** Starts the log file: `<dir>/logs/main.log`. */
+export function setLogDir(dir: string): void {
+  logFile?.close();
+  logFile = new RotatingFile(path.join(dir, 'logs', LOG_FILE_NAME), { maxBytes: MAX_LOG_BYTES });
+}
+
+/** The debug switch of the configuration: console and file also take "debug" and "verbose". */
+export function setDebugLogging(enabled: boolean): void {
+  debugLogging = enabled;
+}
+
+export function isDebugLogging(): boolean {
+  return debugLogging;
+}
+
+/** Adds a receiver of every record up to "debug"; the answer removes it again. */
+export function registerLogSink(sink: LogSink): () => void {
+  const entry: LogSink = (record) => sink(record);
+  sinks = [...sinks, entry];
+  return () => {
+    sinks = sinks.filter((other) => other !== entry);
+  };
+}
+
+function passes(level: LogLevel, limit: LogLevel): boolean {
+  return LOG_LEVELS.indexOf(level) <= LOG_LEVELS.indexOf(limit);
+}
+
+function write(scope: string | null, level: LogLevel, args: unknown[]): void {
+  const time = new Date();
+  const shown = passes(level, debugLogging ? 'debug' : 'info');
+  if (shown) {
+    try {
+      printToConsole(scope, level, args);
+    } catch {
+      // A console that cannot print a value must not stop the caller.
+    }
+  }
+  const receivers = passes(level, 'debug') ? sinks : [];
+  const toFile = shown && logFile !== undefined;
+  if (!toFile && receivers.length === 0) return;
+  const record = buildLogRecord(time, scope, level, args);
+  if (toFile) logFile?.appendLine(JSON.stringify(record));
+  for (const sink of receivers) {
+    try {
+      sink(record);
+    } catch {
+      // One broken sink must not keep the record from the others.
+    }
+  }
+}
+
+function splitArgs(args: unknown[]): { props: Record<string, unknown> | undefined; rest: unknown[] } {
+  const [first, ...rest] = args;
+  if (typeof first === 'object' && first !== null && !Array.isArray(first)) {
+    return { props: first as Record<string, unknown>, rest };
+  }
+  return { props: undefined, rest: args };
+}
+
+const CONSOLE_METHOD = {
+  error: 'error',
+  warn: 'warn',
+  info: 'info',
+  verbose: 'info',
+  debug: 'debug',
+  silly: 'debug',
+} as const;
+
+function printToConsole(scope: string | null, level: LogLevel, args: unknown[]): void {
+  const label = scope ? `[${scope}]` : '';
+  const { props, rest } = splitArgs(args);
+  const items = props
+    ? [`${label} (${Object.entries(props).map(([name, value]) => `${name}=${plainString(value ?? null)}`).join(' ')})`.trim(), ...rest]
+    : [label, ...rest];
+  console[CONSOLE_METHOD[level]](...items);
+}
+
+export function buildLogRecord(time: Date, scope: string | null, level: LogLevel, args: unknown[]): LogRecord {
+  const { props, rest } = splitArgs(args);
+  const record: LogRecord = { ts: time.toISOString(), level, scope };
+  const message = rest.map(stringifyArg).join(' ');
+  if (message !== '') record.message = message;
+  if (props) {
+    for (const [name, value] of sanitizeProps(props)) {
+      if (!Object.hasOwn(record, name)) record[name] = value;
+    }
+  }
+  return record;
+}
+
+/** One value as text without file paths: text as it is, an error's stack, JSON where there is one. */
+export function stringifyArg(value: unknown): string {
+  return redactPaths(argText(value));
+}
+
+function argText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  try {
+    if (value instanceof Error) return value.stack || plainString(value);
+    return JSON.stringify(value) ?? plainString(value);
+  } catch {
+    return plainString(value);
+  }
+}
+
+/** The properties as plain JSON values without file paths; what has no JSON form becomes text. */
+export function sanitizeProps(props: Record<string, unknown>): [string, unknown][] {
+  return Object.keys(props).map((name) => {
+    let value: unknown;
+    try {
+      value = props[name];
+      const walked = sanitizeValue(value, new Set());
+      if (typeof walked === 'object' || typeof walked === 'bigint') JSON.stringify(walked);
+      return [name, walked];
+    } catch {
+      return [name, stringifyArg(value)];
+    }
+  });
+}
+
+function sanitizeValue(value: unknown, path: Set<object>): unknown {
+  if (typeof value === 'string') return redactPaths(value);
+  if (typeof value === 'function' || typeof value === 'symbol' || value instanceof Error) return stringifyArg(value);
+  if (typeof value !== 'object' || value === null) return value;
+  if (path.has(value)) throw new Error('The value contains itself.');
+  const names = Object.keys(value);
+  if (!Array.isArray(value) && names.length === 0) return value;
+  path.add(value);
+  const copy = Array.isArray(value)
+    ? value.map((item) => sanitizeValue(item, path))
+    : Object.fromEntries(names.map((name) => [name, sanitizeValue((value as Record<string, unknown>)[name], path)]));
+  path.delete(value);
+  return copy;
+}
+
+// Applied in this order. Web addresses and relative paths stay; whatever names a place on this computer goes.
+const PATH_PATTERNS = [
+  // file:// addresses
+  /file:\/\/[^\s"'<>]+/gi,
+  // percent-encoded paths
+  /%(?:2F|2f|5C|5c)(?:[\w.-]|%[0-9A-Fa-f]{2})+/g,
+  // \\host\share\…
+  /(?<![:\w])[\\/]{2}[^\s\\/]+[\\/](?:[^\s\\/]+[\\/])*[^\s\\/]*/g,
+  // C:\folder\file:line:column
+  /[A-Za-z]:[\\/](?:[^\s\\/:*?"<>|]+[\\/])+(?:[^\s\\/:*?"<>|]+)?(?::\d+(?::\d+)?)?/g,
+  // /folder with blanks/file:line:column
+  /(?<![.\w\\/])\/(?:[\w.+-]+(?: [\w.+-]+)*\/)*[\w.+-]+(?::\d+(?::\d+)?)?\/?/g,
+];
+
+/** The text with every absolute path replaced by "<path>". */
+export function redactPaths(text: string): string {
+  // Every pattern needs a separator or an encoded one, and most texts have none.
+  if (!/[\\/%]/.test(text)) return text;
+  return PATH_PATTERNS.reduce((result, pattern) => result.replace(pattern, '<path>'), text);
+}
+
+const logsLog = createLogger('logs');
+
+/** The current log files as text, for a bug report. Never fails; what cannot be read is left out. */
+export async function readLogDirFiles(logsDir: string): Promise<{ filename: string; data: string }[]> {
+  let entries;
+  try {
+    entries = await fs.readdir(logsDir, { withFileTypes: true });
+  } catch (error) {
+    logsLog.warn({ detail: errorMessage(error) }, 'log dir unavailable for feedback attachments');
+    return [];
+  }
+  const names = entries
+    .filter((entry) => entry.isFile() && /\.(log|jsonl)$/.test(entry.name))
+    .map((entry) => entry.name)
+    .sort((a, b) => a.localeCompare(b));
+  const files: { filename: string; data: string }[] = [];
+  for (const filename of names) {
+    try {
+      files.push({ filename, data: await fs.readFile(path.join(logsDir, filename), 'utf8') });
+    } catch (error) {
+      logsLog.warn({ detail: `${filename}: ${errorMessage(error)}` }, 'failed to read log file for feedback attachment');
+    }
+  }
+  return files;
+}

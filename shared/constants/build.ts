@@ -1,0 +1,41 @@
+// Settings of a build: its version, whether it is packaged, and the addresses of the services that it talks to.
+// The `.example` addresses lead nowhere; whoever publishes the application puts the real ones here.
+import { version } from '../../package.json';
+
+/** Set by the packaging tools when they bundle the program, so that a packaged program cannot be told otherwise. */
+declare const __VEXEL_PACKAGED__: boolean | undefined;
+
+export const IS_PACKAGED: boolean = typeof __VEXEL_PACKAGED__ !== 'undefined' && __VEXEL_PACKAGED__;
+export const APP_VERSION: string = version;
+
+/** The application's page on the web. */
+export const TAVRIN_PAGE_URL = 'https://vexel.example/tavrin';
+/** Named by a fresh configuration file, so that editors can check and complete it. */
+export const CONFIG_SCHEMA_URL = 'https://vexel.example/schemas/desktop-config.json';
+export const UPDATE_FEED_URL = 'https://updates.vexel.example/tavrin';
+export const NORVEX_API_URL = 'https://api.norvex.example';
+
+/** Where usage counts go: the service's ingest and asset origins, Europe first, then the United States. */
+export const ANALYTICS_ORIGINS = [
+  'https://eu.i.analytics.example',
+  'https://eu-assets.i.analytics.example',
+  'https://us.i.analytics.example',
+  'https://us-assets.i.analytics.example',
+] as const;
+/** The crash-report service; its projects have subdomains of their own. */
+export const CRASH_REPORT_ORIGIN_PATTERN = 'https://*.ingest.crashes.example';
+
+/** Only the development tooling sets it: the address of the server that the page comes from. */
+export const DEV_SERVER_URL_ENV = 'VEXEL_DEV_SERVER_URL';
+
+type Environment = Readonly<Record<string, string | undefined>>;
+
+/** The page's development server; a packaged build never has one. */
+export function devServerUrl(env: Environment, isPackaged = IS_PACKAGED): string | undefined {
+  return (!isPackaged && env[DEV_SERVER_URL_ENV]) || undefined;
+}
+
+/** An automated run: files of the harness that tests write are then taken from places that the tests name. */
+export function isTestMode(env: Environment, isPackaged = IS_PACKAGED): boolean {
+  return !isPackaged && (env.VEXEL_E2E === '1' || env.NODE_ENV === 'test');
+}

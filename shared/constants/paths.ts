@@ -1,0 +1,69 @@
+// Where everything lies on disk: the path table, and the rules for the folders that it starts from.
+import { isTestMode } from './build';
+
+type Environment = Readonly<Record<string, string | undefined>>;
+
+/** The folders that every other location is derived from, all absolute. */
+export interface BaseDirs {
+  /** The application's own data. */
+  dataDir: string;
+  /** The folder that the harness shares with the maker's other tools. */
+  vexelConfigDir: string;
+  /** The harness's configuration, session logs and skills. */
+  harnessConfigDir: string;
+}
+
+/** `home` is the user's home directory. */
+export function resolveBaseDirs(home: string, env: Environment): BaseDirs {
+  const vexelConfigDir = joinPath(home, '.config', 'vexel');
+  return {
+    dataDir: env.VEXEL_DESKTOP_CONFIG_DIR || joinPath(vexelConfigDir, 'desktop'),
+    vexelConfigDir,
+    harnessConfigDir: joinPath(vexelConfigDir, 'harness'),
+  };
+}
+
+/** The named locations. Each is asked for when it is needed, so that it follows the folders of the moment. */
+export function createPathTable(dirs: () => BaseDirs) {
+  const inData = (...names: string[]) => joinPath(dirs().dataDir, ...names);
+  const inHarness = (...names: string[]) => joinPath(dirs().harnessConfigDir, ...names);
+  return {
+    dataDir: () => inData(),
+    logsDir: () => inData('logs'),
+    configFile: () => inData('config.json'),
+    /** The harness's own settings, also read for the user's API key. */
+    cliConfigFile: () => joinPath(dirs().vexelConfigDir, 'config.json'),
+    harnessConfigDir: () => inHarness(),
+    sessionsDir: () => inData('sessions'),
+    projectsFile: () => inData('projects.json'),
+    scheduledTasksFile: () => inData('scheduled-tasks.json'),
+    worktreesDir: () => inData('worktrees'),
+    artifactsDir: () => inData('artifacts'),
+    attachmentsDir: () => inData('attachments'),
+    uiStateFile: () => inData('ui-state.json'),
+    /** Where the first versions kept conversations and tasks; read once, then gone. */
+    conversationsDir: () => inData('conversations'),
+    tasksDir: () => inData('tasks'),
+    harnessSkillsDir: () => inHarness('skills'),
+    /** The user's own skills for this application; the harness gets it as a further skills folder. */
+    tavrinSkillsDir: () => inData('tavrin', 'skills'),
+    harnessMetadataCacheFile: () => inHarness('mcp-cache.json'),
+  };
+}
+
+export type PathTable = ReturnType<typeof createPathTable>;
+
+/** The harness's session logs. */
+export const harnessSessionsDir = (harnessConfigDir: string): string => joinPath(harnessConfigDir, 'sessions');
+
+/** The harness's MCP servers. Automated runs have a file of their own beside their data. */
+export function harnessMcpFile(home: string, env: Environment): string {
+  const override = isTestMode(env) ? env.VEXEL_DESKTOP_CONFIG_DIR : undefined;
+  return override ? joinPath(override, 'harness', 'mcp.json') : joinPath(resolveBaseDirs(home, env).harnessConfigDir, 'mcp.json');
+}
+
+/** Joins with the separator that the absolute folder itself uses. */
+function joinPath(dir: string, ...names: string[]): string {
+  const separator = /^([A-Za-z]:)?\\/.test(dir) ? '\\' : '/';
+  return [dir.replace(/[\\/]+$/, ''), ...names].join(separator);
+}

@@ -1,0 +1,98 @@
+// The desktop configuration: the user's settings as the main process hands them out, and the patches that change them.
+import { z } from 'zod';
+import {
+  COMPOSER_GESTURE_VALUES,
+  DEFAULT_NOTIFICATION_SETTINGS,
+  DEFAULT_UPDATE_SETTINGS,
+  DIFF_VIEWS,
+  type NotificationSettings,
+  remoteWorkspaceBindingSchema,
+  UPDATE_CHANNELS,
+  type UpdateSettings,
+} from '@/shared/constants/preferences';
+import { APP_MODES, CODE_MODES, permissionModeSchema } from '@/shared/types/session';
+
+export const CONFIG_SCHEMA_VERSION = 6;
+
+/** Every member may be absent; each reader knows its default. */
+export const configPreferencesSchema = z.object({
+  remoteWorkspace: remoteWorkspaceBindingSchema.nullable().optional(),
+  general: z
+    .object({
+      defaultMode: z.enum(APP_MODES).optional(),
+      composerGesture: z.enum(COMPOSER_GESTURE_VALUES).optional(),
+    })
+    .optional(),
+  chat: z
+    .object({
+      defaultModel: z.string().optional(),
+      defaultPermissionMode: permissionModeSchema.optional(),
+      /** Absent means on, yet differs from an explicit choice. */
+      defaultAutoMemory: z.boolean().optional(),
+    })
+    .optional(),
+  code: z
+    .object({
+      defaultModel: z.string().optional(),
+      defaultPermissionMode: permissionModeSchema.optional(),
+      defaultCodeMode: z.enum(CODE_MODES).optional(),
+      defaultDiffView: z.enum(DIFF_VIEWS).optional(),
+    })
+    .optional(),
+  analytics: z.object({ deviceId: z.string().optional() }).optional(),
+});
+export type ConfigPreferences = z.infer<typeof configPreferencesSchema>;
+
+/** How the harness is started. */
+export interface HarnessLaunchSettings {
+  /** Only unpackaged builds read it: a command name or a path. */
+  executablePath: string;
+  env?: Record<string, string>;
+}
+
+export interface DesktopConfig {
+  vexel: HarnessLaunchSettings;
+  debug: boolean;
+  /** Absent in a file that could not be migrated. */
+  configVersion?: number;
+  notifications: NotificationSettings;
+  updates: UpdateSettings;
+  preferences: ConfigPreferences;
+  welcomeProbeShown: boolean;
+}
+
+/**
+ * A change of the configuration. An absent or null member leaves the stored value alone; `vexel` is merged member by
+ * member, every other member replaces the stored one as a whole.
+ */
+export interface DesktopConfigPatch {
+  vexel?: Partial<HarnessLaunchSettings> | null;
+  debug?: boolean | null;
+  notifications?: NotificationSettings | null;
+  updates?: UpdateSettings | null;
+  preferences?: ConfigPreferences | null;
+  welcomeProbeShown?: boolean | null;
+}
+
+/** What the page may change. The harness's executable is not among it: the user sets it in the file. */
+export const configPatchSchema = z.looseObject({
+  vexel: z.strictObject({ env: z.record(z.string(), z.string()).optional() }).optional(),
+  debug: z.boolean().optional(),
+  updates: z.object({ autoDownload: z.boolean(), channel: z.enum(UPDATE_CHANNELS) }).optional(),
+  preferences: configPreferencesSchema.optional(),
+});
+
+/** The configuration of a user who has none; a fresh copy at each call. */
+export function cloneDefaultConfig(): DesktopConfig {
+  return {
+    vexel: { executablePath: 'vexel' },
+    debug: false,
+    configVersion: CONFIG_SCHEMA_VERSION,
+    notifications: { ...DEFAULT_NOTIFICATION_SETTINGS },
+    updates: { ...DEFAULT_UPDATE_SETTINGS },
+    preferences: {},
+    welcomeProbeShown: false,
+  };
+}
+
+export const defaultConfig: Readonly<DesktopConfig> = cloneDefaultConfig();
