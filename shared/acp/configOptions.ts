@@ -1,0 +1,83 @@
+// A session's configuration options as the harness reports them: which model, which permission mode, how
+// much thinking. The readers take what they know and ignore the rest, since the list comes from outside.
+import type { ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
+import { isRecord, vendorMeta } from './capabilities';
+
+export const MODEL_OPTION_ID = 'model';
+export const PERMISSION_MODE_OPTION_ID = 'mode';
+export const THINKING_OPTION_ID = 'thinking';
+
+/** One option as received; see the protocol's `SessionConfigOption`. */
+export interface ConfigOption {
+  id: string;
+  name?: string;
+  type?: string;
+  currentValue?: unknown;
+  /** Choices of a select, possibly in groups that hold `options` of their own. */
+  options?: unknown;
+  _meta?: unknown;
+}
+
+export type ThinkingAvailability = 'multiple' | 'fixed' | 'provider-controlled' | 'unsupported' | 'routed';
+
+/** Thinking levels of one model; travels in `_meta.vexel.thinking` of the model's choice. */
+export type ModelThinking = {
+  availability: ThinkingAvailability;
+  levels: string[];
+  currentValue?: string;
+  /** Marks the automatic model router. */
+  virtual?: 'auto';
+};
+
+interface Choice { value: string; name: string; description?: string; _meta?: unknown }
+
+const AVAILABILITIES: readonly string[] = ['multiple', 'fixed', 'provider-controlled', 'unsupported', 'routed'];
+
+const find = (options: readonly unknown[] | null | undefined, id: string): Record<string, unknown> | undefined =>
+  options?.filter(isRecord).find((option) => option.id === id);
+
+function readChoices(option: Record<string, unknown> | undefined): Choice[] | undefined {
+  if (!option || !Array.isArray(option.options)) return undefined;
+  return option.options
+    .flatMap((entry: unknown): unknown[] => (isRecord(entry) && Array.isArray(entry.options) ? entry.options : [entry]))
+    .filter(isRecord)
+    .filter((entry) => typeof entry.value === 'string')
+    .map((entry) => ({
+      value: entry.value as string,
+      name: typeof entry.name === 'string' ? entry.name : (entry.value as string),
+      ...(typeof entry.description === 'string' && { description: entry.description }),
+      _meta: entry._meta,
+    }));
+}
+
+function readThinking(meta: unknown): ModelThinking | undefined {
+  const { thinking } = vendorMeta(meta);
+  if (!isRecord(thinking) || !AVAILABILITIES.includes(thinking.availability as string)) return undefined;
+  return {
+    availability: thinking.availability as ThinkingAvailability,
+    levels: Array.isArray(thinking.levels) ? thinking.levels.filter((level) => typeof level === 'string') : [],
+    ...(typeof thinking.currentValue === 'string' && { currentValue: thinking.currentValue }),
+    ...(thinking.virtual === 'auto' && { virtual: 'auto' as const }),
+  };
+}
+
+const currentText = (options: readonly unknown[] | null | undefined, id: string): string | null => {
+  const value = find(options, id)?.currentValue;
+  return typeof value === 'string' && value ? value : null;
+};
+
+/** The offered models, or undefined when the options name none at all. */
+export function readModels(options: readonly unknown[] | null | undefined): ModelInfo[] | undefined {
+  return readChoices(find(options, MODEL_OPTION_ID))?.map(({ value, name, description, _meta }) => {
+    const thinking = readThinking(_meta);
+    return { modelId: value, name, ...(description && { description }), ...(thinking && { thinking }) };
+  });
+}
+
+/** The offered permission modes, or undefined when the options name none at all. */
+export const readPermissionModes = (options: readonly unknown[] | null | undefined): PermissionModeInfo[] | undefined =>
+  readChoices(find(options, PERMISSION_MODE_OPTION_ID))?.map(({ value, name, description }) => ({ id: value, name, ...(description && { description }) }));
+
+export const readCurrentModel = (options: readonly unknown[] | null | undefined) => currentText(options, MODEL_OPTION_ID);
+export const readCurrentPermissionMode = (options: readonly unknown[] | null | undefined) =>
+  currentText(options, PERMISSION_MODE_OPTION_ID);

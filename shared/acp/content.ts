@@ -1,0 +1,55 @@
+// Vendor readings of message and tool-call content.
+import { isRecord, vendorMeta } from './capabilities';
+
+/** Which model was asked for and which one answered. */
+export interface ModelAttribution { requestedModelId: string; responseModelId: string }
+
+/** Reads `_meta.vexel` of an agent message chunk. */
+export function parseModelAttribution(meta: unknown): ModelAttribution | undefined {
+  const { requestedModelId, responseModelId } = vendorMeta(meta);
+  return typeof requestedModelId === 'string' && typeof responseModelId === 'string'
+    ? { requestedModelId, responseModelId }
+    : undefined;
+}
+
+/** The subagent session that a tool call's content links to; the first link wins. */
+export function readSubagentSessionLink(content: unknown): string | undefined {
+  if (!Array.isArray(content)) return undefined;
+  const link: unknown = content.find((item) => isRecord(item) && item.type === 'session' && !!item.sessionId && typeof item.sessionId === 'string');
+  return isRecord(link) ? (link.sessionId as string) : undefined;
+}
+
+/** Files that the agent made, as the timeline shows them. */
+export interface GeneratedArtifact { uri: string; name: string; title?: string; mimeType?: string; size?: number }
+
+/** An absolute path as a "file:" URI: every segment percent-encoded, a Windows drive and a share name kept. */
+export function fileUriFromPath(path: string): string {
+  const windows = /^([A-Za-z]:[\\/]|\\\\)/.test(path);
+  const slashed = windows ? path.replaceAll('\\', '/') : path;
+  const share = windows && slashed.startsWith('//');
+  const encoded = slashed.replace(/^\/+/, '').split('/')
+    .map((segment, index) => (windows && index === 0 ? segment : encodeURIComponent(segment)))
+    .join('/');
+  return share ? `file://${encoded}` : `file:///${encoded}`;
+}
+
+/** The path of a "file:" URI, or undefined for anything else. */
+export function pathFromFileUri(uri: string): string | undefined {
+  const match = /^file:\/\/([^/]*)(\/.*)$/i.exec(uri) ?? /^file:()(\/[^/].*)$/i.exec(uri);
+  if (!match) return undefined;
+  const [, host = '', rest = ''] = match;
+  let path: string;
+  try {
+    path = decodeURIComponent(rest);
+  } catch {
+    path = rest; // a bare "%" in a path that nobody encoded
+  }
+  if (host && host.toLowerCase() !== 'localhost') return `\\\\${host}${path.replaceAll('/', '\\')}`;
+  return /^\/[A-Za-z]:(\/|$)/.test(path) ? path.slice(1).replaceAll('/', '\\') : path;
+}
+
+/** One spelling for each file, so that an artifact reported twice is recognised; other URIs stay as they are. */
+export function canonicalizeArtifactUri(uri: string): string {
+  const path = /^(\/|[A-Za-z]:[\\/]|\\\\)/.test(uri) ? uri : pathFromFileUri(uri);
+  return path === undefined ? uri : fileUriFromPath(path);
+}

@@ -1,0 +1,52 @@
+// Vendor notifications of the harness. Each parser gives undefined for a malformed payload; the session id
+// is always the harness's own.
+import { z } from 'zod';
+
+const parser = <T extends z.ZodType>(schema: T) => (params: unknown): z.infer<T> | undefined => {
+  const parsed = schema.safeParse(params);
+  return parsed.success ? parsed.data : undefined;
+};
+
+const sessionId = z.string().min(1);
+
+export const AGENT_ACTIVITY_KINDS = [
+  'auto_retry_start', 'auto_retry_end',
+  'summarization_retry_scheduled', 'summarization_retry_finished',
+  'compaction_start', 'compaction_end',
+] as const;
+
+const agentActivityEventSchema = z.looseObject({
+  kind: z.enum(AGENT_ACTIVITY_KINDS),
+  /** Why a compaction runs: "manual", "threshold" or "overflow". */
+  reason: z.string().optional(),
+  errorMessage: z.string().optional(),
+  aborted: z.boolean().optional(),
+  result: z.looseObject({ tokensBefore: z.number().optional() }).nullish(),
+  attempt: z.number().optional(),
+  maxAttempts: z.number().optional(),
+  delayMs: z.number().optional(),
+});
+export type AgentActivityEvent = z.infer<typeof agentActivityEventSchema>;
+
+/** Steering and follow-up texts that the harness threw out of its queue. */
+export const parseQueueDropped = parser(z.object({
+  sessionId,
+  steering: z.array(z.string()),
+  followUp: z.array(z.string()),
+  reason: z.string(),
+}));
+
+/** The activity's fields lie beside the session id on the wire. */
+export function parseAgentActivity(params: unknown): { sessionId: string; event: AgentActivityEvent } | undefined {
+  const parsed = agentActivityEventSchema.extend({ sessionId }).safeParse(params);
+  if (!parsed.success) return undefined;
+  const { sessionId: id, ...event } = parsed.data;
+  return { sessionId: id, event };
+}
+
+export const parseRoutedModel = parser(z.object({ sessionId, requestedModelId: z.string(), routedModelId: z.string() }));
+
+export const parseBackgroundRunStart = parser(z.object({ sessionId, reason: z.string().optional() }));
+
+// An end without its reason still has to end the run.
+export const parseBackgroundRunEnd = parser(z.object({ sessionId, stopReason: z.string().catch('end_turn') }));
