@@ -1,0 +1,341 @@
+// What the application expects of the desktop shell that draws its window.
+// The rest of the application knows these interfaces only, so that another runtime can be put under them.
+// Addresses here are always the application's own (`vexel://app/…`), whatever the window's program calls them.
+
+export type Unsubscribe = () => void;
+
+/** Typed events: each name of `Events` with the record that its listeners get. */
+export interface EventSource<Events> {
+  on<Name extends keyof Events>(event: Name, listener: (details: Events[Name]) => void): Unsubscribe;
+  once<Name extends keyof Events>(event: Name, listener: (details: Events[Name]) => void): Unsubscribe;
+}
+
+/** An event whose usual consequence a listener can call off, before it returns. */
+export interface Preventable {
+  preventDefault(): void;
+}
+
+export interface Shell {
+  readonly app: AppLifecycle;
+  readonly schemes: Schemes;
+  readonly channels: Channels;
+  readonly windows: Windows;
+  readonly displays: Displays;
+  readonly appearance: Appearance;
+  readonly menus: Menus;
+  readonly dialogs: Dialogs;
+  readonly clipboard: Clipboard;
+  readonly power: Power;
+  readonly system: SystemOpener;
+  readonly store: KeyValueStore;
+  readonly metrics: Metrics;
+}
+
+// --- Lifecycle
+
+export interface AppEvents {
+  /** The application was asked to quit. Unless a listener prevents it, it ends with status 0. */
+  'before-quit': Preventable;
+  /** The user opens the application again while it runs without a window. */
+  activate: void;
+  /** Another start was refused the lock; its command line and working directory. */
+  'second-instance': { argv: string[]; cwd: string };
+  /** The operating system hands over an address of the application's scheme. */
+  'open-url': Preventable & { url: string };
+  /** The last window closed. Never raised once a quit was requested. */
+  'window-all-closed': void;
+}
+
+export interface AppLifecycle extends EventSource<AppEvents> {
+  /** The folder for the shell's own state: profile, key-value store, lock. Set it before anything else is used. */
+  getUserDataDir(): string;
+  setUserDataDir(dir: string): void;
+  /** False: another instance of this user-data directory runs and has received this process's command line. */
+  requestSingleInstanceLock(): Promise<boolean>;
+  /** Settles when windows can be created and displays and appearance are known. */
+  whenReady(): Promise<void>;
+  /** Asks the application to quit: raises `before-quit`. */
+  quit(): void;
+  /** Ends the process without raising anything; windows are closed first, by force if they don't answer. */
+  exit(code: number): Promise<never>;
+  /** Brings the application to the front, also from behind another one. */
+  focus(): void;
+}
+
+// --- Addresses that the application serves
+
+export interface SchemeDeclaration {
+  scheme: string;
+  privileges: { standard?: boolean; secure?: boolean; stream?: boolean; fetch?: boolean; cors?: boolean };
+}
+
+export interface SchemeRequest {
+  /** As the page wrote it: `vexel://app/index.html`, `attachment://…`. */
+  url: string;
+  method: string;
+  headers: Record<string, string>;
+}
+
+export interface SchemeResponse {
+  status: number;
+  headers: Record<string, string>;
+  body: Uint8Array | string;
+}
+
+export interface Schemes {
+  /** Once, before the shell is ready. */
+  declare(declarations: SchemeDeclaration[]): void;
+  /** Answers every request of a declared scheme. A handler that throws fails the request. */
+  handle(scheme: string, handler: (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>): void;
+  /** Rewrites the headers of what the development server sends to the page. */
+  rewriteDevServerHeaders(rewrite: (headers: Record<string, string>) => Record<string, string>): void;
+}
+
+// --- Messages between the main process and the page
+
+/** Who sent a message, as the shell knows it; nothing of it comes from the message. */
+export interface MessageSender {
+  /** Address of the sending frame; null when it has none of its own (a sandboxed frame, a `data:` page). */
+  frameUrl: string | null;
+  page: Page;
+}
+
+/**
+ * Values are plain data: null, booleans, numbers, text, lists, records, bytes (`Uint8Array`, `ArrayBuffer`) and
+ * undefined, each arriving as what it was at any depth.
+ */
+export interface Channels {
+  /** Answers requests; a later handler of the same channel replaces the earlier one. Requests never time out. */
+  handle(channel: string, handler: (sender: MessageSender, payload: unknown) => unknown): void;
+  /** Receives one-way messages. */
+  on(channel: string, listener: (sender: MessageSender, payload: unknown) => void): Unsubscribe;
+}
+
+// --- Windows
+
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export interface WindowOptions {
+  width: number;
+  height: number;
+  /** Without a position the desktop places the window. */
+  x?: number;
+  y?: number;
+  minWidth?: number;
+  minHeight?: number;
+  /** `#rrggbb`; stands until the page has painted. */
+  backgroundColor: string;
+  maximized?: boolean;
+}
+
+export interface WindowEvents {
+  /** The first page has painted its first content. */
+  'ready-to-show': void;
+  /** The window is gone; its last bounds can still be read. */
+  closed: void;
+  focus: void;
+  blur: void;
+  move: void;
+  resize: void;
+  maximize: void;
+  unmaximize: void;
+  'enter-full-screen': void;
+  'leave-full-screen': void;
+}
+
+export interface Windows {
+  /** Creates a window that appears with `show()`, or with its first page at the latest. One window at a time. */
+  create(options: WindowOptions): AppWindow;
+  getAll(): AppWindow[];
+}
+
+export interface AppWindow extends EventSource<WindowEvents> {
+  readonly page: Page;
+  isDestroyed(): boolean;
+  isFocused(): boolean;
+  isMinimized(): boolean;
+  isMaximized(): boolean;
+  isFullScreen(): boolean;
+  show(): void;
+  focus(): void;
+  minimize(): void;
+  /** Back from minimised. */
+  restore(): void;
+  maximize(): void;
+  unmaximize(): void;
+  setFullScreen(on: boolean): void;
+  close(): void;
+  getBounds(): Rectangle;
+  /** The bounds that the window returns to when it is neither maximised, minimised nor full screen. */
+  getNormalBounds(): Rectangle;
+  setBounds(bounds: Partial<Rectangle>): void;
+  /** Size of the page's area, in its own pixels. */
+  getContentSize(): Size;
+}
+
+export interface PageEvents {
+  /** A new document stands in the window; its address. */
+  navigated: { url: string };
+  /** A document and all that it needs have loaded. */
+  loaded: { url: string };
+  /** The page's process ended. `clean-exit` is no failure. */
+  gone: { reason: 'clean-exit' | 'crashed' | 'killed' | 'oom' | 'launch-failed' | 'abnormal-exit'; exitCode: number };
+  /** The page has not answered for some seconds. */
+  unresponsive: void;
+  responsive: void;
+  /** The page wants to open a window. The shell never opens one. */
+  'new-window': { url: string };
+  /** The page wants to go to another document; unless prevented it goes, where the address can be shown. */
+  'will-navigate': Preventable & { url: string };
+  /** The user asked for a context menu, and the page has none of its own there. */
+  'context-menu': ContextMenuRequest;
+}
+
+export interface ContextMenuRequest {
+  x: number;
+  y: number;
+  isEditable: boolean;
+  editFlags: { canCut: boolean; canCopy: boolean; canPaste: boolean; canSelectAll: boolean };
+  selectionText: string;
+  linkUrl: string;
+  pageUrl: string;
+  inputKind: 'mouse' | 'keyboard' | 'touch' | 'pen';
+}
+
+/** A key with its modifiers; a modifier that is left out may be held or not. */
+export interface Shortcut {
+  /** As in a key event, letters in lower case: `r`, `i`, `F5`. */
+  key: string;
+  /** Ctrl, or Cmd on macOS. */
+  ctrlOrCmd?: boolean;
+  shift?: boolean;
+  alt?: boolean;
+}
+
+export interface Page extends EventSource<PageEvents> {
+  isDestroyed(): boolean;
+  /** Its process ended and no document has been loaded since. */
+  isCrashed(): boolean;
+  getUrl(): string;
+  /** Settles once the document stands in the window, rejects when it cannot be loaded. */
+  load(url: string): Promise<void>;
+  reload(): void;
+  /**
+   * Pushes a value to the application's page. Values and replies arrive in the order in which they were sent; what comes
+   * before the page's first subscription to the channel waits for it. Without an application page nothing is sent.
+   */
+  send(channel: string, value: unknown): void;
+  /** Runs a script in the page and gives its (plain) value; rejects when it throws or the page goes away. */
+  evaluate(script: string): Promise<unknown>;
+  /** Keeps a key from the page and from the window's program, and calls the handler instead. */
+  interceptKey(shortcut: Shortcut, handler: () => void): Unsubscribe;
+  /** A picture of the page, as PNG. */
+  capture(): Promise<Uint8Array>;
+  /** Ends the page's process at once, which raises `gone`. */
+  crash(): void;
+}
+
+// --- Desktop
+
+export interface Display {
+  bounds: Rectangle;
+  /** Without panels and docks. */
+  workArea: Rectangle;
+  scaleFactor: number;
+}
+
+export interface Displays {
+  getAll(): Display[];
+}
+
+export type AppearanceName = 'dark' | 'light';
+
+export interface Appearance extends EventSource<{ change: AppearanceName }> {
+  get(): AppearanceName;
+}
+
+export type MenuRole =
+  | 'cut' | 'copy' | 'paste' | 'selectAll' | 'undo' | 'redo'
+  | 'resetZoom' | 'zoomIn' | 'zoomOut' | 'toggleFullScreen'
+  | 'appMenu' | 'editMenu' | 'windowMenu';
+
+export interface MenuItem {
+  /** `separator` draws a line and needs nothing else. */
+  type?: 'separator';
+  label?: string;
+  /** A standard command or menu, with its usual label, keys and action. */
+  role?: MenuRole;
+  enabled?: boolean;
+  checked?: boolean;
+  shortcut?: Shortcut;
+  submenu?: MenuItem[];
+  click?: () => void;
+}
+
+export interface Menus {
+  /** The application's menu; where the platform shows no menu bar, its keys work all the same. */
+  setApplicationMenu(template: MenuItem[]): void;
+  /** Shows a context menu at a point of the window's page. */
+  popup(window: AppWindow, template: MenuItem[], position: { x: number; y: number }): void;
+}
+
+export interface OpenDialogOptions {
+  title?: string;
+  defaultPath?: string;
+  files?: boolean;
+  directories?: boolean;
+  multiple?: boolean;
+  /** Extensions without the dot. */
+  filters?: { name: string; extensions: string[] }[];
+}
+
+export interface Dialogs {
+  /** The chosen paths; empty when the user cancelled. */
+  showOpenDialog(options: OpenDialogOptions): Promise<string[]>;
+  /** Settles when the user has closed the box. Works before the shell is ready and without a window. */
+  showErrorBox(title: string, text: string): Promise<void>;
+}
+
+export interface Clipboard {
+  writeText(text: string): Promise<void>;
+}
+
+export interface Power extends EventSource<{ resume: void }> {}
+
+export interface SystemOpener {
+  /** Opens a file or folder with its usual application; rejects when there is none. */
+  openPath(path: string): Promise<void>;
+  /** Opens an address with the operating system. The caller has checked its scheme. */
+  openUrl(url: string): Promise<void>;
+  /** Shows a file or folder in the file manager. */
+  revealItem(path: string): Promise<void>;
+}
+
+/** Keeps small values across runs. */
+export interface KeyValueStore {
+  get(key: string): unknown;
+  /** Settles when the value is on disk. */
+  set(key: string, value: unknown): Promise<void>;
+}
+
+export interface ProcessFigures {
+  type: 'main' | 'window' | 'page' | 'gpu' | 'utility';
+  pid: number;
+  /** Bytes in memory, now and at most so far. */
+  workingSet: number;
+  peakWorkingSet: number;
+}
+
+export interface Metrics {
+  read(): Promise<ProcessFigures[]>;
+}
