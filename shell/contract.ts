@@ -5,7 +5,7 @@
 export type Unsubscribe = () => void;
 
 /** Typed events: each name of `Events` with the record that its listeners get. */
-export interface EventSource<Events> {
+export interface Emits<Events> {
   on<Name extends keyof Events>(event: Name, listener: (details: Events[Name]) => void): Unsubscribe;
   once<Name extends keyof Events>(event: Name, listener: (details: Events[Name]) => void): Unsubscribe;
 }
@@ -46,7 +46,7 @@ export interface AppEvents {
   'window-all-closed': void;
 }
 
-export interface AppLifecycle extends EventSource<AppEvents> {
+export interface AppLifecycle extends Emits<AppEvents> {
   /** The folder for the shell's own state: profile, key-value store, lock. Set it before anything else is used. */
   getUserDataDir(): string;
   setUserDataDir(dir: string): void;
@@ -159,7 +159,7 @@ export interface Windows {
   getAll(): AppWindow[];
 }
 
-export interface AppWindow extends EventSource<WindowEvents> {
+export interface AppWindow extends Emits<WindowEvents> {
   readonly page: Page;
   isDestroyed(): boolean;
   isFocused(): boolean;
@@ -222,7 +222,7 @@ export interface Shortcut {
   alt?: boolean;
 }
 
-export interface Page extends EventSource<PageEvents> {
+export interface Page extends Emits<PageEvents> {
   isDestroyed(): boolean;
   /** Its process ended and no document has been loaded since. */
   isCrashed(): boolean;
@@ -260,7 +260,7 @@ export interface Displays {
 
 export type AppearanceName = 'dark' | 'light';
 
-export interface Appearance extends EventSource<{ change: AppearanceName }> {
+export interface Appearance extends Emits<{ change: AppearanceName }> {
   get(): AppearanceName;
 }
 
@@ -310,7 +310,7 @@ export interface Clipboard {
   writeText(text: string): Promise<void>;
 }
 
-export interface Power extends EventSource<{ resume: void }> {}
+export type Power = Emits<{ resume: void }>;
 
 export interface SystemOpener {
   /** Opens a file or folder with its usual application; rejects when there is none. */
