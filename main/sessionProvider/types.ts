@@ -3,7 +3,6 @@
 import type {
   AgentCapabilities,
   AuthMethod,
-  AvailableCommand,
   ContentBlock,
   Implementation,
   InitializeRequest,
@@ -14,39 +13,41 @@ import type {
   NewSessionRequest,
   NewSessionResponse,
   PermissionOption,
-  PermissionOptionKind,
   PlanEntry,
   PromptRequest,
   PromptResponse,
   RequestPermissionOutcome,
   SessionConfigOption,
   SetSessionConfigOptionResponse,
-  StopReason,
-  ToolCallContent,
-  ToolCallLocation,
 } from '@agentclientprotocol/sdk';
-
-export type {
-  AgentCapabilities,
-  AuthMethod,
-  AvailableCommand,
-  ContentBlock,
-  LoadSessionResponse,
-  McpServer,
-  NewSessionResponse,
-  PermissionOption,
-  PermissionOptionKind,
-  PlanEntry,
-  RequestPermissionOutcome,
-  SessionConfigOption,
-  SetSessionConfigOptionResponse,
-  StopReason,
-  ToolCallLocation,
-};
+import type { GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
+import type { StopReason } from '@/shared/acp/protocol';
+import type {
+  AuthStatusInfo,
+  CompactAbortResult,
+  CompactResult,
+  ImportApplyResult,
+  ImportDiscovery,
+  ImportSelection,
+  PathTrustDecision,
+  PathTrustInfo,
+  ProbeMcpServerResult,
+  ResourceInfo,
+  SsoAwaitResult,
+  SsoBeginResult,
+  SsoCredential,
+  SsoSelectOrgResult,
+  SteerResult,
+  SubmitFeedbackResult,
+} from '@/shared/acp/results';
+import type { FeedbackParams } from '@/shared/acp/vendor';
+import type { AvailableCommand, ModelInfo } from '@/shared/types/capabilities';
+import type { TodoItem, ToolCallLocation, ToolDiff } from '@/shared/types/transcript';
+import type { TurnError } from '@/shared/types/turnError';
 
 export type JsonRecord = Record<string, unknown>;
 
-// --- one connection -------------------------------------------------------------------------
+// ---- one connection
 
 export interface SetConfigOptionParams {
   sessionId: string;
@@ -84,13 +85,7 @@ export interface HarnessProcessInfo {
   memory: unknown;
 }
 
-// --- what a turn streams --------------------------------------------------------------------
-
-export interface ToolDiff {
-  path: string;
-  oldText: string;
-  newText: string;
-}
+// ---- what a turn streams
 
 export interface BackgroundWaitCommand {
   command: string;
@@ -116,55 +111,12 @@ export interface ToolCallParams {
   rawOutput?: unknown;
 }
 
-export interface ModelAttribution {
-  requestedModelId?: string;
-  responseModelId?: string;
-}
-
-export interface ArtifactLink {
-  uri: string;
-  name: string;
-  title?: string;
-  mimeType?: string;
-  size?: number;
-}
-
-export const TURN_ERROR_KINDS = [
-  'budget_exhausted',
-  'rate_limit',
-  'transport_failure',
-  'stream_interrupted',
-  'provider_5xx',
-  'provider_error',
-  'bad_request',
-  'content_filter',
-  'context_window_exceeded',
-  'invalid_request_payload',
-  'model_retired',
-  'compaction_failed',
-  'remote_taken_over',
-  'remote_dead',
-] as const;
-
-export type TurnErrorKind = (typeof TURN_ERROR_KINDS)[number];
-
-/** A failed turn, as the user is told about it. */
-export interface TurnError {
-  text: string;
-  detail?: string;
-  kind?: TurnErrorKind;
-  /** Epoch milliseconds after which sending again can succeed. */
-  retryAtMs?: number;
-  /** ISO-8601; only when the error was restored from the harness's session log. */
-  occurredAt?: string;
-}
-
 /** Receives what one turn, or one session between its turns, streams. Absent members are skipped. */
 export interface StreamCallbacks {
   onUserToken?(text: string, messageId?: string): void;
   onToken?(text: string, messageId: string, attribution?: ModelAttribution): void;
   onThinkToken?(text: string, messageId: string): void;
-  onArtifact?(artifact: ArtifactLink, messageId?: string): void;
+  onArtifact?(artifact: GeneratedArtifact, messageId?: string): void;
   onToolCall?(toolCallId: string, params: ToolCallParams): void;
   onToolCallUpdate?(toolCallId: string, params: ToolCallParams): void;
   onPlan?(entries: PlanEntry[]): void;
@@ -173,16 +125,7 @@ export interface StreamCallbacks {
   onAuthRequired?(message: string): void;
 }
 
-// --- what a connection reports about its sessions -------------------------------------------
-
-/** One entry of a session's todo list. */
-export interface SessionTodoItem {
-  id?: number;
-  content: string;
-  status: 'pending' | 'in_progress' | 'completed' | 'blocked';
-  activeForm?: string;
-  note?: string;
-}
+// ---- what a connection reports about its sessions
 
 /** A child session as its parent's connection announced it, without the update's kind. */
 export interface SubagentAssociation extends JsonRecord {
@@ -232,7 +175,7 @@ export interface SessionCallbacks {
   onAvailableCommands(sessionId: string, commands: AvailableCommand[]): void;
   onConfigOptionUpdate(sessionId: string, configOptions: SessionConfigOption[], modelThinkingSupported?: boolean): void;
   onUsageUpdate(sessionId: string, usage: { used: number; size: number }): void;
-  onTodosUpdate(sessionId: string, todos: SessionTodoItem[]): void;
+  onTodosUpdate(sessionId: string, todos: TodoItem[]): void;
   onSubagentUpdate(parent: string, update: SubagentAssociation, source?: AbortSignal): void;
   onSubagentNotification(parent: string, notification: SessionNotification, source?: AbortSignal): void;
   onSubagentReplayStarted?(parent: string, replayAttempt: number, source?: AbortSignal): void;
@@ -259,14 +202,14 @@ export interface SessionState {
   acpSessionId: string;
   permissionMode: string | null;
   modelId: string | null;
-  availableModels: { id: string; name: string; description?: string }[];
+  availableModels: ModelInfo[];
   configOptions: SessionConfigOption[];
   /** The application's session id; null for a discovery session. */
   id: string | null;
   cwd: string;
 }
 
-// --- what the harness asks of the client ----------------------------------------------------
+// ---- what the harness asks of the client
 
 /** The tool call of a permission request, as received. */
 export interface PermissionToolCall extends JsonRecord {
@@ -274,7 +217,7 @@ export interface PermissionToolCall extends JsonRecord {
   title?: string | null;
   kind?: string | null;
   rawInput?: unknown;
-  content?: (ToolCallContent | JsonRecord)[] | null;
+  content?: unknown[] | null;
 }
 
 export interface CancelledPermissions {
@@ -318,93 +261,7 @@ export interface AcpRequestHandler {
   onTerminalRelease(sessionId: string, terminalId: string): MaybePromise<unknown>;
 }
 
-// --- vendor operations ----------------------------------------------------------------------
-
-export interface AuthStatusInfo {
-  /** "unknown" means that the harness couldn't be asked, never that nobody is signed in. */
-  status: 'authenticated' | 'unauthenticated' | 'unknown';
-  authMethods: AuthMethod[];
-  ssoSupported: boolean;
-  harnessStartupError?: string;
-}
-
-export interface SteerResult extends JsonRecord {
-  /** "injected": the guidance joined the running turn. */
-  status: string;
-}
-
-export interface CompactResult extends JsonRecord {
-  status: 'completed' | 'cancelled' | 'failed';
-}
-
-export interface CompactAbortResult extends JsonRecord {
-  status: 'aborted' | 'notCompacting';
-}
-
-export interface SsoOrganization {
-  id: string;
-  name: string;
-}
-
-export interface SsoBeginResult {
-  requestId: string;
-  authorizeUrl: string;
-  expiresAt: string;
-}
-
-export interface SsoAuthenticated {
-  status: 'authenticated';
-  org: SsoOrganization;
-}
-
-export type SsoAwaitResult = SsoAuthenticated | { status: 'org_selection_required'; organizations: SsoOrganization[] };
-
-export interface SsoCredential {
-  credential: string;
-  orgId: string;
-  orgName?: string;
-  region?: string;
-  expiry: string;
-}
-
-export interface ImportDiscovery {
-  apps: {
-    id: string;
-    displayName: string;
-    skills: { name: string; description: string; path: string; sourceAppId: string; sourceAppName: string }[];
-    mcpServers: { name: string; command?: string; url?: string; sourceAppId: string; sourceAppName: string }[];
-  }[];
-}
-
-export interface ImportSelection {
-  skills: { sourceAppId: string; path: string }[];
-  mcpServers: { sourceAppId: string; name: string }[];
-}
-
-export interface ImportApplyResult {
-  results: {
-    kind: 'skill' | 'mcpServer';
-    sourceAppId: string;
-    name?: string;
-    path?: string;
-    outcome: 'imported' | 'skipped' | 'error';
-    reason?: string;
-  }[];
-  warnings?: string[];
-}
-
-export interface PathTrustInfo {
-  trusted: boolean;
-  blocked: ('skills' | 'project_config' | 'pi_settings')[];
-  decisionSource: string | null;
-}
-
-export interface ProbeMcpServerResult extends JsonRecord {
-  tools: ({ name: string } & JsonRecord)[];
-  needsAuth: boolean;
-  error: string | null;
-  keychainDenied?: boolean;
-}
+// ---- vendor operations
 
 export interface MemoryStatus extends JsonRecord {
   supported: boolean;
@@ -421,20 +278,6 @@ export interface SetMemoryEnabledResult extends JsonRecord {
   enabled: boolean;
 }
 
-export interface ResourceInfo extends JsonRecord {
-  id: string;
-  enabled: boolean;
-  kind?: string;
-  label?: string;
-  description?: string;
-  defaultEnabled?: boolean;
-  overridden?: boolean;
-  restartRequired?: boolean;
-  experimental?: boolean;
-  locked?: boolean;
-  orgPolicy?: 'ON' | 'OFF' | 'FORCE_ON' | 'FORCE_OFF';
-}
-
 export interface ListResourcesResult extends JsonRecord {
   supported: boolean;
   resources: ResourceInfo[];
@@ -444,9 +287,7 @@ export interface ModelThinkingResult {
   configOptions: SessionConfigOption[];
 }
 
-export type FeedbackSentiment = 'positive' | 'negative';
-
-// --- providers ------------------------------------------------------------------------------
+// ---- providers
 
 export interface SubagentContext {
   parentSessionId: string;
@@ -483,7 +324,7 @@ export interface SessionProvider {
   abortCompaction(sessionId: string): Promise<CompactAbortResult>;
   getMemoryStatus(sessionId: string): Promise<MemoryStatus>;
   setMemoryEnabled(sessionId: string, enabled: boolean): Promise<SetMemoryEnabledResult>;
-  submitFeedback(sessionId: string, sentiment: FeedbackSentiment, reason?: string): Promise<{ status: 'recorded' }>;
+  submitFeedback(sessionId: string, sentiment: FeedbackParams['sentiment'], reason?: string): Promise<SubmitFeedbackResult>;
   setSessionTitle(sessionId: string, title: string): Promise<void>;
   /** Nothing when the harness doesn't offer model thinking. */
   readModelThinking(sessionId: string): Promise<ModelThinkingResult | undefined>;
@@ -516,14 +357,14 @@ export interface LocalSessionProvider extends SessionProvider {
   getAuthStatus(): Promise<AuthStatusInfo>;
   ssoBegin(region?: string): Promise<SsoBeginResult>;
   ssoAwait(requestId: string): Promise<SsoAwaitResult>;
-  ssoSelectOrg(requestId: string, orgId: string): Promise<SsoAuthenticated>;
+  ssoSelectOrg(requestId: string, orgId: string): Promise<SsoSelectOrgResult>;
   ssoCancel(requestId: string): Promise<void>;
   getSsoCredential(): Promise<SsoCredential>;
   setOnboardingFlag(seenAt: string): Promise<void>;
   importDiscover(): Promise<ImportDiscovery>;
   importApply(selection: ImportSelection): Promise<ImportApplyResult>;
   getPathTrust(path: string): Promise<PathTrustInfo>;
-  setPathTrust(path: string, decision: 'trust' | 'deny'): Promise<PathTrustInfo>;
+  setPathTrust(path: string, decision: PathTrustDecision): Promise<PathTrustInfo>;
   probeMcpServer(server: JsonRecord, serverName: string, skipAuth: boolean): Promise<ProbeMcpServerResult>;
   listResources(): Promise<ListResourcesResult>;
 }
@@ -533,12 +374,7 @@ export interface HarnessConfig {
   vexel: { executablePath: string; env?: Record<string, string> };
 }
 
-/** Where a local provider finds what the harness needs, and what the window can show. */
 export interface LocalProviderOptions {
-  /** Directory of the script runtime, put behind the harness's PATH. */
-  nodeBinDir: string;
-  /** The application's own skills folder among its resources. */
-  bundledSkillsDir: string;
   /** The user's application skills root; created before each start. */
   userSkillsDir: string;
   /** The window has question cards: without them a question would wait unseen. */
