@@ -1,26 +1,16 @@
 // Everything that the main process tells the page, as one union of plain records on one channel.
 // A new event is a new member here; the page's router (ui/foundation/eventDispatcher.ts) decides who gets it.
+import type { GeneratedArtifact } from '@/shared/acp/content';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
-import type { TurnError } from '@/shared/types/message';
 import type { PermissionMode, SessionMeta, SessionScope } from '@/shared/types/session';
-import type { LoadMessagesContext, TodoItem, TranscriptItem } from '@/shared/types/transcript';
+import type { LoadMessagesContext, TodoItem, ToolCallLocation, ToolDiff, TranscriptItem } from '@/shared/types/transcript';
+import type { TurnError } from '@/shared/types/turnError';
 
 export const MAIN_EVENT_CHANNEL = 'main-event';
 
 /** A session as the page sees it: without a project its `projectId` is the empty text. */
 export type SessionMetaView = SessionMeta & { projectId: string };
-
-export interface FileDiff {
-  path: string;
-  oldText: string | null;
-  newText: string;
-}
-
-export interface ToolLocation {
-  path: string;
-  line?: number | null;
-}
 
 export type ToolStatus = 'pending' | 'in_progress' | 'completed' | 'failed';
 
@@ -42,7 +32,7 @@ export type ApprovalKind = (typeof APPROVAL_KINDS)[number];
 interface ToolCallFields {
   name?: string;
   args?: Record<string, unknown>;
-  locations?: ToolLocation[];
+  locations?: ToolCallLocation[];
   subagentSessionId?: string;
   content?: string;
   status?: ToolStatus;
@@ -56,14 +46,6 @@ interface ToolCallFields {
 export interface ModelAttribution {
   requestedModelId?: string;
   responseModelId?: string;
-}
-
-export interface GeneratedArtifact {
-  uri: string;
-  name: string;
-  title?: string | null;
-  mimeType?: string | null;
-  size?: number | null;
 }
 
 /** A retry or compaction that the agent announces during a turn; each kind has fields of its own. */
@@ -93,7 +75,7 @@ interface MainEvents {
   thinkDone: { sessionId: string; messageId: string; durationMs?: number };
   toolCall: { sessionId: string; toolCallId: string } & ToolCallFields;
   /** `restored`: background work that settled while nobody listened, told again after the session was loaded. */
-  toolCallUpdate: { sessionId: string; toolCallId: string; diffs?: FileDiff[]; restored?: boolean } & ToolCallFields;
+  toolCallUpdate: { sessionId: string; toolCallId: string; diffs?: ToolDiff[]; restored?: boolean } & ToolCallFields;
   toolCallResult: {
     sessionId: string;
     toolCallId: string;
@@ -102,7 +84,7 @@ interface MainEvents {
     content?: string;
     success: boolean;
     durationMs?: number;
-    diffs?: FileDiff[];
+    diffs?: ToolDiff[];
   };
   error: { sessionId: string } & TurnError;
   agentActivity: { sessionId: string; event: AgentActivity };

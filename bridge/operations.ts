@@ -2,7 +2,7 @@
 // To add an operation: its signature in `Operations`, its payload in `PAYLOADS`, and its handler in a family
 // below main/ipc/. The arguments become one record under their names; the reply arrives as an `IpcResult`.
 import type { FileAttachment } from '@/shared/types/attachment';
-import type { DesktopConfig } from '@/shared/types/config';
+import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
 import type { Project } from '@/shared/types/project';
 import type { PermissionMode, QueuedMessage, SessionEnvironment, SessionScope } from '@/shared/types/session';
@@ -124,7 +124,7 @@ export interface Operations {
   getCapabilities(): void;
   getAgentCapabilities(): Record<string, unknown> | undefined;
   getConfig(): DesktopConfig;
-  updateConfig(patch: Partial<DesktopConfig>): void;
+  updateConfig(patch: DesktopConfigPatch): void;
   prewarmCommandDiscovery(context: { scope: SessionScope; projectId?: string; isWorktree?: boolean }): { cwd: string | null };
   listProjects(): Project[];
   createProject(input: CreateProjectInput): Project;

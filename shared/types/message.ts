@@ -19,11 +19,3 @@ export interface SendContext {
 }
 
 export type SendOutcome = 'delivered' | 'refused' | 'unsendable' | 'aborted';
-
-/** The description of a failed turn that the user sees. */
-export interface TurnError {
-  text: string;
-  detail?: string;
-  kind?: string;
-  retryAtMs?: number;
-}

@@ -1,0 +1,26 @@
+// The one way by which services of the main process tell the page that something happened.
+import { type Emit, MAIN_EVENT_CHANNEL, type MainEventType } from '@/bridge/events';
+import { createLogger } from '@/main/core/logging';
+import type { Page } from '@/shell/contract';
+
+const log = createLogger('ipc');
+
+/** These come by the hundred a second; their log lines are for debugging only. */
+const HIGH_FREQUENCY_EVENT_TYPES = new Set<MainEventType>(['streamToken', 'thinkToken', 'terminalOutput', 'toolCallUpdate']);
+
+
+/** Never throws. What is emitted while there is no page is lost: a page asks for what it needs when it loads. */
+export function createEmitter(getPage: () => Pick<Page, 'isDestroyed' | 'send'> | null | undefined): Emit {
+  return (event) => {
+    try {
+      const page = getPage();
+      if (!page || page.isDestroyed()) return;
+      const sessionId = 'sessionId' in event && typeof event.sessionId === 'string' ? event.sessionId : undefined;
+      const level = HIGH_FREQUENCY_EVENT_TYPES.has(event.type) ? 'debug' : 'info';
+      log[level]({ dir: 'push', eventType: event.type, ...(sessionId !== undefined && { sessionId }) });
+      page.send(MAIN_EVENT_CHANNEL, event);
+    } catch {
+      // The page went away between the question and the push.
+    }
+  };
+}

@@ -1,0 +1,81 @@
+// The frame that every handler family shares: who may ask, what is logged, how a payload is checked and how a
+// value or a failure becomes the reply. A family registers its channels through `registerHandler`.
+import type { z } from 'zod';
+import type { IpcResult, OperationName, OperationReply } from '@/bridge/operations';
+import { serializeError } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import { APP_HOST, APP_SCHEME } from '@/shared/constants/schemes';
+import type { Channels, MessageSender } from '@/shell/contract';
+
+const log = createLogger('ipc');
+
+const isPlainRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** What the log says of a request: the names of its fields, never their values. */
+export function requestProps(channel: string, args: readonly unknown[]): Record<string, unknown> {
+  const [payload] = args;
+  if (!isPlainRecord(payload)) return { dir: 'request', channel };
+  const { sessionId } = payload;
+  return {
+    dir: 'request',
+    channel,
+    payloadKeys: Object.keys(payload),
+    ...(typeof sessionId === 'string' && { sessionId }),
+  };
+}
+
+export class InvalidIpcPayloadError extends Error {
+  override readonly name = 'InvalidIpcPayloadError';
+
+  constructor(
+    readonly channel: string,
+    readonly issues: string[],
+  ) {
+    super(`Invalid IPC payload for channel "${channel}": ${issues.join(', ')}`);
+  }
+}
+
+export function validate<Schema extends z.ZodType>(channel: OperationName, schema: Schema, payload: unknown): z.output<Schema> {
+  const parsed = schema.safeParse(payload);
+  if (parsed.success) return parsed.data;
+  throw new InvalidIpcPayloadError(
+    channel,
+    parsed.error.issues.map(({ path, message }) => `${path.join('.')}: ${message}`),
+  );
+}
+
+/** Only the application's own page may ask: `vexel://app/…`, or the development server while one is set. */
+export function isTrustedRendererUrl(address: string | null): boolean {
+  if (!address || !URL.canParse(address)) return false;
+  const url = new URL(address);
+  if (url.protocol === `${APP_SCHEME}:`) return url.host === APP_HOST;
+  const developmentServer = process.env['VEXEL_DEV_SERVER_URL'];
+  return Boolean(developmentServer && URL.canParse(developmentServer) && new URL(developmentServer).origin === url.origin);
+}
+
+export function assertTrustedRenderer(sender: MessageSender, channel: string): void {
+  if (!isTrustedRendererUrl(sender.frameUrl)) throw new Error(`Invalid IPC sender for channel "${channel}"`);
+}
+
+type Handler<O extends OperationName> = (
+  payload: unknown,
+  sender: MessageSender,
+) => OperationReply<O> | Promise<OperationReply<O>>;
+
+/** Registers an operation's channel, which bears the operation's name, and answers that name. */
+export function registerHandler<O extends OperationName>(registry: Channels, channel: O, handler: Handler<O>): O {
+  registry.handle(channel, async (sender, payload): Promise<IpcResult> => {
+    const props = requestProps(channel, [payload]);
+    log.info(props);
+    try {
+      assertTrustedRenderer(sender, channel);
+      return { ok: true, data: await handler(payload, sender) };
+    } catch (error) {
+      const failure = serializeError(error);
+      log.error({ ...props, errorCode: failure.error.code });
+      return failure;
+    }
+  });
+  return channel;
+}
