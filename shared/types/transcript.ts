@@ -1,5 +1,6 @@
 // A conversation as it is stored or rebuilt from a harness log (`ChatMessage`), and as the page receives it
 // (`TranscriptItem`).
+import type { GeneratedArtifact } from '@/shared/acp/content';
 import type { TodoStatus, ToolName } from '@/shared/tools/toolNames';
 import type { FileAttachment } from './attachment';
 import type { ModelHistoryEntry, PermissionMode, QueuedMessage, SessionUsage } from './session';
@@ -95,13 +96,6 @@ export interface RoutingDecisionItem {
   content: null;
   requestedModelId: string;
   routedModelId: string;
-}
-
-export interface GeneratedArtifact {
-  /** A "file:" URI. */
-  uri: string;
-  name: string;
-  mimeType?: string;
 }
 
 export interface ArtifactItem {

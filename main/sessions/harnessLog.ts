@@ -1,0 +1,203 @@
+// The harness's own session logs: where they lie, what one line says, and the one kind of line that is added here.
+// The harness owns the files and appends to them at any time.
+import { randomUUID } from 'node:crypto';
+import type { Stats } from 'node:fs';
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { harnessSessionsDir, resolveBaseDirs } from '@/shared/constants/paths';
+import { STOP_REASONS, type StopReason } from '@/shared/types/transcript';
+import { isEnoent } from '../core/errors';
+import { KeyedWriteQueue } from './keyedWriteQueue';
+
+/** So much of a log's end is searched for its last line. */
+const TAIL_BYTES = 65_536;
+
+const logLocks = new KeyedWriteQueue();
+
+export function harnessSessionsRoot(): string {
+  const home = process.env.HOME || process.env.USERPROFILE || '~';
+  return harnessSessionsDir(resolveBaseDirs(home, process.env).harnessConfigDir);
+}
+
+/** The name of the folder that holds the logs of all sessions in a working directory. */
+export const encodeCwdDir = (cwd: string): string => `--${cwd.replace(/^[\\/]/, '').replace(/[\\/:]/g, '-')}--`;
+
+const cliSessionDir = (cwd: string, sessionsRoot = harnessSessionsRoot()): string => path.join(sessionsRoot, encodeCwdDir(cwd));
+
+export async function listCliSessionJsonlFiles(cwd: string, sessionsRoot?: string): Promise<{ path: string; stats: Stats }[]> {
+  const dir = cliSessionDir(cwd, sessionsRoot);
+  const names = await fs.readdir(dir).catch((): string[] => []);
+  const found: { path: string; stats: Stats }[] = [];
+  for (const name of names) {
+    if (!name.endsWith('.jsonl')) continue;
+    const file = path.join(dir, name);
+    const stats = await fs.lstat(file).catch(() => undefined);
+    if (stats?.isFile()) found.push({ path: file, stats });
+  }
+  return found;
+}
+
+export async function resolveCliSessionPath(cwd: string, acpSessionId: string, sessionsRoot?: string): Promise<string | null> {
+  const dir = cliSessionDir(cwd, sessionsRoot);
+  const fileName = `${acpSessionId}.jsonl`;
+  for (const name of await fs.readdir(dir).catch((): string[] => [])) {
+    if (name !== fileName && !name.endsWith(`_${fileName}`)) continue;
+    const file = path.join(dir, name);
+    const stats = await fs.lstat(file).catch(() => undefined);
+    if (stats?.isFile()) return file;
+  }
+  return null;
+}
+
+// ---- Lines
+
+export interface HarnessMessage {
+  role: string;
+  content: unknown[];
+  toolCallId?: string;
+  toolName?: string;
+  details?: Record<string, unknown>;
+  isError?: boolean;
+  errorMessage?: string;
+  stopReason?: StopReason;
+  requestedModel?: string;
+  responseModel?: string;
+  timestamp?: number;
+}
+
+export interface HarnessLogEvent {
+  type: string;
+  timestamp: string;
+  id?: string;
+  parentId?: string;
+  message?: HarnessMessage;
+  sessionId?: string;
+  cwd?: string;
+  name?: string;
+  provider?: string;
+  modelId?: string;
+  customType?: string;
+  data?: unknown;
+  tokensBefore?: number;
+}
+
+type Raw = Record<string, unknown>;
+
+const isObject = (value: unknown): value is Raw => typeof value === 'object' && value !== null;
+
+/** Copies a field when it is text. */
+function copyText<K extends string>(target: { [key in K]?: string }, key: K, value: unknown): void {
+  if (typeof value === 'string') target[key] = value as (typeof target)[K];
+}
+
+function readMessage(raw: Raw, role: string): HarnessMessage {
+  const message: HarnessMessage = { role, content: Array.isArray(raw.content) ? raw.content : [] };
+  copyText(message, 'toolCallId', raw.toolCallId);
+  copyText(message, 'toolName', raw.toolName);
+  copyText(message, 'errorMessage', raw.errorMessage);
+  if (isObject(raw.details)) message.details = raw.details;
+  if (typeof raw.isError === 'boolean') message.isError = raw.isError;
+  const stopReason = STOP_REASONS.find((known) => known === raw.stopReason);
+  if (stopReason) message.stopReason = stopReason;
+  copyText(message, 'requestedModel', raw.model);
+  copyText(message, 'responseModel', raw.responseModel);
+  if (typeof raw.timestamp === 'number') message.timestamp = raw.timestamp;
+  return message;
+}
+
+/** One line of a log; null for a line that is no JSON or has no type or time, such as one that is being written. */
+export function parseEvent(line: string): HarnessLogEvent | null {
+  let raw: unknown;
+  try {
+    raw = JSON.parse(line);
+  } catch {
+    return null;
+  }
+  if (!isObject(raw) || typeof raw.type !== 'string' || typeof raw.timestamp !== 'string') return null;
+  if (Number.isNaN(Date.parse(raw.timestamp))) return null;
+  const event: HarnessLogEvent = { type: raw.type, timestamp: raw.timestamp };
+  copyText(event, 'id', raw.id);
+  copyText(event, 'parentId', raw.parentId);
+  if (isObject(raw.message) && typeof raw.message.role === 'string') event.message = readMessage(raw.message, raw.message.role);
+  switch (raw.type) {
+    case 'session':
+      copyText(event, 'sessionId', raw.id);
+      copyText(event, 'cwd', raw.cwd);
+      break;
+    case 'session_info':
+      copyText(event, 'name', raw.name);
+      break;
+    case 'model_change':
+      copyText(event, 'provider', raw.provider);
+      copyText(event, 'modelId', raw.modelId);
+      break;
+    case 'custom':
+      copyText(event, 'customType', raw.customType);
+      if (raw.data !== undefined) event.data = raw.data;
+      break;
+    case 'compaction':
+      if (typeof raw.tokensBefore === 'number' && Number.isFinite(raw.tokensBefore)) event.tokensBefore = raw.tokensBefore;
+      break;
+  }
+  return event;
+}
+
+// ---- Whole logs
+
+/** The log's text; null when there is none or it cannot be read. */
+export async function readCliSessionJsonlRaw(cwd: string, acpSessionId: string, sessionsRoot?: string): Promise<string | null> {
+  const file = await resolveCliSessionPath(cwd, acpSessionId, sessionsRoot);
+  return file && fs.readFile(file, 'utf8').catch(() => null);
+}
+
+/** Adds a title to the log of a session that the harness has not open; without a log nothing is written. */
+export async function appendCliSessionInfo(cwd: string, acpSessionId: string, title: string, sessionsRoot?: string): Promise<void> {
+  const file = await resolveCliSessionPath(cwd, acpSessionId, sessionsRoot);
+  if (file) await logLocks.enqueue(file, () => appendTitle(file, title));
+}
+
+async function appendTitle(file: string, title: string): Promise<void> {
+  let handle: fs.FileHandle;
+  try {
+    // Not "a+": that would create a log that the harness removed meanwhile.
+    handle = await fs.open(file, fs.constants.O_RDWR | fs.constants.O_APPEND);
+  } catch (error) {
+    if (isEnoent(error)) return;
+    throw error;
+  }
+  try {
+    const tail = await readTail(handle);
+    const line = {
+      type: 'session_info',
+      id: randomUUID().slice(0, 8),
+      parentId: idOfLastLine(tail),
+      timestamp: new Date().toISOString(),
+      name: title,
+    };
+    await handle.appendFile(`${tail.endsWith('\n') ? '' : '\n'}${JSON.stringify(line)}\n`);
+  } finally {
+    await handle.close();
+  }
+}
+
+async function readTail(handle: fs.FileHandle): Promise<string> {
+  const { size } = await handle.stat();
+  const tail = Buffer.alloc(Math.min(size, TAIL_BYTES));
+  let length = 0;
+  while (length < tail.length) {
+    const { bytesRead } = await handle.read(tail, length, tail.length - length, size - tail.length + length);
+    if (bytesRead === 0) break;
+    length += bytesRead;
+  }
+  return tail.toString('utf8', 0, length);
+}
+
+function idOfLastLine(tail: string): string | undefined {
+  const text = tail.trimEnd();
+  try {
+    const last: unknown = JSON.parse(text.slice(text.lastIndexOf('\n') + 1));
+    return isObject(last) && typeof last.id === 'string' ? last.id : undefined;
+  } catch {
+    return undefined;
+  }
+}

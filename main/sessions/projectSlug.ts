@@ -1,0 +1,16 @@
+// The id that a project gets from its name.
+import { createHash } from 'node:crypto';
+
+/** The default project's id. The page also uses it for that project before it exists. */
+export const HOME_PROJECT_ID = 'home';
+
+/**
+ * Letters and digits of every script in lower case, with single hyphens between the words. A name without any, and
+ * one that would take the default project's id, is told apart by a digest.
+ */
+export function projectSlug(name: string): string {
+  const words = name.normalize('NFC').toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+  const slug = words.join('-');
+  if (slug && slug !== HOME_PROJECT_ID) return slug;
+  return `${slug || 'project'}-${createHash('sha256').update(name.trim()).digest('hex').slice(0, 8)}`;
+}

@@ -1,0 +1,265 @@
+// Owns the projects file: the list of all projects, kept in memory after the first read and changed by one caller at a
+// time. Callers get copies. The store announces nothing.
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import type { CreateProjectInput, Project, UpdateProjectPatch } from '@/shared/types/project';
+import { isAbsolutePath } from '@/shared/utils/filePaths';
+import { atomicWriteJson } from '../core/atomicWrite';
+import { isEnoent } from '../core/errors';
+import { createLogger } from '../core/logging';
+import { HOME_PROJECT_ID, projectSlug } from './projectSlug';
+
+const log = createLogger('projectStore');
+
+export const PROJECTS_SCHEMA_VERSION = 2;
+
+type RawProject = Record<string, unknown>;
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** What the file holds, in its current or its first form; nothing for a value of neither. */
+function readForm(value: unknown): { version: number; projects: RawProject[] } | undefined {
+  if (Array.isArray(value)) return { version: 1, projects: value.filter(isRecord) };
+  if (!isRecord(value) || typeof value.version !== 'number' || !Array.isArray(value.projects)) return undefined;
+  return { version: value.version, projects: value.projects.filter(isRecord) };
+}
+
+const cleanText = (text: string | undefined): string | undefined => text?.trim() || undefined;
+
+function cleanPaths(paths: readonly string[] | undefined): string[] | undefined {
+  const given = paths?.filter((file) => file.trim() !== '') ?? [];
+  return given.length > 0 ? given : undefined;
+}
+
+function requireAbsolute(paths: readonly string[] | undefined): void {
+  const relative = cleanPaths(paths)?.find((file) => !isAbsolutePath(file));
+  if (relative !== undefined) throw new Error(`Context file path must be absolute: ${relative}`);
+}
+
+/** Instructions and context files as a project holds them: what is empty has no key. */
+function cleanSetup(setup: Pick<UpdateProjectPatch, 'instructions' | 'contextFiles'>): Pick<Project, 'instructions' | 'contextFiles'> {
+  const instructions = cleanText(setup.instructions);
+  const contextFiles = cleanPaths(setup.contextFiles);
+  return { ...(instructions && { instructions }), ...(contextFiles && { contextFiles }) };
+}
+
+/** One project from a stored record of any age. */
+function backfillLegacy(raw: RawProject): Project {
+  const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
+  const time = (value: unknown): number => (typeof value === 'number' ? value : 0);
+  const id = text(raw.id) ?? '';
+  const contextFiles = Array.isArray(raw.contextFiles)
+    ? raw.contextFiles.filter((file): file is string => typeof file === 'string' && isAbsolutePath(file))
+    : [];
+  return {
+    id,
+    name: text(raw.name) ?? id,
+    repository: text(raw.repository) ?? '',
+    folderPath: text(raw.folderPath) ?? text(raw.repoPath) ?? '',
+    createdAt: time(raw.createdAt),
+    updatedAt: time(raw.updatedAt),
+    ...cleanSetup({ instructions: text(raw.instructions), contextFiles }),
+    ...(raw.isDefault === true ? { isDefault: true } : {}),
+  };
+}
+
+const copyRecord = (project: Project): Project => structuredClone(project);
+
+const sameStringList = (a?: readonly string[], b?: readonly string[]): boolean =>
+  a === b || (a?.length === b?.length && (a?.every((text, index) => text === b?.[index]) ?? false));
+
+const sameSetup = (current: Project, next: Project): boolean =>
+  current.name === next.name &&
+  current.instructions === next.instructions &&
+  sameStringList(current.contextFiles, next.contextFiles);
+
+/** What an existing project takes over from a creation under the same name: only what it lacks. */
+function collisionUpgrades(existing: Project, input: CreateProjectInput): Partial<Project> {
+  const folderPath = existing.folderPath ? undefined : cleanText(input.folderPath);
+  return {
+    ...(folderPath && { folderPath }),
+    ...cleanSetup({
+      instructions: existing.instructions ? undefined : input.instructions,
+      contextFiles: existing.contextFiles ? undefined : input.contextFiles,
+    }),
+  };
+}
+
+export class ProjectStore {
+  private cache: Promise<Project[]> | undefined;
+  private mutationQueue: Promise<unknown> = Promise.resolve();
+  private migrationRan = false;
+
+  constructor(private readonly projectsFile: string) {}
+
+  /** Runs after every earlier change has settled, whatever came of it. */
+  private runMutation<T>(operation: () => Promise<T>): Promise<T> {
+    const result = this.mutationQueue.then(operation);
+    this.mutationQueue = result.catch(() => {});
+    return result;
+  }
+
+  /** The parsed file; undefined when there is none, or when it is no JSON. Any other failure reaches the caller. */
+  private async readJson(): Promise<{ exists: boolean; value?: unknown }> {
+    let stored: string;
+    try {
+      stored = await fs.readFile(this.projectsFile, 'utf8');
+    } catch (error) {
+      if (isEnoent(error)) return { exists: false };
+      throw error;
+    }
+    try {
+      return { exists: true, value: JSON.parse(stored) };
+    } catch {
+      return { exists: true };
+    }
+  }
+
+  private async writeFile(projects: readonly (Project | RawProject)[]): Promise<void> {
+    await fs.mkdir(path.dirname(this.projectsFile), { recursive: true });
+    await atomicWriteJson(this.projectsFile, { version: PROJECTS_SCHEMA_VERSION, projects });
+  }
+
+  private async writeAll(projects: Project[]): Promise<void> {
+    await this.writeFile(projects);
+    this.cache = Promise.resolve(projects);
+  }
+
+  /** The store's own records, read from the file once; everybody who asks meanwhile waits for the same read. */
+  private load(): Promise<Project[]> {
+    if (!this.cache) {
+      const loading = this.readProjectsFile();
+      loading.catch(() => {
+        if (this.cache === loading) this.cache = undefined;
+      });
+      this.cache = loading;
+    }
+    return this.cache;
+  }
+
+  private async readProjectsFile(): Promise<Project[]> {
+    const { exists, value } = await this.readJson();
+    const form = readForm(value);
+    if (form) return form.projects.map(backfillLegacy);
+    if (exists) await this.keepUnreadable();
+    await this.writeFile([]);
+    return [];
+  }
+
+  /** A file that this version cannot read may still be mended by hand, so it is never overwritten. */
+  private async keepUnreadable(): Promise<void> {
+    const { dir, name, ext } = path.parse(this.projectsFile);
+    const kept = path.join(dir, `${name}.unreadable-${new Date().toISOString().replaceAll(':', '-')}${ext}`);
+    await fs.rename(this.projectsFile, kept);
+    log.error('The projects file could not be read. It was kept as', kept);
+  }
+
+  async listProjects(): Promise<Project[]> {
+    return (await this.load()).map(copyRecord);
+  }
+
+  /** Rewrites a file of the first form once; runs at start-up, before anything lists projects. */
+  async migrate(): Promise<void> {
+    if (this.migrationRan) return;
+    const form = readForm((await this.readJson()).value);
+    if (form && form.version < PROJECTS_SCHEMA_VERSION) {
+      await this.writeFile(
+        form.projects.map(({ defaultBaseRef: _removed, ...project }) => {
+          if (project.folderPath !== undefined) return project;
+          const { repoPath, ...rest } = project;
+          return { ...rest, folderPath: repoPath ?? '' };
+        }),
+      );
+    }
+    this.migrationRan = true;
+  }
+
+  /** Under a name whose id exists already this gives the existing project, completed by what it lacked. */
+  async createProject(input: CreateProjectInput): Promise<Project> {
+    requireAbsolute(input.contextFiles);
+    return this.runMutation(() => this.doCreateProject(input));
+  }
+
+  private async doCreateProject(input: CreateProjectInput): Promise<Project> {
+    const id = input.isDefault ? HOME_PROJECT_ID : projectSlug(input.name);
+    const projects = await this.load();
+    const existing = projects.find((project) => project.id === id);
+    const now = Date.now();
+    if (existing) {
+      const upgrades = collisionUpgrades(existing, input);
+      if (Object.keys(upgrades).length === 0) return copyRecord(existing);
+      return this.replace(projects, { ...existing, ...upgrades, updatedAt: now });
+    }
+    const project: Project = {
+      id,
+      name: input.name.trim() || id,
+      repository: !input.repository || input.repository === 'none' ? '' : input.repository,
+      folderPath: input.folderPath?.trim() ?? '',
+      createdAt: now,
+      updatedAt: now,
+      ...cleanSetup(input),
+      ...(input.isDefault ? { isDefault: true } : {}),
+    };
+    await this.writeAll([...projects, project]);
+    return copyRecord(project);
+  }
+
+  renameProject(id: string, name: string): Promise<Project> {
+    return this.runMutation(async () => {
+      const projects = await this.load();
+      const project = requireProject(projects, id);
+      return this.replace(projects, { ...project, name: requireName(name), updatedAt: Date.now() });
+    });
+  }
+
+  /** `changed` tells whether anything was written. */
+  async updateProject(id: string, patch: UpdateProjectPatch): Promise<{ project: Project; changed: boolean }> {
+    requireAbsolute(patch.contextFiles);
+    return this.runMutation(async () => {
+      const projects = await this.load();
+      const current = requireProject(projects, id);
+      const { instructions, contextFiles, ...rest } = current;
+      const next: Project = {
+        ...rest,
+        name: patch.name === undefined ? current.name : requireName(patch.name),
+        ...cleanSetup({
+          instructions: patch.instructions ?? instructions,
+          contextFiles: patch.contextFiles ?? contextFiles,
+        }),
+      };
+      if (sameSetup(current, next)) return { project: copyRecord(current), changed: false };
+      return { project: await this.replace(projects, { ...next, updatedAt: Date.now() }), changed: true };
+    });
+  }
+
+  deleteProject(id: string): Promise<void> {
+    return this.runMutation(async () => {
+      const projects = await this.load();
+      const rest = projects.filter((project) => project.id !== id);
+      if (rest.length < projects.length) await this.writeAll(rest);
+    });
+  }
+
+  private async replace(projects: readonly Project[], next: Project): Promise<Project> {
+    await this.writeAll(projects.map((project) => (project.id === next.id ? next : project)));
+    return copyRecord(next);
+  }
+
+  /** The next read goes to the file again. */
+  dispose(): void {
+    this.cache = undefined;
+  }
+}
+
+function requireProject(projects: readonly Project[], id: string): Project {
+  const project = projects.find((candidate) => candidate.id === id);
+  if (!project) throw new Error(`Project "${id}" not found`);
+  return project;
+}
+
+function requireName(name: string): string {
+  const trimmed = name.trim();
+  if (!trimmed) throw new Error('Project name cannot be empty');
+  return trimmed;
+}

@@ -1,0 +1,167 @@
+// What lists show of a session, taken from its record or from the head of its file, and the index that holds it.
+import fs from 'node:fs';
+import fsp from 'node:fs/promises';
+import {
+  CODE_MODES,
+  DEFAULT_PERMISSION_MODE,
+  DEFAULT_SESSION_BOARD_FIELDS,
+  LEGACY_CODE_MODE,
+  SESSION_STATUSES,
+  isPermissionMode,
+  sessionEnvironmentSchema,
+  sessionUsageSchema,
+  type Session,
+  type SessionMeta,
+} from '@/shared/types/session';
+import { timestampMs } from '@/shared/utils/timestamps';
+import { healModelId, scopeOf, validScheduledRunMarker, type RawSession } from './sessionRecord';
+
+export const SESSION_HEAD_BYTES = 4096;
+
+const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
+const number = (value: unknown): number | undefined => (typeof value === 'number' ? value : undefined);
+const oneOf = <T>(values: readonly T[], value: unknown): T | undefined => values.find((known) => known === value);
+
+export function toMeta(session: Session): SessionMeta {
+  return {
+    id: session.id,
+    acpSessionId: session.acpSessionId,
+    environment: session.environment,
+    title: session.title,
+    createdAt: session.createdAt,
+    updatedAt: session.updatedAt,
+    lastUserPromptAt: session.lastUserPromptAt,
+    scope: session.scope,
+    projectId: session.projectId || undefined,
+    status: session.status,
+    needsInput: session.needsInput,
+    needsInputSince: session.needsInputSince,
+    archived: session.archived,
+    pinned: session.pinned,
+    description: session.description,
+    commits: session.commits,
+    files: session.files,
+    additions: session.additions,
+    deletions: session.deletions,
+    usage: session.usage,
+    codeMode: session.codeMode,
+    permissionMode: session.permissionMode ?? DEFAULT_PERMISSION_MODE,
+    model: session.model,
+    isWorktree: session.isWorktree,
+    baseRef: session.baseRef,
+    cwd: session.cwd,
+    ...(session.scheduledRun ? { scheduledRun: session.scheduledRun } : {}),
+  };
+}
+
+/** The meta of a stored record of any age; nothing for one without an id or without a valid environment. */
+export function rawToMeta(raw: RawSession): SessionMeta | null {
+  const id = raw.conversationId ?? raw.id;
+  const environment = sessionEnvironmentSchema.safeParse(raw.environment);
+  if (typeof id !== 'string' || !environment.success) return null;
+  const board = DEFAULT_SESSION_BOARD_FIELDS;
+  const time = (value: unknown) => (text(value) ?? number(value) ?? '') as string;
+  const usage = sessionUsageSchema.safeParse(raw.usage);
+  const scheduledRun = raw.scheduledRun === undefined ? undefined : validScheduledRunMarker(raw.scheduledRun);
+  return {
+    id,
+    acpSessionId: text(raw.acpSessionId) ?? text(raw.sessionId),
+    environment: environment.data,
+    title: text(raw.title) ?? '',
+    createdAt: time(raw.createdAt),
+    updatedAt: time(raw.updatedAt),
+    lastUserPromptAt: text(raw.lastUserPromptAt),
+    scope: scopeOf(raw),
+    projectId: text(raw.projectId) || undefined,
+    status: oneOf(SESSION_STATUSES, raw.status) ?? board.status,
+    needsInput: raw.needsInput === true || raw.reviewReason === 'needs-input',
+    needsInputSince: number(raw.needsInputSince) ?? number(raw.reviewSince),
+    archived: raw.archived === true,
+    pinned: raw.pinned === true,
+    description: text(raw.description) ?? '',
+    commits: number(raw.commits) ?? 0,
+    files: number(raw.files) ?? 0,
+    additions: number(raw.additions) ?? 0,
+    deletions: number(raw.deletions) ?? 0,
+    usage: usage.success ? usage.data : undefined,
+    codeMode: oneOf(CODE_MODES, raw.codeMode) ?? LEGACY_CODE_MODE,
+    permissionMode: isPermissionMode(raw.permissionMode) ? raw.permissionMode : DEFAULT_PERMISSION_MODE,
+    model: healModelId(text(raw.model)) ?? board.model,
+    isWorktree: raw.isWorktree === true,
+    baseRef: text(raw.baseRef) ?? '',
+    cwd: text(raw.cwd),
+    ...(scheduledRun ? { scheduledRun } : {}),
+  };
+}
+
+/** The fields before the conversation, from a file's first bytes; nothing when they don't all lie there. */
+export function parseHead(head: Buffer): RawSession | null {
+  const end = head.indexOf('"messages"');
+  if (end < 0) return null;
+  try {
+    return JSON.parse(`${head.toString('utf8', 0, end).replace(/,\s*$/, '')}}`) as RawSession;
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * A stored record without its conversation where that is possible, else whole. Reads without waiting: for a few
+ * kilobytes, handing the work to another thread and back costs several times the read itself.
+ */
+export async function readRecordHead(file: string, buffer = Buffer.allocUnsafe(SESSION_HEAD_BYTES)): Promise<RawSession | null> {
+  const descriptor = fs.openSync(file, 'r');
+  let length: number;
+  try {
+    length = fs.readSync(descriptor, buffer, 0, SESSION_HEAD_BYTES, 0);
+  } finally {
+    fs.closeSync(descriptor);
+  }
+  const raw = parseHead(buffer.subarray(0, length)) ?? (JSON.parse(await fsp.readFile(file, 'utf8')) as unknown);
+  return typeof raw === 'object' && raw !== null ? (raw as RawSession) : null;
+}
+
+/** Every session's meta, the latest activity first. */
+export class MetaIndex {
+  private entries: { meta: SessionMeta; time: number }[] = [];
+
+  /** Replaces the entry of the same session, else adds one. */
+  put(meta: SessionMeta): void {
+    const entry = { meta, time: timestampMs(meta.updatedAt) };
+    const index = this.entries.findIndex((other) => other.meta.id === meta.id);
+    if (index < 0) this.entries.push(entry);
+    else this.entries[index] = entry;
+    this.sort();
+  }
+
+  /** Adds many at once; of two with the same id the later one stays. */
+  fill(metas: readonly SessionMeta[]): void {
+    const byId = new Map(this.entries.map((entry) => [entry.meta.id, entry]));
+    for (const meta of metas) byId.set(meta.id, { meta, time: timestampMs(meta.updatedAt) });
+    this.entries = [...byId.values()];
+    this.sort();
+  }
+
+  remove(id: string): void {
+    this.entries = this.entries.filter((entry) => entry.meta.id !== id);
+  }
+
+  find(matches: (meta: SessionMeta) => boolean): SessionMeta | undefined {
+    return this.entries.find(({ meta }) => matches(meta))?.meta;
+  }
+
+  list(): SessionMeta[] {
+    return this.entries.map(({ meta }) => meta);
+  }
+
+  clear(): void {
+    this.entries = [];
+  }
+
+  private sort(): void {
+    this.entries.sort((a, b) => {
+      const difference = b.time - a.time;
+      return Number.isNaN(difference) ? String(b.meta.updatedAt).localeCompare(String(a.meta.updatedAt)) : difference;
+    });
+  }
+}

@@ -1,0 +1,115 @@
+// Session records as they come from and go to their files: healing of old ones, the place of the conversation, and
+// how the messages of a running turn join the stored ones.
+import { randomUUID } from 'node:crypto';
+import { MULTI_MODEL_ID } from '@/shared/constants/models';
+import type { Project } from '@/shared/types/project';
+import {
+  DEFAULT_PERMISSION_MODE,
+  DEFAULT_SESSION_BOARD_FIELDS,
+  LEGACY_CODE_MODE,
+  isAppMode,
+  scheduledRunMarkerSchema,
+  sessionUsageSchema,
+  type ModelHistoryEntry,
+  type ScheduledRunMarker,
+  type Session,
+  type SessionScope,
+} from '@/shared/types/session';
+import type { ChatMessage } from '@/shared/types/transcript';
+import { createLogger } from '../core/logging';
+
+const log = createLogger('sessionStore');
+
+/** A record as a file holds it: of any age, unchecked. */
+export type RawSession = Record<string, unknown>;
+
+/** Every field of a session that lists show stands before this key, so that they are found in the file's head. */
+export function messagesLast<T extends { messages?: unknown }>(record: T): T {
+  const { messages, ...rest } = record;
+  return { ...rest, messages } as T;
+}
+
+export const scopeOf = (raw: RawSession): SessionScope =>
+  [raw.scope, raw.mode].find(isAppMode) ?? 'code';
+
+/** The mode in which several models shared a session was once stored as "multi". */
+export const healModelId = <T>(modelId: T): T | typeof MULTI_MODEL_ID => (modelId === 'multi' ? MULTI_MODEL_ID : modelId);
+
+/** The marker with exactly its own fields, or nothing when it is not whole. */
+export function validScheduledRunMarker(value: unknown): ScheduledRunMarker | undefined {
+  const parsed = scheduledRunMarkerSchema.safeParse(value);
+  if (!parsed.success) return undefined;
+  const { setupError, ...marker } = parsed.data;
+  return setupError === undefined ? marker : { ...marker, setupError };
+}
+
+/** Heals a record read from a file: changes the given object and returns it as a `Session`. */
+export function normalizeSession(raw: RawSession): Session {
+  const setMissing = (key: string, value: unknown) => {
+    if (raw[key] === undefined || raw[key] === null) raw[key] = value;
+  };
+
+  raw.scope = scopeOf(raw);
+  setMissing('id', raw.conversationId ?? randomUUID());
+  if (typeof raw.sessionId === 'string') setMissing('acpSessionId', raw.sessionId);
+
+  setMissing('permissionMode', DEFAULT_PERMISSION_MODE);
+  setMissing('blockedBy', []);
+  if (raw.reviewReason === 'needs-input') raw.needsInput = true;
+  const since = [raw.needsInputSince, raw.reviewSince].find((value) => typeof value === 'number');
+  if (since === undefined) delete raw.needsInputSince;
+  else raw.needsInputSince = since;
+  for (const gone of ['reviewReason', 'reviewSince', 'deliveryMode', 'prs']) delete raw[gone];
+
+  setMissing('codeMode', LEGACY_CODE_MODE);
+  for (const [key, value] of Object.entries(DEFAULT_SESSION_BOARD_FIELDS)) setMissing(key, value);
+  raw.model = healModelId(raw.model);
+  setMissing('title', '');
+  setMissing('baseRef', '');
+  setMissing('isWorktree', false);
+  setMissing('projectId', '');
+  setMissing('repo', '');
+
+  if (!Array.isArray(raw.messages)) raw.messages = [];
+  const modelHistory = Array.isArray(raw.modelHistory) ? (raw.modelHistory as (ModelHistoryEntry | null)[]) : [];
+  raw.modelHistory = modelHistory.flatMap((entry) => (entry ? [{ ...entry, modelId: healModelId(entry.modelId) }] : []));
+  if (raw.usage !== undefined && !sessionUsageSchema.safeParse(raw.usage).success) delete raw.usage;
+  if (raw.scheduledRun !== undefined) {
+    const marker = validScheduledRunMarker(raw.scheduledRun);
+    if (marker) raw.scheduledRun = marker;
+    else delete raw.scheduledRun;
+  }
+  return raw as unknown as Session;
+}
+
+/** The stored messages from before the turn, followed by the turn's own. */
+export function mergeTurnWindow(
+  persisted: readonly ChatMessage[],
+  turn: readonly ChatMessage[],
+  baselineMessageCount: number,
+): ChatMessage[] {
+  if (baselineMessageCount > persisted.length) {
+    log.warn(
+      { baselineMessageCount, persistedLength: persisted.length },
+      'mergeTurnWindow: baseline beyond persisted history; keeping persisted tail',
+    );
+  }
+  return [...persisted.slice(0, baselineMessageCount), ...turn];
+}
+
+/** Gives a record the id of the project that it was made for, as far as its repository or name still tells. */
+export function reconcileProjectId(session: Session, projects: readonly Project[]): void {
+  const { repo, project } = session;
+  const named = [project, repo].filter(Boolean);
+  const found =
+    projects.find(({ id }) => named.includes(id)) ??
+    (repo ? projects.find(({ repository }) => repository === repo) : undefined) ??
+    (project ? projects.find(({ name }) => name === project) : undefined) ??
+    projects.find(({ id }) => id === session.projectId);
+  if (found) {
+    session.projectId = found.id;
+    return;
+  }
+  const endingInRepo = repo ? projects.filter(({ repository }) => repository.endsWith(`/${repo}`)) : [];
+  if (endingInRepo.length === 1) session.projectId = endingInRepo[0]!.id;
+}
