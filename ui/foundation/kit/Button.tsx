@@ -1,0 +1,53 @@
+import { Slot } from 'radix-ui';
+import type { ComponentProps } from 'react';
+import { cn } from './cn';
+
+const VARIANTS = {
+  default: 'bg-accent text-on-accent hover:bg-accent/88 active:bg-accent/80',
+  outline: 'border border-border-emphasis text-foreground hover:bg-hover active:bg-selected',
+  secondary: 'bg-selected text-foreground hover:bg-foreground/13 active:bg-foreground/17',
+  ghost: 'text-foreground hover:bg-hover active:bg-selected',
+  destructive: 'bg-destructive text-on-destructive hover:bg-destructive/88 active:bg-destructive/80',
+  link: 'text-accent underline-offset-3 hover:underline',
+} as const;
+
+const SIZES = {
+  default: 'h-8 gap-2 px-3',
+  sm: 'h-7 gap-1.5 px-2.5',
+  xs: 'h-6 gap-1 px-2 text-xs [&_.lucide]:size-3.5',
+  'icon-xs': 'size-6 [&_.lucide]:size-3.5',
+} as const;
+
+export type ButtonVariant = keyof typeof VARIANTS;
+export type ButtonSize = keyof typeof SIZES;
+
+/** The class names of a button, for elements that must look like one without being one. */
+export const buttonVariants = (variant: ButtonVariant = 'default', size: ButtonSize = 'default'): string =>
+  cn(
+    'inline-flex shrink-0 items-center justify-center rounded-md text-sm font-medium whitespace-nowrap select-none',
+    'transition-colors disabled:pointer-events-none disabled:opacity-50 aria-disabled:pointer-events-none aria-disabled:opacity-50',
+    SIZES[size],
+    VARIANTS[variant],
+  );
+
+export interface ButtonProps extends ComponentProps<'button'> {
+  variant?: ButtonVariant;
+  size?: ButtonSize;
+  /** Gives the button's look and attributes to the single child instead. */
+  asChild?: boolean;
+  testId?: string;
+}
+
+export function Button({ variant = 'default', size = 'default', asChild = false, testId, className, ...props }: ButtonProps) {
+  const Element = asChild ? Slot.Root : 'button';
+  return (
+    <Element
+      data-slot="button"
+      data-variant={variant}
+      data-size={size}
+      data-testid={testId}
+      className={cn(buttonVariants(variant, size), className)}
+      {...props}
+    />
+  );
+}

@@ -1,0 +1,64 @@
+import { Tooltip as Primitive } from 'radix-ui';
+import type { ComponentProps, ReactNode } from 'react';
+import { cn } from './cn';
+
+type Side = ComponentProps<typeof Primitive.Content>['side'];
+
+export const TooltipProvider = ({ delayDuration = 300, ...props }: ComponentProps<typeof Primitive.Provider>) => (
+  <Primitive.Provider data-slot="tooltip-provider" delayDuration={delayDuration} {...props} />
+);
+
+/** The corner that points to the trigger; it follows the content when that has to change sides. */
+export const TooltipTail = () => (
+  <Primitive.Arrow asChild width={8} height={8}>
+    <span aria-hidden data-slot="tooltip-tail" className="size-2 -translate-y-1/2 rotate-45 border-r border-b border-border-emphasis bg-raised" />
+  </Primitive.Arrow>
+);
+
+interface TooltipContentProps extends ComponentProps<typeof Primitive.Content> {
+  arrow?: boolean;
+}
+
+export const TooltipContent = ({ className, children, side = 'top', arrow = false, ...props }: TooltipContentProps) => (
+  <Primitive.Portal>
+    <Primitive.Content
+      data-slot="tooltip-content"
+      side={side}
+      sideOffset={arrow ? 10 : 4}
+      collisionPadding={8}
+      className={cn(
+        'app-no-drag z-50 max-w-70 rounded-md border border-border-emphasis bg-raised px-2 py-1 text-left text-xs text-pretty wrap-anywhere text-foreground shadow-lg',
+        'animate-fade-in data-[state=closed]:animate-fade-out',
+        className,
+      )}
+      {...props}
+    >
+      {children}
+      {arrow && <TooltipTail />}
+    </Primitive.Content>
+  </Primitive.Portal>
+);
+
+interface TooltipProps extends Omit<ComponentProps<typeof Primitive.Root>, 'children'> {
+  /** Nothing or an empty text: the child alone, without a tooltip. */
+  content?: ReactNode;
+  children: ReactNode;
+  side?: Side;
+  arrow?: boolean;
+  contentClassName?: string;
+  contentAriaLabel?: string;
+}
+
+export function Tooltip({ content, children, side, arrow, contentClassName, contentAriaLabel, ...props }: TooltipProps) {
+  if (content === undefined || content === null || content === '' || content === false) return children;
+  return (
+    <TooltipProvider>
+      <Primitive.Root data-slot="tooltip" {...props}>
+        <Primitive.Trigger asChild>{children}</Primitive.Trigger>
+        <TooltipContent side={side} arrow={arrow} className={contentClassName} aria-label={contentAriaLabel}>
+          {content}
+        </TooltipContent>
+      </Primitive.Root>
+    </TooltipProvider>
+  );
+}

@@ -1,0 +1,141 @@
+// The width of one of two panes: dragged, stepped with the keys, kept in local storage, and held so that both panes
+// get at least the room they need.
+import { useCallback, useLayoutEffect, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react';
+
+export const DIVIDER_WIDTH = 4;
+const DEFAULT_KEYBOARD_STEP = 16;
+/** A drag that leaves a pane less than this, or less than half its minimum, closes it. */
+const COLLAPSE_BELOW = 120;
+
+export interface ResizablePaneOptions {
+  storageKey: string;
+  defaultWidth: number;
+  primaryMinWidth?: number;
+  primaryMaxWidth?: number;
+  secondaryMinWidth?: number;
+  secondaryMaxWidth?: number;
+  keyboardStep?: number;
+  /** The pane stands on the right: dragging leftwards widens it. */
+  right?: boolean;
+  collapsed?: boolean;
+  onCollapsedChange?: (collapsed: boolean) => void;
+  /** The width to take when the pane opens again; without it, the last one. */
+  uncollapseWidth?: number;
+}
+
+function readWidth(storageKey: string, defaultWidth: number): number {
+  try {
+    const stored = Number.parseFloat(localStorage.getItem(storageKey) ?? '');
+    return stored > 0 ? stored : defaultWidth;
+  } catch {
+    return defaultWidth;
+  }
+}
+
+function writeWidth(storageKey: string, width: number): void {
+  try {
+    localStorage.setItem(storageKey, String(Math.round(width)));
+  } catch {
+    // Without storage the width holds for this page.
+  }
+}
+
+const clamp = (width: number, min: number, max: number) => Math.max(min, Math.min(width, max));
+
+export function useResizablePane({
+  storageKey,
+  defaultWidth,
+  primaryMinWidth = 0,
+  primaryMaxWidth = Infinity,
+  secondaryMinWidth = 0,
+  secondaryMaxWidth = Infinity,
+  keyboardStep = DEFAULT_KEYBOARD_STEP,
+  right = false,
+  collapsed = false,
+  onCollapsedChange,
+  uncollapseWidth,
+}: ResizablePaneOptions) {
+  const containerRef = useRef<HTMLDivElement>(null);
+  const [room, setRoom] = useState(Infinity);
+  const [wanted, setWanted] = useState(() => readWidth(storageKey, defaultWidth));
+  const [dragging, setDragging] = useState(false);
+
+  // Another key means another pane, and opening again may mean another width: both count from this very render on.
+  const [previous, setPrevious] = useState({ storageKey, collapsed });
+  if (previous.storageKey !== storageKey || previous.collapsed !== collapsed) {
+    setPrevious({ storageKey, collapsed });
+    if (previous.storageKey !== storageKey) setWanted(readWidth(storageKey, defaultWidth));
+    else if (!collapsed && uncollapseWidth !== undefined && !dragging) setWanted(uncollapseWidth);
+  }
+
+  useLayoutEffect(() => {
+    const container = containerRef.current;
+    if (!container) return;
+    const measure = () => setRoom(container.clientWidth > 0 ? container.clientWidth - DIVIDER_WIDTH : Infinity);
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(container);
+    return () => observer.disconnect();
+  }, []);
+
+  // In a window too narrow for both, the primary pane keeps its minimum.
+  const minWidth = Number.isFinite(room) ? Math.max(primaryMinWidth, room - secondaryMaxWidth) : primaryMinWidth;
+  const maxWidth = Math.max(minWidth, Math.min(primaryMaxWidth, room - secondaryMinWidth));
+  const width = clamp(wanted, minWidth, maxWidth);
+
+  const onPointerDown = useCallback(
+    (event: PointerEvent<HTMLElement>) => {
+      if (event.button !== 0) return;
+      const divider = event.currentTarget;
+      const startX = event.clientX;
+      const startWidth = collapsed ? 0 : width;
+      const closeBelow = Math.max(COLLAPSE_BELOW, primaryMinWidth / 2);
+      let closed = collapsed;
+      let last = width;
+      divider.setPointerCapture(event.pointerId);
+
+      const move = ({ clientX }: globalThis.PointerEvent) => {
+        const raw = startWidth + (clientX - startX) * (right ? -1 : 1);
+        if (onCollapsedChange && closed !== raw < closeBelow) {
+          closed = !closed;
+          onCollapsedChange(closed);
+        }
+        if (closed) return;
+        last = clamp(raw, minWidth, maxWidth);
+        setWanted(last);
+      };
+      const end = () => {
+        divider.removeEventListener('pointermove', move);
+        divider.removeEventListener('lostpointercapture', end);
+        setDragging(false);
+        // A pane that was dragged shut opens again as wide as it was.
+        if (closed) setWanted(width);
+        else if (last !== width) writeWidth(storageKey, last);
+      };
+      divider.addEventListener('pointermove', move);
+      divider.addEventListener('lostpointercapture', end);
+      setDragging(true);
+    },
+    [collapsed, width, minWidth, maxWidth, primaryMinWidth, right, onCollapsedChange, storageKey],
+  );
+
+  const onKeyDown = useCallback(
+    (event: KeyboardEvent<HTMLElement>) => {
+      const wider = right ? 'ArrowLeft' : 'ArrowRight';
+      const narrower = right ? 'ArrowRight' : 'ArrowLeft';
+      if (event.key === 'Enter' && onCollapsedChange) {
+        event.preventDefault();
+        onCollapsedChange(!collapsed);
+        return;
+      }
+      if (collapsed || (event.key !== wider && event.key !== narrower)) return;
+      event.preventDefault();
+      const next = clamp(width + (event.key === wider ? keyboardStep : -keyboardStep), minWidth, maxWidth);
+      setWanted(next);
+      writeWidth(storageKey, next);
+    },
+    [right, onCollapsedChange, collapsed, width, keyboardStep, minWidth, maxWidth, storageKey],
+  );
+
+  return { containerRef, width, minWidth, maxWidth, dragging, onPointerDown, onKeyDown };
+}

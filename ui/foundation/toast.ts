@@ -1,0 +1,21 @@
+// Short notices at the bottom left of the window; `Snackbar` draws them.
+import { toast } from 'sonner';
+
+export type NoticeLevel = 'info' | 'warn' | 'error';
+
+const NOTICES = {
+  info: { prefix: '', show: toast.info },
+  warn: { prefix: 'Warning: ', show: toast.warning },
+  error: { prefix: 'Error: ', show: toast.error },
+};
+
+export function showToast(level: NoticeLevel, message: string): void {
+  const { prefix, show } = NOTICES[level];
+  show(`${prefix}${message}`, {
+    duration: 5000,
+    position: 'bottom-left',
+    closeButton: true,
+    dismissible: true,
+    testId: 'notify-toast',
+  });
+}

@@ -1,0 +1,31 @@
+import type { ComponentProps } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
+
+const alertVariants = {
+  default: 'bg-surface text-foreground',
+  warning: 'border-attention/30 bg-attention/8 text-attention',
+  destructive: 'border-destructive/30 bg-destructive/8 text-destructive',
+} as const;
+
+interface AlertProps extends ComponentProps<'div'> {
+  variant?: keyof typeof alertVariants;
+}
+
+/** An icon put in first gets a narrow column of its own. */
+export const Alert = ({ variant = 'default', className, ...props }: AlertProps) => (
+  <div
+    role="alert"
+    data-slot="alert"
+    className={cn(
+      'grid items-start gap-y-1 rounded-lg border px-3 py-2.5 text-sm has-[>svg]:grid-cols-[16px_1fr] has-[>svg]:gap-x-2.5',
+      '[&>svg]:size-4 [&>svg]:translate-y-0.5',
+      alertVariants[variant],
+      className,
+    )}
+    {...props}
+  />
+);
+
+export const AlertDescription = ({ className, ...props }: ComponentProps<'div'>) => (
+  <div data-slot="alert-description" className={cn('col-start-1 min-w-0 text-sm wrap-anywhere [svg~&]:col-start-2', className)} {...props} />
+);

@@ -1,0 +1,28 @@
+// Actions handed to the operating system: showing a file in its folder, opening it with its program.
+import { toast } from 'sonner';
+
+export type OsPlatform = 'mac' | 'windows' | 'other';
+
+export function toOsPlatform(raw: string | undefined): OsPlatform {
+  if (raw?.startsWith('Mac')) return 'mac';
+  return raw?.startsWith('Win') ? 'windows' : 'other';
+}
+
+export const osPlatform = (): OsPlatform => toOsPlatform(navigator.platform);
+
+const REVEAL_LABELS: Record<OsPlatform, string> = {
+  mac: 'Reveal in Finder',
+  windows: 'Reveal in Explorer',
+  other: 'Reveal in file manager',
+};
+export const revealInFileManagerLabel = (platform: OsPlatform): string => REVEAL_LABELS[platform];
+
+/** Never fails: the user reads `errorMessage` instead. */
+export async function runShellAction(run: () => Promise<unknown>, errorMessage: string): Promise<void> {
+  try {
+    await run();
+  } catch (error) {
+    console.error('Shell action failed:', error);
+    toast.error(errorMessage);
+  }
+}

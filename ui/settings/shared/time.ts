@@ -1,0 +1,49 @@
+// Durations and times as people read them. Times are milliseconds since the epoch.
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+const WEEK = 7 * DAY;
+
+/** Whole seconds as "1h 2m 5s". */
+export function formatDuration(totalSeconds: number): string {
+  const hours = Math.floor(totalSeconds / 3600);
+  const minutes = Math.floor((totalSeconds % 3600) / 60);
+  const seconds = totalSeconds % 60;
+  if (hours > 0) return `${hours}h ${minutes}m ${seconds}s`;
+  return minutes > 0 ? `${minutes}m ${seconds}s` : `${seconds}s`;
+}
+
+export const elapsedSecondsFrom = (startedAt: number | undefined, now = Date.now()): number =>
+  startedAt === undefined ? 0 : Math.max(0, Math.floor((now - startedAt) / 1000));
+
+/** Building a formatter costs far more than using one, and conversations show many times. */
+const formatters = new Map<string, Intl.DateTimeFormat>();
+
+function dateTimeFormat(locale: string | undefined, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  const key = `${locale ?? ''} ${JSON.stringify(options)}`;
+  let formatter = formatters.get(key);
+  if (!formatter) {
+    formatter = new Intl.DateTimeFormat(locale, options);
+    formatters.set(key, formatter);
+  }
+  return formatter;
+}
+
+function shortDateLabel(time: number, now: number, locale?: string): string {
+  const sameYear = new Date(time).getFullYear() === new Date(now).getFullYear();
+  return dateTimeFormat(locale, { month: 'short', day: 'numeric', ...(sameYear ? {} : { year: 'numeric' }) }).format(time);
+}
+
+/** How long ago, and from a week on the date. */
+export function relativeLabel(time: number, now: number, locale?: string): string {
+  const age = now - time;
+  if (age < MINUTE) return 'just now';
+  if (age < HOUR) return `${Math.floor(age / MINUTE)}m ago`;
+  if (age < DAY) return `${Math.floor(age / HOUR)}h ago`;
+  if (age < 2 * DAY) return 'yesterday';
+  if (age < WEEK) return `${Math.floor(age / DAY)}d ago`;
+  return shortDateLabel(time, now, locale);
+}
+
+export const fullTimestamp = (time: number, locale?: string): string =>
+  dateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }).format(time);
