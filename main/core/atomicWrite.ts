@@ -1,5 +1,5 @@
 // Files that others may read at any moment are written beside their place and then moved onto it, so that a reader
-// finds the old content or the new, never a half.
+// finds the old content or the new, never a half. The file keeps its access rights, and a link stays a link.
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import fsp from 'node:fs/promises';
@@ -11,26 +11,36 @@ export async function atomicWriteJson(file: string, value: unknown): Promise<voi
   await atomicWriteFile(file, JSON.stringify(value, null, 2));
 }
 
-/** `temporary` must lie in the file's own directory. An existing file keeps its access rights. */
-export async function atomicWriteFile(file: string, content: FileContent, temporary = `${file}.${randomUUID()}.tmp`): Promise<void> {
-  const mode = await fsp.stat(file).then((stats) => stats.mode & 0o777, () => undefined);
+/** `suffix` makes the temporary file's name; it must differ between writes that can run at the same time. */
+export async function atomicWriteFile(file: string, content: FileContent, suffix = `.${randomUUID()}.tmp`): Promise<void> {
+  const target = await fsp.realpath(file).catch(() => file);
+  const mode = await fsp.stat(target).then((stats) => stats.mode & 0o777, () => undefined);
+  const temporary = target + suffix;
   try {
     await fsp.writeFile(temporary, content, { mode });
     if (mode !== undefined) await fsp.chmod(temporary, mode);
-    await fsp.rename(temporary, file);
+    await fsp.rename(temporary, target);
   } catch (error) {
     await fsp.rm(temporary, { force: true }).catch(() => {});
     throw error;
   }
 }
 
-/** The same for the few places where the caller must not be interrupted. */
-export function atomicWriteFileSync(file: string, content: FileContent, temporary = `${file}.${process.pid}.tmp`): void {
-  const mode = fs.statSync(file, { throwIfNoEntry: false })?.mode;
+/** The same for the few places where nothing may come between. */
+export function atomicWriteFileSync(file: string, content: FileContent, suffix = `.${process.pid}.tmp`): void {
+  let target = file;
+  let mode: number | undefined;
   try {
-    fs.writeFileSync(temporary, content, { mode: mode === undefined ? undefined : mode & 0o777 });
-    if (mode !== undefined) fs.chmodSync(temporary, mode & 0o777);
-    fs.renameSync(temporary, file);
+    target = fs.realpathSync(file);
+    mode = fs.statSync(target).mode & 0o777;
+  } catch {
+    // A new file gets the usual rights.
+  }
+  const temporary = target + suffix;
+  try {
+    fs.writeFileSync(temporary, content, { mode });
+    if (mode !== undefined) fs.chmodSync(temporary, mode);
+    fs.renameSync(temporary, target);
   } catch (error) {
     try {
       fs.rmSync(temporary, { force: true });

@@ -7,8 +7,8 @@ type Environment = Readonly<Record<string, string | undefined>>;
 export interface BaseDirs {
   /** The application's own data. */
   dataDir: string;
-  /** The folder that the harness shares with the maker's other tools. */
-  vexelConfigDir: string;
+  /** The harness's own settings. */
+  cliConfigFile: string;
   /** The harness's configuration, session logs and skills. */
   harnessConfigDir: string;
 }
@@ -18,7 +18,7 @@ export function resolveBaseDirs(home: string, env: Environment): BaseDirs {
   const vexelConfigDir = joinPath(home, '.config', 'vexel');
   return {
     dataDir: env.VEXEL_DESKTOP_CONFIG_DIR || joinPath(vexelConfigDir, 'desktop'),
-    vexelConfigDir,
+    cliConfigFile: (isTestMode(env) && env.VEXEL_CONFIG_PATH) || joinPath(vexelConfigDir, 'config.json'),
     harnessConfigDir: joinPath(vexelConfigDir, 'harness'),
   };
 }
@@ -31,8 +31,8 @@ export function createPathTable(dirs: () => BaseDirs) {
     dataDir: () => inData(),
     logsDir: () => inData('logs'),
     configFile: () => inData('config.json'),
-    /** The harness's own settings, also read for the user's API key. */
-    cliConfigFile: () => joinPath(dirs().vexelConfigDir, 'config.json'),
+    /** Also read for the user's API key. */
+    cliConfigFile: () => dirs().cliConfigFile,
     harnessConfigDir: () => inHarness(),
     sessionsDir: () => inData('sessions'),
     projectsFile: () => inData('projects.json'),

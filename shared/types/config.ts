@@ -75,11 +75,13 @@ export interface DesktopConfigPatch {
 }
 
 /** What the page may change. The harness's executable is not among it: the user sets it in the file. */
-export const configPatchSchema = z.looseObject({
-  vexel: z.strictObject({ env: z.record(z.string(), z.string()).optional() }).optional(),
-  debug: z.boolean().optional(),
-  updates: z.object({ autoDownload: z.boolean(), channel: z.enum(UPDATE_CHANNELS) }).optional(),
-  preferences: configPreferencesSchema.optional(),
+export const updateConfigSchema = z.object({
+  patch: z.looseObject({
+    vexel: z.object({ env: z.record(z.string(), z.string()).optional() }).optional(),
+    debug: z.boolean().optional(),
+    updates: z.object({ autoDownload: z.boolean(), channel: z.enum(UPDATE_CHANNELS) }).optional(),
+    preferences: configPreferencesSchema.optional(),
+  }),
 });
 
 /** The configuration of a user who has none; a fresh copy at each call. */

@@ -1,0 +1,124 @@
+// The bytes of attachments, each stored once under the SHA-256 of its content, and the address by which the page
+// shows them. Sessions refer to an attachment by this id.
+import { createHash, randomUUID } from 'node:crypto';
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { ATTACHMENT_SCHEME } from '@/shared/constants/schemes';
+import type { SchemeResponse, Schemes } from '@/shell/contract';
+import { atomicWriteFile } from './atomicWrite';
+import { errorMessage } from './errors';
+import { createLogger } from './logging';
+
+const log = createLogger('attachmentBlobStore');
+
+/** The side record of a blob; the latest store of the same bytes decides it. */
+export interface BlobMeta {
+  mimeType: string;
+  name?: string;
+  /** Milliseconds since the epoch; 0 when unknown. */
+  createdAt: number;
+}
+
+const UNKNOWN_TYPE = 'application/octet-stream';
+/** Types that can do no harm in the page; everything else is served without a type. */
+const SAFE_MIME_TYPES = new Set(['image/png', 'image/jpeg', 'image/bmp', 'image/gif', 'image/tiff', 'image/webp']);
+
+/** Only such an id ever becomes part of a path. */
+export const isBlobId = (value: string): boolean => /^[0-9a-f]{64}$/.test(value);
+
+export class AttachmentBlobStore {
+  constructor(private readonly dir: string) {}
+
+  async put(bytes: Uint8Array, meta: { mimeType: string; name?: string }): Promise<string> {
+    const blobId = createHash('sha256').update(bytes).digest('hex');
+    await fs.mkdir(this.dir, { recursive: true });
+    if (!(await this.has(blobId))) await atomicWriteFile(this.blobPath(blobId), bytes, temporarySuffix());
+    const record: BlobMeta = { mimeType: meta.mimeType, ...(meta.name && { name: meta.name }), createdAt: Date.now() };
+    await atomicWriteFile(this.metaPath(blobId), `${JSON.stringify(record, null, 2)}\n`, temporarySuffix());
+    return blobId;
+  }
+
+  async readBytes(blobId: string): Promise<Uint8Array | undefined> {
+    if (!isBlobId(blobId)) return undefined;
+    return fs.readFile(this.blobPath(blobId)).catch(() => undefined);
+  }
+
+  async has(blobId: string): Promise<boolean> {
+    return isBlobId(blobId) && fs.access(this.blobPath(blobId)).then(() => true, () => false);
+  }
+
+  async readMeta(blobId: string): Promise<BlobMeta | undefined> {
+    if (!isBlobId(blobId)) return undefined;
+    try {
+      return parseBlobMeta(await fs.readFile(this.metaPath(blobId), 'utf8'));
+    } catch {
+      return undefined;
+    }
+  }
+
+  async readMimeType(blobId: string): Promise<string> {
+    return (await this.readMeta(blobId))?.mimeType ?? UNKNOWN_TYPE;
+  }
+
+  async readBase64(blobId: string): Promise<{ base64: string; mimeType: string } | undefined> {
+    const bytes = await this.readBytes(blobId);
+    return bytes && { base64: Buffer.from(bytes).toString('base64'), mimeType: await this.readMimeType(blobId) };
+  }
+
+  /** Where the bytes lie, whether or not they exist. */
+  blobPath(blobId: string): string {
+    return path.join(this.dir, blobId);
+  }
+
+  /** Never fails; what cannot be removed is logged and stays. */
+  async delete(blobId: string): Promise<void> {
+    if (!isBlobId(blobId)) return;
+    const files = [this.blobPath(blobId), this.metaPath(blobId)];
+    const results = await Promise.allSettled(files.map((file) => fs.rm(file, { force: true })));
+    const failure = results.find((result) => result.status === 'rejected');
+    if (failure) log.warn({ blobId, err: errorMessage(failure.reason) }, 'blob delete failed');
+  }
+
+  async listBlobIds(): Promise<string[]> {
+    const names = await fs.readdir(this.dir).catch(() => []);
+    return names.filter(isBlobId);
+  }
+
+  metaPath(blobId: string): string {
+    return path.join(this.dir, `${blobId}.json`);
+  }
+}
+
+const temporarySuffix = (): string => `.${process.pid}.${randomUUID()}.tmp`;
+
+/** Throws when the text is no JSON; undefined when it is no side record. */
+export function parseBlobMeta(text: string): BlobMeta | undefined {
+  const parsed = JSON.parse(text) as Record<string, unknown> | null;
+  if (typeof parsed !== 'object' || parsed === null || typeof parsed.mimeType !== 'string') return undefined;
+  return {
+    mimeType: parsed.mimeType,
+    ...(typeof parsed.name === 'string' && { name: parsed.name }),
+    createdAt: typeof parsed.createdAt === 'number' ? parsed.createdAt : 0,
+  };
+}
+
+/** Answers `attachment://<blob id>`. */
+export async function handleAttachmentRequest(store: AttachmentBlobStore, url: string): Promise<SchemeResponse> {
+  const prefix = `${ATTACHMENT_SCHEME}://`;
+  const blobId = url.startsWith(prefix) ? (url.slice(prefix.length).split(/[/?#]/, 1)[0] ?? '') : '';
+  const bytes = await store.readBytes(blobId);
+  if (!bytes) return { status: 404, headers: { 'content-type': 'text/plain' }, body: 'Not found' };
+  const mimeType = await store.readMimeType(blobId);
+  return {
+    status: 200,
+    headers: {
+      'content-type': SAFE_MIME_TYPES.has(mimeType) ? mimeType : UNKNOWN_TYPE,
+      'x-content-type-options': 'nosniff',
+    },
+    body: bytes,
+  };
+}
+
+export function registerAttachmentProtocolHandler(schemes: Schemes, store: AttachmentBlobStore): void {
+  schemes.handle(ATTACHMENT_SCHEME, (request) => handleAttachmentRequest(store, request.url));
+}

@@ -1,0 +1,57 @@
+// Programs started from the desktop often get a bare PATH. Before anything is launched it becomes the one that the
+// user's login shell reports, or one put together from the usual places.
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { captureLoginPath, captureNativePath, runShell } from '@/main/workspace/pathCapture';
+
+export function initPath(): void {
+  captureNativePath();
+  const loginPath = captureLoginPath();
+  if (loginPath) process.env.PATH = loginPath;
+  else fixPath();
+}
+
+/** Puts PATH together from what exists, changes it and returns it. */
+export function fixPath(): string {
+  const current = process.env.PATH ?? '';
+  if (process.platform === 'win32') return current;
+  const home = os.homedir();
+  const fnmRoot = process.env.FNM_DIR || path.join(home, '.local/share/fnm');
+  const nvmRoot = process.env.NVM_DIR || path.join(home, '.nvm');
+  const candidates = [
+    ...current.split(path.delimiter),
+    ...(probeLoginShellPath()?.split(path.delimiter) ?? []),
+    path.join(fnmRoot, 'aliases/default/bin'),
+  ];
+  scanVersionDirs(path.join(fnmRoot, 'node-versions'), 'installation/bin', candidates);
+  scanVersionDirs(path.join(nvmRoot, 'versions/node'), 'bin', candidates);
+  candidates.push('/opt/homebrew/bin', '/opt/homebrew/sbin', '/usr/local/bin', '/usr/local/sbin');
+  candidates.push(...['.volta/bin', '.bun/bin', '.local/bin', '.cargo/bin'].map((dir) => path.join(home, dir)));
+  const kept = new Set(candidates.map((dir) => dir.trim()).filter((dir) => dir !== '' && isDirectory(dir)));
+  process.env.PATH = [...kept].join(path.delimiter);
+  return process.env.PATH;
+}
+
+export function probeLoginShellPath(): string | undefined {
+  return runShell(process.env.SHELL || '/bin/sh', ['-l', '-c', 'echo $PATH'])?.trim() || undefined;
+}
+
+/** Appends the program folder of every version that a version manager has installed. */
+export function scanVersionDirs(versionsDir: string, subDir: string, dirs: string[]): void {
+  try {
+    for (const entry of fs.readdirSync(versionsDir, { withFileTypes: true })) {
+      if (entry.isDirectory()) dirs.push(path.join(versionsDir, entry.name, subDir));
+    }
+  } catch {
+    // This version manager isn't in use.
+  }
+}
+
+function isDirectory(dir: string): boolean {
+  try {
+    return fs.statSync(dir).isDirectory();
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,138 @@
+// What the services of the main process get of the desktop: files, dialogs, opening things, notices to the user,
+// small persistent values and the path table. They never touch the shell themselves.
+import fs from 'node:fs/promises';
+import type { Emit, MainEvent } from '@/bridge/events';
+import { IS_PACKAGED } from '@/shared/constants/build';
+import type { PathTable } from '@/shared/constants/paths';
+import type { Dialogs, KeyValueStore, SystemOpener } from '@/shell/contract';
+import { errorMessage } from './errors';
+import { createLogger } from './logging';
+import { desktopPaths } from './paths';
+
+const log = createLogger('platformHost');
+
+export interface PlatformStore {
+  get(key: string): unknown;
+  /** Settles when the value is stored. */
+  set(key: string, value: unknown): Promise<void>;
+}
+
+export interface RuntimeFacts {
+  isPackaged: boolean;
+  /** The directory of the files installed beside the program. */
+  resourcesPath: string;
+}
+
+export interface FileFacts {
+  type: 'dir' | 'file' | 'other';
+  size: number;
+}
+
+export interface PlatformHostParts {
+  store: PlatformStore;
+  emit: Emit;
+  shell: SystemOpener;
+  dialog: Pick<Dialogs, 'showOpenDialog'>;
+  runtime?: RuntimeFacts;
+  paths?: PathTable;
+}
+
+export class PlatformHost {
+  readonly paths: PathTable;
+  readonly runtime: RuntimeFacts;
+
+  constructor(private readonly parts: PlatformHostParts) {
+    this.paths = parts.paths ?? desktopPaths;
+    this.runtime = parts.runtime ?? { isPackaged: false, resourcesPath: '' };
+  }
+
+  readonly fs = {
+    /** With a length, at most that many bytes from the file's start. */
+    readFile: (file: string, length?: number): Promise<Uint8Array> =>
+      length === undefined ? fs.readFile(file) : readStart(file, length),
+    writeFile: (file: string, bytes: Uint8Array): Promise<void> => fs.writeFile(file, bytes),
+    stat: async (file: string): Promise<FileFacts> => {
+      const stats = await fs.stat(file);
+      return { type: stats.isDirectory() ? 'dir' : stats.isFile() ? 'file' : 'other', size: stats.size };
+    },
+    exists: (file: string): Promise<boolean> => fs.stat(file).then(() => true, () => false),
+  };
+
+  /** A short message to the user; dropped while there is no page. */
+  readonly notify = {
+    info: (message: string): void => this.emit({ type: 'notify', level: 'info', message }),
+    warn: (message: string): void => this.emit({ type: 'notify', level: 'warn', message }),
+    error: (message: string): void => this.emit({ type: 'notify', level: 'error', message }),
+  };
+
+  readonly editor = {
+    /** Opens the file with its usual application. Whether that worked is only logged. */
+    openFile: (file: string): Promise<void> =>
+      this.parts.shell.openPath(file).catch((error) => log.warn({ error: errorMessage(error) }, 'cannot open a file')),
+    openExternal: (url: string): Promise<void> => this.parts.shell.openUrl(url),
+    showItemInFolder: (file: string): Promise<void> => this.parts.shell.revealItem(file),
+    pickDirectory: async (): Promise<string | null> =>
+      (await this.parts.dialog.showOpenDialog({ directories: true }))[0] ?? null,
+    pickSkillPaths: (): Promise<string[]> =>
+      this.parts.dialog.showOpenDialog({
+        files: true,
+        directories: true,
+        multiple: true,
+        filters: [{ name: 'Markdown', extensions: ['md'] }],
+      }),
+    pickFiles: (defaultPath?: string): Promise<string[]> =>
+      this.parts.dialog.showOpenDialog({ files: true, multiple: true, ...(defaultPath && { defaultPath }) }),
+  };
+
+  readonly state = {
+    get: (key: string): unknown => this.parts.store.get(key),
+    set: (key: string, value: unknown): Promise<void> => this.parts.store.set(key, value),
+  };
+
+  emit(event: MainEvent): void {
+    this.parts.emit(event);
+  }
+}
+
+async function readStart(file: string, length: number): Promise<Uint8Array> {
+  const handle = await fs.open(file);
+  try {
+    const { size } = await handle.stat();
+    // Special files have no size; everything else needs no more room than it has bytes.
+    const buffer = Buffer.alloc(size > 0 ? Math.min(length, size) : length);
+    let filled = 0;
+    while (filled < buffer.length) {
+      const { bytesRead } = await handle.read(buffer, filled, buffer.length - filled, filled);
+      if (bytesRead === 0) break;
+      filled += bytesRead;
+    }
+    return buffer.subarray(0, filled);
+  } finally {
+    await handle.close();
+  }
+}
+
+export function makePlatformStore(store: KeyValueStore): PlatformStore {
+  return {
+    get: (key) => store.get(key),
+    set: async (key, value) => {
+      await store.set(key, value);
+    },
+  };
+}
+
+/** The one host of the running application. */
+export function makePlatformHost(
+  store: PlatformStore,
+  emit: Emit,
+  desktop: { system: SystemOpener; dialogs: Pick<Dialogs, 'showOpenDialog'> },
+  resourcesPath = '',
+): PlatformHost {
+  return new PlatformHost({
+    store,
+    emit,
+    shell: desktop.system,
+    dialog: desktop.dialogs,
+    runtime: { isPackaged: IS_PACKAGED, resourcesPath },
+  });
+}

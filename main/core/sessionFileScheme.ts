@@ -1,0 +1,98 @@
+// Serves the files of a session's working directory to the embedded browser, on `vexel-file://local/<session>/<path>`,
+// and nothing that lies outside that directory, through links neither.
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { URL_HOST, VEXEL_FILE_SCHEME } from '@/shared/constants/schemes';
+import { workspaceRelativePath } from '@/shared/utils/workspacePath';
+import type { SchemeResponse, Schemes } from '@/shell/contract';
+
+/** The working directory of a session, or nothing when there is no such session or it has none. */
+export type ResolveSessionRoot = (sessionId: string) => Promise<string | null | undefined>;
+
+/** Forms may go only to the scheme itself, so that a previewed page cannot post the user's files elsewhere. */
+export const VEXEL_FILE_CSP = [
+  "default-src 'self' https: data: blob:",
+  "script-src 'self' 'unsafe-inline' https:",
+  "style-src 'self' 'unsafe-inline' https:",
+  "connect-src 'self'",
+  "form-action 'self'",
+  "frame-ancestors 'none'",
+].join('; ');
+
+const CONTENT_TYPES: Readonly<Record<string, string>> = {
+  html: 'text/html; charset=utf-8',
+  htm: 'text/html; charset=utf-8',
+  js: 'text/javascript; charset=utf-8',
+  mjs: 'text/javascript; charset=utf-8',
+  css: 'text/css; charset=utf-8',
+  json: 'application/json; charset=utf-8',
+  map: 'application/json; charset=utf-8',
+  txt: 'text/plain; charset=utf-8',
+  svg: 'image/svg+xml',
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  ico: 'image/x-icon',
+  woff: 'font/woff',
+  woff2: 'font/woff2',
+};
+const UNKNOWN_TYPE = 'application/octet-stream';
+
+export function contentTypeFor(file: string): string {
+  const extension = /\.([^./\\]*)$/.exec(file)?.[1]?.toLowerCase() ?? '';
+  return Object.hasOwn(CONTENT_TYPES, extension) ? CONTENT_TYPES[extension]! : UNKNOWN_TYPE;
+}
+
+export function parseVexelFileUrl(url: string): { sessionId: string; relPath: string } | null {
+  let parsed: URL;
+  try {
+    parsed = new URL(url);
+  } catch {
+    return null;
+  }
+  if (parsed.protocol !== `${VEXEL_FILE_SCHEME}:` || parsed.host !== URL_HOST) return null;
+  const [rawId, ...rawSegments] = parsed.pathname.replace(/^\//, '').split('/');
+  if (!rawId || rawSegments.length === 0 || rawSegments.includes('')) return null;
+  try {
+    return { sessionId: decodeURIComponent(rawId), relPath: rawSegments.map(decodeURIComponent).join('/') };
+  } catch {
+    return null;
+  }
+}
+
+/** The absolute path of a "/"-separated relative path, or null when it leads out of the root. */
+export function resolveContainedPath(root: string, relPath: string): string | null {
+  if (/[\\\0]/.test(relPath)) return null;
+  if (workspaceRelativePath(root, `${root}/${relPath}`) === null) return null;
+  return path.join(root, ...relPath.split('/'));
+}
+
+export async function handleVexelFileRequest(url: string, resolveRoot: ResolveSessionRoot): Promise<SchemeResponse> {
+  const target = parseVexelFileUrl(url);
+  const root = target && (await resolveRoot(target.sessionId));
+  const file = target && root ? resolveContainedPath(root, target.relPath) : null;
+  if (!root || !file) return answer(403, 'Forbidden');
+  try {
+    const [realFile, realRoot] = await Promise.all([fs.realpath(file), fs.realpath(root)]);
+    if (workspaceRelativePath(realRoot, realFile) === null) return answer(403, 'Forbidden');
+    return answer(200, await fs.readFile(realFile), contentTypeFor(file));
+  } catch {
+    return answer(404, 'Not found');
+  }
+}
+
+const answer = (status: number, body: string | Uint8Array, type = UNKNOWN_TYPE): SchemeResponse => ({
+  status,
+  headers: {
+    'content-type': type,
+    'content-security-policy': VEXEL_FILE_CSP,
+    'x-content-type-options': 'nosniff',
+  },
+  body,
+});
+
+export function registerVexelFileProtocolHandler(schemes: Schemes, resolveRoot: ResolveSessionRoot): void {
+  schemes.handle(VEXEL_FILE_SCHEME, (request) => handleVexelFileRequest(request.url, resolveRoot));
+}

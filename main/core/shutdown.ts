@@ -1,0 +1,21 @@
+// Ends the application in a fixed order: live turns are saved, then the agent, its terminals, timers and watches
+// stop, then the last writes reach the disk. Whatever fails on the way, the process ends with status 0.
+import { markAppQuitting } from './quitting';
+
+export interface ShutdownStep {
+  name: string;
+  run(): unknown;
+}
+
+/** Runs the steps one after the other; a failing step never keeps the next from running. */
+export async function runGracefulShutdown(steps: readonly ShutdownStep[], exit: (code: number) => Promise<never>): Promise<void> {
+  markAppQuitting();
+  for (const step of steps) {
+    try {
+      await step.run();
+    } catch {
+      // The process ends anyway; the next step matters more than this one's trouble.
+    }
+  }
+  await exit(0);
+}

@@ -1,0 +1,49 @@
+// The page's small presentation choices that survive a restart: which panels were open, which notices were shown.
+import fs from 'node:fs';
+import path from 'node:path';
+import { type UiState, uiStateSchema } from '@/shared/types/uiState';
+import { atomicWriteFileSync } from './atomicWrite';
+
+export class UiStateStore {
+  /** Everything in the file, also keys of other versions of the application. */
+  private readonly raw: Record<string, unknown>;
+
+  /** Reads the file now and never again. A file that cannot be read counts as empty. */
+  constructor(private readonly filePath: string) {
+    this.raw = readRecord(filePath);
+  }
+
+  /** The known keys; one that is missing or broken has its default. */
+  getState(): UiState {
+    return uiStateSchema.parse(this.raw);
+  }
+
+  /** When this returns, the file holds the value. When it throws, nothing has changed. The caller checks the value. */
+  setState(key: string, value: unknown): void {
+    const had = Object.hasOwn(this.raw, key);
+    const previous = this.raw[key];
+    this.raw[key] = value;
+    try {
+      try {
+        fs.mkdirSync(path.dirname(this.filePath), { recursive: true });
+      } catch {
+        // The write tells why it fails.
+      }
+      atomicWriteFileSync(this.filePath, JSON.stringify(this.raw, null, 2));
+    } catch (error) {
+      if (had) this.raw[key] = previous;
+      else delete this.raw[key];
+      throw error;
+    }
+  }
+}
+
+function readRecord(file: string): Record<string, unknown> {
+  try {
+    const parsed: unknown = JSON.parse(fs.readFileSync(file, 'utf8'));
+    if (typeof parsed === 'object' && parsed !== null && !Array.isArray(parsed)) return parsed as Record<string, unknown>;
+  } catch {
+    // The page starts with the defaults.
+  }
+  return {};
+}
