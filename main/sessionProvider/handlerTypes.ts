@@ -83,8 +83,8 @@ export interface AcpHandlerOptions {
   onRestartFailed?(message: string): void;
   /** The discovery session of one folder, or of all of them, is gone. */
   onDiscoveryInvalidated?(cwd?: string): void;
-  /** Replaces the real harness client; for tests. */
-  createProvider?(config: DesktopConfig, callbacks: SessionCallbacks): LocalSessionProvider;
+  /** One client of the harness; it starts no process yet. */
+  createProvider(config: DesktopConfig, callbacks: SessionCallbacks): LocalSessionProvider;
 }
 
 export type SessionStreamFactory = (sessionId: string, acpSessionId: string) => StreamCallbacks;

@@ -1,0 +1,708 @@
+// The one way by which the rest of the main process reaches the harness: which process carries a session, binding
+// sessions, prompts, and the harness's own operations. A session has two ids, the application's ("session id") and
+// the harness's ("ACP session id"); where an operation takes either, its parameter is called `id`.
+import { homedir } from 'node:os';
+import type { AgentCapabilities, ContentBlock } from '@agentclientprotocol/sdk';
+import { isSetSessionTitleSupported } from '@/shared/acp/capabilities';
+import { MODEL_OPTION_ID } from '@/shared/acp/configOptions';
+import type {
+  AuthStatusInfo,
+  CompactAbortResult,
+  CompactResult,
+  ImportApplyResult,
+  ImportDiscovery,
+  ImportSelection,
+  PathTrustDecision,
+  PathTrustInfo,
+  SteerResult,
+  SubmitFeedbackResult,
+} from '@/shared/acp/results';
+import { EXT_SET_SESSION_TITLE_METHOD, type FeedbackParams } from '@/shared/acp/vendor';
+import type { FileAttachment } from '@/shared/types/attachment';
+import type { ModelInfo } from '@/shared/types/capabilities';
+import type { Session } from '@/shared/types/session';
+import { isModelThinkingSupported } from '@/shared/utils/agentCapabilities';
+import { createLogger } from '../core/logging';
+import { DiscoverySessions } from './discoverySessions';
+import type {
+  AcpHandlerOptions,
+  ApprovalPrompt,
+  ConfigReader,
+  HandlerHost,
+  PendingApprovals,
+  SessionStart,
+  SessionStartDecision,
+  SessionStartRequest,
+  SessionStartResult,
+  SessionStreamFactory,
+  StartGuard,
+  SteerEvent,
+} from './handlerTypes';
+import { ModelThinking } from './modelThinking';
+import { createRequestHandler, PermissionRequests } from './requestHandler';
+import { busyBreakdown, type BusyContext, RestartGate, type RestartOutcome } from './restartGate';
+import { applyConfigOptionResponse, type ProviderCapabilities, resolveProviderCapabilities } from './sessionState';
+import { Steering } from './steering';
+import type { TerminalManager } from './terminalManager';
+import type {
+  AcpRequestHandler,
+  ElicitationReply,
+  LocalSessionProvider,
+  SessionCallbacks,
+  SessionProvider,
+  SessionState,
+  StreamCallbacks,
+  SubagentContext,
+} from './types';
+
+const log = createLogger('acpHandler');
+const lifecycleLog = createLogger('acpHandler.lifecycle');
+
+/** Bound of each cancel and of each stopped process while everything is torn down. */
+export const DISPOSE_TIMEOUT_MS = 15_000;
+
+type SessionClosedListener = (sessionId: string, acpSessionId?: string) => void;
+
+export class AcpHandler {
+  /** One harness process for each configuration (executable and environment), in the order of creation. */
+  private readonly providers = new Map<string, LocalSessionProvider>();
+  /** Key of the newest provider. */
+  private providerConfigKey: string | null = null;
+  /** Stopped harnesses that are not gone yet; the shutdown waits for them too. */
+  private readonly teardowns = new Set<Promise<void>>();
+  private readonly remoteProviders = new Map<string, SessionProvider>();
+  private sessionCallbacks: SessionCallbacks | null = null;
+  private sessionStreamFactory: SessionStreamFactory | null = null;
+  /** Grows whenever the harnesses are stopped, so that what began before can tell. */
+  private generation = 0;
+  private readonly sessionClosedListeners: SessionClosedListener[] = [];
+
+  private readonly sessionStart: SessionStart;
+  private readonly permissions = new PermissionRequests();
+  private readonly gate: RestartGate;
+  private readonly discovery: DiscoverySessions;
+  private readonly steering = new Steering();
+  private readonly thinking: ModelThinking;
+
+  constructor(
+    private readonly configManager: ConfigReader,
+    private readonly terminalManager: TerminalManager,
+    private readonly host: HandlerHost,
+    private readonly options: AcpHandlerOptions,
+  ) {
+    const { registry } = options;
+    this.gate = new RestartGate({
+      busyContext: () => ({
+        pendingPermissions: this.permissions.size,
+        inFlightSessions: registry.inFlightCount(),
+        providers: this.providers,
+      }),
+      dispose: () => this.dispose(),
+      onStopped: () => {
+        this.providerConfigKey = null;
+        registry.clearDiscovery();
+        options.onDiscoveryInvalidated?.();
+      },
+      trackedCount: () => registry.trackedCount(),
+      onRestarted: () => options.onRestarted?.(),
+      onRestartFailed: (message) => options.onRestartFailed?.(message),
+    });
+    this.discovery = new DiscoverySessions({
+      registry,
+      getOrCreateProvider: () => this.getOrCreateProvider(),
+      getProvider: () => this.getProvider(),
+      generation: () => this.generation,
+      onDiscoveryInvalidated: (cwd) => options.onDiscoveryInvalidated?.(cwd),
+    });
+    const onConfigOptionUpdate: Parameters<typeof options.createSessionStart>[0]['onConfigOptionUpdate'] = (...args) =>
+      this.sessionCallbacks?.onConfigOptionUpdate(...args);
+    this.thinking = new ModelThinking({
+      getSessionState: (id) => this.getSessionState(id),
+      sessionProvider: (id) => this.sessionProvider(id),
+      onConfigOptionUpdate,
+    });
+    this.sessionStart = options.createSessionStart({
+      getOrCreateProvider: () => this.getOrCreateProvider(),
+      beginStart: () => this.beginStart(),
+      onConfigOptionUpdate,
+      localTracked: (acpSessionId) => this.localTracked(acpSessionId),
+      remoteTracked: (acpSessionId) => this.remoteTracked(acpSessionId),
+      hasTrackedSession: (sessionId) => registry.someTracked((state) => state.id === sessionId),
+    });
+  }
+
+  // ---- Set-up
+
+  /** Comes before every operation that needs a harness. Other callbacks later stop the harnesses that use the old ones. */
+  initialize(callbacks: SessionCallbacks): void {
+    if (this.sessionCallbacks && this.sessionCallbacks !== callbacks) this.disposeInBackground();
+    this.sessionCallbacks = callbacks;
+  }
+
+  /** What a session streams between the user's prompts goes to the callbacks that the factory builds. */
+  setSessionStreamFactory(factory: SessionStreamFactory): void {
+    this.sessionStreamFactory = factory;
+  }
+
+  /** `acpSessionId` is absent when a lost connection or a stopped harness releases the session's own runs. */
+  onSessionClosed(listener: SessionClosedListener): void {
+    this.sessionClosedListeners.push(listener);
+  }
+
+  onSteerSubmitted(listener: (event: SteerEvent) => void): void {
+    this.steering.onSubmitted(listener);
+  }
+
+  onSteerInjected(listener: (event: SteerEvent) => void): void {
+    this.steering.onInjected(listener);
+  }
+
+  // ---- Providers
+
+  /** The provider of the current configuration. Creating one starts no process; its first use does. */
+  getOrCreateProvider(): LocalSessionProvider {
+    const callbacks = this.sessionCallbacks;
+    if (!callbacks) throw new Error('You must configure session callbacks by calling initialize first');
+    const config = this.configManager.getConfig();
+    const key = JSON.stringify({ exec: config.vexel.executablePath, env: config.vexel.env ?? {} });
+    if (this.providerConfigKey !== null && this.providerConfigKey !== key) this.disposeInBackground();
+    this.providerConfigKey = key;
+    const known = this.providers.get(key);
+    if (known) return known;
+    const provider = this.options.createProvider(config, {
+      ...callbacks,
+      onReadiness: (ready) => this.options.onReadiness?.(ready),
+      onConnectionLost: (acpSessionIds) => this.connectionLost(key, provider, acpSessionIds),
+    });
+    this.providers.set(key, provider);
+    return provider;
+  }
+
+  /** Never creates one: null before the first need. */
+  getProvider(): LocalSessionProvider | null {
+    const current = this.providerConfigKey === null ? undefined : this.providers.get(this.providerConfigKey);
+    return current ?? this.providers.values().next().value ?? null;
+  }
+
+  ensureInitialized(): Promise<void> {
+    return this.onProvider((provider) => provider.ensureInitialized());
+  }
+
+  /** Some harness has started and answered. */
+  isReady(): boolean {
+    return [...this.providers.values()].some((provider) => provider.isReady());
+  }
+
+  getAgentCapabilities(): AgentCapabilities | null {
+    return this.firstOfProviders((provider) => provider.agentCapabilities) ?? null;
+  }
+
+  agentSupportsImages(): boolean {
+    return this.getAgentCapabilities()?.promptCapabilities?.image === true;
+  }
+
+  getAgentVersion(): string | undefined {
+    return this.firstOfProviders((provider) => provider.agentInfo?.version);
+  }
+
+  /** The models of the home folder's discovery session, of any other, or of any bound session. */
+  getModels(): ModelInfo[] {
+    const { registry } = this.options;
+    const hasModels = (state: SessionState) => state.availableModels.length > 0;
+    const home = registry.getDiscovery(homedir());
+    const source = home && hasModels(home) ? home : (registry.findDiscovery(hasModels) ?? registry.findTracked(hasModels));
+    return source?.availableModels ?? [];
+  }
+
+  private firstOfProviders<T>(read: (provider: LocalSessionProvider) => T | null | undefined): T | undefined {
+    for (const provider of this.providers.values()) {
+      const value = read(provider);
+      if (value !== null && value !== undefined) return value;
+    }
+    return undefined;
+  }
+
+  private async onProvider<T>(step: (provider: LocalSessionProvider) => Promise<T>): Promise<T> {
+    return step(this.getOrCreateProvider());
+  }
+
+  /** The harness knows none of its sessions after its next start, so they are forgotten and loaded again when needed. */
+  private connectionLost(key: string, provider: LocalSessionProvider, acpSessionIds: string[]): void {
+    this.releaseAdoptedRuns(acpSessionIds);
+    // The provider goes on reporting the loss; its reports name the sessions by the ids that are forgotten here.
+    queueMicrotask(() => {
+      if (this.providers.get(key) !== provider) return;
+      const { registry } = this.options;
+      for (const acpSessionId of registry.trackedIds()) this.forgetTracked(acpSessionId);
+      registry.clearDiscovery();
+    });
+  }
+
+  // ---- Which session is meant
+
+  /** Takes either id. */
+  getSessionState(id: string): SessionState | null {
+    const { registry } = this.options;
+    const matches = (state: SessionState) => state.id === id;
+    return registry.lookupState(id) ?? registry.findTracked(matches) ?? registry.findRemote(matches);
+  }
+
+  /** The same, but never a session that runs in a remote workspace. */
+  getLocalSessionState(id: string): SessionState | null {
+    const { registry } = this.options;
+    return registry.getTracked(id) ?? registry.findTracked((state) => state.id === id);
+  }
+
+  private resolveAcpSessionId(id: string): string | undefined {
+    return this.getSessionState(id)?.acpSessionId;
+  }
+
+  /** The provider that carries the session. */
+  private sessionProvider(acpSessionId: string): SessionProvider | null {
+    return this.remoteProviders.get(acpSessionId) ?? this.getProvider();
+  }
+
+  /** The session that an operation addresses and its provider; the errors begin with the operation's name. */
+  private requireSession(operation: string, id: string, purpose: string): { acpSessionId: string; provider: SessionProvider } {
+    const acpSessionId = this.resolveAcpSessionId(id);
+    if (!acpSessionId) throw new Error(`${operation}: no active ACP session to ${purpose}`);
+    const provider = this.sessionProvider(acpSessionId);
+    if (!provider) throw new Error(`${operation}: no provider for session ${id}`);
+    return { acpSessionId, provider };
+  }
+
+  private findSubagentContext(acpSessionId: string): SubagentContext | undefined {
+    for (const provider of [...this.providers.values(), ...this.remoteProviders.values()]) {
+      const context = provider.getSubagentContext(acpSessionId);
+      if (context) return context;
+    }
+    return undefined;
+  }
+
+  /** For the harness's requests: a subagent's session belongs to its parent's. */
+  private requestingSessionId(acpSessionId: string): string | null {
+    const { registry } = this.options;
+    const own = registry.getSessionId(acpSessionId);
+    if (own !== null) return own;
+    const parent = this.findSubagentContext(acpSessionId)?.parentSessionId;
+    return parent === undefined ? null : registry.getSessionId(parent);
+  }
+
+  private getSessionCwd(acpSessionId: string): string | null {
+    const { registry } = this.options;
+    const own = registry.lookupState(acpSessionId)?.cwd;
+    if (own !== undefined) return own;
+    const subagent = this.findSubagentContext(acpSessionId);
+    return subagent?.cwd ?? (subagent && registry.lookupState(subagent.parentSessionId)?.cwd) ?? null;
+  }
+
+  // ---- Binding a session
+
+  /** Where the session would run. */
+  resolveSessionStartDecision(request: SessionStartRequest): Promise<SessionStartDecision> {
+    return this.sessionStart.resolve(request);
+  }
+
+  /** Binds the session to the harness: as it is bound already, by loading its conversation, or with a new one. */
+  async ensureSession(request: SessionStartRequest): Promise<SessionStartResult> {
+    const result = await this.sessionStart.start(request);
+    if (result.kind === 'local' && result.state) {
+      const provider = this.getProvider();
+      if (provider) this.attachSessionStream(result.state, provider);
+    }
+    if (result.kind === 'remote-attached') this.registerRemoteAttachment(result.state, result.provider);
+    return result;
+  }
+
+  private beginStart(): StartGuard {
+    const { generation } = this;
+    this.gate.begin('starting');
+    return { isStale: () => generation !== this.generation, release: () => this.gate.end('starting') };
+  }
+
+  /** A session whose harness is gone is no longer bound, even when its start ended just after the loss. */
+  private localTracked(acpSessionId: string): SessionState | null {
+    const state = this.options.registry.getTracked(acpSessionId);
+    if (!state || this.getProvider()?.isRunning) return state;
+    this.forgetTracked(acpSessionId);
+    return null;
+  }
+
+  private remoteTracked(acpSessionId: string): { state: SessionState; provider: SessionProvider } | null {
+    const state = this.options.registry.getRemote(acpSessionId);
+    const provider = this.remoteProviders.get(acpSessionId);
+    return state && provider?.isRunning ? { state, provider } : null;
+  }
+
+  private attachSessionStream({ id, acpSessionId }: SessionState, provider: SessionProvider): void {
+    if (id === null || !this.sessionStreamFactory) return;
+    provider.attachSessionStream(acpSessionId, this.sessionStreamFactory(id, acpSessionId));
+  }
+
+  private registerRemoteAttachment(state: SessionState, provider: SessionProvider): void {
+    const { acpSessionId, configOptions } = state;
+    this.options.registry.setRemote(acpSessionId, state);
+    this.remoteProviders.set(acpSessionId, provider);
+    this.attachSessionStream(state, provider);
+    const thinkingSupported = isModelThinkingSupported(provider.agentCapabilities);
+    this.sessionCallbacks?.onConfigOptionUpdate(acpSessionId, configOptions, thinkingSupported);
+  }
+
+  private forgetTracked(acpSessionId: string): void {
+    this.thinking.forget(acpSessionId);
+    this.options.registry.deleteTracked(acpSessionId);
+  }
+
+  // ---- Prompts
+
+  /** Completes when the turn has ended; failures of the turn itself are told to the callbacks. */
+  async sendMessage(
+    acpSessionId: string,
+    contentBlocks: ContentBlock[],
+    callbacks: StreamCallbacks,
+    requestHandler: AcpRequestHandler,
+  ): Promise<void> {
+    const provider = this.sessionProvider(acpSessionId);
+    if (!provider) throw new Error(`[acpHandler] sendMessage: no provider for session ${acpSessionId}`);
+    provider.setRequestHandler(acpSessionId, requestHandler);
+    try {
+      await provider.sendMessage(acpSessionId, contentBlocks, callbacks);
+    } finally {
+      provider.setRequestHandler(acpSessionId, null);
+    }
+  }
+
+  /** One for each turn. The user's answers go through `pendingApprovals`, under the prompt's approval id. */
+  createRequestHandler(
+    pendingApprovals: PendingApprovals,
+    onRequestApproval: (prompt: ApprovalPrompt) => void,
+  ): AcpRequestHandler {
+    return createRequestHandler({
+      permissions: this.permissions,
+      getSessionId: (acpSessionId) => this.requestingSessionId(acpSessionId),
+      getSessionCwd: (acpSessionId) => this.getSessionCwd(acpSessionId),
+      host: this.host,
+      terminalManager: this.terminalManager,
+      pendingApprovals,
+      onRequestApproval,
+    });
+  }
+
+  setRequestHandler(acpSessionId: string, handler: AcpRequestHandler | null): void {
+    this.sessionProvider(acpSessionId)?.setRequestHandler(acpSessionId, handler);
+  }
+
+  /** Answers a question of the harness; null when it waits no more, or its session is bound no more. */
+  resolveElicitation(requestId: string, reply: ElicitationReply): string | null {
+    for (const provider of [...this.providers.values(), ...this.remoteProviders.values()]) {
+      const acpSessionId = provider.resolveElicitation(requestId, reply);
+      if (acpSessionId !== null) return this.options.registry.getSessionId(acpSessionId);
+    }
+    return null;
+  }
+
+  ingestTodoToolCall(acpSessionId: string, toolName: string, rawOutput: unknown): void {
+    this.sessionProvider(acpSessionId)?.ingestTodoToolCall(acpSessionId, toolName, rawOutput);
+  }
+
+  async submitFeedback(
+    acpSessionId: string,
+    sentiment: FeedbackParams['sentiment'],
+    reason?: string,
+  ): Promise<SubmitFeedbackResult> {
+    const provider = this.sessionProvider(acpSessionId);
+    if (!provider) throw new Error(`submitFeedback: no provider for session ${acpSessionId}`);
+    return provider.submitFeedback(acpSessionId, sentiment, reason);
+  }
+
+  // ---- A session's options
+
+  /** False when the session already has the model, or the change did not reach the harness. */
+  async setModel(acpSessionId: string, modelId: string): Promise<boolean> {
+    const state = this.getSessionState(acpSessionId);
+    if (!state || state.modelId === modelId) return false;
+    return this.setSessionConfigOption(acpSessionId, { configId: MODEL_OPTION_ID, value: modelId });
+  }
+
+  async setSessionConfigOption(
+    acpSessionId: string,
+    option: { configId: string; value: string | boolean },
+  ): Promise<boolean> {
+    const state = this.getSessionState(acpSessionId);
+    if (!state) {
+      log.warn({ acpSessionId }, 'setSessionConfigOption: session not found or closed');
+      return false;
+    }
+    const provider = this.sessionProvider(acpSessionId);
+    if (!provider) return false;
+    this.thinking.nextGeneration(acpSessionId);
+    const response = await provider.setSessionConfigOption({ sessionId: acpSessionId, ...option });
+    if (!response) return false;
+    applyConfigOptionResponse(state, response, option);
+    return true;
+  }
+
+  /** True when the session's options were brought up to date. */
+  readModelThinking(acpSessionId: string): Promise<boolean> {
+    return this.thinking.read(acpSessionId);
+  }
+
+  /** False when the level was not applied, or a newer request has overtaken this one. */
+  setModelThinking(acpSessionId: string, modelId: string, value: string): Promise<boolean> {
+    return this.thinking.set(acpSessionId, modelId, value);
+  }
+
+  // ---- Steering, compaction, titles
+
+  /** Hands guidance to the running turn; it was taken up when the answer's status is "injected". Takes either id. */
+  async steer(id: string, steerPrompt: string, attachments: FileAttachment[] = []): Promise<SteerResult> {
+    const { acpSessionId, provider } = this.requireSession('steer', id, 'steer');
+    const event = { sessionId: id, steerPrompt, attachments, issuedAt: this.options.nextTurnSeq() };
+    return this.steering.steer(provider, acpSessionId, event);
+  }
+
+  /** Waits, within the time, until the harness has answered the steers that are in flight now. */
+  awaitSteersSettled(sessionId: string, timeoutMs: number): Promise<void> {
+    return this.steering.awaitSettled(sessionId, timeoutMs);
+  }
+
+  /** Takes either id. */
+  async compactSession(id: string, instructions?: string): Promise<CompactResult> {
+    const { acpSessionId, provider } = this.requireSession('compactSession', id, 'compact');
+    return this.gate.track('inFlightCompacts', () => provider.compact(acpSessionId, instructions));
+  }
+
+  /** Takes either id. */
+  async abortCompaction(id: string): Promise<CompactAbortResult> {
+    const { acpSessionId, provider } = this.requireSession('abortCompaction', id, 'abort');
+    return this.gate.track('inFlightCompacts', () => provider.abortCompaction(acpSessionId));
+  }
+
+  /** Gives the conversation its title in the harness's own log. Takes either id. */
+  async setSessionTitle(id: string, title: string): Promise<void> {
+    const { acpSessionId, provider } = this.requireSession('setSessionTitle', id, 'rename');
+    if (!this.remoteProviders.has(acpSessionId) && !isSetSessionTitleSupported(provider.agentCapabilities)) {
+      throw new Error(`setSessionTitle: agent does not advertise ${EXT_SET_SESSION_TITLE_METHOD} (sessionId=${id})`);
+    }
+    await this.gate.track('inFlightRenames', () => provider.setSessionTitle(acpSessionId, title));
+  }
+
+  // ---- Ending a session's work
+
+  /** Ends the running turn; the session stays bound. */
+  async cancelTurn(acpSessionId: string): Promise<void> {
+    const { toolCallIds, childToolCallIds } = this.permissions.cancelSession(acpSessionId);
+    if (toolCallIds.length > 0) {
+      const report = this.sessionCallbacks?.onPermissionRequestsCancelled?.bind(this.sessionCallbacks);
+      report?.(acpSessionId, toolCallIds);
+      for (const [subagentSessionId, ids] of childToolCallIds) report?.(acpSessionId, ids, subagentSessionId);
+    }
+    await this.sessionProvider(acpSessionId)?.cancel(acpSessionId);
+  }
+
+  /** Ends the running turn and forgets the binding; the conversation stays open in the harness. Takes either id. */
+  async cancelSession(id: string): Promise<void> {
+    const acpSessionId = this.resolveAcpSessionId(id);
+    if (!acpSessionId) return;
+    await this.cancelTurn(acpSessionId);
+    this.forgetTracked(acpSessionId);
+    this.options.registry.deleteRemote(acpSessionId);
+  }
+
+  /** Closes the conversation in the harness and forgets the binding; it can be loaded again later. */
+  async closeSession(sessionId: string, acpSessionId?: string): Promise<void> {
+    const { registry, remoteSessionAttach } = this.options;
+    const resolvedId = acpSessionId ?? this.resolveAcpSessionId(sessionId);
+    try {
+      const remoteProvider = resolvedId === undefined ? undefined : this.remoteProviders.get(resolvedId);
+      if (remoteProvider || (resolvedId === undefined && (await this.mayRunRemotely(sessionId)))) {
+        remoteSessionAttach?.stopSession(sessionId);
+      }
+      if (remoteProvider && resolvedId !== undefined) {
+        remoteProvider.releaseSessionRequests(resolvedId);
+        registry.deleteRemote(resolvedId);
+      } else if (resolvedId !== undefined) {
+        await this.getProvider()?.closeSession(resolvedId);
+        registry.deleteTracked(resolvedId);
+        registry.deleteInFlight(resolvedId);
+      }
+      registry.deleteInFlight(sessionId);
+    } finally {
+      if (resolvedId !== undefined) {
+        this.thinking.forget(resolvedId);
+        this.notifySessionClosed(sessionId, resolvedId);
+      }
+    }
+  }
+
+  /** Also when its record cannot be read: stopping an attachment that does not exist does nothing. */
+  private async mayRunRemotely(sessionId: string): Promise<boolean> {
+    let record: Session | null;
+    try {
+      record = await this.options.sessionStore.get(sessionId);
+    } catch {
+      return true;
+    }
+    return record?.environment.kind === 'remote';
+  }
+
+  private notifySessionClosed(sessionId: string, acpSessionId?: string): void {
+    if (acpSessionId !== undefined) this.sessionCallbacks?.onSubagentDisconnected(acpSessionId, sessionId);
+    for (const listener of this.sessionClosedListeners) {
+      try {
+        listener(sessionId, acpSessionId);
+      } catch (error) {
+        log.error('session close listener failed', error);
+      }
+    }
+  }
+
+  /** Ends the runs that agents had started by themselves: of these sessions, or of all. */
+  private releaseAdoptedRuns(acpSessionIds?: string[]): void {
+    const { registry } = this.options;
+    for (const acpSessionId of acpSessionIds ?? [...registry.trackedIds(), ...registry.remoteIds()]) {
+      const sessionId = registry.getSessionId(acpSessionId);
+      if (sessionId !== null) this.notifySessionClosed(sessionId);
+    }
+  }
+
+  // ---- What the harness offers in a folder
+
+  ensureDiscoverySession(cwd: string): Promise<SessionState | null> {
+    return this.discovery.ensure(cwd);
+  }
+
+  disposeDiscoverySession(cwd: string): void {
+    this.discovery.dispose(cwd);
+  }
+
+  getProviderCapabilities(cwd: string): Promise<ProviderCapabilities> {
+    return resolveProviderCapabilities((folder) => this.discovery.ensure(folder), cwd);
+  }
+
+  // ---- Operations of the harness that concern no session
+
+  /** Never fails: "unknown" when the harness cannot be asked. */
+  getAuthStatus(): Promise<AuthStatusInfo> {
+    return this.onProvider((provider) => provider.getAuthStatus());
+  }
+
+  setOnboardingFlag(seenAt: string): Promise<void> {
+    return this.onProvider((provider) => provider.setOnboardingFlag(seenAt));
+  }
+
+  getPathTrust(path: string): Promise<PathTrustInfo> {
+    return this.onProvider((provider) => provider.getPathTrust(path));
+  }
+
+  setPathTrust(path: string, decision: PathTrustDecision): Promise<PathTrustInfo> {
+    return this.onProvider((provider) => provider.setPathTrust(path, decision));
+  }
+
+  importDiscover(): Promise<ImportDiscovery> {
+    return this.onProvider((provider) => this.gate.track('inFlightImports', () => provider.importDiscover()));
+  }
+
+  importApply(selection: ImportSelection): Promise<ImportApplyResult> {
+    return this.onProvider((provider) => this.gate.track('inFlightImports', () => provider.importApply(selection)));
+  }
+
+  // ---- Restarts and the end
+
+  /** Restarts the harness unless something is in flight; the next operation starts the new one. */
+  restart(options?: { force?: boolean }): Promise<RestartOutcome> {
+    return this.gate.restart(options);
+  }
+
+  getRestartGeneration(): number {
+    return this.gate.getRestartGeneration();
+  }
+
+  /** Lets the restart that was answered "busy" happen when everything has ended. */
+  setPendingRestart(): void {
+    this.gate.setPendingRestart();
+  }
+
+  maybeFirePendingRestart(): Promise<void> {
+    return this.gate.maybeFirePendingRestart();
+  }
+
+  resetRestartFailures(): void {
+    this.gate.resetRestartFailures();
+  }
+
+  isBusy(): boolean {
+    return this.gate.isBusy();
+  }
+
+  busyContext(): BusyContext {
+    return this.gate.busyContext();
+  }
+
+  busyBreakdown(): string[] {
+    return busyBreakdown(this.gate.busyContext());
+  }
+
+  /** Counts a run that an agent started by itself, until `endAdoptedSessionRun`. */
+  beginAdoptedSessionRun(): void {
+    this.gate.begin('adoptedRuns');
+  }
+
+  async endAdoptedSessionRun(): Promise<void> {
+    if (this.gate.count('adoptedRuns') <= 0) {
+      lifecycleLog.warn('endAdoptedSessionRun: count already zero — begin/end imbalance');
+    }
+    this.gate.end('adoptedRuns');
+    await this.gate.maybeFirePendingRestart();
+  }
+
+  /**
+   * Stops every harness and forgets every binding; what is needed afterwards starts anew. Completes when the processes
+   * are gone, those stopped earlier too, or their time is up.
+   */
+  async dispose(): Promise<void> {
+    const teardown = this.tearDown();
+    this.teardowns.add(teardown);
+    const forget = () => this.teardowns.delete(teardown);
+    void teardown.then(forget, forget);
+    await Promise.all(this.teardowns);
+  }
+
+  private disposeInBackground(): void {
+    this.dispose().catch((error: unknown) => lifecycleLog.error('dispose failed', error));
+  }
+
+  private async tearDown(): Promise<void> {
+    const { registry, remoteSessionAttach } = this.options;
+    this.generation += 1;
+    this.releaseAdoptedRuns();
+    remoteSessionAttach?.stopAll();
+    if (this.providers.size === 0) return;
+
+    const providers = [...this.providers.values()];
+    const current = this.getProvider();
+    const acpSessionIds = registry.trackedIds();
+    lifecycleLog.info(
+      `[mcp-diag] disposeHandler: cancelling ${acpSessionIds.length} session(s) across ${providers.length} provider(s), ` +
+        `pendingPermissionResolvers=${this.permissions.size}, inFlightSessionPromises=${registry.inFlightCount()}`,
+    );
+    // All of this happens before the first wait, so that new work finds nothing of the old.
+    registry.clearAll();
+    this.providers.clear();
+    this.providerConfigKey = null;
+    this.permissions.cancelAll();
+
+    await Promise.all(acpSessionIds.map((acpSessionId) => settledWithin(DISPOSE_TIMEOUT_MS, current?.cancel(acpSessionId))));
+    await Promise.all(providers.map((provider) => settledWithin(DISPOSE_TIMEOUT_MS, provider.dispose())));
+  }
+}
+
+/** Waits for the step's end, however it ends, but not longer than this. */
+async function settledWithin(timeoutMs: number, step: Promise<unknown> | undefined): Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  const timeout = new Promise<void>((resolve) => {
+    timer = setTimeout(resolve, timeoutMs);
+  });
+  await Promise.race([Promise.resolve(step).then(() => undefined, () => undefined), timeout]);
+  clearTimeout(timer);
+}
