@@ -15,12 +15,12 @@ const nodeProgram = (entry, outDir, banner) => ({
   ...common,
   ssr: { noExternal: true, external: NATIVE },
   build: {
-    ssr: entry,
+    ssr: true,
     outDir,
     emptyOutDir: true,
     target: 'node20',
     minify: false,
-    rolldownOptions: { output: { format: 'es', entryFileNames: '[name].js', banner } },
+    rolldownOptions: { input: entry, output: { format: 'es', entryFileNames: '[name].js', banner } },
   },
 });
 
