@@ -1,0 +1,124 @@
+// JSON-RPC over two streams, one message per line, written by hand: the application uses a protocol
+// library, and a mistake in it must not be answered by the same mistake here.
+import { StringDecoder } from 'node:string_decoder';
+import type { Readable, Writable } from 'node:stream';
+
+export type Params = Record<string, unknown>;
+type Id = number | string;
+interface Message { id?: Id; method?: string; params?: unknown; result?: unknown; error?: { code: number; message: string; data?: unknown } }
+
+/** An answer that is an error; anything else thrown becomes an internal error. */
+export class RpcError extends Error {
+  constructor(readonly code: number, message: string, readonly data?: unknown) {
+    super(message);
+  }
+}
+export const METHOD_NOT_FOUND = -32601;
+export const INVALID_PARAMS = -32602;
+
+export interface Handlers {
+  request(method: string, params: Params): unknown;
+  notification(method: string, params: Params): void;
+  /** Every message as it came, before it is handled. */
+  received?(message: Message): void;
+}
+
+export class Peer {
+  #nextId = 0;
+  #waiting = new Map<Id, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
+  #outgoing = '';
+  #room: Promise<void> = Promise.resolve();
+
+  constructor(input: Readable, private readonly output: Writable, private readonly handlers: Handlers) {
+    const decoder = new StringDecoder('utf8');
+    let pieces: string[] = [];
+    input.on('data', (chunk: Buffer) => {
+      const lines = decoder.write(chunk).split('\n');
+      const rest = lines.pop() ?? '';
+      for (const line of lines) {
+        this.#receive(pieces.join('') + line);
+        pieces = [];
+      }
+      pieces.push(rest);
+    });
+  }
+
+  notify(method: string, params: unknown): void {
+    this.#send({ method, params });
+  }
+
+  /** When the signal fires, the other side is told that the answer is no longer wanted. */
+  async request(method: string, params: unknown, signal?: AbortSignal): Promise<Params> {
+    const id = ++this.#nextId;
+    const answer = new Promise<unknown>((resolve, reject) => this.#waiting.set(id, { resolve, reject }));
+    const withdraw = () => this.notify('$/cancel_request', { requestId: id });
+    signal?.addEventListener('abort', withdraw, { once: true });
+    this.#send({ id, method, params });
+    try {
+      return asParams(await answer);
+    } finally {
+      signal?.removeEventListener('abort', withdraw);
+    }
+  }
+
+  /** Resolves when the reader has taken what was written, at once while it keeps up. */
+  async room(): Promise<void> {
+    this.#flush();
+    await this.#room;
+  }
+
+  /** Resolves when everything written so far has left this process. */
+  async flushed(): Promise<void> {
+    this.#flush();
+    await new Promise<void>((resolve) => this.output.write('', () => resolve()));
+  }
+
+  #send(message: Message): void {
+    // Messages of one turn of the event loop leave in one write.
+    if (!this.#outgoing) queueMicrotask(() => this.#flush());
+    this.#outgoing += `${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`;
+  }
+
+  #flush(): void {
+    if (!this.#outgoing) return;
+    const text = this.#outgoing;
+    this.#outgoing = '';
+    if (!this.output.write(text)) this.#room = new Promise((resolve) => this.output.once('drain', resolve));
+  }
+
+  #receive(line: string): void {
+    if (!line.trim()) return;
+    let message: Message;
+    try {
+      message = JSON.parse(line) as Message;
+    } catch {
+      this.#send({ error: { code: -32700, message: 'Parse error' } });
+      return;
+    }
+    this.handlers.received?.(message);
+    const { id, method } = message;
+    if (method === undefined) {
+      const waiter = id === undefined ? undefined : this.#waiting.get(id);
+      if (!waiter || id === undefined) return;
+      this.#waiting.delete(id);
+      if (message.error) waiter.reject(new RpcError(message.error.code, message.error.message, message.error.data));
+      else waiter.resolve(message.result);
+    } else if (id === undefined) {
+      this.handlers.notification(method, asParams(message.params));
+    } else {
+      void this.#answer(id, method, asParams(message.params));
+    }
+  }
+
+  async #answer(id: Id, method: string, params: Params): Promise<void> {
+    try {
+      this.#send({ id, result: (await this.handlers.request(method, params)) ?? {} });
+    } catch (error) {
+      const { code, message, data } = error instanceof RpcError ? error : new RpcError(-32603, String(error));
+      this.#send({ id, error: { code, message, ...(data !== undefined && { data }) } });
+    }
+  }
+}
+
+export const asParams = (value: unknown): Params =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Params) : {};

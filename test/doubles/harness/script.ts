@@ -1,0 +1,45 @@
+// What the environment tells the scripted agent to do; see the README for each field.
+import { appendFileSync, readFileSync } from 'node:fs';
+import type { Step } from './steps';
+
+export interface MethodScript {
+  delayMs?: number;
+  /** Leaves the request unanswered. */
+  never?: boolean;
+  error?: { code: number; message: string; data?: unknown };
+  result?: unknown;
+}
+
+export interface Script {
+  /** Time before the first message is read. */
+  startDelayMs?: number;
+  /** Ends at once with this status, before answering anything. */
+  exitAtStart?: number;
+  ignoreSigterm?: boolean;
+  /** Pause between two pieces of streamed text. */
+  delayMs?: number;
+  /** Whether somebody is signed in while nobody has signed in or out yet. */
+  signedIn?: boolean;
+  /** How the browser's half of a single sign-on ends. */
+  sso?: 'authenticated' | 'organizations' | 'no organizations' | 'never';
+  authMethods?: unknown[];
+  /** Laid over the declared capabilities; a null removes one. */
+  capabilities?: Record<string, unknown>;
+  vendorCapabilities?: Record<string, unknown>;
+  /** Prompts of this process in order; null leaves that one to its own text. */
+  prompts?: (string | Step[] | null)[];
+  methods?: Record<string, MethodScript>;
+}
+
+/** Read afresh each time, so that a test can steer a running agent by rewriting the file. */
+export function readScript(): Script {
+  const source = process.env.VEXEL_SCRIPT;
+  if (!source) return {};
+  return JSON.parse(source.trimStart().startsWith('{') ? source : readFileSync(source, 'utf8')) as Script;
+}
+
+/** Appends to the file that VEXEL_SCRIPT_RECORD names what this process was started with and sent. */
+export function record(entry: Record<string, unknown>): void {
+  const file = process.env.VEXEL_SCRIPT_RECORD;
+  if (file) appendFileSync(file, `${JSON.stringify({ pid: process.pid, at: Date.now(), ...entry })}\n`);
+}

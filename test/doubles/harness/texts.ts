@@ -1,0 +1,57 @@
+// What the scripted agent says when it has to say much.
+
+const SECTIONS = [
+  `## Reading the configuration
+
+The loader reads the file **once** and keeps the result. A missing file is no error; the defaults apply.
+
+| setting | default | meaning |
+|---|---|---|
+| \`retries\` | 3 | how often a request is tried |
+| \`timeout\` | 30 s | how long an answer may take |
+| \`cache\` | on | whether answers are kept |
+
+`,
+  `## What to change
+
+1. Read the file before the first request.
+2. Check every value, and say which one is wrong.
+   - A number out of range names the range.
+   - An unknown key is *ignored*, with a warning.
+3. Keep the old values when the new ones don't hold.
+
+`,
+  `## The code
+
+\`\`\`ts
+export async function loadConfig(path: string): Promise<Config> {
+  const text = await readFile(path, 'utf8').catch(() => '{}');
+  const { retries = 3, timeout = 30_000 } = JSON.parse(text); // defaults
+  return { retries, timeout };
+}
+\`\`\`
+
+> The comment says why there is no check here: the caller has one.
+
+`,
+  `## Open questions
+
+Should a changed file be read again while the program runs? A watcher costs little, yet it makes two readers of one value possible, and they may disagree for a moment. Calling \`loadConfig\` again at the start of each request is simpler and nearly as fast. ~~A signal~~ An event could tell the others.
+
+- [x] defaults
+- [ ] reload
+
+`,
+];
+
+/** Markdown of exactly this many characters, its sections numbered so that no two are equal. */
+export function markdown(characters: number): string {
+  let text = '';
+  for (let index = 0; text.length < characters; index += 1) {
+    text += (SECTIONS[index % SECTIONS.length] ?? '').replace('## ', `## ${index + 1}. `);
+  }
+  return text.slice(0, characters);
+}
+
+/** Small tokens, each different and known by its place: "0 1 2 …", twenty to a line. */
+export const tokens = (count: number): string[] => Array.from({ length: count }, (_, index) => `${index}${index % 20 === 19 ? '\n' : ' '}`);

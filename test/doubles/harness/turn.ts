@@ -1,0 +1,308 @@
+// One turn of the scripted agent, as its scenes are written: say something, think, use a tool, ask. Each
+// step sends what the real agent sends and writes what it writes to the session's log.
+import { spawn } from 'node:child_process';
+import { readFile, writeFile } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { SESSION_UPDATE, type StopReason, type ToolKind } from '@/shared/acp/protocol';
+import type { Agent } from './agent';
+import { shortId } from './log';
+import type { Params } from './rpc';
+import { readScript } from './script';
+import type { Session } from './session';
+
+/** Thrown out of a scene to end its turn: by the user's cancel, or by the scene itself. */
+export class TurnEnd extends Error {
+  constructor(readonly stopReason: StopReason) {
+    super(stopReason);
+  }
+}
+
+export interface Diff { path: string; oldText?: string | null; newText: string }
+
+export interface ToolUse {
+  name: string;
+  kind: ToolKind;
+  title?: string;
+  input?: Params;
+  locations?: { path: string; line?: number }[];
+  diffs?: Diff[];
+  /** Asks for permission first, where the mode asks at all; "always" asks in every mode. */
+  ask?: boolean | 'always';
+}
+
+export interface ToolResult {
+  text?: string;
+  diffs?: Diff[];
+  /** Further content items of the protocol. */
+  content?: Params[];
+  details?: Params;
+  failed?: boolean;
+  /** Leaves the call unfinished when the turn goes on. */
+  background?: boolean;
+}
+
+const textItem = (text: string) => ({ type: 'content', content: { type: 'text', text } });
+const diffItem = (diff: Diff) => ({ type: 'diff', ...diff });
+
+const bareSlug = (modelId: string) => modelId.slice(modelId.indexOf('/') + 1);
+
+export class Turn {
+  readonly #abort = new AbortController();
+  readonly signal = this.#abort.signal;
+  /** The reply being made: its id and the blocks that its log line will hold. */
+  #reply: { id: string; blocks: Params[]; used: boolean } = { id: shortId(), blocks: [], used: false };
+
+  constructor(readonly agent: Agent, readonly session: Session, readonly prompt: Params[]) {}
+
+  /** The prompt's own words, without attachments. */
+  get text(): string {
+    return this.prompt.filter((block) => block.type === 'text').map((block) => String(block.text)).join('\n');
+  }
+
+  cancel(): void {
+    this.#abort.abort();
+  }
+
+  update(update: Params): void {
+    this.agent.update(this.session.id, update);
+  }
+
+  vendor(method: string, params: Params = {}): void {
+    this.agent.peer.notify(method, { sessionId: this.session.id, ...params });
+  }
+
+  /** Waits, and ends the turn when the user cancels it. */
+  async wait(ms: number): Promise<void> {
+    await this.#orCancelled(new Promise((done) => setTimeout(done, ms)));
+  }
+
+  /** Asks the client; a cancelled turn doesn't wait for the answer. */
+  request(method: string, params: Params = {}, withdraw?: AbortSignal): Promise<Params> {
+    return this.#orCancelled(this.agent.peer.request(method, { sessionId: this.session.id, ...params }, withdraw));
+  }
+
+  async #orCancelled<T>(work: Promise<T>): Promise<T> {
+    let stop = () => {};
+    const cancelled = new Promise<never>((_, reject) => {
+      stop = () => reject(new TurnEnd('cancelled'));
+      if (this.signal.aborted) stop();
+      else this.signal.addEventListener('abort', stop);
+    });
+    try {
+      return await Promise.race([work, cancelled]);
+    } finally {
+      this.signal.removeEventListener('abort', stop);
+    }
+  }
+
+  /** Streams text in small pieces, as a model does. */
+  say(text: string, delayMs = readScript().delayMs ?? 12): Promise<void> {
+    const pieces = text.match(/\s*\S+\s+\S*|\s*\S+|\s+/g) ?? [];
+    return this.stream(pieces, pieces.length * delayMs);
+  }
+
+  async think(text: string): Promise<void> {
+    const pieces = text.match(/\s*\S+\s+\S*|\s*\S+|\s+/g) ?? [];
+    await this.stream(pieces, pieces.length * (readScript().delayMs ?? 12), SESSION_UPDATE.agentThoughtChunk);
+  }
+
+  /** Sends each piece at its share of the given time, however late the timers are. */
+  async stream(pieces: readonly string[], totalMs: number, kind: string = SESSION_UPDATE.agentMessageChunk): Promise<void> {
+    const started = performance.now();
+    let sent = 0;
+    while (sent < pieces.length) {
+      const due = totalMs > 0 ? Math.ceil(((performance.now() - started) / totalMs) * pieces.length) : pieces.length;
+      for (const end = Math.min(due, sent + 500, pieces.length); sent < end; sent += 1) this.#chunk(kind, pieces[sent] ?? '');
+      await this.#orCancelled(this.agent.peer.room());
+      // Past the pipe's pace, still let the client's own messages in.
+      if (sent < pieces.length) await this.wait(sent < due ? 0 : Math.min(totalMs / pieces.length, 50));
+    }
+  }
+
+  #chunk(kind: string, text: string): void {
+    const thought = kind === SESSION_UPDATE.agentThoughtChunk;
+    const first = !this.#reply.used;
+    this.#reply.used = true;
+    const last = this.#reply.blocks.at(-1);
+    const field = thought ? 'thinking' : 'text';
+    if (last?.type === field) last[field] = String(last[field]) + text;
+    else this.#reply.blocks.push({ type: field, [field]: text });
+    const attribution = { requestedModelId: this.session.model, responseModelId: this.#answering() };
+    this.update({
+      sessionUpdate: kind,
+      messageId: this.#reply.id,
+      content: { type: 'text', text },
+      ...(first && !thought && { _meta: { vexel: attribution } }),
+    });
+  }
+
+  /** The router answers with a model of its choice. */
+  #answering(): string {
+    return this.session.model.endsWith('/auto') ? 'vexel-dev/heron-3-large' : this.session.model;
+  }
+
+  /** Writes the reply so far to the log; what follows is a new message. */
+  finishReply(stopReason: string, errorMessage?: string): void {
+    const { id, blocks } = this.#reply;
+    if (blocks.length > 0 || errorMessage) {
+      this.session.log.append('message', {
+        message: {
+          role: 'assistant', content: blocks, stopReason, timestamp: Date.now(),
+          model: bareSlug(this.session.model), responseModel: bareSlug(this.#answering()),
+          ...(errorMessage && { errorMessage }),
+        },
+      }, id);
+    }
+    this.#reply = { id: shortId(), blocks: [], used: false };
+  }
+
+  /** Shows a tool call, asks for permission where needed, runs the work and reports its result. */
+  async tool(use: ToolUse, work: (call: ToolCall) => Promise<ToolResult> | ToolResult): Promise<ToolResult> {
+    const { name, kind, title = name, input = {}, locations = [], diffs = [] } = use;
+    const call = new ToolCall(this, `call_${shortId()}`);
+    const shown = { toolCallId: call.id, title, name, kind, rawInput: input, locations, content: diffs.map(diffItem) };
+    this.#reply.blocks.push({ type: 'toolCall', id: call.id, name, arguments: input });
+    this.update({ sessionUpdate: SESSION_UPDATE.toolCall, ...shown, status: 'pending' });
+    const startedReply = this.#reply;
+
+    let result: ToolResult;
+    if (await this.#allowed(use, shown)) {
+      call.progress({ status: 'in_progress' });
+      try {
+        result = await work(call);
+      } catch (error) {
+        if (error instanceof TurnEnd) throw error;
+        result = { failed: true, text: error instanceof Error ? error.message : String(error) };
+      }
+    } else {
+      result = { failed: true, text: 'The user did not allow this.' };
+    }
+
+    // Calls made side by side share one reply; the first that ends writes it.
+    if (this.#reply === startedReply) this.finishReply('toolUse');
+    call.finish(name, result);
+    await this.takeSteers();
+    return result;
+  }
+
+  async #allowed({ name, ask }: ToolUse, toolCall: Params): Promise<boolean> {
+    const asks = ask === 'always' || (ask && !['auto', 'yolo'].includes(this.session.mode) && !this.session.allowed.has(name));
+    if (!asks) return true;
+    const { outcome } = await this.request('session/request_permission', {
+      toolCall,
+      options: [
+        { optionId: 'once', name: 'Allow once', kind: 'allow_once' },
+        { optionId: 'always', name: 'Always allow', kind: 'allow_always' },
+        { optionId: 'no', name: 'Reject', kind: 'reject_once' },
+      ],
+    });
+    const { optionId } = outcome as { optionId?: string };
+    if (optionId === 'always') this.session.allowed.add(name);
+    return optionId === 'once' || optionId === 'always';
+  }
+
+  /** Runs a shell command by itself and shows its output as it comes. */
+  run(command: string, ask: ToolUse['ask'] = true): Promise<ToolResult> {
+    return this.tool({ name: 'bash', kind: 'execute', title: command, input: { command }, ask }, (call) =>
+      this.#orCancelled(new Promise((done) => {
+        const child = spawn('sh', ['-c', command], { cwd: this.session.cwd, stdio: ['ignore', 'pipe', 'pipe'] });
+        let output = '';
+        const take = (chunk: string) => {
+          output += chunk;
+          call.progress({ content: [textItem(output)] });
+        };
+        child.stdout.setEncoding('utf8').on('data', take);
+        child.stderr.setEncoding('utf8').on('data', take);
+        this.signal.addEventListener('abort', () => child.kill(), { once: true });
+        child.on('error', (error) => done({ failed: true, text: error.message }));
+        child.on('close', (code) => done({ failed: code !== 0, text: code ? `${output}\nExit status ${code}` : output }));
+      })));
+  }
+
+  /** Runs a shell command in a terminal of the client's. */
+  terminal(command: string): Promise<ToolResult> {
+    return this.tool({ name: 'bash', kind: 'execute', title: command, input: { command }, ask: true }, async (call) => {
+      const { terminalId } = await this.request('terminal/create', { command: 'sh', args: ['-c', command], env: [], cwd: this.session.cwd, outputByteLimit: 100_000 });
+      call.progress({ content: [{ type: 'terminal', terminalId }] });
+      const { exitCode } = await this.request('terminal/wait_for_exit', { terminalId });
+      const { output } = await this.request('terminal/output', { terminalId });
+      await this.request('terminal/release', { terminalId });
+      return { failed: exitCode !== 0, text: String(output) };
+    });
+  }
+
+  /** Reads a file, through the client when it offers that. */
+  read(path: string, line?: number, limit?: number): Promise<ToolResult> {
+    const use: ToolUse = { name: 'read', kind: 'read', title: `Read ${path}`, input: { path }, locations: [{ path, ...(line && { line }) }] };
+    return this.tool(use, async () => {
+      if (!this.agent.clientHas('fs', 'readTextFile')) return { text: await readFile(resolve(this.session.cwd, path), 'utf8') };
+      const { content } = await this.request('fs/read_text_file', { path, ...(line && { line }), ...(limit && { limit }) });
+      return { text: String(content) };
+    });
+  }
+
+  /** Writes a file, through the client when it offers that. */
+  write(path: string, content: string): Promise<ToolResult> {
+    const diffs = [{ path, oldText: null, newText: content }];
+    const use: ToolUse = { name: 'write', kind: 'edit', title: `Write ${path}`, input: { path, content }, locations: [{ path }], diffs, ask: true };
+    return this.tool(use, async () => {
+      if (this.agent.clientHas('fs', 'writeTextFile')) await this.request('fs/write_text_file', { path, content });
+      else await writeFile(resolve(this.session.cwd, path), content);
+      return { text: `Wrote ${content.length} characters`, diffs };
+    });
+  }
+
+  /** Asks the user; undefined when the client offers no questions or the user gives no answer. */
+  async ask(message: string, properties: Params, withdraw?: AbortSignal): Promise<unknown> {
+    if (!this.agent.clientHas('elicitation', 'form')) return undefined;
+    const key = Object.keys(properties)[0] ?? 'answer';
+    const requestedSchema = { type: 'object', properties, required: [key] };
+    const { action, content } = await this.request('elicitation/create', { mode: 'form', message, requestedSchema }, withdraw);
+    return action === 'accept' ? (content as Params)[key] : undefined;
+  }
+
+  /** Takes up the guidance that came meanwhile: echoes it and keeps it in the conversation. */
+  takeSteers(): string[] {
+    const steers = this.session.steers.splice(0);
+    if (steers.length > 0) this.finishReply('stop');
+    for (const text of steers) {
+      const content = { type: 'text', text };
+      const messageId = this.session.log.append('message', { message: { role: 'user', content: [content], timestamp: Date.now() } });
+      this.update({ sessionUpdate: SESSION_UPDATE.userMessageChunk, messageId, content });
+    }
+    this.#taken.push(...steers);
+    return steers;
+  }
+  /** Guidance that was taken up and not answered yet. */
+  #taken: string[] = [];
+
+  async answerSteers(): Promise<void> {
+    this.takeSteers();
+    for (let steer = this.#taken.shift(); steer !== undefined; steer = this.#taken.shift()) {
+      await this.say(`Understood, I take this into account: ${steer}\n\n`);
+      this.takeSteers();
+    }
+  }
+}
+
+/** A tool call that runs. */
+export class ToolCall {
+  constructor(private readonly turn: Turn, readonly id: string) {}
+
+  progress(fields: Params): void {
+    this.turn.update({ sessionUpdate: SESSION_UPDATE.toolCallUpdate, toolCallId: this.id, ...fields });
+  }
+
+  finish(name: string, result: ToolResult): void {
+    const { text = '', diffs = [], content = [], details, failed = false, background = false } = result;
+    const output = [{ type: 'text', text }];
+    this.progress({
+      status: background ? 'in_progress' : failed ? 'failed' : 'completed',
+      content: [...(text ? [textItem(text)] : []), ...diffs.map(diffItem), ...content],
+      rawOutput: { content: output, isError: failed, ...(details && { details }) },
+    });
+    this.turn.session.log.append('message', {
+      message: { role: 'toolResult', toolCallId: this.id, toolName: name, content: output, isError: failed, timestamp: Date.now(), ...(details && { details }) },
+    });
+  }
+}
