@@ -52,7 +52,7 @@ export type JsonRecord = Record<string, unknown>;
 export interface SetConfigOptionParams {
   sessionId: string;
   configId: string;
-  value: string | boolean;
+  value: string;
 }
 
 /** What can be asked of the harness over one open connection. */

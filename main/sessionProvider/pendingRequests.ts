@@ -1,0 +1,85 @@
+// Requests of the harness that wait for the user or for a vendor feature, and the ways in which they end without one:
+// a subagent that stopped, a closed session, a lost connection.
+import type { StreamCallbackRouter } from './streamRouter';
+import type { SubagentRegistry } from './subagentRegistry';
+import type { SubagentRequestLifecycle } from './subagentReplay';
+import type { AcpRequestHandler, ElicitationReply, SessionCallbacks } from './types';
+
+/** A request of the harness that is held until somebody answers it. */
+export interface WaitingRequest<T> {
+  resolve(value: T): void;
+  reject(error: Error): void;
+  /** The session that asked; a subagent's own id. */
+  acpSessionId: string;
+  /** Its turn is over: it can still be answered, but no longer counts as work. */
+  stale?: boolean;
+}
+
+/** What a provider keeps for its connection; it outlives the connection. */
+export interface AcpClientDeps {
+  requestHandlersBySession: Map<string, AcpRequestHandler>;
+  callbacks: SessionCallbacks;
+  streamRouter: StreamCallbackRouter;
+  subagents: SubagentRegistry;
+  subagentReplay: SubagentRequestLifecycle;
+  elicitationResolvers: Map<string, WaitingRequest<ElicitationReply>>;
+  extMethodResolvers: Map<string, WaitingRequest<unknown>>;
+}
+
+/** Removes an entry before it is settled, so that it is settled once. */
+export function takeWaiting<T>(waiting: Map<string, WaitingRequest<T>>, id: string): WaitingRequest<T> | undefined {
+  const entry = waiting.get(id);
+  waiting.delete(id);
+  return entry;
+}
+
+/** Fails every waiting request, or those of one session; answers how many. */
+export function rejectWaiting({ elicitationResolvers, extMethodResolvers }: AcpClientDeps, error: Error, acpSessionId?: string): number {
+  let count = 0;
+  for (const waiting of [elicitationResolvers, extMethodResolvers] as Map<string, WaitingRequest<unknown>>[]) {
+    for (const [id, entry] of [...waiting]) {
+      if (acpSessionId !== undefined && entry.acpSessionId !== acpSessionId) continue;
+      takeWaiting(waiting, id)?.reject(error);
+      count += 1;
+    }
+  }
+  return count;
+}
+
+// ---- Cancelling what waits for the user
+
+function cancelPermissions({ requestHandlersBySession, callbacks }: AcpClientDeps, parent: string, session: string): void {
+  const cancelled = requestHandlersBySession.get(parent)?.cancelPermissionRequests(session);
+  if (!cancelled || cancelled.toolCallIds.length === 0) return;
+  callbacks.onPermissionRequestsCancelled?.(parent, cancelled.toolCallIds, session === parent ? undefined : session);
+  for (const [child, toolCallIds] of cancelled.childToolCallIds) {
+    if (child !== session) callbacks.onPermissionRequestsCancelled?.(parent, toolCallIds, child);
+  }
+}
+
+function cancelChildElicitations({ elicitationResolvers, callbacks }: AcpClientDeps, parent: string, child: string): void {
+  for (const [requestId, entry] of [...elicitationResolvers]) {
+    if (entry.acpSessionId !== child) continue;
+    takeWaiting(elicitationResolvers, requestId)?.resolve({ cancelled: true });
+    callbacks.onElicitationCancelled(parent, requestId, child);
+  }
+}
+
+/** `session` is the parent itself or one of its subagents. */
+export function cancelSessionRequests(deps: AcpClientDeps, parent: string, session: string): void {
+  cancelPermissions(deps, parent, session);
+  if (session !== parent) cancelChildElicitations(deps, parent, session);
+}
+
+/** The parent's own questions stay: whoever closes the session fails them. */
+export function cancelSessionTreeRequests(deps: AcpClientDeps, parent: string): void {
+  for (const session of [parent, ...deps.subagents.childSessionIds(parent)]) cancelSessionRequests(deps, parent, session);
+}
+
+export function cancelAllSessionTreeRequests(deps: AcpClientDeps): void {
+  const { subagents, requestHandlersBySession, elicitationResolvers } = deps;
+  const asking = [...elicitationResolvers.values()].map(({ acpSessionId }) => subagents.getParentSessionId(acpSessionId) ?? acpSessionId);
+  for (const parent of new Set([...requestHandlersBySession.keys(), ...subagents.parentSessionIds, ...asking])) {
+    cancelSessionTreeRequests(deps, parent);
+  }
+}

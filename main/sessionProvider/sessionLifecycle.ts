@@ -1,0 +1,132 @@
+// Opens, loads, cancels and closes the sessions of one local connection and sets their configuration options.
+import type {
+  AgentCapabilities,
+  LoadSessionResponse,
+  McpServer,
+  NewSessionResponse,
+  SetSessionConfigOptionResponse,
+} from '@agentclientprotocol/sdk';
+import { VENDOR_KEY } from '@/shared/acp/vendor';
+import { createLogger } from '../core/logging';
+import type { StreamCallbackRouter } from './streamRouter';
+import type { SubagentRegistry } from './subagentRegistry';
+import type { SubagentRequestLifecycle } from './subagentReplay';
+import type { TurnCompleteTracker } from './turnCompleteTracker';
+import type { AcpConnection, AcpRequestHandler, OpenSessionOptions, SetConfigOptionParams } from './types';
+
+const log = createLogger('acp');
+
+export const NOT_CONNECTED = 'Connection not initialized';
+
+export interface SessionLifecycleDeps {
+  getConnection(): AcpConnection | null;
+  ensureInitialized(): Promise<void>;
+  getAgentCapabilities(): AgentCapabilities | null;
+  requestHandlersBySession: Map<string, AcpRequestHandler>;
+  streamRouter: StreamCallbackRouter;
+  trackersBySession: Map<string, TurnCompleteTracker>;
+  subagents: SubagentRegistry;
+  subagentReplay: SubagentRequestLifecycle;
+}
+
+export class SessionLifecycle {
+  constructor(private readonly deps: SessionLifecycleDeps) {}
+
+  async newSession(cwd: string, options: OpenSessionOptions = {}): Promise<NewSessionResponse> {
+    const startedAt = Date.now();
+    const connection = await this.connect();
+    const response = await connection.newSession({ cwd, ...this.openingParams(options) });
+    log.info({ acpSessionId: response.sessionId }, `session created (${Date.now() - startedAt}ms)`);
+    return response;
+  }
+
+  async loadSession(
+    sessionId: string,
+    cwd: string,
+    options: OpenSessionOptions = {},
+    replayAttempt?: number,
+  ): Promise<LoadSessionResponse> {
+    const startedAt = Date.now();
+    const load = async (): Promise<LoadSessionResponse> => {
+      await this.deps.ensureInitialized();
+      if (!this.deps.getAgentCapabilities()?.loadSession) throw new Error('Agent does not support session loading');
+      const connection = await this.connect();
+      const response = await connection.loadSession({ sessionId, cwd, ...this.openingParams(options) });
+      log.info({ acpSessionId: sessionId }, `session loaded (${Date.now() - startedAt}ms)`);
+      return response;
+    };
+    return this.deps.subagentReplay.run(sessionId, load, replayAttempt, this.deps.getConnection()?.signal);
+  }
+
+  async cancel(sessionId: string): Promise<void> {
+    const connection = this.deps.getConnection();
+    if (!connection) {
+      log.warn('cancel: no active connection');
+      return;
+    }
+    log.info({ acpSessionId: sessionId }, 'cancel');
+    try {
+      await connection.cancel({ sessionId });
+    } catch (error) {
+      log.error('cancel error', error);
+    }
+    // The entry stays: it tells the waiting turn that it was cancelled, not that its connection was lost.
+    this.deps.trackersBySession.get(sessionId)?.dispose();
+    if (!this.deps.subagents.hasParentSession(sessionId)) this.deps.requestHandlersBySession.delete(sessionId);
+  }
+
+  async closeSession(sessionId: string): Promise<void> {
+    const connection = this.deps.getConnection();
+    if (!connection) {
+      log.warn('closeSession: no active connection');
+      return;
+    }
+    log.info({ acpSessionId: sessionId }, 'closeSession');
+    try {
+      await connection.closeSession({ sessionId });
+    } catch (error) {
+      log.warn('closeSession error', error);
+    }
+    this.deps.trackersBySession.get(sessionId)?.dispose();
+    this.deps.trackersBySession.delete(sessionId);
+    this.deps.streamRouter.drop(sessionId);
+    this.deps.requestHandlersBySession.delete(sessionId);
+  }
+
+  async setSessionConfigOption(params: SetConfigOptionParams): Promise<SetSessionConfigOptionResponse | undefined> {
+    try {
+      return await this.deps.getConnection()?.setSessionConfigOption(params);
+    } catch (error) {
+      log.error('setSessionConfigOption failed', error);
+      return undefined;
+    }
+  }
+
+  private async connect(): Promise<AcpConnection> {
+    await this.deps.ensureInitialized();
+    const connection = this.deps.getConnection();
+    if (!connection) throw new Error(NOT_CONNECTED);
+    return connection;
+  }
+
+  private openingParams({ mcpServers, appendSystemPrompt }: OpenSessionOptions) {
+    const httpSupported = this.deps.getAgentCapabilities()?.mcpCapabilities?.http === true;
+    const _meta = buildSessionMeta(appendSystemPrompt);
+    return { mcpServers: filterMcpServers(mcpServers, httpSupported), ...(_meta && { _meta }) };
+  }
+}
+
+export function buildSessionMeta(appendSystemPrompt: string | undefined): Record<string, unknown> | undefined {
+  return appendSystemPrompt ? { [VENDOR_KEY]: { appendSystemPrompt } } : undefined;
+}
+
+/** A harness that can't reach MCP servers over HTTP would refuse the whole session for one of them. */
+export function filterMcpServers(mcpServers: McpServer[] | undefined, httpSupported: boolean): McpServer[] {
+  const servers = mcpServers ?? [];
+  const kept = httpSupported ? servers : servers.filter((server) => !('type' in server && server.type === 'http'));
+  const dropped = servers.length - kept.length;
+  if (dropped > 0) {
+    log.warn(`dropped ${dropped} http mcpServers ${dropped === 1 ? 'entry' : 'entries'}: agent lacks mcpCapabilities.http`);
+  }
+  return kept;
+}

@@ -1,0 +1,111 @@
+// Which child sessions (subagents) the harness has announced, and under which parent.
+import { isDeepStrictEqual } from 'node:util';
+import { SESSION_UPDATE } from '@/shared/acp/protocol';
+import type { DirectedMessageIdentity, SessionNotification, SubagentAssociation } from './types';
+
+export type AnnounceResult = 'announced' | 'updated' | 'duplicate' | 'conflict';
+
+interface Registration {
+  parentSessionId: string;
+  latestUpdate: SubagentAssociation;
+}
+
+/** A parent's children as they were when the replay of its history began. */
+export interface RegistryCheckpoint {
+  parentSessionId: string;
+  parentWasRegistered: boolean;
+  children: Map<string, SubagentAssociation>;
+}
+
+export class SubagentRegistry {
+  private readonly registrations = new Map<string, Registration>();
+  /** A parent stays here until it is cleared, even after its children are gone. */
+  private readonly registeredParentSessionIds = new Set<string>();
+
+  announce(parentSessionId: string, update: SubagentAssociation): AnnounceResult {
+    const known = this.registrations.get(update.sessionId);
+    if (known && known.parentSessionId !== parentSessionId) return 'conflict';
+    this.registeredParentSessionIds.add(parentSessionId);
+    if (!known) {
+      this.registrations.set(update.sessionId, { parentSessionId, latestUpdate: update });
+      return 'announced';
+    }
+    if (isDeepStrictEqual(known.latestUpdate, update)) return 'duplicate';
+    known.latestUpdate = { ...known.latestUpdate, ...update };
+    return 'updated';
+  }
+
+  getParentSessionId(childSessionId: string): string | undefined {
+    return this.registrations.get(childSessionId)?.parentSessionId;
+  }
+
+  getLatestUpdate(childSessionId: string): SubagentAssociation | undefined {
+    return this.registrations.get(childSessionId)?.latestUpdate;
+  }
+
+  /** A message that a parent sends to one of its own registered children. */
+  isParentDirectedMessage(notification: SessionNotification): boolean {
+    const identity = readDirectedMessage(notification);
+    return identity !== undefined && this.getParentSessionId(identity.childSessionId) === notification.sessionId;
+  }
+
+  /** In the order of their announcement. */
+  childSessionIds(parentSessionId: string): string[] {
+    return [...this.registrations].filter(([, child]) => child.parentSessionId === parentSessionId).map(([id]) => id);
+  }
+
+  get hasRegistrations(): boolean {
+    return this.registrations.size > 0;
+  }
+
+  get parentSessionIds(): string[] {
+    return [...this.registeredParentSessionIds];
+  }
+
+  hasParentSession(parentSessionId: string): boolean {
+    return this.registeredParentSessionIds.has(parentSessionId);
+  }
+
+  /** A replay of history says nothing about a child's present condition, so that part is forgotten first. */
+  beginParentReplay(parentSessionId: string): RegistryCheckpoint {
+    const children = new Map<string, SubagentAssociation>();
+    for (const childId of this.childSessionIds(parentSessionId)) {
+      const child = this.registrations.get(childId)!;
+      child.latestUpdate = withoutCondition(child.latestUpdate);
+      children.set(childId, child.latestUpdate);
+    }
+    return { parentSessionId, parentWasRegistered: this.hasParentSession(parentSessionId), children };
+  }
+
+  restoreParentReplay({ parentSessionId, parentWasRegistered, children }: RegistryCheckpoint): void {
+    for (const childId of this.childSessionIds(parentSessionId)) {
+      if (!children.has(childId)) this.registrations.delete(childId);
+    }
+    for (const [childId, latestUpdate] of children) this.registrations.set(childId, { parentSessionId, latestUpdate });
+    if (parentWasRegistered) this.registeredParentSessionIds.add(parentSessionId);
+    else this.registeredParentSessionIds.delete(parentSessionId);
+  }
+
+  clear(): void {
+    this.registrations.clear();
+    this.registeredParentSessionIds.clear();
+  }
+
+  clearParent(parentSessionId: string): void {
+    for (const childId of this.childSessionIds(parentSessionId)) this.registrations.delete(childId);
+    this.registeredParentSessionIds.delete(parentSessionId);
+  }
+}
+
+/** An announcement without the fields that tell what the child does right now. */
+export function withoutCondition({ state: _state, capabilities: _capabilities, ...rest }: SubagentAssociation): SubagentAssociation {
+  return rest as SubagentAssociation;
+}
+
+/** The receiver and the message id, when a notification is a message that its own session sends to another. */
+export function readDirectedMessage({ sessionId, update }: SessionNotification): DirectedMessageIdentity | undefined {
+  if (update.sessionUpdate !== SESSION_UPDATE.sessionMessage || update.senderSessionId !== sessionId) return undefined;
+  const { recipientSessionId, messageId } = update;
+  if (typeof recipientSessionId !== 'string' || typeof messageId !== 'string') return undefined;
+  return { childSessionId: recipientSessionId, sourceMessageId: messageId };
+}

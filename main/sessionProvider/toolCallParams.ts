@@ -1,0 +1,80 @@
+// Turns a tool call, or an update of one, from the harness's form into the one that the application knows.
+import { isRecord } from '@/shared/acp/capabilities';
+import { readSubagentSessionLink } from '@/shared/acp/content';
+import { resolveToolName } from '@/shared/tools/toolNames';
+import type { ToolCallLocation, ToolDiff } from '@/shared/types/transcript';
+import type { BackgroundWaitCommand, JsonRecord, ToolCallParams } from './types';
+
+export function toolCallParams(call: JsonRecord): ToolCallParams {
+  return {
+    name: resolveToolName(rawToolName(call)),
+    args: isRecord(call.rawInput) ? call.rawInput : {},
+    ...sharedParams(call),
+  };
+}
+
+/** An update names only what changed: absent fields stay absent. */
+export function toolCallUpdateParams(update: JsonRecord): ToolCallParams {
+  const rawName = update.name === null ? undefined : rawToolName(update);
+  return {
+    ...(rawName && { name: resolveToolName(rawName) }),
+    ...(isRecord(update.rawInput) && { args: update.rawInput }),
+    ...sharedParams(update),
+    ...(update.rawOutput !== undefined && { rawOutput: update.rawOutput }),
+  };
+}
+
+/** The native name, else the kind unless it says nothing, else the title. */
+function rawToolName({ name, kind, title }: JsonRecord): string | undefined {
+  const raw = name ?? (kind === 'other' ? undefined : kind) ?? title;
+  return typeof raw === 'string' ? raw : undefined;
+}
+
+function sharedParams(call: JsonRecord): ToolCallParams {
+  const meta = isRecord(call._meta) ? call._meta : {};
+  const { text, diffs } = extractToolCallParts(call.content);
+  const subagentSessionId = readSubagentSessionLink(call.content);
+  const backgroundWaitCommands = readBackgroundWaitCommands(meta.bashControlWait);
+  return {
+    ...(Array.isArray(call.locations) && { locations: call.locations as ToolCallLocation[] }),
+    ...(text !== undefined && { content: text }),
+    ...(typeof call.status === 'string' && { status: call.status }),
+    ...(diffs && { diffs }),
+    ...(subagentSessionId && { subagentSessionId }),
+    ...(typeof meta.generatedChars === 'number' && { generatedChars: meta.generatedChars }),
+    ...(backgroundWaitCommands && { backgroundWaitCommands }),
+    ...(wasHandedOff(call.rawOutput) && { handoff: true }),
+  };
+}
+
+/** The readable summary of a tool call's content, and its diffs; each absent when there is nothing. */
+export function extractToolCallParts(content: unknown): { text?: string; diffs?: ToolDiff[] } {
+  const parts: string[] = [];
+  const diffs: ToolDiff[] = [];
+  for (const item of Array.isArray(content) ? content : []) {
+    if (!isRecord(item)) continue;
+    if (item.type === 'content' && isRecord(item.content) && item.content.type === 'text') {
+      parts.push(textOf(item.content.text));
+    } else if (item.type === 'diff') {
+      const path = textOf(item.path);
+      parts.push(`[diff] ${path || 'unknown file'}`);
+      diffs.push({ path, oldText: textOf(item.oldText), newText: textOf(item.newText) });
+    } else if (item.type === 'terminal') {
+      parts.push(item.terminalId ? `[terminal ${textOf(item.terminalId)}]` : '[terminal]');
+    }
+  }
+  return { ...(parts.length > 0 && { text: parts.join('\n') }), ...(diffs.length > 0 && { diffs }) };
+}
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+function readBackgroundWaitCommands(wait: unknown): BackgroundWaitCommand[] | undefined {
+  if (!isRecord(wait) || !Array.isArray(wait.commands)) return undefined;
+  const commands = wait.commands.filter(isRecord).flatMap(({ command, startedAt }) =>
+    typeof command === 'string' ? [{ command, ...(typeof startedAt === 'string' && { startedAt }) }] : [],
+  );
+  return commands.length > 0 ? commands : undefined;
+}
+
+const wasHandedOff = (rawOutput: unknown): boolean =>
+  isRecord(rawOutput) && isRecord(rawOutput.details) && rawOutput.details.handoff === true;

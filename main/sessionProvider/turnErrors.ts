@@ -1,0 +1,46 @@
+// What a failed prompt means: whether a sign-in is missing, what the user reads, what the log keeps.
+import { isRecord } from '@/shared/acp/capabilities';
+import { ACP_AUTH_ERROR_CODE, ACP_INTERNAL_ERROR_CODE } from '@/shared/acp/protocol';
+import { parseTurnErrorData, type TurnError, type TurnErrorData } from '@/shared/types/turnError';
+import { plainString } from '../core/errors';
+
+/** Messages of an internal error that come from a key that couldn't be used. */
+const CREDENTIAL_RESOLUTION_PATTERN = /API key auth failed|Failed to resolve API key/;
+
+export function isAuthRequiredError(error: unknown): boolean {
+  if (typeof error !== 'object' || error === null) return false;
+  const { code, message } = error as { code?: unknown; message?: unknown };
+  if (code === ACP_AUTH_ERROR_CODE) return true;
+  return code === ACP_INTERNAL_ERROR_CODE && typeof message === 'string' && CREDENTIAL_RESOLUTION_PATTERN.test(message);
+}
+
+/** The failure as the user reads it. */
+export function extractTurnErrorData(error: unknown): TurnError {
+  const { message, stack, data } = (typeof error === 'object' && error !== null ? error : {}) as Record<string, unknown>;
+  const parsed = parseTurnErrorData(data);
+  return {
+    text: (typeof message === 'string' && message) || plainString(error) || 'Request failed',
+    ...(error instanceof Error && typeof stack === 'string' && { detail: stack }),
+    ...(parsed && parsed.kind !== 'auth' && { kind: parsed.kind, ...(parsed.retryAtMs !== undefined && { retryAtMs: parsed.retryAtMs }) }),
+  };
+}
+
+export interface PromptErrorDiagnostics {
+  hasErrorData: boolean;
+  errorCode?: number;
+  turnErrorKind?: TurnErrorData['kind'];
+  httpStatusCode?: number;
+}
+
+/** What a log may keep of a failed request: codes and kinds, no text. */
+export function extractPromptErrorDiagnostics(error: unknown): PromptErrorDiagnostics {
+  const { code, data } = (typeof error === 'object' && error !== null ? error : {}) as Record<string, unknown>;
+  const kind = parseTurnErrorData(data)?.kind;
+  const status = isRecord(data) ? data.httpStatusCode : undefined;
+  return {
+    hasErrorData: isRecord(data),
+    ...(typeof code === 'number' && Number.isFinite(code) && { errorCode: code }),
+    ...(kind && { turnErrorKind: kind }),
+    ...(Number.isInteger(status) && Number(status) >= 100 && Number(status) <= 599 && { httpStatusCode: Number(status) }),
+  };
+}
