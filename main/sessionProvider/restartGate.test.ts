@@ -1,0 +1,82 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { busyBreakdown, RestartGate } from './restartGate';
+
+let turns: number;
+let dispose: ReturnType<typeof vi.fn<() => Promise<void>>>;
+let restarted: number[];
+let failures: string[];
+let gate: RestartGate;
+
+beforeEach(() => {
+  turns = 0;
+  dispose = vi.fn(async () => {});
+  restarted = [];
+  failures = [];
+  gate = new RestartGate({
+    busyContext: () => ({
+      pendingPermissions: 0,
+      inFlightSessions: 0,
+      providers: new Map([['{"env":{"API_KEY":"secret"}}', { hasActiveWork: () => turns > 0 }]]),
+    }),
+    dispose,
+    onStopped: () => {},
+    trackedCount: () => 0,
+    onRestarted: () => restarted.push(gate.getRestartGeneration()),
+    onRestartFailed: (message) => failures.push(message),
+  });
+});
+
+it('waits with a restart until everything has ended, and then restarts once', async () => {
+  turns = 1;
+  expect(await gate.restart()).toBe('busy');
+  gate.setPendingRestart();
+  await gate.track('inFlightCompacts', async () => {
+    turns = 0;
+    await gate.maybeFirePendingRestart();
+    expect(dispose).not.toHaveBeenCalled();
+  });
+  await Promise.all([gate.maybeFirePendingRestart(), gate.maybeFirePendingRestart()]);
+  expect(dispose).toHaveBeenCalledOnce();
+  expect(restarted).toEqual([1]);
+});
+
+it('names what is busy without the configured keys', () => {
+  turns = 1;
+  gate.begin('inFlightProbes');
+  gate.begin('adoptedRuns');
+  const breakdown = busyBreakdown({ ...gate.busyContext(), pendingPermissions: 2, parkedSsoOrgSelection: true });
+  expect(breakdown.slice(0, -1)).toEqual(['pendingPermissions=2', 'inFlightProbes=1', 'parkedSsoOrgSelection=1', 'adoptedRuns=1']);
+  expect(breakdown.at(-1)).toMatch(/^providerActiveWork=[0-9a-f]{8}$/);
+});
+
+describe('restarting', () => {
+  it('goes ahead at once when forced, one restart after the other', async () => {
+    turns = 1;
+    gate.setPendingRestart();
+    const order: string[] = [];
+    dispose.mockImplementation(async () => {
+      order.push('begin');
+      await Promise.resolve();
+      order.push('end');
+    });
+    expect(await Promise.all([gate.restart({ force: true }), gate.restart({ force: true })])).toEqual(['reloaded', 'reloaded']);
+    expect(order).toEqual(['begin', 'end', 'begin', 'end']);
+    turns = 0;
+    await gate.maybeFirePendingRestart();
+    expect(dispose).toHaveBeenCalledTimes(2);
+  });
+
+  it('gives up after three failures in a row, until it is asked for again', async () => {
+    dispose.mockRejectedValue(new Error('no way'));
+    await expect(gate.restart()).rejects.toThrow('no way');
+    gate.setPendingRestart();
+    for (let idle = 0; idle < 5; idle += 1) await gate.maybeFirePendingRestart();
+    expect(dispose).toHaveBeenCalledTimes(4);
+    expect(failures).toEqual(['no way']);
+    gate.resetRestartFailures();
+    gate.setPendingRestart();
+    dispose.mockResolvedValue();
+    await gate.maybeFirePendingRestart();
+    expect(restarted).toEqual([1]);
+  });
+});
