@@ -7,6 +7,8 @@ const alias = { '@': fileURLToPath(new URL('.', import.meta.url)).replace(/\/$/,
 export default defineConfig({
   resolve: { alias },
   test: {
+    // What the code under test prints is shown for failed tests only.
+    silent: 'passed-only',
     projects: [
       {
         extends: true,

@@ -90,7 +90,8 @@ export function ssoErrorFrom(value: unknown): unknown {
   if (typeof data !== 'object' || data === null) return value;
   const code = (data as { code?: unknown }).code;
   if (!isSsoErrorCode(code)) return value;
-  const error = new SsoError(code, errorMessage(value), value);
+  const { message } = value as { message?: unknown };
+  const error = new SsoError(code, typeof message === 'string' ? message : errorMessage(value), value);
   if (value instanceof Error && value.stack) error.stack = value.stack;
   return error;
 }

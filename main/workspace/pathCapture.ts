@@ -1,6 +1,6 @@
 // The two search paths that child processes start from: the one this process was started with, and the one that the
 // user's login shell reports. Both are taken once, before the process's own PATH is changed.
-import { spawnSync } from 'node:child_process';
+import { spawnSync, type SpawnSyncOptionsWithStringEncoding } from 'node:child_process';
 import fs from 'node:fs';
 
 const PROBE_TIMEOUT_MS = 5_000;
@@ -62,16 +62,27 @@ export function resolveShellPath(): string {
 }
 
 /** What a shell prints within the time limit; nothing when it fails or takes longer. */
-export function runShell(shell: string, args: string[]): string | undefined {
-  const options = {
+export function runShell(shell: string, args: string[], timeout = PROBE_TIMEOUT_MS): string | undefined {
+  // The types leave `detached` out here, yet it works.
+  const options: SpawnSyncOptionsWithStringEncoding & { detached: boolean } = {
     encoding: 'utf8',
     stdio: ['ignore', 'pipe', 'ignore'],
-    timeout: PROBE_TIMEOUT_MS,
+    timeout,
     // Interactive shells ignore the polite signal.
     killSignal: 'SIGKILL',
     // A session of its own keeps an interactive shell from taking over the terminal that started the application.
     detached: true,
-  } as const;
+  };
   const result = spawnSync(shell, args, options);
+  if (result.error && result.pid) killGroup(result.pid);
   return result.status === 0 ? result.stdout : undefined;
+}
+
+/** What a hanging profile started must not outlive the shell. */
+function killGroup(pid: number): void {
+  try {
+    process.kill(-pid, 'SIGKILL');
+  } catch {
+    // All of them are gone.
+  }
 }

@@ -1,0 +1,30 @@
+// Follows the operating system between light and dark, and tells the page of each change once.
+import type { Emit } from '@/bridge/events';
+import type { Appearance, AppearanceName } from '@/shell/contract';
+
+export interface AppearanceTracker {
+  getAppearance(): AppearanceName;
+  start(): void;
+  dispose(): void;
+}
+
+export function createAppearanceTracker(emit: Emit, appearance: Appearance): AppearanceTracker {
+  let current: AppearanceName | undefined;
+  let unsubscribe: (() => void) | undefined;
+  return {
+    getAppearance: () => appearance.get(),
+    start() {
+      if (unsubscribe) return;
+      current = appearance.get();
+      unsubscribe = appearance.on('change', (next) => {
+        if (next === current) return;
+        current = next;
+        emit({ type: 'appearanceChanged', appearance: next });
+      });
+    },
+    dispose() {
+      unsubscribe?.();
+      unsubscribe = undefined;
+    },
+  };
+}

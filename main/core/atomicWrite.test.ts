@@ -1,0 +1,29 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { useTempDir } from '@/test/support/tempDir';
+import { atomicWriteFileSync, atomicWriteJson } from './atomicWrite';
+
+const dir = useTempDir();
+const json = (file: string) => JSON.parse(fs.readFileSync(file, 'utf8')) as unknown;
+
+it('keeps the rights of the file, and follows a link instead of replacing it', async () => {
+  const file = path.join(dir(), 'config.json');
+  const link = path.join(dir(), 'link.json');
+  fs.writeFileSync(file, '{}', { mode: 0o600 });
+  fs.symlinkSync(file, link);
+  await atomicWriteJson(link, { a: 1 });
+  expect(json(file)).toEqual({ a: 1 });
+  atomicWriteFileSync(file, '[2]');
+  expect(json(link)).toEqual([2]);
+  expect(fs.statSync(file).mode & 0o777).toBe(0o600);
+  expect(fs.readdirSync(dir()).sort()).toEqual(['config.json', 'link.json']);
+});
+
+it('fails without a trace when the target cannot be replaced', async () => {
+  const target = path.join(dir(), 'taken');
+  fs.mkdirSync(path.join(target, 'child'), { recursive: true });
+  await expect(atomicWriteJson(target, 1)).rejects.toThrow();
+  expect(() => atomicWriteFileSync(target, '1')).toThrow();
+  expect(fs.readdirSync(dir())).toEqual(['taken']);
+});

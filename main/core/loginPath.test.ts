@@ -1,0 +1,48 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { getNativePath, loginPathCache, nativePathCache, runShell } from '@/main/workspace/pathCapture';
+import { useTempDir } from '@/test/support/tempDir';
+import { initPath } from './loginPath';
+
+const dir = useTempDir();
+const shell = (script: string) => {
+  const file = path.join(dir(), 'shell');
+  fs.writeFileSync(file, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  vi.stubEnv('SHELL', file);
+  return file;
+};
+
+beforeEach(() => {
+  nativePathCache.set(undefined);
+  loginPathCache.set(undefined);
+  vi.stubEnv('HOME', dir());
+  vi.stubEnv('PATH', '/usr/bin:/bin');
+});
+afterEach(() => vi.unstubAllEnvs());
+
+it('takes the PATH that the login shell prints last', () => {
+  shell('echo "Welcome /home"; echo "/from/profile:/usr/bin"; echo');
+  initPath();
+  expect(process.env.PATH).toBe('/from/profile:/usr/bin');
+  expect(getNativePath()).toBe('/usr/bin:/bin');
+});
+
+it('puts PATH together from what exists when the login shell is of no use', () => {
+  const made = ['.local/share/fnm/node-versions/v1/installation/bin', '.nvm/versions/node/v2/bin', '.cargo/bin', 'extra'];
+  for (const name of made) fs.mkdirSync(path.join(dir(), name), { recursive: true });
+  const [fnm, nvm, cargo, extra] = made.map((name) => path.join(dir(), name));
+  // Interactive (-i) it fails, plain it answers.
+  shell(`[ "$2" = -i ] && exit 1; echo "/usr/bin:${extra}:/missing"`);
+  vi.stubEnv('FNM_DIR', '');
+  vi.stubEnv('NVM_DIR', '');
+  initPath();
+  const found = process.env.PATH!.split(':').filter((entry) => !/^\/(usr\/local|opt)\//.test(entry));
+  expect(found).toEqual(['/usr/bin', '/bin', extra, fnm, nvm, cargo]);
+});
+
+it('gives up on a shell that hangs and ignores signals', () => {
+  const started = Date.now();
+  expect(runShell(shell("trap '' TERM; sleep 30 & wait"), [], 300)).toBeUndefined();
+  expect(Date.now() - started).toBeLessThan(5_000);
+});

@@ -1,0 +1,45 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { afterEach, expect, it, vi } from 'vitest';
+import { useTempDir } from '@/test/support/tempDir';
+import { desktopPaths, harnessMcpConfigFile } from './paths';
+import { PlatformHost } from './platformHost';
+
+const dir = useTempDir();
+afterEach(() => vi.unstubAllEnvs());
+
+it('gives services files, notices and dialogs', async () => {
+  const emit = vi.fn();
+  const showOpenDialog = vi.fn(async () => [] as string[]);
+  const host = new PlatformHost({
+    emit,
+    store: { get: () => undefined, set: async () => {} },
+    shell: { openPath: () => Promise.reject(new Error('no editor')), openUrl: async () => {}, revealItem: async () => {} },
+    dialog: { showOpenDialog },
+  });
+  const file = path.join(dir(), 'a');
+  fs.writeFileSync(file, 'hello');
+  fs.symlinkSync(path.join(dir(), 'gone'), path.join(dir(), 'dangling'));
+  const read = async (length?: number) => Buffer.from(await host.fs.readFile(file, length)).toString();
+  expect([await read(), await read(2), await read(0), await read(99)]).toEqual(['hello', 'he', '', 'hello']);
+  expect(await host.fs.stat(dir())).toMatchObject({ type: 'dir' });
+  expect(await host.fs.stat('/dev/null')).toMatchObject({ type: 'other' });
+  expect(await host.fs.exists(path.join(dir(), 'dangling'))).toBe(false);
+  host.notify.warn('careful');
+  expect(emit).toHaveBeenCalledWith({ type: 'notify', level: 'warn', message: 'careful' });
+  expect(await host.editor.pickDirectory()).toBeNull();
+  await host.editor.pickFiles();
+  expect(showOpenDialog).toHaveBeenLastCalledWith({ files: true, multiple: true });
+  await host.editor.openFile(file);
+});
+
+it('finds every named place below the folders that the environment names', () => {
+  vi.stubEnv('HOME', dir());
+  vi.stubEnv('VEXEL_DESKTOP_CONFIG_DIR', '');
+  expect(desktopPaths.configFile()).toBe(path.join(dir(), '.config/vexel/desktop/config.json'));
+  expect(harnessMcpConfigFile()).toBe(path.join(dir(), '.config/vexel/harness/mcp.json'));
+  vi.stubEnv('VEXEL_DESKTOP_CONFIG_DIR', '/data/');
+  expect(desktopPaths.logsDir()).toBe('/data/logs');
+  expect(desktopPaths.harnessSkillsDir()).toBe(path.join(dir(), '.config/vexel/harness/skills'));
+  expect(harnessMcpConfigFile()).toBe('/data/harness/mcp.json');
+});

@@ -1,0 +1,66 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { useTempDir } from '@/test/support/tempDir';
+import { appRendererUrl, DEV_CSP, handleAppRequest, PROD_CSP, withDevPolicy } from './appScheme';
+import { handleVexelFileRequest, VEXEL_FILE_CSP } from './sessionFileScheme';
+
+const dir = useTempDir();
+
+it('serves the page and nothing beside its folder', async () => {
+  const root = path.join(dir(), 'ui');
+  fs.mkdirSync(root);
+  fs.writeFileSync(path.join(root, 'index.html'), '<html>');
+  fs.writeFileSync(path.join(root, 'a font.WOFF2'), 'font');
+  fs.mkdirSync(`${root}-secret`);
+  fs.writeFileSync(path.join(`${root}-secret`, 'key'), 'x');
+  const page = await handleAppRequest('vexel://app/', root);
+  expect(page).toMatchObject({
+    status: 200,
+    headers: { 'content-type': 'text/html', 'content-security-policy': PROD_CSP, 'document-policy': 'js-profiling' },
+  });
+  expect((await handleAppRequest('vexel://app/a%20font.WOFF2?x', root)).headers['content-type']).toBe('font/woff2');
+  for (const url of ['missing.js', '..%2Fui-secret%2Fkey', '%zz', 'a%00b']) {
+    expect(await handleAppRequest(`vexel://app/${url}`, root)).toMatchObject({ status: 404, body: 'Not found' });
+  }
+  expect(appRendererUrl({ e2e: '1 2' })).toBe('vexel://app/index.html?e2e=1+2');
+});
+
+it('allows no inline script in the built page, and replaces the policy of a development server', () => {
+  expect(/script-src ([^;]*);/.exec(PROD_CSP)?.[1]).toBe("'self' 'wasm-unsafe-eval'");
+  expect(withDevPolicy({ 'Content-Security-Policy': 'x', 'content-type': 'text/html' })).toEqual({
+    'content-type': 'text/html', 'content-security-policy': DEV_CSP, 'Document-Policy': 'js-profiling',
+  });
+});
+
+it('serves a session only the files of its working directory', async () => {
+  const root = path.join(dir(), 'work');
+  fs.mkdirSync(path.join(root, 'sub dir'), { recursive: true });
+  fs.writeFileSync(path.join(root, 'sub dir', 'page.html'), 'hi');
+  fs.writeFileSync(path.join(dir(), 'secret'), 'x');
+  fs.symlinkSync(path.join(dir(), 'secret'), path.join(root, 'out.txt'));
+  fs.symlinkSync(path.join(root, 'gone'), path.join(root, 'dangling'));
+  fs.symlinkSync(path.join(root, 'sub dir', 'page.html'), path.join(root, 'in.css'));
+  const cases: [string, number, string?][] = [
+    ['local/s1/sub%20dir/page.html', 200, 'text/html; charset=utf-8'],
+    ['local/s1/sub%20dir%2F..%2Fin.css', 200, 'text/css; charset=utf-8'],
+    ['local/s1/sub%20dir', 404],
+    ['local/s1/dangling', 404],
+    ['local/s1/out.txt', 403],
+    ['local/s1/..%2Fsecret', 403],
+    ['local/s1/sub%5C..%5C..%5Csecret', 403],
+    ['local/s1/a%00', 403],
+    ['local/s1/a//b', 403],
+    ['local/s1/', 403],
+    ['local/s1', 403],
+    ['local/other/in.css', 403],
+    ['elsewhere/s1/in.css', 403],
+  ];
+  for (const [url, status, type = 'application/octet-stream'] of cases) {
+    const response = await handleVexelFileRequest(`vexel-file://${url}`, async (id) => (id === 's1' ? root : null));
+    expect([url, response.status]).toEqual([url, status]);
+    expect(response.headers).toEqual({
+      'content-type': type, 'content-security-policy': VEXEL_FILE_CSP, 'x-content-type-options': 'nosniff',
+    });
+  }
+});
