@@ -1,27 +1,15 @@
 // Starts a harness and joins its standard streams to a protocol connection.
 import { StringDecoder } from 'node:string_decoder';
 import type { Readable } from 'node:stream';
-import type { ClientApp, ClientConnection } from '@agentclientprotocol/sdk';
+import type { ClientApp, ClientConnection, SetSessionConfigOptionRequest } from '@agentclientprotocol/sdk';
 import { inboundMessages, LineSplitter, outboundMessages } from './acpStreams';
 import { createAcpClassifier, CredentialMask, maskCredentials, rawAcpDump } from './acpTrace';
 import { recordStartupDiagnostics, spawnProcess, type HarnessProcess, type SpawnOptions } from './harnessProcess';
-import type { AcpConnection } from './types';
+import type { AcpConnection, TransportCounters, TransportStats } from './types';
 
 export interface AcpPeer {
   process: HarnessProcess;
   connection: AcpConnection;
-}
-
-/** Running totals of one connection, read by the memory sampler. */
-export interface TransportCounters {
-  stdoutBytes: number;
-  stderrBytes: number;
-  messages: number;
-}
-
-export interface TransportStats {
-  register(key: string): TransportCounters;
-  unregister(key: string): void;
 }
 
 export interface CreatePeerOptions extends SpawnOptions {
@@ -114,7 +102,7 @@ export function adaptClientConnection({ agent, signal }: ClientConnection): AcpC
     closeSession: (params) => agent.request('session/close', params),
     prompt: (params) => agent.request('session/prompt', params),
     cancel: (params) => agent.notify('session/cancel', params),
-    setSessionConfigOption: (params) => agent.request('session/set_config_option', params),
+    setSessionConfigOption: (params) => agent.request('session/set_config_option', params as SetSessionConfigOptionRequest),
     extMethod: (method, params) => agent.request(method, params),
   };
 }

@@ -52,7 +52,7 @@ export type JsonRecord = Record<string, unknown>;
 export interface SetConfigOptionParams {
   sessionId: string;
   configId: string;
-  value: string;
+  value: string | boolean;
 }
 
 /** What can be asked of the harness over one open connection. */
@@ -374,6 +374,18 @@ export interface HarnessConfig {
   vexel: { executablePath: string; env?: Record<string, string> };
 }
 
+/** Running totals of one connection, for the memory sample. */
+export interface TransportCounters {
+  stdoutBytes: number;
+  stderrBytes: number;
+  messages: number;
+}
+
+export interface TransportStats {
+  register(key: string): TransportCounters;
+  unregister(key: string): void;
+}
+
 export interface LocalProviderOptions {
   /** The user's application skills root; created before each start. */
   userSkillsDir: string;
@@ -381,4 +393,8 @@ export interface LocalProviderOptions {
   elicitation?: boolean;
   /** The window shows subagents: without that their permission requests would wait unseen. */
   subagents?: boolean;
+  transportStats?: TransportStats;
+  /** The last measured memory of a process. */
+  readProcessMemory?(pid: number): unknown;
+  forgetProcessMemory?(pid: number): void;
 }
