@@ -1,5 +1,6 @@
 // Ends the application in a fixed order: live turns are saved, then the agent, its terminals, timers and watches
 // stop, then the last writes reach the disk. Whatever fails on the way, the process ends with status 0.
+import type { CompositionRoot } from './composition';
 import { markAppQuitting } from './quitting';
 
 export interface ShutdownStep {
@@ -18,4 +19,9 @@ export async function runGracefulShutdown(steps: readonly ShutdownStep[], exit: 
     }
   }
   await exit(0);
+}
+
+/** What has to stop, in this order: the agent first, then what it uses, then timers and watches. */
+export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
+  return [{ name: 'configuration', run: () => root.configManager.dispose() }];
 }

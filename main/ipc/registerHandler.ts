@@ -4,6 +4,7 @@ import type { z } from 'zod';
 import type { IpcResult, OperationName, OperationReply } from '@/bridge/operations';
 import { serializeError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { devServerUrl } from '@/shared/constants/build';
 import { APP_HOST, APP_SCHEME } from '@/shared/constants/schemes';
 import type { Channels, MessageSender } from '@/shell/contract';
 
@@ -45,12 +46,11 @@ export function validate<Schema extends z.ZodType>(channel: OperationName, schem
   );
 }
 
-/** Only the application's own page may ask: `vexel://app/…`, or the development server while one is set. */
-export function isTrustedRendererUrl(address: string | null): boolean {
+/** Only the application's own page may ask: `vexel://app/…`, or the development server's page while one is set. */
+export function isTrustedRendererUrl(address: string | null, developmentServer = devServerUrl(process.env)): boolean {
   if (!address || !URL.canParse(address)) return false;
   const url = new URL(address);
   if (url.protocol === `${APP_SCHEME}:`) return url.host === APP_HOST;
-  const developmentServer = process.env['VEXEL_DEV_SERVER_URL'];
   return Boolean(developmentServer && URL.canParse(developmentServer) && new URL(developmentServer).origin === url.origin);
 }
 

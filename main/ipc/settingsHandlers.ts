@@ -1,0 +1,35 @@
+// The desktop configuration and the page's presentation choices.
+import { z } from 'zod';
+import { setDebugLogging } from '@/main/core/logging';
+import { updateConfigSchema } from '@/shared/types/config';
+import { mergeSidebarUiState, parseUiStateValue, type SidebarUiState, UI_STATE_KEYS } from '@/shared/types/uiState';
+import type { IpcServices } from './services';
+import { registerHandler, validate } from './registerHandler';
+
+const setUiStateSchema = z.object({ key: z.enum(UI_STATE_KEYS), value: z.unknown() });
+
+export function registerSettingsHandlers({ channels, configManager }: IpcServices): string[] {
+  return [
+    registerHandler(channels, 'openConfig', () => configManager.openConfigInEditor()),
+    registerHandler(channels, 'getConfig', () => configManager.getConfig()),
+    registerHandler(channels, 'updateConfig', async (payload) => {
+      const { welcomeProbeShown: _ownedByMain, ...patch } = validate('updateConfig', updateConfigSchema, payload).patch;
+      await configManager.updateConfig(patch);
+      if ('debug' in patch) setDebugLogging(patch.debug === true);
+    }),
+  ];
+}
+
+export function registerUiStateHandlers({ channels, uiStateStore }: IpcServices): string[] {
+  return [
+    registerHandler(channels, 'getUiState', () => uiStateStore.getState()),
+    registerHandler(channels, 'setUiState', (payload) => {
+      const { key, value } = validate('setUiState', setUiStateSchema, payload);
+      const parsed = parseUiStateValue(key, value);
+      uiStateStore.setState(
+        key,
+        key === 'sidebar' ? mergeSidebarUiState(uiStateStore.getState().sidebar, parsed as SidebarUiState) : parsed,
+      );
+    }),
+  ];
+}

@@ -1,0 +1,174 @@
+// The main process's entry. Start and stop read here from top to bottom; what the steps do stands elsewhere.
+import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { registerIpcHandlers } from '@/main/ipc/registerIpcHandlers';
+import { createEmitter } from '@/main/ipc/emitter';
+import { attachContextMenu } from '@/main/workspace/contextMenu';
+import { APP_NAME } from '@/shared/constants/app';
+import { devServerUrl, IS_PACKAGED } from '@/shared/constants/build';
+import { createChromiumShell } from '@/shell/chromium/shell';
+import type { AppWindow, Shell } from '@/shell/contract';
+import { applyCsp, registerAppProtocolHandler, SCHEME_DECLARATIONS } from './core/appScheme';
+import { createAppearanceTracker } from './core/appearanceTracker';
+import { registerAttachmentProtocolHandler } from './core/attachmentBlobStore';
+import {
+  extractOrgConnectorCallbackUrl,
+  isOrgConnectorCallbackUrl,
+  queueOrgConnectorCallbackUrl,
+} from './core/callbackUrls';
+import { composeApp, type CompositionRoot, runStartupMaintenance } from './core/composition';
+import { plainString } from './core/errors';
+import { createLogger, setLogDir } from './core/logging';
+import { initPath } from './core/loginPath';
+import {
+  createWindow,
+  getCurrentWindow,
+  installApplicationMenu,
+  installWindowInputGuard,
+  loadMainWindow,
+} from './core/mainWindow';
+import { desktopPaths } from './core/paths';
+import { registerVexelFileProtocolHandler } from './core/sessionFileScheme';
+import { runGracefulShutdown, shutdownSteps } from './core/shutdown';
+
+const builtFiles = fileURLToPath(new URL('..', import.meta.url));
+const startupLog = createLogger('startup');
+const shellLog = createLogger('shell');
+
+let compositionRoot: CompositionRoot | null = null;
+
+function handleUncaughtFailures(): void {
+  const log = createLogger('bootstrap.lifecycle');
+  process.on('uncaughtException', (error) => log.error('uncaught exception', error));
+  process.on('unhandledRejection', (reason) => log.error('unhandled rejection', reason));
+}
+
+/** A closed terminal must not end the application; any other trouble with the streams is told. */
+function installStdoutPipeGuard(streams: NodeJS.WriteStream[]): void {
+  for (const stream of streams) {
+    stream.on('error', (error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EPIPE') throw error;
+    });
+  }
+}
+
+/** `VEXEL_USER_DATA_DIR` moves everything, unless the data directory is named on its own. */
+function applyUserDataOverride(shell: Shell): void {
+  const override = process.env['VEXEL_USER_DATA_DIR'];
+  if (!override) return;
+  const dir = path.resolve(override);
+  shell.app.setUserDataDir(dir);
+  process.env['VEXEL_DESKTOP_CONFIG_DIR'] ??= path.join(dir, 'app-data');
+}
+
+function showCurrentWindow(shell: Shell): void {
+  const window = getCurrentWindow();
+  if (window?.isMinimized()) window.restore();
+  window?.show();
+  window?.focus();
+  shell.app.focus();
+}
+
+function listenToTheDesktop(shell: Shell): void {
+  shell.app.on('window-all-closed', () => {
+    if (process.platform !== 'darwin') shell.app.quit();
+  });
+  shell.app.on('before-quit', (quit) => {
+    quit.preventDefault();
+    const root = compositionRoot;
+    compositionRoot = null;
+    void runGracefulShutdown(root ? shutdownSteps(root) : [], (code) => shell.app.exit(code));
+  });
+  shell.app.on('second-instance', ({ argv }) => {
+    const callbackUrl = extractOrgConnectorCallbackUrl(argv);
+    if (callbackUrl) queueOrgConnectorCallbackUrl(callbackUrl);
+    showCurrentWindow(shell);
+  });
+  shell.app.on('open-url', (request) => {
+    if (!isOrgConnectorCallbackUrl(request.url)) return;
+    request.preventDefault();
+    queueOrgConnectorCallbackUrl(request.url);
+  });
+}
+
+/** What a page needs to be told each time it loads, reloads or comes back after a crash. */
+function greetEveryPage(window: AppWindow, root: CompositionRoot): void {
+  window.page.on('loaded', ({ url }) => {
+    if (!url.startsWith('vexel:') && !url.startsWith('http')) return;
+    startupLog.info('renderer loaded');
+    root.configManager.announceToPage();
+  });
+}
+
+async function startApplication(shell: Shell): Promise<void> {
+  applyCsp(shell.schemes);
+  registerAppProtocolHandler(shell.schemes, path.join(builtFiles, 'ui'));
+  const windowStateStore = {
+    get: () => shell.store.get('windowState'),
+    set: (state: unknown) => shell.store.set('windowState', state),
+  };
+  const emit = createEmitter(() => getCurrentWindow()?.page);
+  const windowDeps = {
+    shell,
+    emit,
+    stateStore: windowStateStore,
+    attachContextMenu: (window: AppWindow) => attachContextMenu(window, shell),
+  };
+  const window = createWindow(windowDeps, { deferLoad: true });
+  const appearanceTracker = createAppearanceTracker(emit, shell.appearance);
+  appearanceTracker.start();
+
+  const root = composeApp({ shell, emit, resourcesPath: path.join(builtFiles, '..', 'resources') });
+  compositionRoot = root;
+  registerAttachmentProtocolHandler(shell.schemes, root.attachmentBlobStore);
+  registerIpcHandlers({ ...root, channels: shell.channels, appearanceTracker });
+  installWindowInputGuard(window);
+
+  // No page may ask for a file that maintenance is still rewriting.
+  await runStartupMaintenance(root);
+  greetEveryPage(window, root);
+  loadMainWindow(window);
+  root.configManager.watchConfig();
+  installApplicationMenu(shell);
+
+  shell.app.on('activate', () => {
+    if (getCurrentWindow()) return;
+    greetEveryPage(createWindow(windowDeps), root);
+  });
+}
+
+/** A failed start says why and ends at once, without the shutdown of what never started. */
+async function handleBootFailure(error: unknown, shell: Shell): Promise<void> {
+  const text = error instanceof Error && error.stack ? error.stack : plainString(error);
+  await shell.dialogs.showErrorBox(`${APP_NAME} failed to start`, text).catch(() => {});
+  await shell.app.exit(1);
+}
+
+async function main(): Promise<void> {
+  const shell = createChromiumShell({
+    appName: APP_NAME,
+    isPackaged: IS_PACKAGED,
+    bridgeScriptPath: path.join(builtFiles, 'bridge', 'bridge.js'),
+    devServerUrl: devServerUrl(process.env),
+    log: (level, message, properties = {}) => shellLog[level](properties, message),
+  });
+  applyUserDataOverride(shell);
+  if (!(await shell.app.requestSingleInstanceLock())) {
+    await shell.app.exit(0);
+    return;
+  }
+  handleUncaughtFailures();
+  listenToTheDesktop(shell);
+  installStdoutPipeGuard([process.stdout, process.stderr]);
+  setLogDir(desktopPaths.dataDir());
+  initPath();
+  shell.schemes.declare(SCHEME_DECLARATIONS);
+  try {
+    await shell.app.whenReady();
+    await startApplication(shell);
+  } catch (error) {
+    await handleBootFailure(error, shell);
+  }
+}
+
+await main();
