@@ -16,13 +16,13 @@ export type ToolStatus = 'pending' | 'in_progress' | 'completed' | 'failed';
 
 export interface BackgroundWaitCommand {
   command: string;
-  startedAt?: number;
+  startedAt?: string;
 }
 
+/** Shown in the agent's order, under its own label. */
 export interface ApprovalOption {
-  optionId: string;
   kind: ApprovalKind;
-  name: string;
+  label: string;
 }
 
 export const APPROVAL_KINDS = ['allow_once', 'allow_always', 'reject_once', 'reject_always'] as const;
