@@ -14,7 +14,9 @@ export function vendorMeta(meta: unknown): Record<string, unknown> {
   return isRecord(vendor) ? vendor : {};
 }
 
-export const isSetSessionTitleSupported = (c: Capabilities) => advertisesCapability(c, AGENT_CAPABILITY.setSessionTitle);
+export const isSetSessionTitleSupported = (c: Capabilities) =>
+  advertisesCapability(c, AGENT_CAPABILITY.setSessionTitle);
 export const isMemoryStatusSupported = (c: Capabilities) => advertisesCapability(c, AGENT_CAPABILITY.memoryStatus);
-export const isSetMemoryEnabledSupported = (c: Capabilities) => advertisesCapability(c, AGENT_CAPABILITY.setMemoryEnabled);
+export const isSetMemoryEnabledSupported = (c: Capabilities) =>
+  advertisesCapability(c, AGENT_CAPABILITY.setMemoryEnabled);
 export const isListResourcesSupported = (c: Capabilities) => advertisesCapability(c, AGENT_CAPABILITY.listResources);

@@ -29,7 +29,12 @@ export type ModelThinking = {
   virtual?: 'auto';
 };
 
-interface Choice { value: string; name: string; description?: string; _meta?: unknown }
+interface Choice {
+  value: string;
+  name: string;
+  description?: string;
+  _meta?: unknown;
+}
 
 const AVAILABILITIES: readonly string[] = ['multiple', 'fixed', 'provider-controlled', 'unsupported', 'routed'];
 
@@ -76,8 +81,13 @@ export function readModels(options: readonly unknown[] | null | undefined): Mode
 
 /** The offered permission modes, or undefined when the options name none at all. */
 export const readPermissionModes = (options: readonly unknown[] | null | undefined): PermissionModeInfo[] | undefined =>
-  readChoices(find(options, PERMISSION_MODE_OPTION_ID))?.map(({ value, name, description }) => ({ id: value, name, ...(description && { description }) }));
+  readChoices(find(options, PERMISSION_MODE_OPTION_ID))?.map(({ value, name, description }) => ({
+    id: value,
+    name,
+    ...(description && { description }),
+  }));
 
-export const readCurrentModel = (options: readonly unknown[] | null | undefined) => currentText(options, MODEL_OPTION_ID);
+export const readCurrentModel = (options: readonly unknown[] | null | undefined) =>
+  currentText(options, MODEL_OPTION_ID);
 export const readCurrentPermissionMode = (options: readonly unknown[] | null | undefined) =>
   currentText(options, PERMISSION_MODE_OPTION_ID);

@@ -2,7 +2,10 @@
 import { isRecord, vendorMeta } from './capabilities';
 
 /** Which model was asked for and which one answered. */
-export interface ModelAttribution { requestedModelId: string; responseModelId: string }
+export interface ModelAttribution {
+  requestedModelId: string;
+  responseModelId: string;
+}
 
 /** Reads `_meta.vexel` of an agent message chunk. */
 export function parseModelAttribution(meta: unknown): ModelAttribution | undefined {
@@ -15,19 +18,29 @@ export function parseModelAttribution(meta: unknown): ModelAttribution | undefin
 /** The subagent session that a tool call's content links to; the first link wins. */
 export function readSubagentSessionLink(content: unknown): string | undefined {
   if (!Array.isArray(content)) return undefined;
-  const link: unknown = content.find((item) => isRecord(item) && item.type === 'session' && !!item.sessionId && typeof item.sessionId === 'string');
+  const link: unknown = content.find(
+    (item) => isRecord(item) && item.type === 'session' && !!item.sessionId && typeof item.sessionId === 'string',
+  );
   return isRecord(link) ? (link.sessionId as string) : undefined;
 }
 
 /** Files that the agent made, as the timeline shows them. */
-export interface GeneratedArtifact { uri: string; name: string; title?: string; mimeType?: string; size?: number }
+export interface GeneratedArtifact {
+  uri: string;
+  name: string;
+  title?: string;
+  mimeType?: string;
+  size?: number;
+}
 
 /** An absolute path as a "file:" URI: every segment percent-encoded, a Windows drive and a share name kept. */
 export function fileUriFromPath(path: string): string {
   const windows = /^([A-Za-z]:[\\/]|\\\\)/.test(path);
   const slashed = windows ? path.replaceAll('\\', '/') : path;
   const share = windows && slashed.startsWith('//');
-  const encoded = slashed.replace(/^\/+/, '').split('/')
+  const encoded = slashed
+    .replace(/^\/+/, '')
+    .split('/')
     .map((segment, index) => (windows && index === 0 ? segment : encodeURIComponent(segment)))
     .join('/');
   return share ? `file://${encoded}` : `file:///${encoded}`;

@@ -2,17 +2,22 @@
 // is always the harness's own.
 import { z } from 'zod';
 
-const parser = <T extends z.ZodType>(schema: T) => (params: unknown): z.infer<T> | undefined => {
-  const parsed = schema.safeParse(params);
-  return parsed.success ? parsed.data : undefined;
-};
+const parser =
+  <T extends z.ZodType>(schema: T) =>
+  (params: unknown): z.infer<T> | undefined => {
+    const parsed = schema.safeParse(params);
+    return parsed.success ? parsed.data : undefined;
+  };
 
 const sessionId = z.string().min(1);
 
 export const AGENT_ACTIVITY_KINDS = [
-  'auto_retry_start', 'auto_retry_end',
-  'summarization_retry_scheduled', 'summarization_retry_finished',
-  'compaction_start', 'compaction_end',
+  'auto_retry_start',
+  'auto_retry_end',
+  'summarization_retry_scheduled',
+  'summarization_retry_finished',
+  'compaction_start',
+  'compaction_end',
 ] as const;
 
 const agentActivityEventSchema = z.looseObject({
@@ -29,12 +34,14 @@ const agentActivityEventSchema = z.looseObject({
 export type AgentActivityEvent = z.infer<typeof agentActivityEventSchema>;
 
 /** Steering and follow-up texts that the harness threw out of its queue. */
-export const parseQueueDropped = parser(z.object({
-  sessionId,
-  steering: z.array(z.string()),
-  followUp: z.array(z.string()),
-  reason: z.string(),
-}));
+export const parseQueueDropped = parser(
+  z.object({
+    sessionId,
+    steering: z.array(z.string()),
+    followUp: z.array(z.string()),
+    reason: z.string(),
+  }),
+);
 
 /** The activity's fields lie beside the session id on the wire. */
 export function parseAgentActivity(params: unknown): { sessionId: string; event: AgentActivityEvent } | undefined {
@@ -44,7 +51,9 @@ export function parseAgentActivity(params: unknown): { sessionId: string; event:
   return { sessionId: id, event };
 }
 
-export const parseRoutedModel = parser(z.object({ sessionId, requestedModelId: z.string(), routedModelId: z.string() }));
+export const parseRoutedModel = parser(
+  z.object({ sessionId, requestedModelId: z.string(), routedModelId: z.string() }),
+);
 
 export const parseBackgroundRunStart = parser(z.object({ sessionId, reason: z.string().optional() }));
 

@@ -31,7 +31,16 @@ export const STOP_REASONS = ['end_turn', 'max_tokens', 'max_turn_requests', 'ref
 export type StopReason = (typeof STOP_REASONS)[number];
 
 export const TOOL_KINDS = [
-  'read', 'edit', 'delete', 'move', 'search', 'execute', 'think', 'fetch', 'switch_mode', 'other',
+  'read',
+  'edit',
+  'delete',
+  'move',
+  'search',
+  'execute',
+  'think',
+  'fetch',
+  'switch_mode',
+  'other',
 ] as const;
 export type ToolKind = (typeof TOOL_KINDS)[number];
 

@@ -64,12 +64,14 @@ export const importDiscoverMcpServerSchema = z.object({
   sourceAppName: z.string(),
 });
 export const importDiscoverySchema = z.object({
-  apps: z.array(z.object({
-    id: z.string(),
-    displayName: z.string(),
-    skills: z.array(importDiscoverSkillSchema),
-    mcpServers: z.array(importDiscoverMcpServerSchema),
-  })),
+  apps: z.array(
+    z.object({
+      id: z.string(),
+      displayName: z.string(),
+      skills: z.array(importDiscoverSkillSchema),
+      mcpServers: z.array(importDiscoverMcpServerSchema),
+    }),
+  ),
 });
 export type ImportDiscovery = z.infer<typeof importDiscoverySchema>;
 
@@ -80,14 +82,16 @@ export interface ImportSelection {
 }
 
 export const importApplyResultSchema = z.object({
-  results: z.array(z.object({
-    kind: z.enum(['skill', 'mcpServer']),
-    sourceAppId: z.string(),
-    name: z.string().optional(),
-    path: z.string().optional(),
-    outcome: z.enum(['imported', 'skipped', 'error']),
-    reason: z.string().optional(),
-  })),
+  results: z.array(
+    z.object({
+      kind: z.enum(['skill', 'mcpServer']),
+      sourceAppId: z.string(),
+      name: z.string().optional(),
+      path: z.string().optional(),
+      outcome: z.enum(['imported', 'skipped', 'error']),
+      reason: z.string().optional(),
+    }),
+  ),
   warnings: z.array(z.string()).optional(),
 });
 export type ImportApplyResult = z.infer<typeof importApplyResultSchema>;
@@ -135,16 +139,22 @@ export type ResourceInfo = z.infer<typeof resourceInfoSchema>;
 
 /** One malformed entry is dropped and never fails the list. */
 export const listResourcesResultSchema = z.looseObject({
-  resources: z.array(z.unknown()).transform((entries) => entries.flatMap((entry) => {
-    const parsed = resourceInfoSchema.safeParse(entry);
-    return parsed.success ? [parsed.data] : [];
-  })),
+  resources: z.array(z.unknown()).transform((entries) =>
+    entries.flatMap((entry) => {
+      const parsed = resourceInfoSchema.safeParse(entry);
+      return parsed.success ? [parsed.data] : [];
+    }),
+  ),
 });
 
 export const modelThinkingResultSchema = z.object({ configOptions: z.array(z.unknown()) });
 
 export type AuthStatus = 'authenticated' | 'unauthenticated' | 'unknown';
-export interface AuthMethodInfo { id: string; name: string; description?: string | null }
+export interface AuthMethodInfo {
+  id: string;
+  name: string;
+  description?: string | null;
+}
 /** "unknown" means that the harness gave no usable answer, never that nobody is signed in. */
 export interface AuthStatusInfo {
   status: AuthStatus;

@@ -84,7 +84,21 @@ export const SSO_ERROR_CODES = [
 export type SsoErrorCode = (typeof SSO_ERROR_CODES)[number];
 
 // Parameters of the requests whose fields the harness fixes.
-export interface CompactParams { sessionId: string; instructions?: string }
-export interface FeedbackParams { sessionId: string; sentiment: 'positive' | 'negative'; reason?: string }
-export interface SetSessionTitleParams { sessionId: string; title: string }
-export interface SetModelThinkingParams { sessionId: string; modelId: string; value: string }
+export interface CompactParams {
+  sessionId: string;
+  instructions?: string;
+}
+export interface FeedbackParams {
+  sessionId: string;
+  sentiment: 'positive' | 'negative';
+  reason?: string;
+}
+export interface SetSessionTitleParams {
+  sessionId: string;
+  title: string;
+}
+export interface SetModelThinkingParams {
+  sessionId: string;
+  modelId: string;
+  value: string;
+}

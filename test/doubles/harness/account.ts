@@ -4,16 +4,29 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import {
-  EXT_GET_PATH_TRUST_METHOD, EXT_SET_PATH_TRUST_METHOD, EXT_SSO_AWAIT_METHOD, EXT_SSO_BEGIN_METHOD, EXT_SSO_CANCEL_METHOD,
-  EXT_SSO_CREDENTIAL_METHOD, EXT_SSO_SELECT_ORG_METHOD, type SsoErrorCode,
+  EXT_GET_PATH_TRUST_METHOD,
+  EXT_SET_PATH_TRUST_METHOD,
+  EXT_SSO_AWAIT_METHOD,
+  EXT_SSO_BEGIN_METHOD,
+  EXT_SSO_CANCEL_METHOD,
+  EXT_SSO_CREDENTIAL_METHOD,
+  EXT_SSO_SELECT_ORG_METHOD,
+  type SsoErrorCode,
 } from '@/shared/acp/vendor';
 import { agentDir } from './log';
 import { RpcError, type Params } from './rpc';
 import { readScript } from './script';
 
-interface Stored { method?: string | null; org?: { id: string; name: string }; trust?: Record<string, boolean> }
+interface Stored {
+  method?: string | null;
+  org?: { id: string; name: string };
+  trust?: Record<string, boolean>;
+}
 
-const ORGANIZATIONS = [{ id: 'org_harbor', name: 'Harbor Works' }, { id: 'org_lantern', name: 'Lantern Labs' }];
+const ORGANIZATIONS = [
+  { id: 'org_harbor', name: 'Harbor Works' },
+  { id: 'org_lantern', name: 'Lantern Labs' },
+];
 
 const ssoError = (code: SsoErrorCode, message: string) => new RpcError(-32603, message, { code });
 
@@ -78,7 +91,8 @@ export class Account {
         if (ending !== 'never') setTimeout(done, 800);
         this.#flows.set(requestId, () => reject(ssoError('SSO_REQUEST_NOT_FOUND', 'The sign-in was cancelled')));
       });
-      if (ending === 'no organizations') throw ssoError('SSO_NO_ORGANIZATIONS', 'This account belongs to no organization');
+      if (ending === 'no organizations')
+        throw ssoError('SSO_NO_ORGANIZATIONS', 'This account belongs to no organization');
       if (ending === 'organizations') return { status: 'org_selection_required', organizations: ORGANIZATIONS };
       return this.#complete(requestId);
     },
@@ -96,8 +110,14 @@ export class Account {
     },
     [EXT_SSO_CREDENTIAL_METHOD]: () => {
       const { method, org } = this.#read();
-      if (!method?.startsWith('vexel-sso') || !org) throw ssoError('SSO_NOT_AUTHENTICATED', 'Nobody is signed in through single sign-on');
-      return { credential: 'scripted-credential', orgId: org.id, orgName: org.name, expiry: new Date(Date.now() + 3_600_000).toISOString() };
+      if (!method?.startsWith('vexel-sso') || !org)
+        throw ssoError('SSO_NOT_AUTHENTICATED', 'Nobody is signed in through single sign-on');
+      return {
+        credential: 'scripted-credential',
+        orgId: org.id,
+        orgName: org.name,
+        expiry: new Date(Date.now() + 3_600_000).toISOString(),
+      };
     },
     [EXT_GET_PATH_TRUST_METHOD]: ({ path }) => this.#trust(String(path)),
     [EXT_SET_PATH_TRUST_METHOD]: ({ path, decision }) => {

@@ -1,12 +1,18 @@
 // The scripted agent's side of the protocol: what it declares about itself, its sessions and its answers.
 import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
-import { isAbsolute, join } from 'node:path';
+import { isAbsolute } from 'node:path';
+import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
 import { ACP_AUTH_ERROR_CODE, ACP_PROTOCOL_VERSION, SESSION_UPDATE } from '@/shared/acp/protocol';
-import { VEXEL_SUBAGENT_SESSION_EVENT } from '@/shared/acp/sessionLog';
-import { AGENT_CAPABILITY, AUTH_METHOD_AGENT, AUTH_METHOD_SSO, MODEL_THINKING_VERSION, REATTACH_MID_TURN_META_KEY } from '@/shared/acp/vendor';
+import { SUBAGENT_RECORD_TYPE } from '@/shared/acp/sessionLog';
+import {
+  AGENT_CAPABILITY,
+  AUTH_METHOD_AGENT,
+  AUTH_METHOD_SSO,
+  MODEL_THINKING_VERSION,
+  REATTACH_MID_TURN_META_KEY,
+} from '@/shared/acp/vendor';
 import { Account } from './account';
-import { SessionLog, type LogLine } from './log';
+import { readLines, SessionLog, type LogLine } from './log';
 import { asParams, INVALID_PARAMS, METHOD_NOT_FOUND, Peer, RpcError, type Params } from './rpc';
 import { chooseScene } from './scenarios';
 import { readScript, record } from './script';
@@ -18,7 +24,8 @@ export const AGENT_VERSION = '1.28.1';
 
 type Answer = (params: Params) => unknown;
 
-const withoutNulls = (record: Params) => Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null));
+const withoutNulls = (record: Params) =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null));
 
 export class Agent {
   readonly peer: Peer;
@@ -88,7 +95,7 @@ export class Agent {
     },
     'session/set_mode': (params) => {
       const session = this.session(params);
-      session.setOption('mode', params.modeId);
+      session.setOption(PERMISSION_MODE_OPTION_ID, params.modeId);
       this.update(session.id, { sessionUpdate: 'current_mode_update', currentModeId: params.modeId });
     },
     ...vendorRequests(this),
@@ -155,10 +162,18 @@ export class Agent {
     return this.#open(session);
   }
 
-  /** Sends a stored conversation again, as updates. */
+  /** Sends a stored conversation again, as updates, and those of its subagents in their place. */
   #replay(sessionId: string, lines: LogLine[]): void {
+    const children = new Map<unknown, unknown>();
     for (const line of lines) {
-      if (line.customType === VEXEL_SUBAGENT_SESSION_EVENT) continue;
+      if (line.customType === SUBAGENT_RECORD_TYPE && this.clientHas('subagents')) {
+        const { id, toolCallId, status, description, sessionFile } = asParams(line.data);
+        if (!children.has(toolCallId))
+          this.update(sessionId, { sessionUpdate: SESSION_UPDATE.subagent, sessionId: id, title: description });
+        children.set(toolCallId, id);
+        if (status !== 'running') this.#replay(String(id), readLines(String(sessionFile)));
+        continue;
+      }
       const message = asParams(line.message);
       const blocks = Array.isArray(message.content) ? (message.content as Params[]) : [];
       for (const block of blocks) {
@@ -168,13 +183,27 @@ export class Agent {
         if (message.role === 'assistant' && block.type === 'text') chunk(SESSION_UPDATE.agentMessageChunk, block.text);
         if (block.type === 'thinking') chunk(SESSION_UPDATE.agentThoughtChunk, block.thinking);
         if (block.type === 'toolCall') {
-          this.update(sessionId, { sessionUpdate: SESSION_UPDATE.toolCall, toolCallId: block.id, title: block.name, name: block.name, rawInput: block.arguments, status: 'pending' });
+          this.update(sessionId, {
+            sessionUpdate: SESSION_UPDATE.toolCall,
+            toolCallId: block.id,
+            title: block.name,
+            name: block.name,
+            rawInput: block.arguments,
+            status: 'pending',
+          });
         }
       }
       if (message.role === 'toolResult') {
         this.update(sessionId, {
-          sessionUpdate: SESSION_UPDATE.toolCallUpdate, toolCallId: message.toolCallId, status: message.isError ? 'failed' : 'completed',
-          content: blocks.map((content) => ({ type: 'content', content })),
+          sessionUpdate: SESSION_UPDATE.toolCallUpdate,
+          toolCallId: message.toolCallId,
+          status: message.isError ? 'failed' : 'completed',
+          content: [
+            ...blocks.map((content) => ({ type: 'content', content })),
+            ...(children.has(message.toolCallId)
+              ? [{ type: 'session', sessionId: children.get(message.toolCallId) }]
+              : []),
+          ],
         });
       }
     }
@@ -186,14 +215,16 @@ export class Agent {
   }
 
   async #prompt(session: Session, { prompt }: Params): Promise<unknown> {
-    if (!Array.isArray(prompt) || prompt.length === 0) throw new RpcError(INVALID_PARAMS, 'prompt must be a list of content blocks');
+    if (!Array.isArray(prompt) || prompt.length === 0)
+      throw new RpcError(INVALID_PARAMS, 'prompt must be a list of content blocks');
     if (session.turn) throw new RpcError(-32600, `session ${session.id} already has a prompt in progress`);
     if (!this.account.signedIn) throw new RpcError(ACP_AUTH_ERROR_CODE, 'Sign in to continue');
     const turn = new Turn(this, session, prompt as Params[]);
     const scripted = readScript().prompts?.[this.#promptCount];
     this.#promptCount += 1;
 
-    session.log.append('message', { message: { role: 'user', content: prompt, timestamp: Date.now() } });
+    const logged = (prompt as Params[]).map(({ data: _pictureBytes, ...block }) => block);
+    session.log.append('message', { message: { role: 'user', content: logged, timestamp: Date.now() } });
     if (!session.title) {
       session.rename(turn.text.trim().split('\n')[0]?.slice(0, 60) || 'New conversation');
       turn.update({ sessionUpdate: SESSION_UPDATE.sessionInfo, title: session.title });
@@ -225,7 +256,6 @@ export class Agent {
 
 function workingDirectory({ cwd }: Params): string {
   if (typeof cwd !== 'string' || !isAbsolute(cwd)) throw new RpcError(INVALID_PARAMS, 'cwd must be an absolute path');
-  if (!existsSync(join(cwd, '.'))) throw new RpcError(INVALID_PARAMS, `cwd does not exist: ${cwd}`);
   return cwd;
 }
 

@@ -10,7 +10,13 @@ const root = fileURLToPath(new URL('../../..', import.meta.url)).replace(/\/$/, 
 
 async function fingerprint(): Promise<string> {
   const hash = createHash('sha256');
-  for (const folder of ['test/doubles/harness', 'shared/acp', 'shared/constants', 'shared/utils']) {
+  for (const folder of [
+    'test/doubles/harness',
+    'test/doubles/harness/scenes',
+    'shared/acp',
+    'shared/constants',
+    'shared/utils',
+  ]) {
     for (const name of (await readdir(join(root, folder))).sort()) {
       if (name.endsWith('.ts') && !name.endsWith('.test.ts')) hash.update(await readFile(join(root, folder, name)));
     }
@@ -22,7 +28,13 @@ async function fingerprint(): Promise<string> {
 export async function harnessExecutable(): Promise<string> {
   const folder = join(tmpdir(), 'vexel-scripted-agent');
   const path = join(folder, `${await fingerprint()}.mjs`);
-  if (await access(path).then(() => true, () => false)) return path;
+  if (
+    await access(path).then(
+      () => true,
+      () => false,
+    )
+  )
+    return path;
 
   const result = await build({
     configFile: false,
@@ -35,7 +47,10 @@ export async function harnessExecutable(): Promise<string> {
       write: false,
       target: 'node20',
       minify: false,
-      rolldownOptions: { input: 'test/doubles/harness/main.ts', output: { format: 'es', banner: '#!/usr/bin/env node' } },
+      rolldownOptions: {
+        input: 'test/doubles/harness/main.ts',
+        output: { format: 'es', banner: '#!/usr/bin/env node' },
+      },
     },
   });
   const output = (Array.isArray(result) ? result[0] : result) as { output: { code?: string }[] };

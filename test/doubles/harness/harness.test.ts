@@ -9,7 +9,13 @@ import { afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
 import { harnessExecutable } from './executable';
 import type { Script } from './script';
 
-interface Message { id?: number; method?: string; params?: Record<string, never>; result?: Record<string, never>; error?: { code: number; message: string; data?: unknown } }
+interface Message {
+  id?: number;
+  method?: string;
+  params?: Record<string, never>;
+  result?: Record<string, never>;
+  error?: { code: number; message: string; data?: unknown };
+}
 type Update = Record<string, unknown> & { sessionUpdate: string; content?: { text?: string } };
 
 let executable: string;
@@ -30,7 +36,13 @@ afterEach(() => {
   rmSync(home, { recursive: true, force: true });
 });
 
-const CLIENT = { fs: { readTextFile: true, writeTextFile: true }, terminal: true, subagents: {}, elicitation: { form: {} }, _meta: { vexel: {} } };
+const CLIENT = {
+  fs: { readTextFile: true, writeTextFile: true },
+  terminal: true,
+  subagents: {},
+  elicitation: { form: {} },
+  _meta: { vexel: {} },
+};
 
 class Client {
   readonly messages: Message[] = [];
@@ -41,7 +53,9 @@ class Client {
   #waiting = new Map<number, (message: Message) => void>();
 
   constructor(script: Script = {}) {
-    this.child = spawn(executable, ['--mode', 'acp'], { env: { ...process.env, HOME: home, VEXEL_SCRIPT: JSON.stringify({ delayMs: 0, ...script }) } });
+    this.child = spawn(executable, ['--mode', 'acp'], {
+      env: { ...process.env, HOME: home, VEXEL_SCRIPT: JSON.stringify({ delayMs: 0, ...script }) },
+    });
     children.push(this.child);
     createInterface({ input: this.child.stdout! }).on('line', (line) => {
       const message = JSON.parse(line) as Message;
@@ -79,7 +93,10 @@ class Client {
   }
 
   text(kind = 'agent_message_chunk'): string {
-    return this.updates().filter(({ sessionUpdate }) => sessionUpdate === kind).map(({ content }) => content?.text).join('');
+    return this.updates()
+      .filter(({ sessionUpdate }) => sessionUpdate === kind)
+      .map(({ content }) => content?.text)
+      .join('');
   }
 
   async until<T>(look: () => T | undefined | false): Promise<T> {
@@ -93,9 +110,21 @@ class Client {
   }
 }
 
-function logLines(): Record<string, any>[] { // eslint-disable-line @typescript-eslint/no-explicit-any
+interface LogLine {
+  type: string;
+  id: string;
+  parentId?: string;
+  message?: { role: string };
+}
+
+function logLines(): LogLine[] {
   const folder = join(home, '.config/vexel/harness/sessions', `--${cwd.slice(1).replaceAll('/', '-')}--`);
-  return readdirSync(folder).flatMap((name) => readFileSync(join(folder, name), 'utf8').trim().split('\n').map((line) => JSON.parse(line)));
+  return readdirSync(folder).flatMap((name) =>
+    readFileSync(join(folder, name), 'utf8')
+      .trim()
+      .split('\n')
+      .map((line) => JSON.parse(line) as LogLine),
+  );
 }
 
 it('says its version and refuses a command line that it does not know', async () => {
@@ -116,21 +145,46 @@ it('streams a turn, logs it, and replays it to the next process', async () => {
   client.answers['session/request_permission'] = () => ({ outcome: { outcome: 'selected', optionId: 'once' } });
   expect((await client.prompt(sessionId, '/script tools; run echo hello')).result).toEqual({ stopReason: 'end_turn' });
 
-  const order = client.updates(sessionId).map(({ sessionUpdate }) => sessionUpdate).filter((kind, index, all) => kind !== all[index - 1]);
-  expect(order).toEqual(expect.arrayContaining(['agent_thought_chunk', 'agent_message_chunk', 'tool_call', 'tool_call_update', 'usage_update']));
-  const ids = client.updates().filter(({ sessionUpdate }) => sessionUpdate === 'agent_message_chunk').map(({ messageId }) => messageId);
+  const order = client
+    .updates(sessionId)
+    .map(({ sessionUpdate }) => sessionUpdate)
+    .filter((kind, index, all) => kind !== all[index - 1]);
+  expect(order).toEqual(
+    expect.arrayContaining([
+      'agent_thought_chunk',
+      'agent_message_chunk',
+      'tool_call',
+      'tool_call_update',
+      'usage_update',
+    ]),
+  );
+  const ids = client
+    .updates()
+    .filter(({ sessionUpdate }) => sessionUpdate === 'agent_message_chunk')
+    .map(({ messageId }) => messageId);
   expect(ids.every(Boolean)).toBe(true);
 
   const lines = logLines();
   expect(lines[0]).toMatchObject({ type: 'session', id: sessionId, cwd });
   expect(lines.slice(2).every(({ parentId }, index) => parentId === lines[index + 1]!.id)).toBe(true);
   const messages = lines.flatMap(({ message }) => message ?? []);
-  expect(messages.map(({ role }) => role)).toEqual(['user', 'assistant', 'toolResult', 'assistant', 'toolResult', 'assistant', 'toolResult', 'assistant']);
+  expect(messages.map(({ role }) => role)).toEqual([
+    'user',
+    'assistant',
+    'toolResult',
+    'assistant',
+    'toolResult',
+    'assistant',
+    'toolResult',
+    'assistant',
+  ]);
   expect(messages.at(-2)).toMatchObject({ toolName: 'bash', isError: false, content: [{ text: 'hello\n' }] });
 
   const next = new Client();
   await next.request('initialize', { protocolVersion: 1 });
-  expect((await next.request('session/load', { sessionId, cwd, mcpServers: [] })).result).toHaveProperty('configOptions');
+  expect((await next.request('session/load', { sessionId, cwd, mcpServers: [] })).result).toHaveProperty(
+    'configOptions',
+  );
   expect(next.text()).toBe(client.text());
   expect((await next.request('session/load', { sessionId: 'gone', cwd, mcpServers: [] })).error).toBeDefined();
 });
@@ -163,10 +217,14 @@ it('asks twice at once, and runs only what was allowed', async () => {
 it('takes up steers, and stops when it is cancelled', async () => {
   const client = new Client();
   const sessionId = await client.open();
-  expect((await client.request('_vexel/steering', { sessionId, prompt: 'early' })).result).toEqual({ status: 'noActiveTurn' });
+  expect((await client.request('_vexel/steering', { sessionId, prompt: 'early' })).result).toEqual({
+    status: 'noActiveTurn',
+  });
   const turn = client.prompt(sessionId, 'steer');
   await client.until(() => client.text().includes('Step 1'));
-  expect((await client.request('_vexel/steering', { sessionId, prompt: 'use tabs' })).result).toEqual({ status: 'injected' });
+  expect((await client.request('_vexel/steering', { sessionId, prompt: 'use tabs' })).result).toEqual({
+    status: 'injected',
+  });
   await client.until(() => client.text().includes('into account: use tabs'));
   expect(client.text('user_message_chunk')).toBe('use tabs');
   client.send({ method: 'session/cancel', params: { sessionId } });
@@ -179,9 +237,21 @@ it('lets a child session speak, ask and end under its parent', async () => {
   client.answers['session/request_permission'] = () => ({ outcome: { outcome: 'selected', optionId: 'once' } });
   await client.prompt(sessionId, 'subagent');
   const announced = client.updates(sessionId).filter(({ sessionUpdate }) => sessionUpdate === 'subagent_update');
-  expect(announced.map(({ state }) => (state as { state: string }).state).sort()).toEqual(['idle', 'idle', 'running', 'running']);
+  expect(announced.map(({ state }) => (state as { state: string }).state).sort()).toEqual([
+    'idle',
+    'idle',
+    'running',
+    'running',
+  ]);
   const asking = client.messages.find(({ method }) => method === 'session/request_permission')!.params!.sessionId;
   expect(announced.map((child) => child.sessionId)).toContain(asking);
+
+  const next = new Client();
+  await next.request('initialize', { protocolVersion: 1, clientCapabilities: CLIENT });
+  await next.request('session/load', { sessionId, cwd, mcpServers: [] });
+  expect(next.updates(String(asking))).toContainEqual(
+    expect.objectContaining({ content: { type: 'text', text: 'All tests pass.' } }),
+  );
 });
 
 it.each([

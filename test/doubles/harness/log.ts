@@ -13,15 +13,37 @@ function folderOf(cwd: string): string {
   return join(agentDir(), 'sessions', `--${flat}--`);
 }
 
-export interface LogLine { type: string; id: string; timestamp: string; [field: string]: unknown }
+export interface LogLine {
+  type: string;
+  id: string;
+  timestamp: string;
+  [field: string]: unknown;
+}
+
+export function readLines(path: string): LogLine[] {
+  return readFileSync(path, 'utf8')
+    .split('\n')
+    .flatMap((line): LogLine[] => {
+      try {
+        return [JSON.parse(line) as LogLine];
+      } catch {
+        return [];
+      }
+    });
+}
 
 export class SessionLog {
   #last: string | undefined;
   #started = false;
   readonly path: string;
 
-  constructor(private readonly sessionId: string, private readonly cwd: string, existing?: { path: string; last?: string }) {
-    this.path = existing?.path ?? join(folderOf(cwd), `${new Date().toISOString().replace(/[:.]/g, '-')}_${sessionId}.jsonl`);
+  constructor(
+    private readonly sessionId: string,
+    private readonly cwd: string,
+    existing?: { path: string; last?: string },
+  ) {
+    this.path =
+      existing?.path ?? join(folderOf(cwd), `${new Date().toISOString().replace(/[:.]/g, '-')}_${sessionId}.jsonl`);
     this.#last = existing?.last;
     this.#started = existing !== undefined;
   }
@@ -37,13 +59,7 @@ export class SessionLog {
     const name = names.find((entry) => entry === `${sessionId}.jsonl` || entry.endsWith(`_${sessionId}.jsonl`));
     if (!name) return undefined;
     const path = join(folderOf(cwd), name);
-    const lines = readFileSync(path, 'utf8').split('\n').flatMap((line): LogLine[] => {
-      try {
-        return [JSON.parse(line) as LogLine];
-      } catch {
-        return [];
-      }
-    });
+    const lines = readLines(path);
     const last = lines.at(-1)?.id;
     return { log: new SessionLog(sessionId, cwd, { path, ...(last && { last }) }), lines };
   }
@@ -55,7 +71,13 @@ export class SessionLog {
       mkdirSync(folderOf(this.cwd), { recursive: true });
       this.#write({ type: 'session', id: this.sessionId, timestamp: new Date().toISOString(), cwd: this.cwd });
     }
-    this.#write({ type, id, ...(this.#last && { parentId: this.#last }), timestamp: new Date().toISOString(), ...fields });
+    this.#write({
+      type,
+      id,
+      ...(this.#last && { parentId: this.#last }),
+      timestamp: new Date().toISOString(),
+      ...fields,
+    });
     this.#last = id;
     return id;
   }

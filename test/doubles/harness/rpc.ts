@@ -5,11 +5,21 @@ import type { Readable, Writable } from 'node:stream';
 
 export type Params = Record<string, unknown>;
 type Id = number | string;
-interface Message { id?: Id; method?: string; params?: unknown; result?: unknown; error?: { code: number; message: string; data?: unknown } }
+interface Message {
+  id?: Id;
+  method?: string;
+  params?: unknown;
+  result?: unknown;
+  error?: { code: number; message: string; data?: unknown };
+}
 
 /** An answer that is an error; anything else thrown becomes an internal error. */
 export class RpcError extends Error {
-  constructor(readonly code: number, message: string, readonly data?: unknown) {
+  constructor(
+    readonly code: number,
+    message: string,
+    readonly data?: unknown,
+  ) {
     super(message);
   }
 }
@@ -29,7 +39,11 @@ export class Peer {
   #outgoing = '';
   #room: Promise<void> = Promise.resolve();
 
-  constructor(input: Readable, private readonly output: Writable, private readonly handlers: Handlers) {
+  constructor(
+    input: Readable,
+    private readonly output: Writable,
+    private readonly handlers: Handlers,
+  ) {
     const decoder = new StringDecoder('utf8');
     let pieces: string[] = [];
     input.on('data', (chunk: Buffer) => {

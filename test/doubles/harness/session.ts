@@ -1,7 +1,12 @@
 // One session of the scripted agent: its settings, its log and what it has queued.
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID, THINKING_OPTION_ID, type ModelThinking } from '@/shared/acp/configOptions';
+import {
+  MODEL_OPTION_ID,
+  PERMISSION_MODE_OPTION_ID,
+  THINKING_OPTION_ID,
+  type ModelThinking,
+} from '@/shared/acp/configOptions';
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { PERMISSION_MODE_RECORD } from '@/shared/acp/sessionLog';
 import { AUTO_MODEL_REF, DEEPSEEK_MODEL_REF } from '@/shared/constants/models';
@@ -9,12 +14,28 @@ import { agentDir, SessionLog, type LogLine } from './log';
 import { INVALID_PARAMS, RpcError, type Params } from './rpc';
 import type { Turn } from './turn';
 
-interface Model { id: string; name: string; thinking: Omit<ModelThinking, 'currentValue'> }
+interface Model {
+  id: string;
+  name: string;
+  thinking: Omit<ModelThinking, 'currentValue'>;
+}
 
 export const MODELS: readonly Model[] = [
-  { id: AUTO_MODEL_REF, name: 'Auto (picks a model for each task)', thinking: { availability: 'routed', levels: [], virtual: 'auto' } },
-  { id: DEEPSEEK_MODEL_REF, name: 'DeepSeek v4.1 Flash', thinking: { availability: 'multiple', levels: ['off', 'low', 'high'] } },
-  { id: 'vexel-dev/heron-3-large', name: 'Heron 3 Large', thinking: { availability: 'multiple', levels: ['low', 'medium', 'high', 'max'] } },
+  {
+    id: AUTO_MODEL_REF,
+    name: 'Auto (picks a model for each task)',
+    thinking: { availability: 'routed', levels: [], virtual: 'auto' },
+  },
+  {
+    id: DEEPSEEK_MODEL_REF,
+    name: 'DeepSeek v4.1 Flash',
+    thinking: { availability: 'multiple', levels: ['off', 'low', 'high'] },
+  },
+  {
+    id: 'vexel-dev/heron-3-large',
+    name: 'Heron 3 Large',
+    thinking: { availability: 'multiple', levels: ['low', 'medium', 'high', 'max'] },
+  },
   { id: 'vexel-dev/wren-1-mini', name: 'Wren 1 Mini', thinking: { availability: 'unsupported', levels: [] } },
 ];
 
@@ -26,12 +47,19 @@ const MODES = [
 ];
 
 const COMMANDS = [
-  { name: 'script', description: 'Play a scene of the scripted agent', input: { hint: 'scene, such as tools or long 5000' } },
+  {
+    name: 'script',
+    description: 'Play a scene of the scripted agent',
+    input: { hint: 'scene, such as tools or long 5000' },
+  },
   { name: 'init', description: 'Write a guide to this project for the agent' },
   { name: 'review', description: 'Review the changes in this folder', input: { hint: 'what to look at' } },
 ];
 
-export interface SessionSetup { mcpServers: unknown[]; systemPrompt?: string }
+export interface SessionSetup {
+  mcpServers: unknown[];
+  systemPrompt?: string;
+}
 
 export class Session {
   model = AUTO_MODEL_REF;
@@ -47,12 +75,19 @@ export class Session {
   /** Tools that the user allowed for good. */
   readonly allowed = new Set<string>();
   memory: boolean | null = null;
-  #thinking = new Map<string, string>(MODELS.flatMap(({ id, thinking }) => {
-    const level = thinking.levels[1];
-    return level ? [[id, level]] : [];
-  }));
+  #thinking = new Map<string, string>(
+    MODELS.flatMap(({ id, thinking }) => {
+      const level = thinking.levels[1];
+      return level ? [[id, level]] : [];
+    }),
+  );
 
-  constructor(readonly id: string, readonly cwd: string, public setup: SessionSetup, readonly log = new SessionLog(id, cwd)) {}
+  constructor(
+    readonly id: string,
+    readonly cwd: string,
+    public setup: SessionSetup,
+    readonly log = new SessionLog(id, cwd),
+  ) {}
 
   /** Brings back the settings that the log records. */
   restore(lines: LogLine[]): void {
@@ -68,17 +103,40 @@ export class Session {
     const levels = model?.thinking.levels ?? [];
     return [
       {
-        id: MODEL_OPTION_ID, name: 'Model', category: 'model', type: 'select', currentValue: this.model,
+        id: MODEL_OPTION_ID,
+        name: 'Model',
+        category: 'model',
+        type: 'select',
+        currentValue: this.model,
         options: MODELS.map(({ id, name, thinking }) => {
           const currentValue = this.#thinking.get(id);
-          return { value: id, name, _meta: { vexel: { thinking: { ...thinking, ...(currentValue && { currentValue }) } } } };
+          return {
+            value: id,
+            name,
+            _meta: { vexel: { thinking: { ...thinking, ...(currentValue && { currentValue }) } } },
+          };
         }),
       },
-      { id: PERMISSION_MODE_OPTION_ID, name: 'Permissions', category: 'mode', type: 'select', currentValue: this.mode, options: MODES },
-      ...(levels.length > 0 ? [{
-        id: THINKING_OPTION_ID, name: 'Thinking', category: 'thought_level', type: 'select',
-        currentValue: this.#thinking.get(this.model), options: levels.map((value) => ({ value, name: value })),
-      }] : []),
+      {
+        id: PERMISSION_MODE_OPTION_ID,
+        name: 'Permissions',
+        category: 'mode',
+        type: 'select',
+        currentValue: this.mode,
+        options: MODES,
+      },
+      ...(levels.length > 0
+        ? [
+            {
+              id: THINKING_OPTION_ID,
+              name: 'Thinking',
+              category: 'thought_level',
+              type: 'select',
+              currentValue: this.#thinking.get(this.model),
+              options: levels.map((value) => ({ value, name: value })),
+            },
+          ]
+        : []),
     ];
   }
 
@@ -88,7 +146,8 @@ export class Session {
 
   setOption(configId: unknown, value: unknown): void {
     const known = (values: string[]) => {
-      if (typeof value !== 'string' || !values.includes(value)) throw new RpcError(INVALID_PARAMS, `${String(configId)} cannot be ${String(value)}`);
+      if (typeof value !== 'string' || !values.includes(value))
+        throw new RpcError(INVALID_PARAMS, `${String(configId)} cannot be ${String(value)}`);
       return value;
     };
     if (configId === MODEL_OPTION_ID) {
@@ -131,7 +190,10 @@ export class Session {
     });
     return {
       sessionUpdate: SESSION_UPDATE.availableCommands,
-      availableCommands: [...COMMANDS, ...skills.map((name) => ({ name: `skill:${name}`, description: `Use the skill ${name}` }))],
+      availableCommands: [
+        ...COMMANDS,
+        ...skills.map((name) => ({ name: `skill:${name}`, description: `Use the skill ${name}` })),
+      ],
     };
   }
 }

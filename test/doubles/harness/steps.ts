@@ -12,13 +12,17 @@ export type Step =
   | { wait: number }
   /** A tool call that takes some time and has this result. */
   | { tool: ToolUse & { result?: ToolResult; ms?: number } }
-  | { run: string } | { terminal: string } | { read: string } | { write: string; text: string }
+  | { run: string }
+  | { terminal: string }
+  | { read: string }
+  | { write: string; text: string }
   | { ask: string; properties: Params }
   /** Steps that run side by side. */
   | { together: Step[] }
   /** A raw update of this session, or of the one it names. */
   | { update: Params; sessionId?: string }
-  | { notify: string; params?: Params } | { request: string; params?: Params }
+  | { notify: string; params?: Params }
+  | { request: string; params?: Params }
   | { stop: 'end_turn' | 'max_tokens' | 'max_turn_requests' | 'refusal' }
   | { exit: number };
 
@@ -37,11 +41,14 @@ export async function playStep(turn: Turn, step: Step): Promise<void> {
   else if ('terminal' in step) await turn.terminal(step.terminal);
   else if ('read' in step) await turn.read(step.read);
   else if ('write' in step) await turn.write(step.write, step.text);
-  else if ('ask' in step) await turn.say(`The answer was ${JSON.stringify(await turn.ask(step.ask, step.properties) ?? null)}.`);
+  else if ('ask' in step)
+    await turn.say(`The answer was ${JSON.stringify((await turn.ask(step.ask, step.properties)) ?? null)}.`);
   else if ('together' in step) await Promise.all(step.together.map((one) => playStep(turn, one)));
-  else if ('update' in step) turn.agent.update(step.sessionId ?? turn.session.id, { sessionUpdate: SESSION_UPDATE.plan, ...step.update });
+  else if ('update' in step)
+    turn.agent.update(step.sessionId ?? turn.session.id, { sessionUpdate: SESSION_UPDATE.plan, ...step.update });
   else if ('notify' in step) turn.vendor(step.notify, step.params);
-  else if ('request' in step) await turn.say(`\`${JSON.stringify(await turn.request(step.request, step.params).catch(String))}\``);
+  else if ('request' in step)
+    await turn.say(`\`${JSON.stringify(await turn.request(step.request, step.params).catch(String))}\``);
   else if ('stop' in step) throw new TurnEnd(step.stop);
   else if ('exit' in step) {
     await turn.agent.peer.flushed();

@@ -54,4 +54,5 @@ export function markdown(characters: number): string {
 }
 
 /** Small tokens, each different and known by its place: "0 1 2 …", twenty to a line. */
-export const tokens = (count: number): string[] => Array.from({ length: count }, (_, index) => `${index}${index % 20 === 19 ? '\n' : ' '}`);
+export const tokens = (count: number): string[] =>
+  Array.from({ length: count }, (_, index) => `${index}${index % 20 === 19 ? '\n' : ' '}`);

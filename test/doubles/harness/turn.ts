@@ -17,7 +17,11 @@ export class TurnEnd extends Error {
   }
 }
 
-export interface Diff { path: string; oldText?: string | null; newText: string }
+export interface Diff {
+  path: string;
+  oldText?: string | null;
+  newText: string;
+}
 
 export interface ToolUse {
   name: string;
@@ -52,11 +56,18 @@ export class Turn {
   /** The reply being made: its id and the blocks that its log line will hold. */
   #reply: { id: string; blocks: Params[]; used: boolean } = { id: shortId(), blocks: [], used: false };
 
-  constructor(readonly agent: Agent, readonly session: Session, readonly prompt: Params[]) {}
+  constructor(
+    readonly agent: Agent,
+    readonly session: Session,
+    readonly prompt: Params[],
+  ) {}
 
   /** The prompt's own words, without attachments. */
   get text(): string {
-    return this.prompt.filter((block) => block.type === 'text').map((block) => String(block.text)).join('\n');
+    return this.prompt
+      .filter((block) => block.type === 'text')
+      .map((block) => String(block.text))
+      .join('\n');
   }
 
   cancel(): void {
@@ -107,12 +118,17 @@ export class Turn {
   }
 
   /** Sends each piece at its share of the given time, however late the timers are. */
-  async stream(pieces: readonly string[], totalMs: number, kind: string = SESSION_UPDATE.agentMessageChunk): Promise<void> {
+  async stream(
+    pieces: readonly string[],
+    totalMs: number,
+    kind: string = SESSION_UPDATE.agentMessageChunk,
+  ): Promise<void> {
     const started = performance.now();
     let sent = 0;
     while (sent < pieces.length) {
       const due = totalMs > 0 ? Math.ceil(((performance.now() - started) / totalMs) * pieces.length) : pieces.length;
-      for (const end = Math.min(due, sent + 500, pieces.length); sent < end; sent += 1) this.#chunk(kind, pieces[sent] ?? '');
+      for (const end = Math.min(due, sent + 500, pieces.length); sent < end; sent += 1)
+        this.#chunk(kind, pieces[sent] ?? '');
       await this.#orCancelled(this.agent.peer.room());
       // Past the pipe's pace, still let the client's own messages in.
       if (sent < pieces.length) await this.wait(sent < due ? 0 : Math.min(totalMs / pieces.length, 50));
@@ -145,13 +161,21 @@ export class Turn {
   finishReply(stopReason: string, errorMessage?: string): void {
     const { id, blocks } = this.#reply;
     if (blocks.length > 0 || errorMessage) {
-      this.session.log.append('message', {
-        message: {
-          role: 'assistant', content: blocks, stopReason, timestamp: Date.now(),
-          model: bareSlug(this.session.model), responseModel: bareSlug(this.#answering()),
-          ...(errorMessage && { errorMessage }),
+      this.session.log.append(
+        'message',
+        {
+          message: {
+            role: 'assistant',
+            content: blocks,
+            stopReason,
+            timestamp: Date.now(),
+            model: bareSlug(this.session.model),
+            responseModel: bareSlug(this.#answering()),
+            ...(errorMessage && { errorMessage }),
+          },
         },
-      }, id);
+        id,
+      );
     }
     this.#reply = { id: shortId(), blocks: [], used: false };
   }
@@ -186,7 +210,8 @@ export class Turn {
   }
 
   async #allowed({ name, ask }: ToolUse, toolCall: Params): Promise<boolean> {
-    const asks = ask === 'always' || (ask && !['auto', 'yolo'].includes(this.session.mode) && !this.session.allowed.has(name));
+    const asks =
+      ask === 'always' || (ask && !['auto', 'yolo'].includes(this.session.mode) && !this.session.allowed.has(name));
     if (!asks) return true;
     const { outcome } = await this.request('session/request_permission', {
       toolCall,
@@ -204,25 +229,36 @@ export class Turn {
   /** Runs a shell command by itself and shows its output as it comes. */
   run(command: string, ask: ToolUse['ask'] = true): Promise<ToolResult> {
     return this.tool({ name: 'bash', kind: 'execute', title: command, input: { command }, ask }, (call) =>
-      this.#orCancelled(new Promise((done) => {
-        const child = spawn('sh', ['-c', command], { cwd: this.session.cwd, stdio: ['ignore', 'pipe', 'pipe'] });
-        let output = '';
-        const take = (chunk: string) => {
-          output += chunk;
-          call.progress({ content: [textItem(output)] });
-        };
-        child.stdout.setEncoding('utf8').on('data', take);
-        child.stderr.setEncoding('utf8').on('data', take);
-        this.signal.addEventListener('abort', () => child.kill(), { once: true });
-        child.on('error', (error) => done({ failed: true, text: error.message }));
-        child.on('close', (code) => done({ failed: code !== 0, text: code ? `${output}\nExit status ${code}` : output }));
-      })));
+      this.#orCancelled(
+        new Promise((done) => {
+          const child = spawn('sh', ['-c', command], { cwd: this.session.cwd, stdio: ['ignore', 'pipe', 'pipe'] });
+          let output = '';
+          const take = (chunk: string) => {
+            output += chunk;
+            call.progress({ content: [textItem(output)] });
+          };
+          child.stdout.setEncoding('utf8').on('data', take);
+          child.stderr.setEncoding('utf8').on('data', take);
+          this.signal.addEventListener('abort', () => child.kill(), { once: true });
+          child.on('error', (error) => done({ failed: true, text: error.message }));
+          child.on('close', (code) =>
+            done({ failed: code !== 0, text: code ? `${output}\nExit status ${code}` : output }),
+          );
+        }),
+      ),
+    );
   }
 
   /** Runs a shell command in a terminal of the client's. */
   terminal(command: string): Promise<ToolResult> {
     return this.tool({ name: 'bash', kind: 'execute', title: command, input: { command }, ask: true }, async (call) => {
-      const { terminalId } = await this.request('terminal/create', { command: 'sh', args: ['-c', command], env: [], cwd: this.session.cwd, outputByteLimit: 100_000 });
+      const { terminalId } = await this.request('terminal/create', {
+        command: 'sh',
+        args: ['-c', command],
+        env: [],
+        cwd: this.session.cwd,
+        outputByteLimit: 100_000,
+      });
       call.progress({ content: [{ type: 'terminal', terminalId }] });
       const { exitCode } = await this.request('terminal/wait_for_exit', { terminalId });
       const { output } = await this.request('terminal/output', { terminalId });
@@ -233,10 +269,21 @@ export class Turn {
 
   /** Reads a file, through the client when it offers that. */
   read(path: string, line?: number, limit?: number): Promise<ToolResult> {
-    const use: ToolUse = { name: 'read', kind: 'read', title: `Read ${path}`, input: { path }, locations: [{ path, ...(line && { line }) }] };
+    const use: ToolUse = {
+      name: 'read',
+      kind: 'read',
+      title: `Read ${path}`,
+      input: { path },
+      locations: [{ path, ...(line && { line }) }],
+    };
     return this.tool(use, async () => {
-      if (!this.agent.clientHas('fs', 'readTextFile')) return { text: await readFile(resolve(this.session.cwd, path), 'utf8') };
-      const { content } = await this.request('fs/read_text_file', { path, ...(line && { line }), ...(limit && { limit }) });
+      if (!this.agent.clientHas('fs', 'readTextFile'))
+        return { text: await readFile(resolve(this.session.cwd, path), 'utf8') };
+      const { content } = await this.request('fs/read_text_file', {
+        path,
+        ...(line && { line }),
+        ...(limit && { limit }),
+      });
       return { text: String(content) };
     });
   }
@@ -244,7 +291,15 @@ export class Turn {
   /** Writes a file, through the client when it offers that. */
   write(path: string, content: string): Promise<ToolResult> {
     const diffs = [{ path, oldText: null, newText: content }];
-    const use: ToolUse = { name: 'write', kind: 'edit', title: `Write ${path}`, input: { path, content }, locations: [{ path }], diffs, ask: true };
+    const use: ToolUse = {
+      name: 'write',
+      kind: 'edit',
+      title: `Write ${path}`,
+      input: { path, content },
+      locations: [{ path }],
+      diffs,
+      ask: true,
+    };
     return this.tool(use, async () => {
       if (this.agent.clientHas('fs', 'writeTextFile')) await this.request('fs/write_text_file', { path, content });
       else await writeFile(resolve(this.session.cwd, path), content);
@@ -257,7 +312,11 @@ export class Turn {
     if (!this.agent.clientHas('elicitation', 'form')) return undefined;
     const key = Object.keys(properties)[0] ?? 'answer';
     const requestedSchema = { type: 'object', properties, required: [key] };
-    const { action, content } = await this.request('elicitation/create', { mode: 'form', message, requestedSchema }, withdraw);
+    const { action, content } = await this.request(
+      'elicitation/create',
+      { mode: 'form', message, requestedSchema },
+      withdraw,
+    );
     return action === 'accept' ? (content as Params)[key] : undefined;
   }
 
@@ -267,7 +326,9 @@ export class Turn {
     if (steers.length > 0) this.finishReply('stop');
     for (const text of steers) {
       const content = { type: 'text', text };
-      const messageId = this.session.log.append('message', { message: { role: 'user', content: [content], timestamp: Date.now() } });
+      const messageId = this.session.log.append('message', {
+        message: { role: 'user', content: [content], timestamp: Date.now() },
+      });
       this.update({ sessionUpdate: SESSION_UPDATE.userMessageChunk, messageId, content });
     }
     this.#taken.push(...steers);
@@ -287,7 +348,10 @@ export class Turn {
 
 /** A tool call that runs. */
 export class ToolCall {
-  constructor(private readonly turn: Turn, readonly id: string) {}
+  constructor(
+    private readonly turn: Turn,
+    readonly id: string,
+  ) {}
 
   progress(fields: Params): void {
     this.turn.update({ sessionUpdate: SESSION_UPDATE.toolCallUpdate, toolCallId: this.id, ...fields });
@@ -302,7 +366,15 @@ export class ToolCall {
       rawOutput: { content: output, isError: failed, ...(details && { details }) },
     });
     this.turn.session.log.append('message', {
-      message: { role: 'toolResult', toolCallId: this.id, toolName: name, content: output, isError: failed, timestamp: Date.now(), ...(details && { details }) },
+      message: {
+        role: 'toolResult',
+        toolCallId: this.id,
+        toolName: name,
+        content: output,
+        isError: failed,
+        timestamp: Date.now(),
+        ...(details && { details }),
+      },
     });
   }
 }

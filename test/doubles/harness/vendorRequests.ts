@@ -1,10 +1,22 @@
 // The scripted agent's answers to vendor requests, apart from signing in and trust.
 import { FEEDBACK_SUMMARY } from '@/shared/acp/sessionLog';
 import {
-  EXT_AGENT_ACTIVITY_NOTIFICATION, EXT_AUTH_STATUS_METHOD, EXT_COMPACT_ABORT_METHOD, EXT_COMPACT_METHOD, EXT_FEEDBACK_METHOD,
-  EXT_GET_MODEL_THINKING_METHOD, EXT_IMPORT_APPLY_METHOD, EXT_IMPORT_DISCOVER_METHOD, EXT_LIST_RESOURCES_METHOD, EXT_MEMORY_STATUS_METHOD,
-  EXT_PROBE_MCP_SERVER_METHOD, EXT_SET_MEMORY_ENABLED_METHOD, EXT_SET_MODEL_THINKING_METHOD, EXT_SET_ONBOARDING_FLAG_METHOD,
-  EXT_SET_SESSION_TITLE_METHOD, EXT_STEERING_METHOD,
+  EXT_AGENT_ACTIVITY_NOTIFICATION,
+  EXT_AUTH_STATUS_METHOD,
+  EXT_COMPACT_ABORT_METHOD,
+  EXT_COMPACT_METHOD,
+  EXT_FEEDBACK_METHOD,
+  EXT_GET_MODEL_THINKING_METHOD,
+  EXT_IMPORT_APPLY_METHOD,
+  EXT_IMPORT_DISCOVER_METHOD,
+  EXT_LIST_RESOURCES_METHOD,
+  EXT_MEMORY_STATUS_METHOD,
+  EXT_PROBE_MCP_SERVER_METHOD,
+  EXT_SET_MEMORY_ENABLED_METHOD,
+  EXT_SET_MODEL_THINKING_METHOD,
+  EXT_SET_ONBOARDING_FLAG_METHOD,
+  EXT_SET_SESSION_TITLE_METHOD,
+  EXT_STEERING_METHOD,
 } from '@/shared/acp/vendor';
 import type { Agent } from './agent';
 import { asParams, INVALID_PARAMS, RpcError, type Params } from './rpc';
@@ -18,7 +30,8 @@ const text = (value: unknown, name: string): string => {
 /** Compacts the context and answers how that ended; a second request during the first fails. */
 export async function compact(agent: Agent, session: Session, reason: string, ms = 600): Promise<string> {
   if (session.compaction) return 'failed';
-  const activity = (fields: Params) => agent.peer.notify(EXT_AGENT_ACTIVITY_NOTIFICATION, { sessionId: session.id, ...fields });
+  const activity = (fields: Params) =>
+    agent.peer.notify(EXT_AGENT_ACTIVITY_NOTIFICATION, { sessionId: session.id, ...fields });
   activity({ kind: 'compaction_start', reason });
   const status = await new Promise<string>((settle) => {
     session.compaction = { settle };
@@ -29,7 +42,11 @@ export async function compact(agent: Agent, session: Session, reason: string, ms
     const tokensBefore = session.used;
     session.used = Math.ceil(tokensBefore / 8);
     const firstKeptEntryId = session.log.append('compaction', { tokensBefore });
-    activity({ kind: 'compaction_end', reason, result: { summary: 'What was decided so far.', tokensBefore, firstKeptEntryId } });
+    activity({
+      kind: 'compaction_end',
+      reason,
+      result: { summary: 'What was decided so far.', tokensBefore, firstKeptEntryId },
+    });
     agent.update(session.id, { sessionUpdate: 'usage_update', used: session.used, size: session.size });
   } else {
     activity({ kind: 'compaction_end', reason, aborted: true });
@@ -38,14 +55,33 @@ export async function compact(agent: Agent, session: Session, reason: string, ms
 }
 
 const IMPORTABLE = {
-  apps: [{
-    id: 'other-agent', displayName: 'Another agent',
-    skills: [{ name: 'release-notes', description: 'Writes release notes', path: '/skills/release-notes', sourceAppId: 'other-agent', sourceAppName: 'Another agent' }],
-    mcpServers: [{ name: 'weather', command: 'weather-server', sourceAppId: 'other-agent', sourceAppName: 'Another agent' }],
-  }],
+  apps: [
+    {
+      id: 'other-agent',
+      displayName: 'Another agent',
+      skills: [
+        {
+          name: 'release-notes',
+          description: 'Writes release notes',
+          path: '/skills/release-notes',
+          sourceAppId: 'other-agent',
+          sourceAppName: 'Another agent',
+        },
+      ],
+      mcpServers: [
+        { name: 'weather', command: 'weather-server', sourceAppId: 'other-agent', sourceAppName: 'Another agent' },
+      ],
+    },
+  ],
 };
 
-const MEMORY_RESOURCE = { id: 'extensions.memory', kind: 'extension', label: 'Auto-memory', enabled: true, defaultEnabled: true };
+const MEMORY_RESOURCE = {
+  id: 'extensions.memory',
+  kind: 'extension',
+  label: 'Auto-memory',
+  enabled: true,
+  defaultEnabled: true,
+};
 
 export const vendorRequests = (agent: Agent): Record<string, (params: Params) => unknown> => ({
   ...agent.account.requests,
@@ -68,7 +104,8 @@ export const vendorRequests = (agent: Agent): Record<string, (params: Params) =>
   [EXT_SET_SESSION_TITLE_METHOD]: (params) => agent.session(params).rename(text(params.title, 'title')),
   [EXT_FEEDBACK_METHOD]: (params) => {
     const { sentiment, reason } = params;
-    if (sentiment !== 'positive' && sentiment !== 'negative') throw new RpcError(INVALID_PARAMS, 'sentiment is missing');
+    if (sentiment !== 'positive' && sentiment !== 'negative')
+      throw new RpcError(INVALID_PARAMS, 'sentiment is missing');
     agent.session(params).log.custom(FEEDBACK_SUMMARY, { sentiment, ...(reason !== undefined && { reason }) });
     return { status: 'recorded' };
   },
@@ -97,7 +134,13 @@ export const vendorRequests = (agent: Agent): Record<string, (params: Params) =>
     const what = `${String(serverName)} ${String(command ?? url)}`;
     const needsAuth = what.includes('needs-auth') && skipAuth === true;
     const broken = what.includes('broken');
-    const tools = needsAuth || broken ? [] : [{ name: 'search', description: 'Finds things' }, { name: 'fetch', description: 'Gets one thing' }];
+    const tools =
+      needsAuth || broken
+        ? []
+        : [
+            { name: 'search', description: 'Finds things' },
+            { name: 'fetch', description: 'Gets one thing' },
+          ];
     return { tools, needsAuth, error: broken ? 'connection refused' : null };
   },
 
@@ -105,8 +148,18 @@ export const vendorRequests = (agent: Agent): Record<string, (params: Params) =>
   [EXT_IMPORT_DISCOVER_METHOD]: () => IMPORTABLE,
   [EXT_IMPORT_APPLY_METHOD]: ({ skills = [], mcpServers = [] }) => ({
     results: [
-      ...(skills as Params[]).map(({ sourceAppId, path }) => ({ kind: 'skill', sourceAppId, path, outcome: 'imported' })),
-      ...(mcpServers as Params[]).map(({ sourceAppId, name }) => ({ kind: 'mcpServer', sourceAppId, name, outcome: 'imported' })),
+      ...(skills as Params[]).map(({ sourceAppId, path }) => ({
+        kind: 'skill',
+        sourceAppId,
+        path,
+        outcome: 'imported',
+      })),
+      ...(mcpServers as Params[]).map(({ sourceAppId, name }) => ({
+        kind: 'mcpServer',
+        sourceAppId,
+        name,
+        outcome: 'imported',
+      })),
     ],
   }),
 });

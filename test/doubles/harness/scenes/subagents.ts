@@ -2,8 +2,8 @@
 import { randomUUID } from 'node:crypto';
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { SUBAGENT_RECORD_TYPE, VEXEL_SUBAGENT_SESSION_EVENT } from '@/shared/acp/sessionLog';
-import { Session } from './session';
-import { Turn, TurnEnd } from './turn';
+import { Session } from '../session';
+import { Turn, TurnEnd } from '../turn';
 
 /** Plays a scene in a child session and reports what became of it. */
 async function runChild(parent: Turn, title: string, scene: (child: Turn) => Promise<void>): Promise<void> {
@@ -18,12 +18,20 @@ async function runChild(parent: Turn, title: string, scene: (child: Turn) => Pro
   const input = { subagent_type: 'explorer', title, description: title, prompt: `${title}, please.` };
   await parent.tool({ name: 'subagent', kind: 'other', title: 'Agent', input }, async (call) => {
     const announce = (state: object) => {
-      if (agent.clientHas('subagents')) parent.update({ sessionUpdate: SESSION_UPDATE.subagent, sessionId: child.id, title, cwd: child.cwd, state });
+      if (agent.clientHas('subagents'))
+        parent.update({ sessionUpdate: SESSION_UPDATE.subagent, sessionId: child.id, title, cwd: child.cwd, state });
     };
-    const record = (status: string) => session.log.custom(SUBAGENT_RECORD_TYPE, {
-      id: child.id, type: 'explorer', description: title, status, toolCallId: call.id, startedAt, sessionFile: child.log.path,
-      ...(status !== 'running' && { completedAt: Date.now() }),
-    });
+    const record = (status: string) =>
+      session.log.custom(SUBAGENT_RECORD_TYPE, {
+        id: child.id,
+        type: 'explorer',
+        description: title,
+        status,
+        toolCallId: call.id,
+        startedAt,
+        sessionFile: child.log.path,
+        ...(status !== 'running' && { completedAt: Date.now() }),
+      });
     // A client that knows no subagents sees an ordinary tool call.
     const link = agent.clientHas('subagents') ? [{ type: 'session', sessionId: child.id }] : [];
     announce({ state: 'running' });
@@ -42,15 +50,18 @@ async function runChild(parent: Turn, title: string, scene: (child: Turn) => Pro
   });
 }
 
-export async function subagent(turn: Turn): Promise<void> {
+export async function subagents(turn: Turn): Promise<void> {
   await turn.say('I send two others ahead.\n\n');
   await Promise.all([
     runChild(turn, 'Find the loader', async (child) => {
       await child.think('It must be somewhere in src.');
-      await child.tool({ name: 'grep', kind: 'search', title: 'Search loadConfig', input: { pattern: 'loadConfig', path: 'src' } }, async () => {
-        await child.wait(1500);
-        return { text: 'src/config.ts:1: export async function loadConfig' };
-      });
+      await child.tool(
+        { name: 'grep', kind: 'search', title: 'Search loadConfig', input: { pattern: 'loadConfig', path: 'src' } },
+        async () => {
+          await child.wait(1500);
+          return { text: 'src/config.ts:1: export async function loadConfig' };
+        },
+      );
       await child.say('The loader is in `src/config.ts`.');
     }),
     runChild(turn, 'Run the tests', async (child) => {

@@ -1,0 +1,79 @@
+import { pathToFileURL } from 'node:url';
+import { describe, expect, it } from 'vitest';
+import { readCurrentModel, readModels, readPermissionModes } from './configOptions';
+import { canonicalizeArtifactUri, pathFromFileUri } from './content';
+import { parseAgentActivity, parseBackgroundRunEnd } from './notifications';
+import {
+  importDiscoverySchema,
+  listResourcesResultSchema,
+  ssoAwaitResultSchema,
+  ssoBeginResultSchema,
+} from './results';
+
+describe('answers of the harness', () => {
+  const begin = {
+    requestId: 'r',
+    authorizeUrl: 'https://example.test/authorize?x=1',
+    expiresAt: '2030-01-01T00:00:00.5Z',
+  };
+  it.each([
+    ['an https address', begin, true],
+    ['a file address', { ...begin, authorizeUrl: 'file:///etc/passwd' }, false],
+    ['a script address', { ...begin, authorizeUrl: 'javascript:alert(1)' }, false],
+    ['a time with an offset', { ...begin, expiresAt: '2030-01-01T00:00:00+02:00' }, false],
+  ])('begin a sign-in with %s: %#', (_, answer, accepted) => {
+    expect(ssoBeginResultSchema.safeParse(answer).success).toBe(accepted);
+  });
+
+  it('never offer an empty choice of organizations', () => {
+    expect(ssoAwaitResultSchema.safeParse({ status: 'org_selection_required', organizations: [] }).success).toBe(false);
+  });
+
+  it('lose a broken resource, not the list; an unknown policy counts as none', () => {
+    const { resources } = listResourcesResultSchema.parse({
+      resources: [{ enabled: true }, { id: 'a', enabled: true, orgPolicy: 'MAYBE', extra: 1 }],
+    });
+    expect(resources).toEqual([{ id: 'a', enabled: true, orgPolicy: undefined, extra: 1 }]);
+  });
+
+  it('are stripped of fields that a closed record does not name', () => {
+    expect(importDiscoverySchema.parse({ apps: [], more: 1 })).toEqual({ apps: [] });
+  });
+});
+
+it('reads models and modes out of configuration options, also from groups', () => {
+  const thinking = { availability: 'multiple', levels: ['low', 'high'], currentValue: 'low' };
+  const options = [
+    {
+      id: 'model',
+      type: 'select',
+      currentValue: 'p/a',
+      options: [{ group: 'g', name: 'G', options: [{ value: 'p/a', name: 'A', _meta: { vexel: { thinking } } }] }],
+    },
+    { id: 'mode', type: 'select', currentValue: 'plan', options: [{ value: 'plan', name: 'Plan' }] },
+  ];
+  expect(readModels(options)).toEqual([{ modelId: 'p/a', name: 'A', thinking }]);
+  expect(readCurrentModel(options)).toBe('p/a');
+  expect(readPermissionModes(options)).toEqual([{ id: 'plan', name: 'Plan' }]);
+  expect([readModels([]), readCurrentModel(undefined)]).toEqual([undefined, null]);
+});
+
+it('gives each file one address, however it was written', () => {
+  for (const path of ['/tmp/a b/ü#1 (2)&c.txt', '/tmp/100%.md']) {
+    const uri = canonicalizeArtifactUri(path);
+    expect(canonicalizeArtifactUri(pathToFileURL(path).href)).toBe(uri);
+    expect(canonicalizeArtifactUri(uri)).toBe(uri);
+    expect(pathFromFileUri(uri)).toBe(path);
+  }
+  expect(canonicalizeArtifactUri('C:\\Users\\a b.txt')).toBe('file:///C:/Users/a%20b.txt');
+  expect(canonicalizeArtifactUri('https://example.test/a b')).toBe('https://example.test/a b');
+});
+
+it('reads notifications, and ends a run that does not say why', () => {
+  expect(parseAgentActivity({ sessionId: 's', kind: 'compaction_start', reason: 'manual' })).toEqual({
+    sessionId: 's',
+    event: { kind: 'compaction_start', reason: 'manual' },
+  });
+  expect(parseAgentActivity({ sessionId: 's', kind: 'summarization_retry_attempt_start' })).toBeUndefined();
+  expect(parseBackgroundRunEnd({ sessionId: 's' })).toEqual({ sessionId: 's', stopReason: 'end_turn' });
+});

@@ -1,0 +1,55 @@
+// Scenes that wait for the user.
+import type { Params } from '../rpc';
+import type { Scenes } from './scene';
+
+export const asking: Scenes = {
+  'permission': {
+    about: 'Asks to run a command, whatever the mode',
+    play: async (turn) => {
+      await turn.say('I would like to run the tests.\n\n');
+      const { failed } = await turn.run('echo "12 tests passed"', 'always');
+      await turn.say(failed ? 'All right, I leave them.' : 'All tests pass.');
+    },
+  },
+  'two permissions': {
+    about: 'Two requests at the same moment',
+    play: async (turn) => {
+      const results = await Promise.all([turn.run('echo first', 'always'), turn.run('echo second', 'always')]);
+      await turn.say(`Allowed: ${results.filter(({ failed }) => !failed).length} of 2.`);
+    },
+  },
+  'question': {
+    about: 'Asks the user: `question [confirm|select|multiple|input]`',
+    play: async (turn, [kind = 'select']) => {
+      const questions: Record<string, [string, Params]> = {
+        confirm: ['Shall I go on?', { confirm: { type: 'boolean' } }],
+        select: [
+          'Which colour?',
+          {
+            colour: {
+              type: 'string',
+              oneOf: ['Red', 'Green', 'Blue'].map((title) => ({ const: title.toLowerCase(), title })),
+            },
+          },
+        ],
+        multiple: [
+          'Which parts?\n1. Loader\n2. Parser\n3. Writer',
+          { parts: { type: 'string', description: 'comma-separated numbers' } },
+        ],
+        input: ['What should it be called?', { name: { type: 'string', description: 'a short name' } }],
+      };
+      const [message, properties] = questions[kind] ?? ['Shall I go on?', { confirm: { type: 'boolean' } }];
+      const answer = await turn.ask(message, properties);
+      await turn.say(answer === undefined ? 'I got no answer.' : `The answer was ${JSON.stringify(answer)}.`);
+    },
+  },
+  'withdrawn question': {
+    about: 'Asks, and takes the question back after two seconds',
+    play: async (turn) => {
+      const answer = await turn
+        .ask('Shall I go on?', { confirm: { type: 'boolean' } }, AbortSignal.timeout(2000))
+        .catch(() => undefined);
+      await turn.say(answer === undefined ? 'Never mind, I found out by myself.' : 'Thank you.');
+    },
+  },
+};

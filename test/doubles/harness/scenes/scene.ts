@@ -1,0 +1,13 @@
+// The form of a scene: what a turn of the scripted agent does under a name.
+import type { Turn } from '../turn';
+
+export interface Scene {
+  /** For `/script help`. */
+  about: string;
+  play(turn: Turn, args: string[]): Promise<void>;
+}
+export type Scenes = Record<string, Scene>;
+
+/** A numeric argument, or what is meant without one. */
+export const number = (text: string | undefined, fallback: number): number =>
+  text === undefined || !Number.isFinite(Number(text)) ? fallback : Number(text);

@@ -1,0 +1,48 @@
+// Scenes of text alone.
+import { markdown, tokens } from '../texts';
+import { number, type Scenes } from './scene';
+
+export const talk: Scenes = {
+  'long': {
+    about: 'A long Markdown reply: `long [characters] [seconds]`',
+    play: async (turn, [characters, seconds]) => {
+      const pieces = markdown(number(characters, 4000)).match(/[\s\S]{1,12}/g) ?? [];
+      await turn.stream(pieces, seconds === undefined ? pieces.length * 12 : number(seconds, 0) * 1000);
+    },
+  },
+  'flood': {
+    about: 'Very many small tokens, "0 1 2 …": `flood [tokens] [seconds]`; 0 seconds means as fast as they are read',
+    play: (turn, [count, seconds]) => turn.stream(tokens(number(count, 100_000)), number(seconds, 10) * 1000),
+  },
+  'ticks': {
+    about: 'Chunks that carry their number and the clock in ms, "[7:1735689600000.125] ": `ticks [count] [ms between]`',
+    play: async (turn, [count, ms]) => {
+      for (let index = 0; index < number(count, 60); index += 1) {
+        await turn.stream([`[${index}:${performance.timeOrigin + performance.now()}] `], 0);
+        await turn.wait(number(ms, 50));
+      }
+    },
+  },
+  'slow start': {
+    about: 'Nothing for a while, then a reply: `slow start [seconds]`',
+    play: async (turn, [seconds]) => {
+      await turn.wait(number(seconds, 5) * 1000);
+      await turn.say('That took a moment, but here I am.');
+    },
+  },
+  'slow': {
+    about: 'A reply that takes its time, a word each 300 ms: `slow [seconds]`',
+    play: (turn, [seconds]) => turn.stream(tokens(Math.ceil(number(seconds, 20) * 3.3)), number(seconds, 20) * 1000),
+  },
+  'think': {
+    about: 'Thoughts, then text',
+    play: async (turn) => {
+      await turn.think(
+        'Thinking: The question has two halves. The first is about the file, the second about who reads it.',
+      );
+      await turn.wait(300);
+      await turn.say('The file is read **once**, by the loader.');
+    },
+  },
+  'silent': { about: 'A turn that ends without a word', play: () => Promise.resolve() },
+};

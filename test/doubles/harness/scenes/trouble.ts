@@ -1,0 +1,68 @@
+// Scenes that go wrong.
+import { ACP_AUTH_ERROR_CODE } from '@/shared/acp/protocol';
+import { TURN_ERROR_CLASSIFICATION } from '@/shared/acp/sessionLog';
+import { ignoreSigterm } from '../process';
+import { RpcError } from '../rpc';
+import { tokens } from '../texts';
+import { Turn, TurnEnd } from '../turn';
+import { number, type Scenes } from './scene';
+
+export const trouble: Scenes = {
+  'cancel late updates': {
+    about: 'Speaks until it is stopped, and for another second after that',
+    play: async (turn) => {
+      try {
+        await turn.stream(tokens(1000), 60_000);
+      } finally {
+        const last = new Turn(turn.agent, turn.session, []);
+        void last.say('But I was not quite finished yet, and these words still come.', 100);
+      }
+    },
+  },
+  'ignore cancel': {
+    about: 'Does not stop for five seconds when it is stopped',
+    play: async (turn) => {
+      await turn.wait(600_000).catch(() => {});
+      await new Promise((done) => setTimeout(done, 5000));
+      throw new TurnEnd('cancelled');
+    },
+  },
+  'hang': { about: 'Says nothing until it is stopped', play: (turn) => turn.wait(2 ** 30) },
+  'die': {
+    about: 'Ends the process in the middle of a reply: `die [exit status]`',
+    play: async (turn, [status]) => {
+      await turn.say('This sentence has a beginning, and then');
+      await turn.agent.peer.flushed();
+      process.exit(number(status, 1));
+    },
+  },
+  'ignore sigterm': {
+    about: 'From now on only SIGKILL ends the process; goes on speaking',
+    play: async (turn) => {
+      ignoreSigterm();
+      await turn.stream(tokens(400), 120_000);
+    },
+  },
+  'refuse': { about: 'The agent refuses the request', play: () => Promise.reject(new TurnEnd('refusal')) },
+  'fail': {
+    about: 'The turn fails: `fail [kind]`, such as rate_limit, provider_5xx or auth',
+    play: async (turn, [kind = 'provider_error']) => {
+      await turn.say('Let me see.');
+      if (kind === 'auth') throw new RpcError(ACP_AUTH_ERROR_CODE, 'The sign-in has expired');
+      const message = `The model did not answer (${kind})`;
+      const retryAtMs = kind === 'rate_limit' ? Date.now() + 60_000 : undefined;
+      turn.finishReply('error', message);
+      turn.session.log.custom(TURN_ERROR_CLASSIFICATION, { reason: kind, retryAtMs, rawMessage: message });
+      throw new RpcError(-32603, message, { kind, retryAtMs, httpStatusCode: kind === 'rate_limit' ? 429 : 500 });
+    },
+  },
+  'strange': {
+    about: 'Sends updates, notifications and requests that nobody knows',
+    play: async (turn) => {
+      turn.update({ sessionUpdate: 'weather_update', sky: 'clear' });
+      turn.vendor('_vexel/never_heard_of', { answer: 42 });
+      const answer = await turn.request('_vexel/unheard_of_request', { id: 'strange-1' }).then(JSON.stringify, String);
+      await turn.say(`The answer was ${answer}`);
+    },
+  },
+};

@@ -1,0 +1,171 @@
+// Scenes of longer work: guidance, helpers, the background, the context and the model.
+import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
+import { SESSION_UPDATE } from '@/shared/acp/protocol';
+import { BASH_BACKGROUND_SETTLE, ROUTED_MODEL_RESOLUTION } from '@/shared/acp/sessionLog';
+import {
+  EXT_AGENT_ACTIVITY_NOTIFICATION,
+  EXT_BACKGROUND_RUN_END_NOTIFICATION,
+  EXT_BACKGROUND_RUN_START_NOTIFICATION,
+  EXT_QUEUE_DROPPED_NOTIFICATION,
+  EXT_ROUTED_MODEL_NOTIFICATION,
+} from '@/shared/acp/vendor';
+import { Turn, type ToolCall } from '../turn';
+import { compact } from '../vendorRequests';
+import { number, type Scenes } from './scene';
+import { subagents } from './subagents';
+
+/** Work that the agent starts by itself, without a prompt. */
+function beginRun(turn: Turn, reason: string | undefined, scene: (run: Turn) => Promise<void>): void {
+  const run = new Turn(turn.agent, turn.session, []);
+  run.vendor(EXT_BACKGROUND_RUN_START_NOTIFICATION, reason ? { reason } : {});
+  // A run has nobody to tell of its failure; it just ends.
+  void turn.agent
+    .play(run, scene)
+    .catch(() => 'end_turn')
+    .then((stopReason) => run.vendor(EXT_BACKGROUND_RUN_END_NOTIFICATION, { stopReason }));
+}
+
+/** The session is free again once its turn has been answered; only then may the agent begin a run. */
+async function afterTurn(turn: Turn, ms: number): Promise<void> {
+  do await new Promise((done) => setTimeout(done, ms));
+  while (turn.session.turn);
+}
+
+export const work: Scenes = {
+  'steer': {
+    about: 'Works in short steps and takes up guidance after each: `steer [steps]`',
+    play: async (turn, [steps]) => {
+      for (let index = 1; index <= number(steps, 6); index += 1) {
+        await turn.say(`Step ${index}. `);
+        await turn.wait(1000);
+        await turn.answerSteers();
+      }
+    },
+  },
+  'drop steers': {
+    about: 'Throws away the guidance that comes within three seconds',
+    play: async (turn) => {
+      await turn.say('I am busy for three seconds.');
+      await turn.wait(3000);
+      turn.vendor(EXT_QUEUE_DROPPED_NOTIFICATION, {
+        steering: turn.session.steers.splice(0),
+        followUp: [],
+        reason: 'busy',
+      });
+    },
+  },
+  'subagent': { about: 'Two subagents side by side; one asks for permission', play: subagents },
+  'background': {
+    about:
+      'Hands a command off to the background, ends the turn, and goes on when the command is done: `background [seconds]`',
+    play: async (turn, [seconds]) => {
+      const command = `sleep ${number(seconds, 4)}`;
+      let handed: ToolCall | undefined;
+      await turn.tool(
+        { name: 'bash', kind: 'execute', title: command, input: { command, run_in_background: true } },
+        (call) => {
+          handed = call;
+          return { background: true, text: 'Runs in the background', details: { handoff: true } };
+        },
+      );
+      await turn.say('I tell you when it is done.');
+      void afterTurn(turn, number(seconds, 4) * 1000).then(() => {
+        beginRun(turn, 'background-task-complete', async (run) => {
+          handed?.progress({
+            status: 'completed',
+            content: [{ type: 'content', content: { type: 'text', text: 'done' } }],
+          });
+          run.session.log.custom(BASH_BACKGROUND_SETTLE, { toolCallId: handed?.id, isError: false });
+          await run.say('The command in the background is done.');
+        });
+      });
+    },
+  },
+  'background wait': {
+    about: 'Waits for commands in the background',
+    play: async (turn) => {
+      await turn.tool({ name: 'bash_control', kind: 'other', input: { action: 'wait' } }, async (call) => {
+        call.progress({
+          status: 'in_progress',
+          _meta: { bashControlWait: { commands: [{ command: 'npm test', startedAt: new Date().toISOString() }] } },
+        });
+        await turn.wait(3000);
+        return { text: 'npm test has ended' };
+      });
+    },
+  },
+  'wake': {
+    about: 'Ends the turn and begins to speak by itself later: `wake [seconds]`',
+    play: async (turn, [seconds]) => {
+      await turn.say('I will be back.');
+      void afterTurn(turn, number(seconds, 2) * 1000).then(() =>
+        beginRun(turn, undefined, (run) => run.say('Here I am again, without being asked.')),
+      );
+    },
+  },
+  'compact': {
+    about: 'Compacts the context in the middle of a turn',
+    play: async (turn) => {
+      await turn.say('This is getting long.\n\n');
+      await compact(turn.agent, turn.session, 'threshold', 1500);
+      await turn.say('Now there is room again.');
+    },
+  },
+  'retry': {
+    about: 'Tries a request to the model again',
+    play: async (turn) => {
+      turn.vendor(EXT_AGENT_ACTIVITY_NOTIFICATION, {
+        kind: 'auto_retry_start',
+        attempt: 1,
+        maxAttempts: 3,
+        delayMs: 2000,
+        errorMessage: 'The model is overloaded',
+      });
+      await turn.wait(2000);
+      turn.vendor(EXT_AGENT_ACTIVITY_NOTIFICATION, { kind: 'auto_retry_end', success: true, attempt: 1 });
+      await turn.say('The second try worked.');
+    },
+  },
+  'routed model': {
+    about: 'The router picks a model',
+    play: async (turn) => {
+      const [requestedModelId, routedModelId] = [turn.session.model, 'vexel-dev/heron-3-large'];
+      turn.vendor(EXT_ROUTED_MODEL_NOTIFICATION, { requestedModelId, routedModelId });
+      turn.session.log.custom(ROUTED_MODEL_RESOLUTION, {
+        requestedId: requestedModelId.split('/').pop(),
+        provider: 'vexel-dev',
+        modelId: 'heron-3-large',
+      });
+      await turn.say('A larger model answers this one.');
+    },
+  },
+  'mode': {
+    about: 'The agent changes the permission mode itself: `mode <default|plan|auto|yolo>`',
+    play: async (turn, [mode = 'plan']) => {
+      turn.session.setOption(PERMISSION_MODE_OPTION_ID, mode);
+      turn.update({ sessionUpdate: SESSION_UPDATE.configOption, configOptions: turn.session.configOptions() });
+      await turn.say(`The mode is now ${mode}.`);
+    },
+  },
+  'title': {
+    about: 'Gives the conversation a title: `title <text>`',
+    play: async (turn, args) => {
+      turn.session.rename(args.join(' ') || 'A better title');
+      turn.update({ sessionUpdate: SESSION_UPDATE.sessionInfo, title: turn.session.title });
+    },
+  },
+  'state': {
+    about: "Says the session's settings, as JSON",
+    play: (turn) => {
+      const { model, mode, cwd, setup } = turn.session;
+      return turn.say(
+        `\`\`\`json\n${JSON.stringify({ model, mode, thinking: turn.session.thinking(), cwd, pid: process.pid, ...setup }, null, 2)}\n\`\`\`\n`,
+        0,
+      );
+    },
+  },
+  'env': {
+    about: 'Says the value of an environment variable: `env <name>`',
+    play: (turn, [name = 'PATH']) => turn.say(`${name}=${process.env[name] ?? ''}`, 0),
+  },
+};
