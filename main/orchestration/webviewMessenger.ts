@@ -1,0 +1,243 @@
+// The one writer of session events: one method for each, so that every event has the same fields wherever it comes
+// from. It also remembers the slash commands of each folder, for a page that loads after they were announced.
+import type { Emit, MainEvent, MainEventOf, MainEventType, ModelAttribution } from '@/bridge/events';
+import type { GeneratedArtifact } from '@/shared/acp/content';
+import type { FileAttachment } from '@/shared/types/attachment';
+import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
+import type { PermissionMode, SessionUsage } from '@/shared/types/session';
+import type { TodoItem } from '@/shared/types/transcript';
+import type { TurnError } from '@/shared/types/turnError';
+import { createLogger } from '../core/logging';
+
+const log = createLogger('webviewMessenger');
+
+export const MAX_COMMAND_REPLAY_CWDS = 64;
+
+/** Shows desktop notifications, and decides for itself which events deserve one. */
+export interface NotificationReceiver {
+  onEvent(event: NotifiableEvent): void;
+}
+
+type NotifiableType = 'agentDone' | 'error' | 'requestApproval' | 'elicitationRequest';
+export type NotifiableEvent = Extract<MainEvent, { type: NotifiableType }>;
+
+const isNotifiable = (event: MainEvent): event is NotifiableEvent =>
+  event.type === 'agentDone' ||
+  event.type === 'error' ||
+  event.type === 'requestApproval' ||
+  event.type === 'elicitationRequest';
+
+/** An event's own fields. */
+type Fields<T extends MainEventType> = Omit<MainEventOf<T>, 'type' | 'sessionId'>;
+
+export class WebviewMessenger {
+  private emit: Emit | undefined;
+  private readonly nativeNotifications: NotificationReceiver | undefined;
+  /** By folder, the least recently announced first. */
+  private readonly lastAvailableCommands = new Map<string, AvailableCommand[]>();
+
+  constructor({ nativeNotifications }: { nativeNotifications?: NotificationReceiver } = {}) {
+    this.nativeNotifications = nativeNotifications;
+  }
+
+  setEmitter(emit: Emit | undefined): void {
+    this.emit = emit;
+  }
+
+  post(event: MainEvent): void {
+    this.emit?.(event);
+    if (this.nativeNotifications && isNotifiable(event)) this.nativeNotifications.onEvent(event);
+  }
+
+  // ---- The stream
+
+  /** For a prompt that the page did not draw itself; comes before its turn's `streamStart`. */
+  userMessageSent(sessionId: string, text: string, attachments?: FileAttachment[]): void {
+    this.post({ type: 'userMessageSent', sessionId, text, attachments });
+  }
+
+  streamStart(sessionId: string): void {
+    this.post({ type: 'streamStart', sessionId });
+  }
+
+  backgroundRunStarted(sessionId: string, reason: string): void {
+    this.post({ type: 'backgroundRunStarted', sessionId, reason });
+  }
+
+  streamToken(sessionId: string, messageId: string, token: string, attribution?: ModelAttribution): void {
+    this.post(
+      attribution
+        ? { type: 'streamToken', sessionId, messageId, token, attribution }
+        : { type: 'streamToken', sessionId, messageId, token },
+    );
+  }
+
+  streamEnd(sessionId: string): void {
+    this.post({ type: 'streamEnd', sessionId });
+  }
+
+  artifact(sessionId: string, artifact: GeneratedArtifact, messageId?: string): void {
+    this.post({ type: 'artifact', sessionId, artifact, messageId });
+  }
+
+  thinkToken(sessionId: string, messageId: string, token: string): void {
+    this.post({ type: 'thinkToken', sessionId, messageId, token });
+  }
+
+  thinkDone(sessionId: string, messageId: string, durationMs?: number): void {
+    this.post({ type: 'thinkDone', sessionId, messageId, durationMs });
+  }
+
+  // ---- Tool calls. Their fields are copied one by one: callers hold more than the page may get.
+
+  toolCall(sessionId: string, call: Fields<'toolCall'>): void {
+    const { toolCallId, name, args, locations, subagentSessionId, content, status } = call;
+    const { generatedChars, backgroundWaitCommands, handoff } = call;
+    this.post({
+      type: 'toolCall', sessionId, toolCallId, name, args, locations, subagentSessionId, content, status,
+      generatedChars, backgroundWaitCommands, handoff,
+    });
+  }
+
+  toolCallUpdate(sessionId: string, update: Omit<Fields<'toolCallUpdate'>, 'restored'>): void {
+    const { toolCallId, content, name, args, locations, subagentSessionId, status, diffs } = update;
+    const { generatedChars, backgroundWaitCommands, handoff } = update;
+    this.post({
+      type: 'toolCallUpdate', sessionId, toolCallId, content, name, args, locations, subagentSessionId, status, diffs,
+      generatedChars, backgroundWaitCommands, handoff,
+    });
+  }
+
+  toolCallResult(sessionId: string, result: Fields<'toolCallResult'>): void {
+    const { toolCallId, subagentSessionId, name, content, success, durationMs, diffs } = result;
+    this.post({ type: 'toolCallResult', sessionId, toolCallId, subagentSessionId, name, content, success, durationMs, diffs });
+  }
+
+  // ---- The turn
+
+  error(sessionId: string, error: string | TurnError, detail?: string): void {
+    const failure: TurnError = typeof error === 'string' ? { text: error, detail } : error;
+    this.post({
+      type: 'error',
+      sessionId,
+      text: failure.text,
+      ...(failure.detail && { detail: failure.detail }),
+      ...(failure.kind && { kind: failure.kind }),
+      ...(failure.retryAtMs !== undefined && { retryAtMs: failure.retryAtMs }),
+    });
+  }
+
+  agentActivity(sessionId: string, event: Fields<'agentActivity'>['event']): void {
+    this.post({ type: 'agentActivity', sessionId, event });
+  }
+
+  routedModel(sessionId: string, requestedModelId: string, routedModelId: string): void {
+    this.post({ type: 'routedModel', sessionId, requestedModelId, routedModelId });
+  }
+
+  authRequired(sessionId: string): void {
+    this.post({ type: 'authRequired', sessionId });
+  }
+
+  agentDone(sessionId: string, aborted = false, stopReason?: string): void {
+    this.post({ type: 'agentDone', sessionId, aborted, ...(stopReason !== undefined && { stopReason }) });
+  }
+
+  // ---- Questions to the user
+
+  requestApproval(sessionId: string, request: Fields<'requestApproval'>): void {
+    const { toolCallId, approvalId, subagentSessionId, name, args, options } = request;
+    this.post({ type: 'requestApproval', sessionId, toolCallId, approvalId, subagentSessionId, name, args, options });
+  }
+
+  approvalCancelled(sessionId: string, toolCallIds: string[], subagentSessionId?: string): void {
+    this.post({ type: 'approvalCancelled', sessionId, toolCallIds, subagentSessionId });
+  }
+
+  /** The session is null while the harness's session belongs to none of the application's. */
+  elicitationRequest(request: Omit<MainEventOf<'elicitationRequest'>, 'type'>): void {
+    this.post({ type: 'elicitationRequest', ...request });
+  }
+
+  elicitationCancelled(sessionId: string, requestId: string, subagentSessionId?: string): void {
+    this.post({ type: 'elicitationCancelled', sessionId, subagentSessionId, requestId });
+  }
+
+  // ---- What can be chosen, and what was
+
+  globalCapabilities(models?: ModelInfo[], permissionModes?: PermissionModeInfo[]): void {
+    if (models?.length === 0) log.error('the harness announced a catalog without models');
+    this.post({ type: 'globalCapabilities', models, permissionModes });
+  }
+
+  sessionCapabilities(
+    sessionId: string,
+    models?: ModelInfo[],
+    permissionModes?: PermissionModeInfo[],
+    modelThinkingSupported = false,
+  ): void {
+    this.post({ type: 'sessionCapabilities', sessionId, models, permissionModes, modelThinkingSupported });
+  }
+
+  modelChanged(sessionId: string, modelId: string): void {
+    this.post({ type: 'modelChanged', sessionId, modelId });
+  }
+
+  permissionModeChanged(sessionId: string, permissionMode: PermissionMode): void {
+    this.post({ type: 'permissionModeChanged', sessionId, permissionMode });
+  }
+
+  sessionAvailableCommands(sessionId: string, commands: AvailableCommand[]): void {
+    this.post({ type: 'sessionAvailableCommands', sessionId, commands });
+  }
+
+  cwdAvailableCommands(cwd: string, commands: AvailableCommand[]): void {
+    const memory = this.lastAvailableCommands;
+    memory.delete(cwd);
+    const [oldest] = memory.size >= MAX_COMMAND_REPLAY_CWDS ? memory.keys() : [];
+    memory.set(cwd, commands);
+    if (oldest !== undefined) this.clearAvailableCommands(oldest);
+    this.post({ type: 'cwdAvailableCommands', cwd, commands });
+  }
+
+  /** For a page that has just loaded: each pair goes through `cwdAvailableCommands` again, in this order. */
+  getLastAvailableCommands(): [cwd: string, commands: AvailableCommand[]][] {
+    return [...this.lastAvailableCommands];
+  }
+
+  /** Forgets the commands of one folder, or of all. */
+  clearAvailableCommands(cwd?: string): void {
+    for (const known of cwd === undefined ? [...this.lastAvailableCommands.keys()] : [cwd]) {
+      if (this.lastAvailableCommands.delete(known)) this.post({ type: 'availableCommandsInvalidated', cwd: known });
+    }
+  }
+
+  // ---- Steering, usage, todos
+
+  /** Hands the steers back that the agent has not taken up; the texts are joined in `steerPrompt`. */
+  streamCancelling(sessionId: string, steerPrompt?: string, attachments?: FileAttachment[], steerPrompts?: string[]): void {
+    this.post({
+      type: 'streamCancelling',
+      sessionId,
+      ...(steerPrompt && { steerPrompt }),
+      ...(attachments?.length && { attachments }),
+      ...(steerPrompts?.length && { steerPrompts }),
+    });
+  }
+
+  steerAcknowledged(sessionId: string, text: string): void {
+    this.post({ type: 'steerAcknowledged', sessionId, text });
+  }
+
+  steerQueueDropped(sessionId: string, steering: string[]): void {
+    this.post({ type: 'steerQueueDropped', sessionId, steering });
+  }
+
+  usageUpdate(sessionId: string, usage: SessionUsage): void {
+    this.post({ type: 'usageUpdate', sessionId, ...usage });
+  }
+
+  todosUpdate(sessionId: string, todos: TodoItem[]): void {
+    this.post({ type: 'todosUpdate', sessionId, todos });
+  }
+}
