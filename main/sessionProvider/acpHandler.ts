@@ -20,9 +20,11 @@ import type {
 import { EXT_SET_SESSION_TITLE_METHOD, type FeedbackParams } from '@/shared/acp/vendor';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { ModelInfo } from '@/shared/types/capabilities';
+import type { DesktopConfig } from '@/shared/types/config';
 import type { Session } from '@/shared/types/session';
 import { isModelThinkingSupported } from '@/shared/utils/agentCapabilities';
 import { createLogger } from '../core/logging';
+import { AcpSessionProvider } from './acpSessionProvider';
 import { DiscoverySessions } from './discoverySessions';
 import type {
   AcpHandlerOptions,
@@ -169,13 +171,24 @@ export class AcpHandler {
     this.providerConfigKey = key;
     const known = this.providers.get(key);
     if (known) return known;
-    const provider = this.options.createProvider(config, {
+    const provider = this.createProvider(config, {
       ...callbacks,
       onReadiness: (ready) => this.options.onReadiness?.(ready),
       onConnectionLost: (acpSessionIds) => this.connectionLost(key, provider, acpSessionIds),
     });
     this.providers.set(key, provider);
     return provider;
+  }
+
+  private createProvider(config: DesktopConfig, callbacks: SessionCallbacks): LocalSessionProvider {
+    const { createProvider, providerOptions } = this.options;
+    if (createProvider) return createProvider(config, callbacks);
+    const { runtime, paths } = this.host;
+    // One process serves every project, so it runs in the application's own folder.
+    return new AcpSessionProvider(config, process.cwd(), callbacks, runtime.isPackaged, {
+      ...providerOptions,
+      userSkillsDir: paths.tavrinSkillsDir(),
+    });
   }
 
   /** Never creates one: null before the first need. */

@@ -7,6 +7,7 @@ import type { DesktopConfig } from '@/shared/types/config';
 import type { Session } from '@/shared/types/session';
 import type {
   JsonRecord,
+  LocalProviderOptions,
   LocalSessionProvider,
   SessionCallbacks,
   SessionProvider,
@@ -83,8 +84,10 @@ export interface AcpHandlerOptions {
   onRestartFailed?(message: string): void;
   /** The discovery session of one folder, or of all of them, is gone. */
   onDiscoveryInvalidated?(cwd?: string): void;
-  /** One client of the harness; it starts no process yet. */
-  createProvider(config: DesktopConfig, callbacks: SessionCallbacks): LocalSessionProvider;
+  /** What the window can show, and the memory sampler's readers. */
+  providerOptions?: Omit<LocalProviderOptions, 'userSkillsDir'>;
+  /** Replaces the harness's client, in tests. */
+  createProvider?(config: DesktopConfig, callbacks: SessionCallbacks): LocalSessionProvider;
 }
 
 export type SessionStreamFactory = (sessionId: string, acpSessionId: string) => StreamCallbacks;

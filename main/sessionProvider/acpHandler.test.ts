@@ -1,0 +1,369 @@
+// The façade over the real client and the scripted agent as a child process. The registry and the session start are
+// the least that the handler needs of them.
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import fs from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import { cloneDefaultConfig } from '@/shared/types/config';
+import { harnessExecutable } from '@/test/doubles/harness/executable';
+import type { Script } from '@/test/doubles/harness/script';
+import { AcpHandler } from './acpHandler';
+import type { AcpHandlerOptions, ApprovalPrompt, BoundSessions, PendingApprovals, SessionStartDeps } from './handlerTypes';
+import { createOrLoadSession } from './sessionState';
+import { TerminalManager } from './terminalManager';
+import type { LocalSessionProvider, SessionCallbacks, SessionState } from './types';
+
+class Registry implements BoundSessions {
+  readonly tracked = new Map<string, SessionState>();
+  readonly remote = new Map<string, SessionState>();
+  readonly discovery = new Map<string, SessionState>();
+  readonly creations = new Map<string, Promise<SessionState | null>>();
+  getTracked = (id: string) => this.tracked.get(id) ?? null;
+  deleteTracked = (id: string) => void this.tracked.delete(id);
+  findTracked = (matches: (state: SessionState) => boolean) => [...this.tracked.values()].find(matches) ?? null;
+  someTracked = (matches: (state: SessionState) => boolean) => [...this.tracked.values()].some(matches);
+  trackedCount = () => this.tracked.size;
+  trackedIds = () => [...this.tracked.keys()];
+  deleteInFlight = () => {};
+  inFlightCount = () => 0;
+  getRemote = (id: string) => this.remote.get(id) ?? null;
+  setRemote = (id: string, state: SessionState) => void this.remote.set(id, state);
+  deleteRemote = (id: string) => void this.remote.delete(id);
+  remoteIds = () => [...this.remote.keys()];
+  findRemote = (matches: (state: SessionState) => boolean) => [...this.remote.values()].find(matches) ?? null;
+  getDiscovery = (cwd: string) => this.discovery.get(cwd) ?? null;
+  setDiscovery = (cwd: string, state: SessionState) => void this.discovery.set(cwd, state);
+  deleteDiscovery = (cwd: string) => void this.discovery.delete(cwd);
+  forEachDiscovery = (visit: (state: SessionState, cwd: string) => void) => this.discovery.forEach(visit);
+  findDiscovery = (matches: (state: SessionState) => boolean) => [...this.discovery.values()].find(matches) ?? null;
+  clearDiscovery = () => [this.discovery, this.creations].forEach((map) => map.clear());
+  getDiscoveryPromise = (cwd: string) => this.creations.get(cwd) ?? null;
+  setDiscoveryPromise = (cwd: string, creation: Promise<SessionState | null>) => void this.creations.set(cwd, creation);
+  deleteDiscoveryPromise = (cwd: string) => void this.creations.delete(cwd);
+  lookupState = (id: string) => this.getTracked(id) ?? this.getRemote(id);
+  getSessionId = (id: string) => this.lookupState(id)?.id ?? null;
+  clearAll = () => [this.tracked, this.discovery, this.creations].forEach((map) => map.clear());
+}
+
+let executable: string;
+let home: string;
+let registry: Registry;
+let handler: AcpHandler;
+let config: ReturnType<typeof cloneDefaultConfig>;
+let events: MainEvent[];
+let callbacks: SessionCallbacks;
+let invalidated: (string | undefined)[];
+
+beforeAll(async () => {
+  executable = await harnessExecutable();
+}, 30_000);
+
+beforeEach(() => {
+  home = mkdtempSync(path.join(tmpdir(), 'acp-handler-'));
+  for (const name of ['one', 'two']) mkdirSync(path.join(home, name));
+  config = cloneDefaultConfig();
+  events = [];
+  invalidated = [];
+  callbacks = {
+    onSessionTitle: vi.fn(),
+    onAvailableCommands: vi.fn(),
+    onConfigOptionUpdate: vi.fn(),
+    onUsageUpdate: vi.fn(),
+    onTodosUpdate: vi.fn(),
+    onSubagentUpdate: vi.fn(),
+    onSubagentNotification: vi.fn(),
+    onSubagentDisconnected: vi.fn(),
+    onElicitation: vi.fn(),
+    onElicitationCancelled: vi.fn(),
+    onPermissionRequestsCancelled: vi.fn(),
+    onExtMethod: vi.fn(),
+    onExtNotification: vi.fn(),
+  };
+  registry = new Registry();
+  script({});
+});
+
+afterEach(async () => {
+  await handler.dispose();
+  rmSync(home, { recursive: true, force: true });
+});
+
+/** Also tells the configurations apart, so a new script means a new harness. */
+function script(rest: Script): void {
+  config.vexel = {
+    executablePath: executable,
+    env: { HOME: home, VEXEL_SCRIPT: JSON.stringify({ delayMs: 0, ...rest }), VEXEL_SCRIPT_RECORD: path.join(home, 'record') },
+  };
+}
+
+const record = (): Record<string, unknown>[] =>
+  readFileSync(path.join(home, 'record'), 'utf8').trim().split('\n').map((line) => JSON.parse(line) as Record<string, unknown>);
+const received = (method: string) => record().filter((entry) => entry.method === method);
+const harnessPids = () => record().filter(({ event }) => event === 'start').map(({ pid }) => Number(pid));
+
+function startHandler(rest: Partial<AcpHandlerOptions> = {}): void {
+  const createSessionStart = (deps: SessionStartDeps): ReturnType<AcpHandlerOptions['createSessionStart']> => ({
+    resolve: async () => ({ kind: 'local', tracked: null }),
+    start: async ({ acpSessionId, ...request }) => {
+      const tracked = acpSessionId ? deps.localTracked(acpSessionId) : null;
+      if (tracked) return { kind: 'local', state: tracked };
+      const provider = deps.getOrCreateProvider();
+      const guard = deps.beginStart();
+      try {
+        const state = await createOrLoadSession(provider, { ...request, acpSessionId });
+        if (guard.isStale()) return { kind: 'local', state: null };
+        registry.tracked.set(state.acpSessionId, state);
+        return { kind: 'local', state };
+      } finally {
+        guard.release();
+      }
+    },
+  });
+  const host = {
+    runtime: { isPackaged: false },
+    paths: { tavrinSkillsDir: () => path.join(home, 'skills') },
+    fs: {
+      readFile: (file: string) => fs.readFile(file),
+      writeFile: (file: string, bytes: Uint8Array) => fs.writeFile(file, bytes),
+      exists: async (file: string) => existsSync(file),
+    },
+    editor: { openFile: async () => {} },
+    emit: (event: MainEvent) => void events.push(event),
+  };
+  let turnSeq = 0;
+  handler = new AcpHandler({ getConfig: () => config }, new TerminalManager(), host, {
+    registry,
+    sessionStore: { get: async () => null },
+    createSessionStart,
+    nextTurnSeq: () => ++turnSeq,
+    onDiscoveryInvalidated: (cwd) => invalidated.push(cwd),
+    ...rest,
+  });
+  handler.initialize(callbacks);
+}
+
+async function bind(sessionId: string, acpSessionId?: string, folder = 'one'): Promise<SessionState> {
+  const result = await handler.ensureSession({ cwd: path.join(home, folder), sessionId, acpSessionId, applyMemoryDefault: false });
+  if (result.kind !== 'local' || !result.state) throw new Error('not bound');
+  return result.state;
+}
+
+interface Turn {
+  text: string;
+  ended: string;
+  approvals: PendingApprovals;
+  prompts: ApprovalPrompt[];
+  done: Promise<void>;
+}
+
+function send(acpSessionId: string, text: string): Turn {
+  const turn: Turn = { text: '', ended: '', approvals: new Map(), prompts: [], done: Promise.resolve() };
+  const requestHandler = handler.createRequestHandler(turn.approvals, (prompt) => turn.prompts.push(prompt));
+  turn.done = handler.sendMessage(
+    acpSessionId,
+    [{ type: 'text', text }],
+    {
+      onToken: (token) => (turn.text += token),
+      onDone: (reason) => (turn.ended ||= reason),
+      onError: (error) => (turn.ended ||= `error: ${error}`),
+    },
+    requestHandler,
+  );
+  return turn;
+}
+
+describe('sessions and prompts', () => {
+  it('serves the sessions of all folders with one harness, until the configuration changes', async () => {
+    startHandler();
+    expect([handler.isReady(), handler.getProvider(), handler.getModels()]).toEqual([false, null, []]);
+    const [one, two] = await Promise.all([bind('s1'), bind('s2', undefined, 'two')]);
+    const [first, second] = [send(one.acpSessionId, '/script state'), send(two.acpSessionId, '/script state')];
+    await Promise.all([first.done, second.done]);
+    expect(first).toMatchObject({ ended: 'end_turn', text: expect.stringContaining(path.join(home, 'one')) });
+    expect(second.text).toContain(path.join(home, 'two'));
+    expect(handler.getSessionState('s2')).toBe(two);
+    expect([handler.isReady(), handler.agentSupportsImages(), handler.getModels().length > 1]).toEqual([true, true, true]);
+    expect(harnessPids()).toHaveLength(1);
+
+    script({ signedIn: false });
+    expect((await handler.getAuthStatus()).status).toBe('unauthenticated');
+    expect(registry.trackedCount()).toBe(0);
+    expect(harnessPids()).toHaveLength(2);
+    await handler.dispose();
+    // Both are gone, the one that the change had stopped as well.
+    for (const pid of harnessPids()) expect(isAlive(pid)).toBe(false);
+  });
+
+  it('passes permission requests on, and cancels those that wait when the turn is cancelled', async () => {
+    startHandler();
+    const { acpSessionId } = await bind('s1');
+    const turn = send(acpSessionId, 'two permissions');
+    await vi.waitFor(() => expect(turn.prompts).toHaveLength(2));
+    expect(turn.prompts[0]).toMatchObject({ sessionId: 's1', name: 'execute' });
+    expect(handler.isBusy()).toBe(true);
+    turn.approvals.get(turn.prompts[0]?.approvalId ?? '')?.('allow_once');
+    await handler.cancelTurn(acpSessionId);
+    await turn.done;
+    expect(turn.ended).toBe('cancelled');
+    expect(callbacks.onPermissionRequestsCancelled).toHaveBeenCalledExactlyOnceWith(acpSessionId, [turn.prompts[1]?.toolCallId]);
+    expect(handler.busyBreakdown()).toEqual([]);
+    expect(handler.getSessionState('s1')).not.toBeNull();
+  });
+
+  it('goes on with the conversation in a new harness after the old one has died', async () => {
+    startHandler();
+    const closed = vi.fn();
+    handler.onSessionClosed(closed);
+    handler.setSessionStreamFactory(() => ({}));
+    const { acpSessionId } = await bind('s1');
+    await handler.ensureDiscoverySession(home);
+    const dying = send(acpSessionId, 'die 1');
+    await dying.done;
+    expect(dying).toMatchObject({ text: 'This sentence has a beginning, and then', ended: expect.stringMatching(/^error: ./) });
+    await vi.waitFor(() => expect([registry.trackedCount(), registry.discovery.size]).toEqual([0, 0]));
+    expect(closed).toHaveBeenCalledExactlyOnceWith('s1', undefined);
+
+    const again = await bind('s1', acpSessionId);
+    expect(again.acpSessionId).toBe(acpSessionId);
+    const turn = send(acpSessionId, '/script state');
+    await turn.done;
+    expect(turn.ended).toBe('end_turn');
+    expect(received('session/load')).toHaveLength(1);
+    expect(harnessPids()).toHaveLength(2);
+  });
+
+  it('changes the options of a session and keeps its state in step', async () => {
+    startHandler();
+    const state = await bind('s1');
+    const other = state.availableModels.find(({ modelId }) => modelId !== state.modelId)?.modelId ?? '';
+    expect(await handler.setModel(state.acpSessionId, other)).toBe(true);
+    expect(await handler.setModel(state.acpSessionId, other)).toBe(false);
+    expect(state.modelId).toBe(other);
+    expect(await handler.setSessionConfigOption(state.acpSessionId, { configId: 'mode', value: 'plan' })).toBe(true);
+    expect(state.permissionMode).toBe('plan');
+    expect(await handler.setSessionConfigOption(state.acpSessionId, { configId: 'nonsense', value: 'x' })).toBe(false);
+    expect(await handler.setSessionConfigOption('unbound', { configId: 'mode', value: 'plan' })).toBe(false);
+  });
+
+  it('closes a session for good, and only forgets one that is cancelled', async () => {
+    startHandler();
+    const closed = vi.fn();
+    handler.onSessionClosed(() => { throw new Error('a broken listener'); });
+    handler.onSessionClosed(closed);
+    const [one, two] = [await bind('s1'), await bind('s2')];
+    await handler.cancelSession('s1');
+    await handler.closeSession('s2');
+    expect(registry.trackedCount()).toBe(0);
+    expect(received('session/close').map(({ params }) => params)).toEqual([{ sessionId: two.acpSessionId }]);
+    expect(closed).toHaveBeenCalledExactlyOnceWith('s2', two.acpSessionId);
+    expect((await bind('s1', one.acpSessionId)).acpSessionId).toBe(one.acpSessionId);
+  });
+});
+
+describe('while a turn runs', () => {
+  it('hands guidance to it and tells who asked to know', async () => {
+    startHandler();
+    const { acpSessionId } = await bind('s1');
+    const told: string[] = [];
+    handler.onSteerSubmitted(({ issuedAt }) => told.push(`submitted ${issuedAt}`));
+    handler.onSteerInjected(({ steerPrompt }) => told.push(`injected ${steerPrompt}`));
+    await expect(handler.steer('unbound', 'x')).rejects.toThrow('steer: no active ACP session to steer');
+    const turn = send(acpSessionId, 'steer 1');
+    await vi.waitFor(() => expect(turn.text).toContain('Step 1'));
+    const steer = handler.steer('s1', 'look left');
+    await handler.awaitSteersSettled('s1', 5_000);
+    expect(told).toEqual(['submitted 1', 'injected look left']);
+    expect((await steer).status).toBe('injected');
+    await turn.done;
+  });
+
+  it('puts a restart off until the turn has ended', async () => {
+    const onRestarted = vi.fn();
+    startHandler({ onRestarted });
+    const { acpSessionId } = await bind('s1');
+    const turn = send(acpSessionId, 'hang');
+    expect(await handler.restart()).toBe('busy');
+    handler.setPendingRestart();
+    await handler.cancelTurn(acpSessionId);
+    await turn.done;
+    await handler.maybeFirePendingRestart();
+    expect(onRestarted).toHaveBeenCalledOnce();
+    expect([registry.trackedCount(), handler.getRestartGeneration(), invalidated]).toEqual([0, 1, [undefined]]);
+  });
+});
+
+it('compacts, renames and sets the thinking level, where the harness offers it', async () => {
+  startHandler();
+  const state = await bind('s1');
+  expect(await handler.compactSession('s1', 'keep the plan')).toMatchObject({ status: 'completed' });
+  expect(await handler.abortCompaction('s1')).toMatchObject({ status: 'notCompacting' });
+  await handler.setSessionTitle('s1', 'A title');
+  expect(received('_vexel/set_session_title')[0]?.params).toEqual({ sessionId: state.acpSessionId, title: 'A title' });
+
+  const model = state.availableModels.find(({ thinking }) => thinking?.availability === 'multiple');
+  const [low, high] = (model?.thinking?.levels ?? []) as string[];
+  const answers = [low, high].map((level) => handler.setModelThinking(state.acpSessionId, model?.modelId ?? '', level ?? ''));
+  // The first was overtaken by the second.
+  expect(await Promise.all(answers)).toEqual([false, true]);
+  expect(state.modelId).toBe(model?.modelId);
+  expect(callbacks.onConfigOptionUpdate).toHaveBeenLastCalledWith(state.acpSessionId, state.configOptions, true);
+
+  script({ vendorCapabilities: { set_session_title: null, modelThinking: null } });
+  await handler.ensureInitialized();
+  const plain = await bind('s1');
+  await expect(handler.setSessionTitle('s1', 'Another')).rejects.toThrow('agent does not advertise _vexel/set_session_title');
+  expect(await handler.readModelThinking(plain.acpSessionId)).toBe(false);
+}, 20_000);
+
+describe('discovery sessions', () => {
+  it('has one for each folder, shared by all who ask', async () => {
+    startHandler();
+    const [one, again] = await Promise.all([handler.ensureDiscoverySession(home), handler.ensureDiscoverySession(home)]);
+    expect(one).toBe(again);
+    expect(received('session/new')).toHaveLength(1);
+    expect(await handler.getProviderCapabilities(home)).toMatchObject({ models: one?.availableModels });
+    handler.disposeDiscoverySession(home);
+    await vi.waitFor(() => expect(received('session/close')).toHaveLength(1));
+    expect([registry.discovery.size, invalidated]).toEqual([0, [home]]);
+
+    script({ methods: { 'session/new': { error: { code: -32603, message: 'no room' } } } });
+    expect((await handler.getProviderCapabilities(home)).error?.message).toContain('no room');
+    expect(registry.creations.size).toBe(0);
+  });
+
+  it('drops what a stopped harness, or one asked for a folder that is gone, still answers', async () => {
+    let answer: (value: { sessionId: string }) => void = () => {};
+    const closeSession = vi.fn(async () => {});
+    const provider = {
+      newSession: () => new Promise((resolve) => (answer = resolve)),
+      closeSession,
+      cancel: async () => {},
+      dispose: async () => true,
+    } as unknown as LocalSessionProvider;
+    startHandler({ createProvider: () => provider });
+
+    const stopped = handler.ensureDiscoverySession(home);
+    await handler.dispose();
+    answer({ sessionId: 'a' });
+    expect(await stopped).toBeNull();
+    expect(closeSession).not.toHaveBeenCalled();
+
+    const gone = handler.ensureDiscoverySession(home);
+    handler.disposeDiscoverySession(home);
+    answer({ sessionId: 'b' });
+    expect(await gone).toBeNull();
+    expect(closeSession).toHaveBeenCalledExactlyOnceWith('b');
+    expect(registry.discovery.size).toBe(0);
+  });
+});
+
+function isAlive(pid: number): boolean {
+  try {
+    // A process that nobody has waited for yet still answers signals.
+    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
+  } catch {
+    return false;
+  }
+}
