@@ -187,7 +187,10 @@ export class Turn {
     const shown = { toolCallId: call.id, title, name, kind, rawInput: input, locations, content: diffs.map(diffItem) };
     this.#reply.blocks.push({ type: 'toolCall', id: call.id, name, arguments: input });
     this.update({ sessionUpdate: SESSION_UPDATE.toolCall, ...shown, status: 'pending' });
-    const startedReply = this.#reply;
+    // The reply is complete once it has named its calls, and those made side by side belong to one reply.
+    const reply = this.#reply;
+    await new Promise(setImmediate);
+    if (this.#reply === reply) this.finishReply('toolUse');
 
     let result: ToolResult;
     if (await this.#allowed(use, shown)) {
@@ -202,10 +205,8 @@ export class Turn {
       result = { failed: true, text: 'The user did not allow this.' };
     }
 
-    // Calls made side by side share one reply; the first that ends writes it.
-    if (this.#reply === startedReply) this.finishReply('toolUse');
     call.finish(name, result);
-    await this.takeSteers();
+    this.takeSteers();
     return result;
   }
 
@@ -221,7 +222,9 @@ export class Turn {
         { optionId: 'no', name: 'Reject', kind: 'reject_once' },
       ],
     });
-    const { optionId } = outcome as { optionId?: string };
+    const { outcome: kind, optionId } = outcome as { outcome: string; optionId?: string };
+    // The client gives up its prompts before it cancels the turn itself, which follows at once.
+    if (kind === 'cancelled') await this.wait(500);
     if (optionId === 'always') this.session.allowed.add(name);
     return optionId === 'once' || optionId === 'always';
   }
