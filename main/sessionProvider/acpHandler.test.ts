@@ -36,7 +36,6 @@ class Registry implements BoundSessions {
   getDiscovery = (cwd: string) => this.discovery.get(cwd) ?? null;
   setDiscovery = (cwd: string, state: SessionState) => void this.discovery.set(cwd, state);
   deleteDiscovery = (cwd: string) => void this.discovery.delete(cwd);
-  forEachDiscovery = (visit: (state: SessionState, cwd: string) => void) => this.discovery.forEach(visit);
   findDiscovery = (matches: (state: SessionState) => boolean) => [...this.discovery.values()].find(matches) ?? null;
   clearDiscovery = () => [this.discovery, this.creations].forEach((map) => map.clear());
   getDiscoveryPromise = (cwd: string) => this.creations.get(cwd) ?? null;

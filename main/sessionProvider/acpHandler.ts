@@ -24,6 +24,7 @@ import type { DesktopConfig } from '@/shared/types/config';
 import type { Session } from '@/shared/types/session';
 import { isModelThinkingSupported } from '@/shared/utils/agentCapabilities';
 import { createLogger } from '../core/logging';
+import { isAppQuitting } from '../core/quitting';
 import { AcpSessionProvider } from './acpSessionProvider';
 import { DiscoverySessions } from './discoverySessions';
 import type {
@@ -165,6 +166,8 @@ export class AcpHandler {
   getOrCreateProvider(): LocalSessionProvider {
     const callbacks = this.sessionCallbacks;
     if (!callbacks) throw new Error('You must configure session callbacks by calling initialize first');
+    // What the page still asks for must not start a process that outlives the application.
+    if (isAppQuitting()) throw new Error('The application is closing');
     const config = this.configManager.getConfig();
     const key = JSON.stringify({ exec: config.vexel.executablePath, env: config.vexel.env ?? {} });
     if (this.providerConfigKey !== null && this.providerConfigKey !== key) this.disposeInBackground();

@@ -47,17 +47,6 @@ export class DiscoverySessions {
     onDiscoveryInvalidated?.(cwd);
   }
 
-  /** Drops all of them, since another user may be offered other things. */
-  invalidateAll(): void {
-    const { registry, onDiscoveryInvalidated } = this.deps;
-    registry.forEachDiscovery(({ acpSessionId, cwd }) => {
-      log.info({ acpSessionId }, `discovery session invalidated by auth transition (cwd ${cwd})`);
-      this.closeAgainstHarnessQuietly(acpSessionId);
-    });
-    registry.clearDiscovery();
-    onDiscoveryInvalidated?.();
-  }
-
   closeAgainstHarnessQuietly(acpSessionId: string): void {
     this.deps.getProvider()?.closeSession(acpSessionId).catch((error: unknown) => {
       log.warn({ acpSessionId }, 'failed to close stale discovery session after auth transition', error);

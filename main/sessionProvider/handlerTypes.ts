@@ -53,7 +53,6 @@ export interface BoundSessions {
   getDiscovery(cwd: string): SessionState | null;
   setDiscovery(cwd: string, state: SessionState): void;
   deleteDiscovery(cwd: string): void;
-  forEachDiscovery(visit: (state: SessionState, cwd: string) => void): void;
   findDiscovery(matches: (state: SessionState) => boolean): SessionState | null;
   clearDiscovery(): void;
   getDiscoveryPromise(cwd: string): Promise<SessionState | null> | null;

@@ -66,6 +66,8 @@ export async function createOrLoadSession(provider: LocalSessionProvider, reques
       factoryLog.info({ acpSessionId }, `[mcp-diag] loadSession completed in ${elapsed()}`);
       return buildSessionState(acpSessionId, response, cwd, sessionId);
     } catch (error) {
+      // It did not refuse the conversation but went away: the next try can still load it.
+      if (!provider.isRunning) throw error;
       factoryLog.error('loadSession failed, falling back to newSession()', error);
     }
   }
