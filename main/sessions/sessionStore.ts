@@ -63,6 +63,9 @@ export interface SessionStatusPatch {
   needsInputSince?: number;
 }
 
+/** What a turn writes onto the stored record; fields that it leaves out stay as they are stored. */
+export type TurnSnapshot = Pick<Session, 'id' | 'messages'> & Partial<Session>;
+
 export interface SnapshotOptions {
   /** Moves the session to the top of the lists. */
   touch?: boolean;
@@ -248,12 +251,12 @@ export class SessionStore {
    * that a scheduled run was answered. Everything else may have changed since the snapshot was taken, and stays. With
    * an empty message list it takes an undelivered prompt out again.
    */
-  savePreservingVolatile(snapshot: Session, options: SnapshotOptions): Promise<Session | null> {
+  savePreservingVolatile(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<Session | null> {
     return this.mergeTurn(snapshot, options, (current) => ({
       lastUserPromptAt: snapshot.lastUserPromptAt ?? current.lastUserPromptAt,
       acpSessionId: current.acpSessionId || snapshot.acpSessionId,
       cwd: current.cwd || snapshot.cwd,
-      updatedAt: options.touch ? now() : snapshot.updatedAt,
+      updatedAt: options.touch ? now() : (snapshot.updatedAt ?? current.updatedAt),
       ...(current.scheduledRun && snapshot.scheduledRun?.replied
         ? { scheduledRun: { ...current.scheduledRun, replied: true } }
         : {}),
@@ -261,7 +264,7 @@ export class SessionStore {
   }
 
   /** Writes the messages of a running or ended turn, with the session, folder, model and mode it runs with. */
-  mergeSnapshot(snapshot: Session, options: SnapshotOptions): Promise<Session | null> {
+  mergeSnapshot(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<Session | null> {
     return this.mergeTurn(snapshot, options, (current) => ({
       acpSessionId: snapshot.acpSessionId || current.acpSessionId,
       cwd: snapshot.cwd || current.cwd,
@@ -270,7 +273,7 @@ export class SessionStore {
   }
 
   private mergeTurn(
-    snapshot: Session,
+    snapshot: TurnSnapshot,
     { baselineMessageCount }: SnapshotOptions,
     ownFields: (current: Session) => Partial<Session>,
   ): Promise<Session | null> {

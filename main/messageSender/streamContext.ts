@@ -1,0 +1,71 @@
+// One running turn, as it is held until its messages are stored.
+import type { MainEventOf } from '@/bridge/events';
+import type { FileAttachment } from '@/shared/types/attachment';
+import type { PermissionMode } from '@/shared/types/session';
+import type { ToolCallLocation, ToolDiff } from '@/shared/types/transcript';
+import type { SessionState } from '../sessionProvider/types';
+import type { TurnSnapshot } from '../sessions/sessionStore';
+
+export interface TextSegment {
+  type: 'text';
+  content: string;
+  messageId?: string;
+}
+
+/** A tool call, or a thought under the name "think". */
+export interface ToolSegment {
+  type: 'tool';
+  id: string;
+  name: string;
+  args: Record<string, unknown>;
+  locations?: ToolCallLocation[];
+  result?: string;
+  diffs?: ToolDiff[];
+  /** Unset while the call runs. */
+  success?: boolean;
+  durationMs?: number;
+}
+
+export type TurnSegment = TextSegment | ToolSegment;
+
+export interface PendingSteer {
+  text: string;
+  attachments: FileAttachment[];
+}
+
+export interface StreamContext {
+  /** The application's session id. */
+  id: string;
+  acpSessionId: string;
+  /** What the turn writes onto the stored record: its own messages, the prompt first. */
+  snap: TurnSnapshot;
+  /** Messages that the record held before the turn. */
+  baselineMessageCount: number;
+  sessionState: SessionState;
+  abortSignal: { aborted: boolean };
+  /** By approval id, in the order of asking; answered ones leave. */
+  pendingApprovals: Map<string, MainEventOf<'requestApproval'>>;
+  /** Streamed, but not among the snapshot's messages yet. */
+  pendingSegments: TurnSegment[];
+  /** The agent's text since the last tool call or thought. */
+  streamingText: string;
+  /** Message id of the latest text. */
+  activeMessageId?: string;
+  /** Taken by the harness, not yet by the agent. */
+  steerPrompts: PendingSteer[];
+  /** Turn sequence number. */
+  startedAt: number;
+  /** The harness asked for a sign-in. */
+  authRequired: boolean;
+  /** The turn failed before the agent had said anything. */
+  undelivered: boolean;
+}
+
+/** A send that has not reached the agent yet. */
+export interface PendingSend {
+  /** Set by a stop during the start. */
+  abort: AbortController;
+  /** Chosen by the user since the send began; wins over what the send came with. */
+  modelId?: string;
+  permissionMode?: PermissionMode;
+}
