@@ -3,6 +3,7 @@ import { StringDecoder } from 'node:string_decoder';
 import type { Readable, Writable } from 'node:stream';
 import type { AnyMessage } from '@agentclientprotocol/sdk';
 import { isRecord } from '@/shared/acp/capabilities';
+import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { createLogger } from '../core/logging';
 import type { AcpClassifier } from './acpTrace';
 import { SESSION_UPDATES_METHOD } from './clientRequests';
@@ -53,24 +54,53 @@ function parseMessage(line: string): AnyMessage[] {
   return [];
 }
 
-/** Puts neighbouring session updates into one message, in their order; everything else stays as it is. */
+/**
+ * Puts neighbouring session updates into one message, in their order; everything else stays as it is. Pieces of one text
+ * that arrived together go on as one piece, since each costs every later station up to the window.
+ */
 export function packSessionUpdates(messages: AnyMessage[]): AnyMessage[] {
   const packed: AnyMessage[] = [];
   let updates: unknown[] | undefined;
+  let last: TextChunk | undefined;
   for (const message of messages) {
-    if ('method' in message && message.method === 'session/update' && !('id' in message)) {
-      if (!updates) {
-        updates = [];
-        packed.push({ jsonrpc: '2.0', method: SESSION_UPDATES_METHOD, params: updates });
-      }
-      updates.push(message.params);
-    } else {
-      updates = undefined;
+    if (!('method' in message) || message.method !== 'session/update' || 'id' in message) {
+      updates = last = undefined;
       packed.push(message);
+      continue;
+    }
+    if (!updates) {
+      updates = [];
+      packed.push({ jsonrpc: '2.0', method: SESSION_UPDATES_METHOD, params: updates });
+    }
+    const chunk = isTextChunk(message.params) ? message.params : undefined;
+    if (last && chunk && continuesText(last, chunk)) {
+      last.update.content.text += chunk.update.content.text;
+    } else {
+      updates.push(message.params);
+      last = chunk;
     }
   }
   return packed;
 }
+
+interface TextChunk {
+  sessionId: unknown;
+  update: { sessionUpdate: string; messageId: string; content: { type: 'text'; text: string } };
+}
+
+/** A piece of the agent's text or thoughts with nothing else to it. */
+function isTextChunk(params: unknown): params is TextChunk {
+  const update = isRecord(params) ? params.update : undefined;
+  if (!isRecord(update) || typeof update.messageId !== 'string' || update._meta) return false;
+  if (update.sessionUpdate !== SESSION_UPDATE.agentMessageChunk && update.sessionUpdate !== SESSION_UPDATE.agentThoughtChunk) return false;
+  const { content } = update;
+  return isRecord(content) && content.type === 'text' && typeof content.text === 'string' && !content._meta && !content.annotations;
+}
+
+const continuesText = (last: TextChunk, next: TextChunk): boolean =>
+  last.update.messageId === next.update.messageId &&
+  last.update.sessionUpdate === next.update.sessionUpdate &&
+  last.sessionId === next.sessionId;
 
 export interface InboundTaps {
   onChunk(chunk: Buffer): void;
