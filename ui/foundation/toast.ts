@@ -1,4 +1,5 @@
-// Short notices at the bottom left of the window; `Snackbar` draws them.
+// Short notices at the bottom left of the window, where `Snackbar` draws every toast. Toasts name no position of their
+// own: those that do are stacked apart from the rest and lie over them.
 import { toast } from 'sonner';
 
 export type NoticeLevel = 'info' | 'warn' | 'error';
@@ -13,7 +14,6 @@ export function showToast(level: NoticeLevel, message: string): void {
   const { prefix, show } = NOTICES[level];
   show(`${prefix}${message}`, {
     duration: 5000,
-    position: 'bottom-left',
     closeButton: true,
     dismissible: true,
     testId: 'notify-toast',

@@ -1,7 +1,7 @@
 // The modal dialog and its parts.
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
-import type { ComponentProps } from 'react';
+import { useRef, type ComponentProps } from 'react';
 import { cn } from './cn';
 import { BrowserOverlayGuard } from './overlayGuard';
 
@@ -37,8 +37,11 @@ export function DialogContent({
   testId,
   preventCloseOnBackdropClick = false,
   onPointerDownOutside,
+  onOpenAutoFocus,
+  onCloseAutoFocus,
   ...props
 }: DialogContentProps) {
+  const openedFrom = useRef<Element>(null);
   return (
     <DialogPortal>
       <DialogOverlay />
@@ -56,6 +59,18 @@ export function DialogContent({
           if (preventCloseOnBackdropClick || isOnToast(event.detail.originalEvent.target)) event.preventDefault();
           onPointerDownOutside?.(event);
         }}
+        // The primitive gives the focus back only to a trigger of its own; most dialogs are opened by the screen's state.
+        onOpenAutoFocus={(event) => {
+          openedFrom.current = document.activeElement;
+          onOpenAutoFocus?.(event);
+        }}
+        onCloseAutoFocus={(event) => {
+          onCloseAutoFocus?.(event);
+          const target = openedFrom.current;
+          if (event.defaultPrevented || !(target instanceof HTMLElement) || !target.isConnected) return;
+          event.preventDefault();
+          target.focus({ preventScroll: true });
+        }}
         {...props}
       >
         <BrowserOverlayGuard />
@@ -70,7 +85,7 @@ interface DialogCloseButtonProps extends Omit<ComponentProps<'button'>, 'onClick
   testId?: string;
 }
 
-/** Sits in the panel's upper right corner. */
+/** Sits in the panel's upper right corner; inside the header it stays there while a long text scrolls. */
 export const DialogCloseButton = ({ onClose, testId, className, ...props }: DialogCloseButtonProps) => (
   <button
     type="button"
@@ -78,7 +93,8 @@ export const DialogCloseButton = ({ onClose, testId, className, ...props }: Dial
     data-testid={testId}
     onClick={() => onClose?.()}
     className={cn(
-      'absolute top-4 right-4 grid size-7 place-items-center rounded-md text-muted-foreground transition-colors hover:bg-hover hover:text-foreground',
+      'absolute top-4 right-4 z-2 grid size-7 place-items-center rounded-md text-muted-foreground transition-colors hover:bg-hover hover:text-foreground',
+      'in-data-[slot=dialog-header]:-right-1',
       className,
     )}
     {...props}
@@ -87,14 +103,19 @@ export const DialogCloseButton = ({ onClose, testId, className, ...props }: Dial
   </button>
 );
 
+// Header and footer stay in sight while a text too long for the window scrolls between them.
+
 export const DialogHeader = ({ className, ...props }: ComponentProps<'div'>) => (
-  <div data-slot="dialog-header" className={cn('flex flex-col gap-1 pr-8', className)} {...props} />
+  <div data-slot="dialog-header" className={cn('sticky -top-5 z-1 -mt-5 -mb-4 flex shrink-0 flex-col gap-1 bg-raised pt-5 pr-8 pb-4', className)} {...props} />
 );
 
 export const DialogFooter = ({ className, ...props }: ComponentProps<'div'>) => (
   <div
     data-slot="dialog-footer"
-    className={cn('flex flex-col-reverse gap-2 sm:flex-row sm:justify-end', className)}
+    className={cn(
+      'sticky -bottom-5 z-1 -mt-4 -mb-5 flex shrink-0 flex-col-reverse gap-2 bg-raised pt-4 pb-5 sm:flex-row sm:justify-end',
+      className,
+    )}
     {...props}
   />
 );

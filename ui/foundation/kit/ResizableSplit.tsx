@@ -82,6 +82,8 @@ export function ResizableSplit({
           'before:absolute before:inset-y-0 before:w-px before:bg-border before:transition-colors',
           'hover:before:w-full hover:before:bg-border-emphasis focus-visible:before:w-full focus-visible:before:bg-accent',
           right ? 'before:right-0' : 'before:left-0',
+          // Beside a closed pane there is nothing to part; the handle shows under the pointer.
+          collapsed && 'before:bg-transparent',
           dragging && 'before:w-full before:bg-border-emphasis',
           dividerClassName,
         )}

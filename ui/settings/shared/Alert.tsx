@@ -3,8 +3,8 @@ import { cn } from '@/ui/foundation/kit/cn';
 
 const alertVariants = {
   default: 'bg-surface text-foreground',
-  warning: 'border-attention/30 bg-attention/8 text-attention',
-  destructive: 'border-destructive/30 bg-destructive/8 text-destructive',
+  warning: 'border-attention/30 bg-[color-mix(in_srgb,var(--attention)_8%,var(--surface))] text-attention',
+  destructive: 'border-destructive/40 bg-surface text-destructive',
 } as const;
 
 interface AlertProps extends ComponentProps<'div'> {

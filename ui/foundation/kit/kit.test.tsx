@@ -1,0 +1,160 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { Button } from './Button';
+import { Dialog, DialogContent, DialogTitle } from './Dialog';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './DropdownMenu';
+import { decOverlay, getSnapshot, subscribe, trackOverlay } from './overlayGuard';
+import { ResizableSplit } from './ResizableSplit';
+import { SelectMenu } from './SelectMenu';
+import { SettingsChipGroup } from './SettingsChipGroup';
+import { Tooltip } from './Tooltip';
+
+afterEach(() => {
+  cleanup();
+  localStorage.clear();
+});
+
+it('gives the look and attributes of a button to the single child', () => {
+  render(
+    <Button asChild variant="outline" size="sm" className="h-10">
+      <a href="#x">Open</a>
+    </Button>,
+  );
+  const link = screen.getByText('Open');
+  expect(link.tagName).toBe('A');
+  expect(link.dataset).toMatchObject({ slot: 'button', variant: 'outline', size: 'sm' });
+  expect(link.classList).toContain('h-10');
+  expect(link.classList).not.toContain('h-7');
+});
+
+it('counts overlays: never below none, each handle once', () => {
+  const listener = vi.fn();
+  const unsubscribe = subscribe(listener);
+  decOverlay();
+  expect(listener).not.toHaveBeenCalled();
+  const [first, second] = [trackOverlay(), trackOverlay()];
+  first.close();
+  first.close();
+  expect(getSnapshot()).toBe(true);
+  second.close();
+  expect(getSnapshot()).toBe(false);
+  expect(listener).toHaveBeenCalledTimes(4);
+  unsubscribe();
+});
+
+it('keeps native views hidden until the dialog and the menu in it have closed', () => {
+  const view = (dialog: boolean, menu: boolean) => (
+    <Dialog open={dialog}>
+      <DialogContent aria-describedby={undefined}>
+        <DialogTitle>Title</DialogTitle>
+        <DropdownMenu open={menu}>
+          <DropdownMenuTrigger>Menu</DropdownMenuTrigger>
+          <DropdownMenuContent>
+            <DropdownMenuItem>Item</DropdownMenuItem>
+          </DropdownMenuContent>
+        </DropdownMenu>
+      </DialogContent>
+    </Dialog>
+  );
+  const { rerender } = render(view(true, true));
+  expect(getSnapshot()).toBe(true);
+  rerender(view(true, false));
+  expect(screen.queryByText('Item')).toBeNull();
+  expect(getSnapshot()).toBe(true);
+  rerender(view(false, false));
+  expect(getSnapshot()).toBe(false);
+});
+
+it.each([
+  { prevent: false, closedBy: ['backdrop', 'escape'] },
+  { prevent: true, closedBy: ['escape'] },
+])('closes a dialog by $closedBy', async ({ prevent, closedBy }) => {
+  const onOpenChange = vi.fn();
+  render(
+    <Dialog open onOpenChange={onOpenChange}>
+      <DialogContent preventCloseOnBackdropClick={prevent} aria-describedby={undefined}>
+        <DialogTitle>Title</DialogTitle>
+      </DialogContent>
+    </Dialog>,
+  );
+  // The dialog begins to listen for presses outside, and answers one, in a later task.
+  const later = () => new Promise((resolve) => setTimeout(resolve, 5));
+  await later();
+  fireEvent.pointerDown(document.querySelector('[data-slot=dialog-overlay]')!);
+  fireEvent.click(document.querySelector('[data-slot=dialog-overlay]')!);
+  await later();
+  fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' });
+  expect(onOpenChange.mock.calls).toEqual(closedBy.map(() => [false]));
+});
+
+it('shows the chosen label, else the placeholder, and reports a choice', async () => {
+  const onChange = vi.fn();
+  const options = [{ id: 'a', label: 'Auto' }, { id: 'b', label: 'Fast', description: 'Quick answers' }];
+  const { rerender } = render(<SelectMenu value="x" options={options} onChange={onChange} testId="model" />);
+  const trigger = screen.getByTestId('model-trigger');
+  expect(trigger.textContent).toBe('Select…');
+  rerender(<SelectMenu value="a" options={options} onChange={onChange} testId="model" placeholder="Choose" />);
+  expect(trigger.textContent).toBe('Auto');
+  fireEvent.keyDown(trigger, { key: 'Enter' });
+  fireEvent.click(await screen.findByTestId('model-option-b'));
+  expect(onChange).toHaveBeenCalledExactlyOnceWith('b');
+});
+
+it('reports a chosen chip, and nothing while disabled', () => {
+  const onChange = vi.fn();
+  const group = (disabled: boolean) => (
+    <SettingsChipGroup
+      name="view"
+      label="Diff view"
+      value="split"
+      options={[{ value: 'split', label: 'Split' }, { value: 'inline', label: 'Inline', testId: 'inline' }]}
+      onChange={onChange}
+      disabled={disabled}
+    />
+  );
+  const { rerender } = render(group(true));
+  fireEvent.click(screen.getByTestId('inline'));
+  expect(onChange).not.toHaveBeenCalled();
+  rerender(group(false));
+  fireEvent.click(screen.getByTestId('inline'));
+  expect(onChange).toHaveBeenCalledExactlyOnceWith('inline');
+});
+
+it('leaves a child alone when there is nothing to say about it', () => {
+  const { rerender } = render(<Tooltip content=""><button>One</button></Tooltip>);
+  expect(screen.getByText('One').hasAttribute('data-state')).toBe(false);
+  rerender(<Tooltip content="Explained" open><button>One</button></Tooltip>);
+  expect(screen.getByRole('tooltip').textContent).toBe('Explained');
+});
+
+it('puts the panes in order, bounds the width and steps it with the keys', () => {
+  const onCollapsedChange = vi.fn();
+  const split = (side: 'left' | 'right', collapsed = false) => (
+    <ResizableSplit
+      side={side}
+      storageKey="test.width"
+      defaultWidth={300}
+      primaryMinWidth={200}
+      primaryMaxWidth={side === 'left' ? 310 : undefined}
+      collapsed={collapsed}
+      onCollapsedChange={onCollapsedChange}
+      hideDividerWhenCollapsed
+      primary="pane"
+      secondary="rest"
+    />
+  );
+  const { rerender } = render(split('left'));
+  const value = (name: string) => screen.getByRole('separator').getAttribute(`aria-value${name}`);
+  expect(screen.getByTestId('resizable-split').textContent).toBe('panerest');
+  fireEvent.keyDown(screen.getByRole('separator'), { key: 'ArrowRight' });
+  expect([value('now'), value('min'), value('max')]).toEqual(['310', '200', '310']);
+  expect(localStorage.getItem('test.width')).toBe('310');
+
+  rerender(split('right'));
+  expect(screen.getByTestId('resizable-split').textContent).toBe('restpane');
+  fireEvent.keyDown(screen.getByRole('separator'), { key: 'ArrowRight' });
+  expect([value('now'), value('max')]).toEqual(['294', null]);
+
+  rerender(split('right', true));
+  expect(screen.queryByRole('separator')).toBeNull();
+});

@@ -1,0 +1,440 @@
+// Every control of the kit in all its states, for looking at it. Only automated runs lead here, under #gallery.
+import { Bell, Copy, Ellipsis, FileText, Info, Pencil, Plus, Settings2, Trash2, TriangleAlert, CircleX, ChevronDown } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import { toast } from 'sonner';
+import { Button, type ButtonSize, type ButtonVariant } from '@/ui/foundation/kit/Button';
+import { Checkbox } from '@/ui/foundation/kit/Checkbox';
+import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '@/ui/foundation/kit/Collapsible';
+import {
+  Dialog,
+  DialogCloseButton,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '@/ui/foundation/kit/Dialog';
+import {
+  DropdownMenu,
+  DropdownMenuCheckboxItem,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuPortal,
+  DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+  DropdownMenuTrigger,
+} from '@/ui/foundation/kit/DropdownMenu';
+import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
+import { SelectMenu } from '@/ui/foundation/kit/SelectMenu';
+import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
+import { SettingsChipGroup } from '@/ui/foundation/kit/SettingsChipGroup';
+import { Snackbar } from '@/ui/foundation/kit/Snackbar';
+import { THEME_OPTIONS } from '@/ui/foundation/kit/themeOptions';
+import { Tooltip } from '@/ui/foundation/kit/Tooltip';
+import { showToast } from '@/ui/foundation/toast';
+import { useUiStore } from '@/ui/foundation/uiStore';
+import { Alert, AlertDescription } from '@/ui/settings/shared/Alert';
+import { IconButton } from '@/ui/settings/shared/IconButton';
+import { RichSelect, type RichSelectOption } from '@/ui/settings/shared/RichSelect';
+
+const LONG = 'A name that is far too long for the room it gets, as names tend to be in real projects';
+
+const VARIANTS: ButtonVariant[] = ['default', 'outline', 'secondary', 'ghost', 'destructive', 'link'];
+const SIZES: ButtonSize[] = ['default', 'sm', 'xs'];
+
+const MODELS = [
+  { id: 'auto', label: 'Auto', description: 'Chooses the model for every turn' },
+  { id: 'fast', label: 'Fast' },
+  { id: 'long', label: LONG, description: `${LONG}, and a description that needs more than one line` },
+  ...Array.from({ length: 8 }, (_, index) => ({ id: `more-${index}`, label: `Model ${index + 1}` })),
+];
+
+const WEEKDAYS: RichSelectOption[] = [
+  { id: 'mon', label: 'Monday', desc: 'The first day of the working week' },
+  { id: 'tue', label: 'Tuesday' },
+  { id: 'wed', label: 'Wednesday', disabled: true, desc: 'Cannot be picked' },
+  { id: 'old', label: 'Payday', unavailable: true, desc: 'Was offered once' },
+];
+
+const COLOURS = {
+  Surfaces: ['background', 'sidebar', 'surface', 'raised', 'bubble', 'code', 'hover', 'selected'],
+  Text: ['foreground', 'muted-foreground', 'faint', 'accent', 'success', 'attention', 'destructive'],
+  Code: ['code-keyword', 'code-string', 'code-name', 'code-number', 'code-comment'],
+};
+
+const Section = ({ title, children }: { title: string; children: ReactNode }) => (
+  <section className="grid grid-cols-[144px_1fr] gap-6 border-t py-6">
+    <h2 className="pt-1 font-medium">{title}</h2>
+    <div className="flex min-w-0 flex-col gap-4">{children}</div>
+  </section>
+);
+
+const Row = ({ children, label }: { children: ReactNode; label?: string }) => (
+  <div className="flex min-w-0 flex-wrap items-center gap-3">
+    {label && <span className="w-20 text-xs text-muted-foreground">{label}</span>}
+    {children}
+  </div>
+);
+
+export function Gallery() {
+  const theme = useUiStore((state) => state.themePreference);
+  const setTheme = useUiStore((state) => state.setTheme);
+  return (
+    <div className="h-full overflow-y-auto" data-testid="gallery">
+      <div className="mx-auto max-w-240 px-6 pb-16">
+        <header className="flex items-center justify-between py-6">
+          <h1 className="text-xl font-semibold">Controls</h1>
+          <SettingsChipGroup name="gallery-theme" label="Appearance" value={theme} options={THEME_OPTIONS} onChange={setTheme} />
+        </header>
+        <Buttons />
+        <Choices />
+        <Menus />
+        <Dialogs />
+        <Notices />
+        <Sections />
+        <Panes />
+        <Look />
+      </div>
+      <Snackbar />
+    </div>
+  );
+}
+
+function Buttons() {
+  return (
+    <Section title="Buttons">
+      {SIZES.map((size) => (
+        <Row key={size} label={size}>
+          {VARIANTS.map((variant) => (
+            <Button key={variant} variant={variant} size={size}>
+              {variant === 'default' ? 'Allow once' : variant}
+            </Button>
+          ))}
+        </Row>
+      ))}
+      <Row label="disabled">
+        {VARIANTS.map((variant) => (
+          <Button key={variant} variant={variant} disabled>
+            {variant === 'default' ? 'Allow once' : variant}
+          </Button>
+        ))}
+      </Row>
+      <Row label="with icon">
+        <Button>
+          <Plus />
+          New chat
+        </Button>
+        <Button variant="outline" size="sm">
+          <Copy />
+          Copy
+        </Button>
+        <Button variant="ghost" size="xs">
+          <Pencil />
+          Rename
+        </Button>
+        <Button variant="ghost" size="icon-xs" aria-label="More">
+          <Ellipsis />
+        </Button>
+        <Button asChild variant="link">
+          <a href="#gallery">A link</a>
+        </Button>
+      </Row>
+      <Row label="icon buttons">
+        <IconButton label="Settings" icon={<Settings2 />} />
+        <IconButton label="Notifications" icon={<Bell />} size="sm" />
+        <IconButton label="Delete" icon={<Trash2 />} disabled />
+      </Row>
+    </Section>
+  );
+}
+
+function Choices() {
+  const [checked, setChecked] = useState(true);
+  const [size, setSize] = useState('split');
+  const [model, setModel] = useState('auto');
+  const [day, setDay] = useState('mon');
+  const [days, setDays] = useState(['mon', 'old']);
+  const chips = [
+    { value: 'split', label: 'Split' },
+    { value: 'inline', label: 'Inline' },
+    { value: 'other', label: 'Neither of the two' },
+  ];
+  return (
+    <Section title="Choices">
+      <Row label="checkbox">
+        <label className="flex items-center gap-2">
+          <Checkbox checked={checked} onCheckedChange={setChecked} />
+          Only while in the background
+        </label>
+        <label className="flex items-center gap-2">
+          <Checkbox checked={!checked} onCheckedChange={(next) => setChecked(!next)} />
+          Always
+        </label>
+        <Checkbox checked disabled aria-label="Disabled, on" />
+        <Checkbox checked={false} disabled aria-label="Disabled, off" />
+      </Row>
+      <Row label="chips">
+        <SettingsChipGroup name="gallery-diff" label="Diff view" value={size} options={chips} onChange={setSize} />
+      </Row>
+      <Row label="disabled">
+        <SettingsChipGroup name="gallery-off" label="Diff view" value="split" options={chips} onChange={setSize} disabled />
+      </Row>
+      <div className="grid grid-cols-3 gap-3">
+        <SelectMenu testId="gallery-model" ariaLabel="Model" value={model} onChange={setModel} options={MODELS} />
+        <SelectMenu value="long" onChange={setModel} options={MODELS} ariaLabel="A long name" />
+        <SelectMenu value="" onChange={setModel} options={MODELS} ariaLabel="Nothing chosen" />
+        <SelectMenu value="auto" onChange={setModel} options={MODELS} ariaLabel="Disabled" disabled />
+        <RichSelect mode="single" ariaLabel="Day" value={day} onValueChange={setDay} options={WEEKDAYS} />
+        <RichSelect mode="multi" ariaLabel="Days" value={days} onValueChange={setDays} options={WEEKDAYS} placeholder="No day" />
+      </div>
+    </Section>
+  );
+}
+
+function Menus() {
+  const [pinned, setPinned] = useState(true);
+  return (
+    <Section title="Menus and tooltips">
+      <Row>
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild>
+            <Button variant="outline" testId="gallery-menu">
+              Session
+              <ChevronDown />
+            </Button>
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="start" className="w-56">
+            <DropdownMenuLabel>Session</DropdownMenuLabel>
+            <DropdownMenuItem>
+              <Pencil />
+              Rename
+            </DropdownMenuItem>
+            <DropdownMenuItem disabled>
+              <Copy />
+              Copy link
+            </DropdownMenuItem>
+            <DropdownMenuSub>
+              <DropdownMenuSubTrigger>
+                <FileText />
+                Export as
+              </DropdownMenuSubTrigger>
+              <DropdownMenuPortal>
+                <DropdownMenuSubContent>
+                  <DropdownMenuItem>Markdown</DropdownMenuItem>
+                  <DropdownMenuItem>Plain text</DropdownMenuItem>
+                </DropdownMenuSubContent>
+              </DropdownMenuPortal>
+            </DropdownMenuSub>
+            <DropdownMenuSeparator />
+            <DropdownMenuLabel inset>Sidebar</DropdownMenuLabel>
+            <DropdownMenuCheckboxItem checked={pinned} onCheckedChange={setPinned}>
+              Pinned
+            </DropdownMenuCheckboxItem>
+            <DropdownMenuItem inset>{LONG}</DropdownMenuItem>
+          </DropdownMenuContent>
+        </DropdownMenu>
+        {(['top', 'right', 'bottom', 'left'] as const).map((side) => (
+          <Tooltip key={side} content={`Opens to the ${side}`} side={side} arrow>
+            <Button variant="ghost">{side}</Button>
+          </Tooltip>
+        ))}
+        <Tooltip content={`${LONG}. It wraps, and stays readable.`}>
+          <Button variant="ghost">long text</Button>
+        </Tooltip>
+      </Row>
+    </Section>
+  );
+}
+
+function Dialogs() {
+  const [open, setOpen] = useState<'' | 'short' | 'long'>('');
+  const close = () => setOpen('');
+  return (
+    <Section title="Dialogs">
+      <Row>
+        <Button variant="outline" testId="gallery-dialog" onClick={() => setOpen('short')}>
+          Delete a session
+        </Button>
+        <Button variant="outline" testId="gallery-dialog-long" onClick={() => setOpen('long')}>
+          A long text
+        </Button>
+      </Row>
+      <Dialog open={open === 'short'} onOpenChange={close}>
+        <DialogContent testId="gallery-dialog-content">
+          <DialogHeader>
+            <DialogTitle>Delete this session?</DialogTitle>
+            <DialogDescription>Its conversation goes for good. The files it changed stay as they are.</DialogDescription>
+          </DialogHeader>
+          <SelectMenu value="auto" onChange={() => {}} options={MODELS} ariaLabel="Model" />
+          <DialogFooter>
+            <Button variant="outline" onClick={close}>
+              Cancel
+            </Button>
+            <Button variant="destructive" onClick={close}>
+              Delete
+            </Button>
+          </DialogFooter>
+          <DialogCloseButton onClose={close} />
+        </DialogContent>
+      </Dialog>
+      <Dialog open={open === 'long'} onOpenChange={close}>
+        <DialogContent preventCloseOnBackdropClick>
+          <DialogHeader>
+            <DialogTitle>{LONG}</DialogTitle>
+            <DialogDescription>A press outside leaves this one open; Escape closes it.</DialogDescription>
+            <DialogCloseButton onClose={close} />
+          </DialogHeader>
+          <div className="flex flex-col gap-3 text-base">
+            {Array.from({ length: 24 }, (_, index) => (
+              <p key={index}>{`${index + 1}. ${LONG}.`}</p>
+            ))}
+          </div>
+          <DialogFooter>
+            <Button onClick={close}>Done</Button>
+          </DialogFooter>
+        </DialogContent>
+      </Dialog>
+    </Section>
+  );
+}
+
+function Notices() {
+  return (
+    <Section title="Notices">
+      <Row>
+        <Button variant="outline" onClick={() => showToast('info', 'The session was renamed.')}>
+          Information
+        </Button>
+        <Button variant="outline" onClick={() => showToast('warn', 'The configuration file was changed by another program.')}>
+          Warning
+        </Button>
+        <Button variant="outline" onClick={() => showToast('error', 'Could not attach the file.')}>
+          Error
+        </Button>
+        <Button
+          variant="outline"
+          onClick={() =>
+            toast.success('Thanks, feedback received!', {
+              description: 'A description that says a little more about it.',
+              action: { label: 'Undo', onClick: () => {} },
+              duration: 8000,
+            })
+          }
+        >
+          With an action
+        </Button>
+      </Row>
+      <Alert>
+        <Info />
+        <AlertDescription>Changes take effect with the next session.</AlertDescription>
+      </Alert>
+      <Alert variant="warning">
+        <TriangleAlert />
+        <AlertDescription>The configuration was changed outside the application. {LONG}.</AlertDescription>
+      </Alert>
+      <Alert variant="destructive">
+        <CircleX />
+        <AlertDescription>The server did not answer. Check its address, then try again.</AlertDescription>
+      </Alert>
+    </Section>
+  );
+}
+
+function Sections() {
+  return (
+    <Section title="Cards and sections">
+      <SettingsCard>
+        <h3 className="font-medium">Appearance</h3>
+        <p className="mt-1 text-muted-foreground">Follows the system unless you choose otherwise.</p>
+      </SettingsCard>
+      <Collapsible defaultOpen>
+        <CollapsibleTrigger>
+          Advanced
+          <ChevronDown />
+        </CollapsibleTrigger>
+        <CollapsibleContent>
+          <p className="text-muted-foreground">Environment, arguments and time-outs.</p>
+        </CollapsibleContent>
+      </Collapsible>
+      <Collapsible>
+        <CollapsibleTrigger>
+          Closed
+          <ChevronDown />
+        </CollapsibleTrigger>
+        <CollapsibleContent>Here it is.</CollapsibleContent>
+      </Collapsible>
+    </Section>
+  );
+}
+
+function Panes() {
+  const [left, setLeft] = useState(false);
+  const [right, setRight] = useState(false);
+  return (
+    <Section title="Split panes">
+      <Row>
+        <Button variant="outline" size="sm" onClick={() => setLeft(!left)} testId="gallery-left">
+          Left pane
+        </Button>
+        <Button variant="outline" size="sm" onClick={() => setRight(!right)}>
+          Right pane
+        </Button>
+      </Row>
+      <div className="h-48 overflow-hidden rounded-lg border">
+        <ResizableSplit
+          data-testid="gallery-split"
+          storageKey="vexel.gallery.left"
+          defaultWidth={200}
+          primaryMaxWidth={400}
+          secondaryMinWidth={240}
+          collapsed={left}
+          onCollapsedChange={setLeft}
+          primaryClassName="bg-sidebar"
+          primary={<p className="p-3 text-muted-foreground">A sidebar whose text keeps its lines while it opens and closes.</p>}
+          secondary={
+            <ResizableSplit
+              side="right"
+              storageKey="vexel.gallery.right"
+              defaultWidth={200}
+              primaryMinWidth={120}
+              secondaryMinWidth={120}
+              collapsed={right}
+              onCollapsedChange={setRight}
+              hideDividerWhenCollapsed
+              primary={<p className="p-3 text-muted-foreground">A panel on the right.</p>}
+              secondary={<p className="p-3">The conversation takes the rest.</p>}
+            />
+          }
+        />
+      </div>
+    </Section>
+  );
+}
+
+function Look() {
+  return (
+    <Section title="Colours and type">
+      {Object.entries(COLOURS).map(([group, names]) => (
+        <div key={group} className="grid grid-cols-4 gap-2">
+          {names.map((name) => (
+            <div key={name} className="flex items-center gap-2 text-xs">
+              <span className="size-5 rounded-md border" style={{ background: `var(--${name})` }} />
+              <span className="truncate" style={group === 'Surfaces' || name === 'faint' ? undefined : { color: `var(--${name})` }}>
+                {name}
+              </span>
+            </div>
+          ))}
+        </div>
+      ))}
+      <p className="text-xl font-semibold">Heading, 20</p>
+      <p className="text-lg font-semibold">Heading, 16</p>
+      <p className="text-base">Text to read, 14: the reader splits on line feeds and throws the rest away.</p>
+      <p>Controls and lists, 13</p>
+      <p className="text-xs text-muted-foreground">Marks beside them, 12</p>
+      <code className="font-mono text-xs">const rest = buffer.slice(start);</code>
+    </Section>
+  );
+}
