@@ -169,6 +169,13 @@ describe('a running harness', () => {
     const withdrawn = callbacks.onElicitation.mock.lastCall![0] as string;
     expect(callbacks.onElicitationCancelled).toHaveBeenCalledWith(sessionId, withdrawn, undefined);
     expect(provider.resolveElicitation(withdrawn, { value: true, cancelled: false })).toBeNull();
+
+    const asking = send(provider, sessionId, '/script question');
+    await vi.waitFor(() => expect(callbacks.onElicitation).toHaveBeenCalledTimes(3), 5000);
+    await provider.closeSession(sessionId);
+    expect((await asking).done).toEqual(['cancelled']);
+    const open = callbacks.onElicitation.mock.lastCall![0] as string;
+    expect(provider.resolveElicitation(open, { cancelled: true })).toBeNull();
   });
 
   it('traces shapes without content and echoes output without credentials', async () => {

@@ -263,10 +263,8 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
       await mkdir(dir, { recursive: true });
       return [dir];
     } catch (error) {
-      log.warn(
-        `[acpSessionProvider] cannot create the Tavrin skills root at "${dir}"; continuing with only the bundled Tavrin skills root; check the directory is writable`,
-        error,
-      );
+      const consequence = 'continuing with only the bundled Tavrin skills root; check the directory is writable';
+      log.warn(`[acpSessionProvider] cannot create the Tavrin skills root at "${dir}"; ${consequence}`, error);
       return [];
     }
   }
@@ -393,9 +391,17 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
 
   // ---- Requests of the harness
 
+  /** What the handler table works on; it outlives each connection. */
   private get clientDeps(): AcpClientDeps {
-    const { requestHandlersBySession, callbacks, streamRouter, subagents, subagentReplay, elicitationResolvers, extMethodResolvers } = this;
-    return { requestHandlersBySession, callbacks, streamRouter, subagents, subagentReplay, elicitationResolvers, extMethodResolvers };
+    return {
+      requestHandlersBySession: this.requestHandlersBySession,
+      callbacks: this.callbacks,
+      streamRouter: this.streamRouter,
+      subagents: this.subagents,
+      subagentReplay: this.subagentReplay,
+      elicitationResolvers: this.elicitationResolvers,
+      extMethodResolvers: this.extMethodResolvers,
+    };
   }
 
   buildClient(): ClientApp {

@@ -92,8 +92,8 @@ interface TextChunk {
 function isTextChunk(params: unknown): params is TextChunk {
   const update = isRecord(params) ? params.update : undefined;
   if (!isRecord(update) || typeof update.messageId !== 'string' || update._meta) return false;
-  if (update.sessionUpdate !== SESSION_UPDATE.agentMessageChunk && update.sessionUpdate !== SESSION_UPDATE.agentThoughtChunk) return false;
-  const { content } = update;
+  const { sessionUpdate: kind, content } = update;
+  if (kind !== SESSION_UPDATE.agentMessageChunk && kind !== SESSION_UPDATE.agentThoughtChunk) return false;
   return isRecord(content) && content.type === 'text' && typeof content.text === 'string' && !content._meta && !content.annotations;
 }
 

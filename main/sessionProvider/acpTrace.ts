@@ -80,7 +80,8 @@ export function createAcpClassifier(connection: string): AcpClassifier {
     record(dir, message) {
       seq += 1;
       if (!traceFile || !isRecord(message)) return;
-      recordAcpTrace(describeMessage({ ts: new Date().toISOString(), dir, connection, seq, frameType: frameTypeOf(message) }, message));
+      const frameType = frameTypeOf(message);
+      recordAcpTrace(describeMessage({ ts: new Date().toISOString(), dir, connection, seq, frameType }, message));
     },
   };
 }

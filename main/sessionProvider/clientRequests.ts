@@ -62,8 +62,8 @@ export function buildClient(deps: AcpClientDeps): ClientApp {
     .onRequest('elicitation/create', asReceived, answering(({ params, signal }) => handleElicitation(params, deps, signal)))
     .onRequest(
       'terminal/create',
-      answering(({ params: { sessionId, command, args, env, cwd, outputByteLimit } }) =>
-        handlerOf(sessionId).onTerminalCreate(sessionId, command, args ?? [], env ?? [], cwd ?? undefined, outputByteLimit ?? undefined),
+      answering(({ params: { sessionId, command, args = [], env = [], cwd, outputByteLimit: limit } }) =>
+        handlerOf(sessionId).onTerminalCreate(sessionId, command, args, env, cwd ?? undefined, limit ?? undefined),
       ),
     )
     .onRequest(
@@ -92,10 +92,13 @@ export function buildClient(deps: AcpClientDeps): ClientApp {
     .onNotification('*', ({ method, params }) => handleExtNotification(method, params, deps));
 }
 
-const readUpdates = (params: unknown): SessionNotification[] => (Array.isArray(params) ? params.filter(isSessionNotification) : []);
+const readUpdates = (params: unknown): SessionNotification[] =>
+  Array.isArray(params) ? params.filter(isSessionNotification) : [];
 
-const isSessionNotification = (value: unknown): value is SessionNotification =>
-  isRecord(value) && typeof value.sessionId === 'string' && isRecord(value.update) && typeof value.update.sessionUpdate === 'string';
+function isSessionNotification(value: unknown): value is SessionNotification {
+  if (!isRecord(value) || typeof value.sessionId !== 'string') return false;
+  return isRecord(value.update) && typeof value.update.sessionUpdate === 'string';
+}
 
 /** The harness gets every failure as a protocol error with the failure's own message. */
 function answering<Params, Response>(handler: (context: ClientRequestContext<Params>) => Response | Promise<Response>) {
@@ -148,9 +151,14 @@ function permissionToolCall(toolCall: PermissionToolCall, childSessionId: string
 
 // ---- Questions for the user
 
-export async function handleElicitation(params: JsonRecord, deps: AcpClientDeps, signal: AbortSignal): Promise<CreateElicitationResponse> {
+export async function handleElicitation(
+  params: JsonRecord,
+  deps: AcpClientDeps,
+  signal: AbortSignal,
+): Promise<CreateElicitationResponse> {
   const { sessionId, toolCallId, message } = params;
-  if (!CreateElicitationRequest.isForm(params as never) || typeof sessionId !== 'string' || signal.aborted) return { action: 'cancel' };
+  const isForm = CreateElicitationRequest.isForm(params as never);
+  if (!isForm || typeof sessionId !== 'string' || signal.aborted) return { action: 'cancel' };
   const parentSessionId = deps.subagents.getParentSessionId(sessionId);
   if (parentSessionId !== undefined && !deps.requestHandlersBySession.has(parentSessionId)) return { action: 'cancel' };
 

@@ -130,7 +130,12 @@ function inheritedEnv(overlay: Record<string, string>): NodeJS.ProcessEnv {
 }
 
 /** Counts as started when, by the event loop's next turn, the process neither failed to start nor ended. */
-async function attemptSpawn(target: SpawnTarget, cwd: string, env: NodeJS.ProcessEnv, signal?: AbortSignal): Promise<HarnessProcess> {
+async function attemptSpawn(
+  target: SpawnTarget,
+  cwd: string,
+  env: NodeJS.ProcessEnv,
+  signal?: AbortSignal,
+): Promise<HarnessProcess> {
   signal?.throwIfAborted();
   let child: HarnessProcess;
   try {
@@ -149,7 +154,9 @@ async function attemptSpawn(target: SpawnTarget, cwd: string, env: NodeJS.Proces
     await new Promise<void>((resolve, reject) => {
       // An error event without a listener would end the application, so this one stays for the process's life.
       child.on('error', (error) => reject(failedToStart(error)));
-      child.once('exit', (code, exitSignal) => reject(new Error(`Process exited before startup (code=${code}, signal=${exitSignal})`)));
+      child.once('exit', (code, exitSignal) => {
+        reject(new Error(`Process exited before startup (code=${code}, signal=${exitSignal})`));
+      });
       guard = setTimeout(() => {
         child.kill('SIGKILL');
         reject(new Error('Process did not start within 30s'));

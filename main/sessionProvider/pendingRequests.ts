@@ -34,9 +34,9 @@ export function takeWaiting<T>(waiting: Map<string, WaitingRequest<T>>, id: stri
 }
 
 /** Fails every waiting request, or those of one session; answers how many. */
-export function rejectWaiting({ elicitationResolvers, extMethodResolvers }: AcpClientDeps, error: Error, acpSessionId?: string): number {
+export function rejectWaiting(deps: AcpClientDeps, error: Error, acpSessionId?: string): number {
   let count = 0;
-  for (const waiting of [elicitationResolvers, extMethodResolvers] as Map<string, WaitingRequest<unknown>>[]) {
+  for (const waiting of [deps.elicitationResolvers, deps.extMethodResolvers] as Map<string, WaitingRequest<unknown>>[]) {
     for (const [id, entry] of [...waiting]) {
       if (acpSessionId !== undefined && entry.acpSessionId !== acpSessionId) continue;
       takeWaiting(waiting, id)?.reject(error);
@@ -78,7 +78,8 @@ export function cancelSessionTreeRequests(deps: AcpClientDeps, parent: string): 
 
 export function cancelAllSessionTreeRequests(deps: AcpClientDeps): void {
   const { subagents, requestHandlersBySession, elicitationResolvers } = deps;
-  const asking = [...elicitationResolvers.values()].map(({ acpSessionId }) => subagents.getParentSessionId(acpSessionId) ?? acpSessionId);
+  const parentOf = (sessionId: string): string => subagents.getParentSessionId(sessionId) ?? sessionId;
+  const asking = [...elicitationResolvers.values()].map(({ acpSessionId }) => parentOf(acpSessionId));
   for (const parent of new Set([...requestHandlersBySession.keys(), ...subagents.parentSessionIds, ...asking])) {
     cancelSessionTreeRequests(deps, parent);
   }

@@ -73,7 +73,8 @@ export async function runSendMessageFlow(
   } catch (error) {
     tracker?.dispose();
     const durationMs = elapsed();
-    log.error({ acpSessionId: sessionId, durationMs, ...extractPromptErrorDiagnostics(error) }, `sendMessage error (${durationMs}ms)`);
+    const diagnostics = extractPromptErrorDiagnostics(error);
+    log.error({ acpSessionId: sessionId, durationMs, ...diagnostics }, `sendMessage error (${durationMs}ms)`);
     forgetTracker();
     reportFailure(callbacks, error);
   }

@@ -21,7 +21,7 @@ export function extractTurnErrorData(error: unknown): TurnError {
   return {
     text: (typeof message === 'string' && message) || plainString(error) || 'Request failed',
     ...(error instanceof Error && typeof stack === 'string' && { detail: stack }),
-    ...(parsed && parsed.kind !== 'auth' && { kind: parsed.kind, ...(parsed.retryAtMs !== undefined && { retryAtMs: parsed.retryAtMs }) }),
+    ...(parsed && parsed.kind !== 'auth' && { ...parsed, kind: parsed.kind }),
   };
 }
 

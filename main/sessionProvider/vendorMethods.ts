@@ -54,7 +54,13 @@ import type {
 const log = createLogger('acp');
 
 /** The checked answer, or an error that names the operation, the method and the first thing that is wrong. */
-export function checkResult<T extends z.ZodType>(provider: string, op: string, method: string, answer: unknown, schema: T): z.infer<T> {
+export function checkResult<T extends z.ZodType>(
+  provider: string,
+  op: string,
+  method: string,
+  answer: unknown,
+  schema: T,
+): z.infer<T> {
   const parsed = schema.safeParse(answer);
   if (parsed.success) return parsed.data;
   const problem = parsed.error.issues[0]?.message ?? 'unexpected shape';
@@ -205,15 +211,16 @@ export abstract class HarnessVendorMethods {
 
   async getMemoryStatus(sessionId: string): Promise<MemoryStatus> {
     if (!isMemoryStatusSupported(this.agentCapabilities)) return MEMORY_UNSUPPORTED_STATUS;
-    const status = await this.extMethodResult('getMemoryStatus', vendor.EXT_MEMORY_STATUS_METHOD, { sessionId }, memoryStatusResultSchema);
+    const params = { sessionId };
+    const status = await this.extMethodResult('getMemoryStatus', vendor.EXT_MEMORY_STATUS_METHOD, params, memoryStatusResultSchema);
     return { ...status, supported: true, canToggle: isSetMemoryEnabledSupported(this.agentCapabilities) };
   }
 
   async setMemoryEnabled(sessionId: string, enabled: boolean): Promise<SetMemoryEnabledResult> {
     if (!isSetMemoryEnabledSupported(this.agentCapabilities)) return { supported: false, sessionId, enabled };
     const params = { sessionId, enabled };
-    const result = await this.extMethodResult('setMemoryEnabled', vendor.EXT_SET_MEMORY_ENABLED_METHOD, params, setMemoryEnabledResultSchema);
-    return { ...result, supported: true };
+    const method = vendor.EXT_SET_MEMORY_ENABLED_METHOD;
+    return { ...(await this.extMethodResult('setMemoryEnabled', method, params, setMemoryEnabledResultSchema)), supported: true };
   }
 
   async listResources(): Promise<ListResourcesResult> {
