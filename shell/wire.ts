@@ -1,6 +1,7 @@
 // How values travel between the main process and the page. Both are JSON speakers, and JSON knows neither bytes nor
 // undefined: such values become small tagged records, and their bytes travel beside the text.
 // Knows neither Node.js nor the page, since both halves use it.
+import type { Shortcut, Size } from './contract';
 
 export interface Packed {
   /** JSON text of the value. */
@@ -103,8 +104,8 @@ export type MessageToPage =
   | ({ push: string } & Value)
   | ({ reply: number } & Value)
   | { refuse: number; message: string }
-  /** The message itself is large and waits under this address of the page's origin. */
-  | { fetch: string };
+  /** The message itself is large and waits under this address of the page's origin; `reply` when it is one. */
+  | { fetch: string; reply?: number };
 
 /** Page to main process. A number asks for a reply. */
 export type MessageToMain = { channel: string; ask?: number } & Value;
@@ -118,6 +119,34 @@ export const BODY_PATH = '/.shell/';
 
 /** Channels between the shell's own two halves; the application's names never begin like this. */
 export const OWN_CHANNEL = '#';
+
+/** A shortcut that the main process acts on, before the page or only where the page leaves the key alone. */
+export interface WatchedShortcut extends Shortcut {
+  id: number;
+  first: boolean;
+}
+
+/** What the page sees of its window. */
+export interface WindowReport extends Size {
+  focused: boolean;
+  dark: boolean;
+}
+
+/** A context menu for the page to draw. */
+export interface MenuView {
+  id: number;
+  x: number;
+  y: number;
+  items: ({ separator: true } | { separator?: false; label: string; enabled: boolean; checked: boolean })[];
+}
+
+/** A folder as the drawn file dialog shows it. */
+export interface FolderView {
+  path: string;
+  /** Null at the top. */
+  parent: string | null;
+  entries: { name: string; path: string; isFolder: boolean }[];
+}
 
 /** A large message: length of its text, text, then each part of bytes with its length before it. */
 export function joinBody(text: Uint8Array, bytes: Uint8Array[]): Uint8Array {

@@ -1,5 +1,23 @@
-// The desktop shell over an installed Chromium, Chrome or Edge.
-import type { Shell } from '../contract';
+// The desktop shell over an installed Chromium, Chrome or Edge: Node.js is the main process, the browser is the window.
+//
+// Variables that it honours: VEXEL_BROWSER_PATH names the browser. In unpackaged builds also VEXEL_HEADLESS=1 (no
+// display needed), VEXEL_DEBUG_PORT=<port> (the browser's debugging port on 127.0.0.1) and VEXEL_TEST_DIALOGS=<file>
+// (see dialogs.ts).
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Display, Power, Shell, WindowOptions } from '../contract';
+import { SystemAppearance } from './appearance';
+import { ChannelRegistry } from './channels';
+import { DesktopDialogs } from './dialogs';
+import { Emitter } from './emitter';
+import { findBrowser, howToGetBrowser } from './findBrowser.mjs';
+import { ShellLifecycle } from './lifecycle';
+import { ShellMenus } from './menus';
+import { ProcessMetrics } from './metrics';
+import { SchemeRegistry } from './requests';
+import { FileStore } from './store';
+import { systemOpener } from './system';
+import { ChromiumWindow } from './window';
 
 export interface ChromiumShellOptions {
   /** Shown in dialogs, and the name of the default user-data directory. */
@@ -12,6 +30,117 @@ export interface ChromiumShellOptions {
   log?: (level: 'info' | 'warn' | 'error', message: string, properties?: Record<string, unknown>) => void;
 }
 
-export function createChromiumShell(_options: ChromiumShellOptions): Shell {
-  throw new Error('not built yet');
+/** What the shell itself remembers across runs, beside the application's values. */
+const DISPLAYS_KEY = 'shell.displays';
+const APPEARANCE_KEY = 'shell.appearance';
+
+export function createChromiumShell(options: ChromiumShellOptions): Shell {
+  const env = options.isPackaged ? {} : process.env;
+  const isHeadless = env.VEXEL_HEADLESS === '1';
+  const hasDisplay = !isHeadless && (process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY));
+  const warn = (message: string, properties?: Record<string, unknown>) => options.log?.('warn', message, properties);
+
+  let window: ChromiumWindow | undefined;
+  const openWindow = () => (window && !window.isDestroyed() ? window : undefined);
+
+  const app = new ShellLifecycle({
+    appName: options.appName,
+    prepare,
+    hasWindow: () => openWindow() !== undefined,
+    focusWindow: () => openWindow()?.focus(),
+    finish: async () => {
+      await window?.end();
+      // A window that closes may still have its place stored.
+      await store.settled();
+    },
+  });
+  const store = new FileStore(() => join(app.getUserDataDir(), 'state.json'));
+  const schemes = new SchemeRegistry();
+  const channels = new ChannelRegistry();
+  const menus = new ShellMenus();
+  const appearance = new SystemAppearance();
+  const dialogs = new DesktopDialogs({ appName: options.appName, hasDisplay, testFile: env.VEXEL_TEST_DIALOGS, page: () => openWindow()?.page });
+  let displays: Display[] = [];
+  let program = '';
+
+  /** A start without a window has nothing to show but one line. */
+  async function fail(message: string): Promise<never> {
+    // Started from the desktop, the application has no terminal that anybody reads.
+    if (options.isPackaged && hasDisplay) await dialogs.showErrorBox(options.appName, message);
+    else console.error(message);
+    return app.exit(1);
+  }
+
+  async function prepare(): Promise<void> {
+    const found = findBrowser();
+    if (!found) return fail(howToGetBrowser());
+    if (!isHeadless && !hasDisplay) return fail(`${options.appName} needs a display to open its window, and neither DISPLAY nor WAYLAND_DISPLAY names one.`);
+    program = found;
+    displays = (store.get(DISPLAYS_KEY) as Display[] | undefined) ?? [];
+    await appearance.ask(store.get(APPEARANCE_KEY));
+  }
+
+  function remember(key: string, value: unknown): void {
+    if (JSON.stringify(store.get(key)) === JSON.stringify(value)) return;
+    store.set(key, value).catch((error: unknown) => warn('state could not be stored', { key, error: String(error) }));
+  }
+
+  function create(windowOptions: WindowOptions): ChromiumWindow {
+    if (openWindow()) throw new Error('A window is open already.');
+    const created = new ChromiumWindow(windowOptions, {
+      channels,
+      schemes,
+      bridgeScript: readFileSync(options.bridgeScriptPath, 'utf8'),
+      devServerUrl: options.isPackaged ? undefined : options.devServerUrl,
+      warn,
+      browser: { program, profileDir: join(app.getUserDataDir(), 'window'), headless: isHeadless, debugPort: env.VEXEL_DEBUG_PORT },
+      title: options.appName,
+      onAppearance: (dark) => {
+        appearance.set(dark ? 'dark' : 'light');
+        remember(APPEARANCE_KEY, appearance.get());
+      },
+      onDisplays: (known) => {
+        displays = known;
+        remember(DISPLAYS_KEY, known);
+      },
+      onFailedStart: (complaint) => void fail(`${options.appName} could not open its window with ${program}: ${complaint || 'it ended at once'}`),
+    });
+    window = created;
+    menus.attach(created);
+    // The window's own listeners come first: they may have to store its place.
+    created.once('closed', () => queueMicrotask(() => app.onLastWindowClosed()));
+    return created;
+  }
+
+  return {
+    app,
+    schemes,
+    channels,
+    windows: { create, getAll: () => [openWindow()].filter((one) => one !== undefined) },
+    displays: { getAll: () => displays },
+    appearance,
+    menus,
+    dialogs,
+    clipboard: { writeText: async (text) => openWindow()?.page.copy(text) },
+    power: new PowerWatch(),
+    system: systemOpener,
+    store,
+    metrics: new ProcessMetrics(openWindow),
+  };
+}
+
+/** A clock that jumps between two ticks was stopped: the computer slept. */
+class PowerWatch extends Emitter<{ resume: void }> implements Power {
+  private static readonly TICK_MS = 5000;
+  private static readonly SLEPT_MS = 30_000;
+  private last = Date.now();
+
+  constructor() {
+    super();
+    setInterval(() => {
+      const passed = Date.now() - this.last;
+      this.last = Date.now();
+      if (passed > PowerWatch.SLEPT_MS) this.emit('resume', undefined);
+    }, PowerWatch.TICK_MS).unref();
+  }
 }

@@ -1,4 +1,9 @@
 // The page's half of the message channels. It runs before any other script of a document.
+import { BINDING, INBOX, OWN_CHANNEL, pack, splitBody, unpack, type MessageToMain, type MessageToPage } from '../wire';
+import { fromBase64, toBase64 } from './base64';
+import { drawFileDialog } from './fileDialog';
+import { guardInput } from './input';
+import { drawMenu } from './menu';
 
 /** What the bridge script builds the page's global object on. */
 export interface PageChannels {
@@ -12,7 +17,165 @@ export interface PageChannels {
   pathForFile(file: File): Promise<string>;
 }
 
-/** Takes the connection to the main process off the page's global object. Call it once, from the bridge script. */
+/**
+ * Takes the connection to the main process off the page's global object. Call it once, from the bridge script.
+ * A document inside another one gets channels that refuse everything.
+ */
 export function createPageChannels(): PageChannels {
-  throw new Error('not built yet');
+  const globals = globalThis as unknown as Record<string, unknown> & Record<symbol, unknown>;
+  const binding = globals[BINDING] as ((message: string) => void) | undefined;
+  delete globals[BINDING];
+  const port = window === window.top && binding ? new Port(binding) : undefined;
+
+  guardInput(port);
+  if (port) {
+    Object.defineProperty(globalThis, Symbol.for(INBOX), { value: port.inbox, configurable: true, enumerable: false });
+    drawMenu(port);
+    drawFileDialog(port);
+    port.send(`${OWN_CHANNEL}hello`);
+  }
+
+  const refuse = () => Promise.reject(new Error('This document has no connection to the application.'));
+  return Object.freeze<PageChannels>({
+    invoke: (channel, payload) => (port && !channel.startsWith(OWN_CHANNEL) ? port.invoke(channel, payload) : refuse()),
+    send: (channel, payload) => {
+      if (!channel.startsWith(OWN_CHANNEL)) port?.send(channel, payload);
+    },
+    subscribe: (channel, listener) => port?.subscribe(channel, listener) ?? (() => {}),
+    pathForFile: (file) => port?.pathForFile(file) ?? refuse(),
+  });
+}
+
+type Fetched = Extract<MessageToPage, { fetch: string }>;
+
+interface Waiting {
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+}
+
+/** The connection itself, also used by the shell's own features under names that begin with `#`. */
+export class Port {
+  private readonly waiting = new Map<number, Waiting>();
+  private readonly listeners = new Map<string, Set<(value: unknown) => void>>();
+  /** Pushes of channels that nobody has subscribed to yet. */
+  private readonly early = new Map<string, unknown[]>();
+  private readonly files = new Map<number, File>();
+  private readonly backlog: MessageToPage[] = [];
+  private taking: Promise<void> | undefined;
+  private lastId = 0;
+  // Taken now, since the page may wrap it later.
+  private readonly fetch = window.fetch.bind(window);
+
+  constructor(private readonly binding: (message: string) => void) {}
+
+  /** What the main process gets hold of: takes a batch of messages, or gives a file that it asks for. */
+  readonly inbox = Object.freeze({
+    take: (batch: string): Promise<void> | undefined => {
+      this.backlog.push(...(JSON.parse(batch) as MessageToPage[]));
+      this.taking ??= this.takeAll();
+      return this.taking;
+    },
+    file: (id: number): File | undefined => this.files.get(id),
+  });
+
+  invoke(channel: string, payload: unknown): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      const ask = ++this.lastId;
+      this.post({ channel, ask }, payload);
+      this.waiting.set(ask, { resolve, reject });
+    });
+  }
+
+  send(channel: string, payload?: unknown): void {
+    this.post({ channel }, payload);
+  }
+
+  subscribe(channel: string, listener: (value: unknown) => void): () => void {
+    // A wrapper of its own, so that the same function can subscribe twice and leave once.
+    const entry = (value: unknown) => listener(value);
+    const all = this.listeners.get(channel);
+    if (all) all.add(entry);
+    else {
+      this.listeners.set(channel, new Set([entry]));
+      const early = this.early.get(channel) ?? [];
+      this.early.delete(channel);
+      for (const value of early) this.hand(channel, value);
+    }
+    return () => void this.listeners.get(channel)?.delete(entry);
+  }
+
+  async pathForFile(file: File): Promise<string> {
+    const id = ++this.lastId;
+    this.files.set(id, file);
+    try {
+      return String(await this.invoke(`${OWN_CHANNEL}path`, id));
+    } finally {
+      this.files.delete(id);
+    }
+  }
+
+  private post(head: { channel: string; ask?: number }, payload: unknown): void {
+    const { json, tagged, bytes } = pack(payload);
+    const message: MessageToMain = { ...head, ...(tagged && { tagged }), ...(bytes.length > 0 && { bytes: bytes.map(toBase64) }) };
+    this.binding(`${JSON.stringify(message).slice(0, -1)},"value":${json}}`);
+  }
+
+  /** Runs to its end at once, unless a message has to be fetched; then everything behind it waits. */
+  private takeAll(): Promise<void> | undefined {
+    for (let message = this.backlog.shift(); message; message = this.backlog.shift()) {
+      if ('fetch' in message) {
+        return this.fetchMessage(message).then(() => {
+          this.taking = this.takeAll();
+          return this.taking;
+        });
+      }
+      this.receive(message, (message as { bytes?: string[] }).bytes?.map(fromBase64) ?? []);
+    }
+    this.taking = undefined;
+    return undefined;
+  }
+
+  private async fetchMessage({ fetch: path, reply }: Fetched): Promise<void> {
+    try {
+      const response = await this.fetch(path);
+      if (!response.ok) throw new Error(`status ${response.status}`);
+      const { text, bytes } = splitBody(await response.arrayBuffer());
+      this.receive(JSON.parse(new TextDecoder().decode(text)), bytes);
+    } catch (error) {
+      console.error('[shell] a large message from the main process was lost', error);
+      if (reply !== undefined) this.settle(reply)?.reject(new Error('The reply could not be read.'));
+    }
+  }
+
+  private receive(message: Exclude<MessageToPage, Fetched>, bytes: Uint8Array[]): void {
+    if ('refuse' in message) {
+      this.settle(message.refuse)?.reject(new Error(message.message));
+      return;
+    }
+    const value = unpack(message.value, message.tagged, bytes);
+    if ('reply' in message) this.settle(message.reply)?.resolve(value);
+    else if (this.listeners.has(message.push)) this.hand(message.push, value);
+    else {
+      const early = this.early.get(message.push) ?? [];
+      early.push(value);
+      this.early.set(message.push, early);
+    }
+  }
+
+  private settle(id: number): Waiting | undefined {
+    const waiting = this.waiting.get(id);
+    this.waiting.delete(id);
+    return waiting;
+  }
+
+  private hand(channel: string, value: unknown): void {
+    for (const listener of [...(this.listeners.get(channel) ?? [])]) {
+      try {
+        listener(value);
+      } catch (error) {
+        // The other listeners and the messages behind this one still have to arrive.
+        reportError(error);
+      }
+    }
+  }
 }

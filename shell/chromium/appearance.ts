@@ -1,0 +1,52 @@
+// Light or dark, as the system has it. The window's program knows best, but the colour of the window is needed before
+// it runs: the desktop is asked then.
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import type { Appearance, AppearanceName } from '../contract';
+import { Emitter } from './emitter';
+
+const run = promisify(execFile);
+
+/** A desktop that does not answer by then is not waited for. */
+const ASK_MS = 500;
+
+export class SystemAppearance extends Emitter<{ change: AppearanceName }> implements Appearance {
+  private current: AppearanceName = 'light';
+
+  get(): AppearanceName {
+    return this.current;
+  }
+
+  set(appearance: AppearanceName): void {
+    if (appearance === this.current) return;
+    this.current = appearance;
+    this.emit('change', appearance);
+  }
+
+  /** Sets what the desktop says; `last` is what it was in the last run, for desktops that say nothing. */
+  async ask(last: unknown): Promise<void> {
+    this.current = (await askDesktop()) ?? (last === 'dark' ? 'dark' : 'light');
+  }
+}
+
+async function askDesktop(): Promise<AppearanceName | undefined> {
+  const [program, args, dark, light] = QUESTIONS[process.platform] ?? QUESTIONS.linux!;
+  try {
+    const { stdout } = await run(program, args, { timeout: ASK_MS });
+    return dark.test(stdout) ? 'dark' : light.test(stdout) ? 'light' : undefined;
+  } catch {
+    // macOS has the key only while it is dark.
+    return process.platform === 'darwin' ? 'light' : undefined;
+  }
+}
+
+const QUESTIONS: Partial<Record<NodeJS.Platform, [string, string[], RegExp, RegExp]>> = {
+  linux: [
+    'gdbus',
+    ['call', '--session', '--dest', 'org.freedesktop.portal.Desktop', '--object-path', '/org/freedesktop/portal/desktop', '--method', 'org.freedesktop.portal.Settings.Read', 'org.freedesktop.appearance', 'color-scheme'],
+    /uint32 1\b/,
+    /uint32 [02]\b/,
+  ],
+  darwin: ['defaults', ['read', '-g', 'AppleInterfaceStyle'], /dark/i, /light/i],
+  win32: ['reg.exe', ['query', 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize', '/v', 'AppsUseLightTheme'], /0x0\b/, /0x1\b/],
+};

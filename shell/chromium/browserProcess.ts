@@ -1,0 +1,167 @@
+// One running Chromium, which shows one window. It ends with the main process, whatever that process dies of: its
+// debugging pipe closes then.
+import { execFile, spawn, type ChildProcess } from 'node:child_process';
+import { mkdirSync, readlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { Connection } from './connection';
+
+const run = promisify(execFile);
+
+/** How long a browser that was asked to end may take before it is killed. */
+const GRACE_MS = 2000;
+
+export interface BrowserOptions {
+  program: string;
+  profileDir: string;
+  headless: boolean;
+  debugPort?: string;
+  /** Stands in the window until the first page is there. */
+  startPage: string;
+  size: { width: number; height: number };
+  position?: { x: number; y: number };
+}
+
+/** A blank page with the title and the colour of the application. */
+export const blankPage = (title: string, color: string): string =>
+  `data:text/html,${encodeURIComponent(`<title>${title}</title><body style="background:${color}">`)}`;
+
+export class BrowserProcess {
+  readonly connection: Connection;
+  /** Settles when the process is gone, with the last thing it complained about. */
+  readonly ended: Promise<string>;
+  private complaint = '';
+
+  static async start(options: BrowserOptions): Promise<BrowserProcess> {
+    await endLeftover(options.profileDir);
+    prepareProfile(options.profileDir);
+    return new BrowserProcess(options);
+  }
+
+  private readonly child: ChildProcess;
+
+  private constructor(options: BrowserOptions) {
+    this.child = spawn(options.program, browserArguments(options), {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // A process group of its own: Ctrl+C in the terminal is for the main process, and a frozen browser can be
+      // killed with all its children.
+      detached: process.platform !== 'win32',
+    });
+    const [, , errors, output, input] = this.child.stdio as [null, null, Readable, Writable, Readable];
+    errors.setEncoding('utf8').on('data', (text: string) => {
+      this.complaint = text.trim().split('\n').at(-1) || this.complaint;
+    });
+    this.connection = new Connection(output, input);
+    this.ended = new Promise((resolve) => {
+      this.child.once('error', (error) => resolve(error.message));
+      this.child.once('exit', () => resolve(this.complaint));
+    });
+  }
+
+  get pid(): number | undefined {
+    return this.child.pid;
+  }
+
+  /** Asks it to end, so that it writes what the page has stored, and kills it when it doesn't. */
+  async end(): Promise<void> {
+    this.connection.browser.tell('Browser.close');
+    const timeout = new AbortController();
+    const late = delay(GRACE_MS, 'late', { signal: timeout.signal }).catch(() => '');
+    if ((await Promise.race([this.ended.then(() => ''), late])) === 'late') {
+      if (this.pid !== undefined) await killGroup(this.pid);
+      await this.ended;
+    }
+    timeout.abort();
+  }
+}
+
+function browserArguments(options: BrowserOptions): string[] {
+  return [
+    `--user-data-dir=${options.profileDir}`,
+    '--remote-debugging-pipe',
+    ...(options.debugPort ? [`--remote-debugging-port=${options.debugPort}`, '--remote-debugging-address=127.0.0.1'] : []),
+    // A web address here would fail before anyone could answer it, and show an error page for a moment.
+    `--app=${options.startPage}`,
+    `--window-size=${options.size.width},${options.size.height}`,
+    ...(options.position ? [`--window-position=${options.position.x},${options.position.y}`] : []),
+    ...(options.headless ? ['--headless=new', '--disable-gpu'] : []),
+    // As root Chromium cannot protect itself with its sandbox, and --test-type hides the bar that says so.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    // A covered window goes on painting replies as they come.
+    '--disable-background-timer-throttling',
+    '--disable-renderer-backgrounding',
+    '--disable-backgrounding-occluded-windows',
+    // Nothing of the browser's own: no questions, no traffic, no page that comes back from memory.
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-quic',
+    '--disable-features=Translate,BackForwardCache',
+    ...(process.platform === 'linux' ? ['--class=vexel-tavrin'] : []),
+  ];
+}
+
+/** Settings for which Chromium has no switch: it offers to save no passwords, addresses or translations. */
+function prepareProfile(profileDir: string): void {
+  const dir = join(profileDir, 'Default');
+  const preferences = {
+    credentials_enable_service: false,
+    autofill: { profile_enabled: false, credit_card_enabled: false },
+    translate: { enabled: false },
+  };
+  mkdirSync(dir, { recursive: true });
+  try {
+    writeFileSync(join(dir, 'Preferences'), JSON.stringify(preferences), { flag: 'wx' });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  }
+}
+
+/**
+ * A browser that still runs in this profile was left by a main process that was killed; a second one would hand its
+ * window over to it and end. It is about to end by itself, unless it is frozen.
+ */
+async function endLeftover(profileDir: string): Promise<void> {
+  const pid = leftoverPid(profileDir);
+  // The process id may belong to somebody else by now.
+  const { stdout } = pid === undefined ? { stdout: '' } : await run('ps', ['-o', 'args=', '-p', String(pid)]).catch(() => ({ stdout: '' }));
+  if (pid === undefined || !stdout.includes(profileDir)) return;
+  for (const until = Date.now() + GRACE_MS; isRunning(pid) && Date.now() < until; ) await delay(50);
+  await killGroup(pid);
+}
+
+function leftoverPid(profileDir: string): number | undefined {
+  if (process.platform === 'win32') return undefined;
+  try {
+    // Chromium's own lock: a link that names its machine and process.
+    return Number(/-(\d+)$/.exec(readlinkSync(join(profileDir, 'SingletonLock')))?.[1]) || undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+async function killGroup(pid: number): Promise<void> {
+  if (process.platform === 'win32') {
+    await run('taskkill', ['/PID', String(pid), '/T', '/F']).catch(() => {});
+    return;
+  }
+  try {
+    process.kill(-pid, 'SIGKILL');
+  } catch {
+    // Gone already.
+  }
+}

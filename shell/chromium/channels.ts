@@ -1,0 +1,30 @@
+// The named channels on which the page reaches the main process.
+import type { Channels, MessageSender, Unsubscribe } from '../contract';
+
+type Handler = (sender: MessageSender, payload: unknown) => unknown;
+
+export class ChannelRegistry implements Channels {
+  private readonly handlers = new Map<string, Handler>();
+  private readonly listeners = new Map<string, Set<Handler>>();
+
+  handle(channel: string, handler: Handler): void {
+    this.handlers.set(channel, handler);
+  }
+
+  on(channel: string, listener: Handler): Unsubscribe {
+    const all = this.listeners.get(channel) ?? new Set();
+    this.listeners.set(channel, all.add(listener));
+    return () => void all.delete(listener);
+  }
+
+  /** Gives the handler's answer to a request, and nothing for a one-way message. */
+  receive(channel: string, sender: MessageSender, payload: unknown, isRequest: boolean): unknown {
+    if (!isRequest) {
+      for (const listener of [...(this.listeners.get(channel) ?? [])]) listener(sender, payload);
+      return undefined;
+    }
+    const handler = this.handlers.get(channel);
+    if (!handler) throw new Error(`Nothing answers on channel "${channel}".`);
+    return handler(sender, payload);
+  }
+}

@@ -1,0 +1,126 @@
+// Chromium's debugging protocol over its two pipes: JSON messages, each ended by a NUL byte.
+import type { Readable, Writable } from 'node:stream';
+
+export type Params = Record<string, unknown>;
+type Listener = (params: Params) => void;
+
+interface Waiting {
+  method: string;
+  resolve(result: Params): void;
+  reject(error: Error): void;
+}
+
+export class Connection {
+  private readonly waiting = new Map<number, Waiting>();
+  private readonly sessions = new Map<string, Session>();
+  private parts: Buffer[] = [];
+  private lastId = 0;
+  private ended = false;
+  /** Commands and events of the browser itself. */
+  readonly browser = new Session(this, '');
+
+  constructor(
+    private readonly output: Writable,
+    input: Readable,
+  ) {
+    input.on('data', (chunk: Buffer) => this.read(chunk));
+    input.on('close', () => this.end());
+    input.on('error', () => this.end());
+    // The pipe breaks when the browser ends; its exit tells the rest.
+    output.on('error', () => this.end());
+  }
+
+  session(id: string): Session {
+    const known = this.sessions.get(id) ?? new Session(this, id);
+    this.sessions.set(id, known);
+    return known;
+  }
+
+  forget(id: string): void {
+    this.sessions.delete(id);
+  }
+
+  send(method: string, params: Params, sessionId: string): Promise<Params> {
+    if (this.ended) return Promise.reject(new Error(`${method}: the browser has ended`));
+    return new Promise((resolve, reject) => {
+      const id = ++this.lastId;
+      this.waiting.set(id, { method, resolve, reject });
+      this.output.write(`${JSON.stringify({ id, method, params, ...(sessionId && { sessionId }) })}\0`);
+    });
+  }
+
+  private read(chunk: Buffer): void {
+    let start = 0;
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+      this.parts.push(chunk.subarray(start, end));
+      const text = (this.parts.length === 1 ? this.parts[0]! : Buffer.concat(this.parts)).toString();
+      this.parts = [];
+      start = end + 1;
+      this.take(JSON.parse(text));
+    }
+    if (start < chunk.length) this.parts.push(chunk.subarray(start));
+  }
+
+  private take(message: { id?: number; result?: Params; error?: { message: string }; method?: string; params?: Params; sessionId?: string }): void {
+    if (message.id === undefined) {
+      const session = message.sessionId ? this.sessions.get(message.sessionId) : this.browser;
+      session?.receive(message.method ?? '', message.params ?? {});
+      return;
+    }
+    const call = this.waiting.get(message.id);
+    this.waiting.delete(message.id);
+    if (message.error) call?.reject(new Error(`${call.method}: ${message.error.message}`));
+    else call?.resolve(message.result ?? {});
+  }
+
+  private end(): void {
+    if (this.ended) return;
+    this.ended = true;
+    for (const call of this.waiting.values()) call.reject(new Error(`${call.method}: the browser has ended`));
+    this.waiting.clear();
+  }
+}
+
+/** One page, frame or worker, or the browser itself. */
+export class Session {
+  private readonly listeners = new Map<string, Listener>();
+
+  constructor(
+    private readonly connection: Connection,
+    readonly id: string,
+  ) {}
+
+  send(method: string, params: Params = {}): Promise<Params> {
+    return this.connection.send(method, params, this.id);
+  }
+
+  /** For commands whose failure means no more than that the browser or page has gone meanwhile. */
+  tell(method: string, params: Params = {}): void {
+    this.send(method, params).catch(() => {});
+  }
+
+  on(method: string, listener: Listener): void {
+    const earlier = this.listeners.get(method);
+    this.listeners.set(method, earlier ? (params) => (earlier(params), listener(params)) : listener);
+  }
+
+  receive(method: string, params: Params): void {
+    // A failing listener must not cost the messages that came with this one.
+    try {
+      this.listeners.get(method)?.(params);
+    } catch (error) {
+      queueMicrotask(() => {
+        throw error;
+      });
+    }
+  }
+
+  /** Another session of the same browser. */
+  sibling(id: string): Session {
+    return this.connection.session(id);
+  }
+
+  forget(id: string): void {
+    this.connection.forget(id);
+  }
+}

@@ -1,0 +1,126 @@
+// One running instance for each user-data directory. The running one listens on a socket there; a later start finds
+// it, hands over its command line and is refused.
+import { createHash } from 'node:crypto';
+import { mkdirSync, rmSync, statSync } from 'node:fs';
+import { createConnection, createServer, type Server } from 'node:net';
+import { tmpdir, userInfo } from 'node:os';
+import { join, resolve } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+
+export interface CommandLine {
+  argv: string[];
+  cwd: string;
+}
+
+/** A running instance that takes longer to answer is busy, but there. */
+const ANSWER_MS = 3000;
+/** Taking over a dead instance's socket lasts a moment; a guard left for longer was left by a crash. */
+const GUARD_MS = 5000;
+/** The longest command line that another start may send. */
+const MAX_LENGTH = 1024 * 1024;
+
+export class InstanceLock {
+  private server?: Server;
+
+  constructor(private readonly onSecond: (commandLine: CommandLine) => void) {}
+
+  /** False when another instance runs; it has the command line then. */
+  async take(userDataDir: string, commandLine: CommandLine): Promise<boolean> {
+    mkdirSync(userDataDir, { recursive: true });
+    const path = socketPath(userDataDir);
+    if (await handOver(path, commandLine)) return false;
+    // A pipe of Windows vanishes with its process and cannot be listened on twice. A socket file stays behind, and of
+    // several starts at the same time only one may replace it.
+    if (process.platform === 'win32') return (await this.listen(path)) || !(await handOver(path, commandLine));
+    const guard = `${path}.guard`;
+    await enter(guard);
+    try {
+      if (await handOver(path, commandLine)) return false;
+      rmSync(path, { force: true });
+      return await this.listen(path);
+    } finally {
+      rmSync(guard, { recursive: true, force: true });
+    }
+  }
+
+  release(): void {
+    this.server?.close();
+    this.server = undefined;
+  }
+
+  private listen(path: string): Promise<boolean> {
+    const server = createServer({ allowHalfOpen: true }, (socket) => {
+      let text = '';
+      socket.setEncoding('utf8');
+      socket.on('error', () => {});
+      socket.on('data', (part: string) => {
+        text += part;
+        if (text.length > MAX_LENGTH) socket.destroy();
+      });
+      socket.on('end', () => {
+        socket.end('taken');
+        const commandLine = readCommandLine(text);
+        if (commandLine) this.onSecond(commandLine);
+      });
+    });
+    this.server = server;
+    return new Promise((settle, reject) => {
+      server.once('error', (error: NodeJS.ErrnoException) => (error.code === 'EADDRINUSE' ? settle(false) : reject(error)));
+      server.listen(path, () => settle(true));
+      // The lock alone keeps nobody alive.
+      server.unref();
+    });
+  }
+}
+
+function readCommandLine(text: string): CommandLine | undefined {
+  try {
+    const { argv, cwd } = JSON.parse(text) as Partial<CommandLine>;
+    if (Array.isArray(argv) && argv.every((argument) => typeof argument === 'string') && typeof cwd === 'string') return { argv, cwd };
+  } catch {
+    // Nothing that a start of ours would send.
+  }
+  return undefined;
+}
+
+/** True when an instance runs at that path, whether or not it has time to answer. */
+function handOver(path: string, commandLine: CommandLine): Promise<boolean> {
+  return new Promise((settle) => {
+    let reached = false;
+    const socket = createConnection(path, () => {
+      reached = true;
+      socket.end(JSON.stringify(commandLine));
+    });
+    socket.setTimeout(ANSWER_MS, () => socket.destroy());
+    socket.on('error', () => {});
+    socket.on('close', () => settle(reached));
+    socket.resume();
+  });
+}
+
+function socketPath(userDataDir: string): string {
+  const inside = join(resolve(userDataDir), 'instance.sock');
+  const name = `vexel-tavrin-${createHash('sha256').update(resolve(userDataDir)).digest('hex').slice(0, 16)}`;
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`;
+  // The system allows about a hundred characters for a socket's path.
+  if (Buffer.byteLength(inside) <= 100) return inside;
+  const { uid } = userInfo();
+  const dir = join(tmpdir(), `vexel-tavrin-${uid}`);
+  mkdirSync(dir, { recursive: true, mode: 0o700 });
+  if (statSync(dir).uid !== uid) throw new Error(`${dir} belongs to somebody else.`);
+  return join(dir, `${name}.sock`);
+}
+
+async function enter(guard: string): Promise<void> {
+  for (;;) {
+    try {
+      mkdirSync(guard);
+      return;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+    const since = statSync(guard, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
+    if (Date.now() - since > GUARD_MS) rmSync(guard, { recursive: true, force: true });
+    else await delay(20);
+  }
+}

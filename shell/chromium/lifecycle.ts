@@ -1,0 +1,95 @@
+// From the start of the process to its end: the folder of its state, the single instance, and everything that asks
+// the application to quit.
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { AppEvents, AppLifecycle } from '../contract';
+import { Emitter } from './emitter';
+import { InstanceLock } from './instanceLock';
+
+/** A terminal and the program that started this one may both pass on the same signal. */
+const SAME_SIGNAL_MS = 1000;
+/** However badly the windows end, the process does. */
+const LAST_EXIT_MS = 6000;
+
+export interface LifecycleContext {
+  appName: string;
+  prepare(): Promise<void>;
+  hasWindow(): boolean;
+  focusWindow(): void;
+  /** Ends the windows and stores what is left to store. */
+  finish(): Promise<void>;
+}
+
+export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
+  private userDataDir: string;
+  private ready?: Promise<void>;
+  private quitting = false;
+  private exiting = false;
+  private lastSignal = 0;
+  private readonly lock = new InstanceLock((commandLine) => {
+    this.emit('second-instance', commandLine);
+    if (!this.context.hasWindow()) this.emit('activate', undefined);
+  });
+
+  constructor(private readonly context: LifecycleContext) {
+    super();
+    this.userDataDir = join(configHome(), context.appName);
+    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.onSignal());
+  }
+
+  getUserDataDir(): string {
+    return this.userDataDir;
+  }
+
+  setUserDataDir(dir: string): void {
+    this.userDataDir = resolve(dir);
+  }
+
+  requestSingleInstanceLock(): Promise<boolean> {
+    return this.lock.take(this.userDataDir, { argv: process.argv, cwd: process.cwd() });
+  }
+
+  whenReady(): Promise<void> {
+    this.ready ??= this.context.prepare();
+    return this.ready;
+  }
+
+  quit(): void {
+    if (this.exiting) return;
+    this.quitting = true;
+    if (this.allows('before-quit', {})) void this.exit(0);
+  }
+
+  async exit(code: number): Promise<never> {
+    if (!this.exiting) {
+      this.exiting = true;
+      setTimeout(() => process.exit(code), LAST_EXIT_MS);
+      await this.context.finish().catch(() => {});
+      this.lock.release();
+      process.exit(code);
+    }
+    return new Promise<never>(() => {});
+  }
+
+  focus(): void {
+    this.context.focusWindow();
+  }
+
+  /** The window closed, or its program ended by itself. Once the application is quitting, that is no news. */
+  onLastWindowClosed(): void {
+    if (!this.quitting && !this.exiting) this.emit('window-all-closed', undefined);
+  }
+
+  private onSignal(): void {
+    const now = performance.now();
+    const isRepeated = this.lastSignal > 0 && now - this.lastSignal < SAME_SIGNAL_MS;
+    this.lastSignal = now;
+    if (!isRepeated) this.quit();
+  }
+}
+
+function configHome(): string {
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
+  if (process.platform === 'win32') return process.env.APPDATA ?? join(homedir(), 'AppData', 'Roaming');
+  return process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+}

@@ -1,0 +1,55 @@
+// What the application's processes cost in memory. The browser knows its processes, the operating system their sizes.
+import { execFile } from 'node:child_process';
+import { readFile } from 'node:fs/promises';
+import { promisify } from 'node:util';
+import type { Metrics, ProcessFigures } from '../contract';
+import type { ChromiumWindow } from './window';
+
+const run = promisify(execFile);
+
+const TYPES: Record<string, ProcessFigures['type']> = { browser: 'window', renderer: 'page', GPU: 'gpu' };
+
+export class ProcessMetrics implements Metrics {
+  /** For the systems that don't remember the most that a process used. */
+  private readonly peaks = new Map<number, number>();
+
+  constructor(private readonly window: () => ChromiumWindow | undefined) {}
+
+  async read(): Promise<ProcessFigures[]> {
+    const processes = (await this.window()?.listProcesses()) ?? [];
+    const known = [{ type: 'main' as const, pid: process.pid }, ...processes.map(({ type, id }) => ({ type: TYPES[type] ?? ('utility' as const), pid: id }))];
+    const sizes = await readSizes(known.map(({ pid }) => pid));
+    return known.flatMap(({ type, pid }) => {
+      const size = sizes.get(pid);
+      if (!size) return [];
+      const peak = Math.max(size.peak, this.peaks.get(pid) ?? 0);
+      this.peaks.set(pid, peak);
+      return [{ type, pid, workingSet: size.now, peakWorkingSet: peak }];
+    });
+  }
+}
+
+type Sizes = Map<number, { now: number; peak: number }>;
+
+async function readSizes(pids: number[]): Promise<Sizes> {
+  const sizes: Sizes = new Map();
+  const add = (pid: number, kilobytes: number, peak = kilobytes) => sizes.set(pid, { now: kilobytes * 1024, peak: peak * 1024 });
+  if (process.platform === 'linux') {
+    for (const pid of pids) {
+      // A process may have ended since it was listed.
+      const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => '');
+      const field = (name: string) => Number(new RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(status)?.[1] ?? 0);
+      if (status) add(pid, field('VmRSS'), field('VmHWM'));
+    }
+    return sizes;
+  }
+  const isWindows = process.platform === 'win32';
+  const { stdout } = isWindows
+    ? await run('powershell.exe', ['-NoProfile', '-Command', `Get-Process -Id ${pids.join(',')} -ErrorAction SilentlyContinue | ForEach-Object { "$($_.Id) $($_.WorkingSet64 / 1KB)" }`])
+    : await run('ps', ['-o', 'pid=,rss=', '-p', pids.join(',')]).catch(() => ({ stdout: '' }));
+  for (const line of stdout.trim().split('\n')) {
+    const [pid, kilobytes] = line.trim().split(/\s+/).map(Number);
+    if (pid && kilobytes) add(pid, kilobytes);
+  }
+  return sizes;
+}

@@ -1,0 +1,357 @@
+// The document in the window: loading it, talking with it, and noticing when it dies or hangs.
+import type { MessageSender, Page, PageEvents, Shortcut, Unsubscribe } from '../contract';
+import { BINDING, INBOX, OWN_CHANNEL, unpack, type MessageToMain, type WatchedShortcut } from '../wire';
+import { isAppPage, toAppUrl, toBrowserUrl } from './addresses';
+import type { ChannelRegistry } from './channels';
+import type { Params, Session } from './connection';
+import { Emitter } from './emitter';
+import { PageStream } from './pageStream';
+
+/** How often the page is asked for a sign of life, and how many are missed until it counts as hung. */
+const HEARTBEAT_MS = 1000;
+const MISSED_BEATS = 5;
+
+/** Takes the page's inbox off its global object. */
+const TAKE_INBOX = `(() => {
+  const key = Symbol.for(${JSON.stringify(INBOX)});
+  const inbox = globalThis[key];
+  delete globalThis[key];
+  return inbox;
+})()`;
+
+/** The reasons that Chromium gives, in its words. */
+const GONE_REASONS: Record<string, PageEvents['gone']['reason']> = {
+  normal: 'clean-exit',
+  abnormal: 'abnormal-exit',
+  killed: 'killed',
+  crashed: 'crashed',
+  oom: 'oom',
+  'failed to launch': 'launch-failed',
+};
+
+export interface PageContext {
+  channels: ChannelRegistry;
+  bridgeScript: string;
+  devServerUrl?: string;
+  warn(message: string, properties?: Record<string, unknown>): void;
+}
+
+export class ChromiumPage extends Emitter<PageEvents> implements Page {
+  /** Messages of the shell's page half that the window, the menus and the dialogs take care of. */
+  readonly own = new Map<string, (payload: never) => unknown>();
+  private session?: Session;
+  private attach!: (session: Session) => void;
+  private readonly attached = new Promise<Session>((resolve) => (this.attach = resolve));
+  private mainFrame = '';
+  private browserUrl = '';
+  private destroyed = false;
+  private crashed = false;
+
+  private readonly contexts = new Map<number, { frameId: string; origin: string; isDefault: boolean }>();
+  private stream: PageStream;
+  /** For the application's page that is being loaded. */
+  private nextStream?: PageStream;
+  private inbox = '';
+
+  private readonly shortcuts = new Map<number, { watched: WatchedShortcut; handler: () => void }>();
+  private lastShortcut = 0;
+  private beat?: NodeJS.Timeout;
+  private missed = 0;
+  private hung = false;
+
+  constructor(
+    private readonly context: PageContext,
+    private readonly startPage: string,
+  ) {
+    super();
+    this.stream = this.newStream();
+  }
+
+  /** The browser's page is there. */
+  async connect(session: Session, targetId: string): Promise<void> {
+    this.session = session;
+    this.mainFrame = targetId;
+    session.on('Page.frameNavigated', ({ frame }) => this.onNavigated(frame as { id: string; parentId?: string; url: string; urlFragment?: string }));
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === this.mainFrame) this.browserUrl = String(url);
+    });
+    session.on('Page.loadEventFired', () => {
+      if (this.browserUrl) this.emit('loaded', { url: this.getUrl() });
+    });
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type === 'beforeunload') session.tell('Page.handleJavaScriptDialog', { accept: true });
+    });
+    session.on('Runtime.executionContextsCleared', () => this.contexts.clear());
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      const { id, origin, auxData } = context as { id: number; origin: string; auxData: { frameId: string; isDefault: boolean } };
+      this.contexts.set(id, { ...auxData, origin });
+    });
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === BINDING) this.receive(String(payload), Number(executionContextId));
+    });
+    // The start page's process has to have taken these, or the next document begins without them.
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: BINDING }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.context.bridgeScript }),
+    ]);
+    this.beat = setInterval(() => this.askForLife(), HEARTBEAT_MS);
+    this.attach(session);
+  }
+
+  /** The process of the page ended. */
+  onCrashed(status: string, exitCode: number): void {
+    this.crashed = true;
+    this.hung = false;
+    this.missed = 0;
+    this.stream.close();
+    this.emit('gone', { reason: GONE_REASONS[status] ?? 'crashed', exitCode });
+  }
+
+  destroy(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    clearInterval(this.beat);
+    this.stream.close();
+    this.nextStream?.close();
+  }
+
+  isDestroyed(): boolean {
+    return this.destroyed;
+  }
+
+  isCrashed(): boolean {
+    return this.crashed;
+  }
+
+  getUrl(): string {
+    return toAppUrl(this.browserUrl);
+  }
+
+  async load(url: string): Promise<void> {
+    const browserUrl = toBrowserUrl(url);
+    this.nextStream?.close();
+    const stream = isAppPage(browserUrl, this.context.devServerUrl) ? this.newStream() : undefined;
+    this.nextStream = stream;
+    const session = await this.attached;
+    const { errorText } = await session.send('Page.navigate', { url: browserUrl });
+    if (!errorText) return;
+    if (stream && this.nextStream === stream) this.nextStream = undefined;
+    throw new Error(`${url} could not be loaded: ${String(errorText)}`);
+  }
+
+  reload(): void {
+    void this.attached.then((session) => session.tell('Page.reload'));
+  }
+
+  send(channel: string, value: unknown): void {
+    if (this.destroyed) return;
+    if (this.nextStream) this.nextStream.push(channel, value);
+    else if (!this.crashed && isAppPage(this.browserUrl, this.context.devServerUrl)) this.stream.push(channel, value);
+  }
+
+  /** For the shell's own features, which work on every document of the window. */
+  sendOwn(name: string, value: unknown): void {
+    this.stream.push(OWN_CHANNEL + name, value);
+  }
+
+  async evaluate(script: string): Promise<unknown> {
+    const session = await this.attached;
+    const { result, exceptionDetails } = (await session.send('Runtime.evaluate', { expression: script, returnByValue: true, awaitPromise: true })) as {
+      result: { value?: unknown };
+      exceptionDetails?: { text: string; exception?: { description?: string } };
+    };
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  interceptKey(shortcut: Shortcut, handler: () => void): Unsubscribe {
+    return this.watchShortcut(shortcut, true, handler);
+  }
+
+  /** `first`: before the page, which then never sees the key; otherwise only where the page leaves the key alone. */
+  watchShortcut(shortcut: Shortcut, first: boolean, handler: () => void): Unsubscribe {
+    const id = ++this.lastShortcut;
+    this.shortcuts.set(id, { watched: { ...shortcut, first, id }, handler });
+    this.sendShortcuts();
+    return () => {
+      if (this.shortcuts.delete(id)) this.sendShortcuts();
+    };
+  }
+
+  async capture(): Promise<Uint8Array> {
+    const session = await this.attached;
+    const { data } = await session.send('Page.captureScreenshot', { format: 'png' });
+    return Buffer.from(String(data), 'base64');
+  }
+
+  crash(): void {
+    this.session?.tell('Page.crash');
+  }
+
+  /** One of the standard editing commands, on whatever has the focus. */
+  edit(command: string): void {
+    this.session?.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+  }
+
+  /** Puts text on the clipboard, which Chromium allows to a focused page that the user acts on. */
+  async copy(text: string): Promise<void> {
+    const session = await this.attached;
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    try {
+      const expression = `navigator.clipboard.writeText(${JSON.stringify(text)})`;
+      const { exceptionDetails } = await session.send('Runtime.evaluate', { expression, userGesture: true, awaitPromise: true });
+      if (exceptionDetails) throw new Error('The text could not be copied.');
+    } finally {
+      session.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
+    }
+  }
+
+  bringToFront(): void {
+    this.session?.tell('Page.bringToFront');
+  }
+
+  /** The page wants a window of its own for this address. */
+  requestWindow(browserUrl: string): void {
+    this.emit('new-window', { url: toAppUrl(browserUrl) });
+  }
+
+  takeBody(path: string): Uint8Array | undefined {
+    return this.stream.takeBody(path);
+  }
+
+  private newStream(): PageStream {
+    return new PageStream((message, properties) => this.context.warn(message, properties));
+  }
+
+  private onNavigated({ parentId, url, urlFragment = '' }: { parentId?: string; url: string; urlFragment?: string }): void {
+    if (parentId || url === this.startPage) return;
+    this.browserUrl = url + urlFragment;
+    this.crashed = false;
+    this.stream.close();
+    this.stream = (isAppPage(url, this.context.devServerUrl) && this.nextStream) || this.newStream();
+    this.nextStream = undefined;
+    this.inbox = '';
+    // The mouse's back button must not leave the application.
+    this.session?.tell('Page.resetNavigationHistory');
+    this.emit('navigated', { url: this.getUrl() });
+  }
+
+  // --- Messages
+
+  private receive(text: string, contextId: number): void {
+    const context = this.contexts.get(contextId);
+    // Documents inside the page have no part in this, whatever they send.
+    if (context?.frameId !== this.mainFrame || !context.isDefault) return;
+    const message = JSON.parse(text) as MessageToMain;
+    const payload = unpack(message.value, message.tagged, message.bytes?.map((part) => new Uint8Array(Buffer.from(part, 'base64'))) ?? []);
+    const { stream } = this;
+    if (message.channel === `${OWN_CHANNEL}hello`) {
+      void this.openStream(stream, contextId);
+      return;
+    }
+    const answer = message.channel.startsWith(OWN_CHANNEL)
+      ? () => this.onOwnMessage(message.channel.slice(OWN_CHANNEL.length), payload)
+      : () => this.context.channels.receive(message.channel, this.senderOf(context.origin), payload, message.ask !== undefined);
+    const { ask } = message;
+    if (ask === undefined) void answer();
+    else this.reply(stream, ask, answer);
+  }
+
+  private reply(stream: PageStream, ask: number, answer: () => unknown): void {
+    void (async () => {
+      try {
+        stream.reply(ask, await answer());
+      } catch (error) {
+        stream.refuse(ask, error instanceof Error ? error.message : String(error));
+      }
+    })();
+  }
+
+  private async openStream(stream: PageStream, contextId: number): Promise<void> {
+    const session = this.session!;
+    try {
+      const { result } = await session.send('Runtime.evaluate', { expression: TAKE_INBOX, contextId });
+      const { objectId } = result as { objectId?: string };
+      if (!objectId || stream !== this.stream) return;
+      this.inbox = objectId;
+      stream.open((batch) => callOn(session, objectId, 'function (batch) { return this.take(batch); }', batch, true));
+      this.sendShortcuts();
+    } catch {
+      // The document went away in the meantime.
+    }
+  }
+
+  private senderOf(origin: string): MessageSender {
+    // A document without an origin of its own (`data:`, sandboxed) may carry any address.
+    const hasOrigin = URL.canParse(this.browserUrl) && new URL(this.browserUrl).origin === origin;
+    return { frameUrl: hasOrigin ? this.getUrl() : null, page: this };
+  }
+
+  private onOwnMessage(name: string, payload: unknown): unknown {
+    switch (name) {
+      case 'shortcut':
+        return this.shortcuts.get(payload as number)?.handler();
+      case 'path':
+        return this.pathOf(payload as number);
+      case 'open':
+        return this.requestWindow(String(payload));
+      case 'navigate': {
+        const url = toAppUrl(String(payload));
+        const canShow = /^https?:/.test(toBrowserUrl(url));
+        if (this.allows('will-navigate', { url }) && canShow) this.load(url).catch((error: unknown) => this.context.warn('navigation failed', { error: String(error) }));
+        return undefined;
+      }
+      case 'context-menu': {
+        const request = payload as PageEvents['context-menu'];
+        return this.emit('context-menu', { ...request, linkUrl: toAppUrl(request.linkUrl), pageUrl: toAppUrl(request.pageUrl) });
+      }
+      default:
+        return (this.own.get(name) as ((payload: unknown) => unknown) | undefined)?.(payload);
+    }
+  }
+
+  private async pathOf(fileId: number): Promise<string> {
+    const session = this.session!;
+    const { result } = await callOn(session, this.inbox, 'function (id) { return this.file(id); }', fileId, false);
+    const { objectId } = result as { objectId?: string };
+    if (!objectId) return '';
+    const { path } = await session.send('DOM.getFileInfo', { objectId });
+    session.tell('Runtime.releaseObject', { objectId });
+    return String(path);
+  }
+
+  private sendShortcuts(): void {
+    this.sendOwn('shortcuts', [...this.shortcuts.values()].map(({ watched }) => watched));
+  }
+
+  // --- Signs of life
+
+  private askForLife(): void {
+    if (this.crashed || !this.session) return;
+    if (this.missed === 0) {
+      this.session.send('Runtime.evaluate', { expression: '1' }).then(
+        () => this.onAlive(),
+        () => this.onAlive(),
+      );
+    }
+    // Beats are counted, not time, so that a computer that slept does not make the page look hung.
+    this.missed += 1;
+    if (this.missed === MISSED_BEATS + 1) {
+      this.hung = true;
+      this.emit('unresponsive', undefined);
+    }
+  }
+
+  private onAlive(): void {
+    this.missed = 0;
+    if (this.hung && !this.crashed) this.emit('responsive', undefined);
+    this.hung = false;
+  }
+}
+
+function callOn(session: Session, objectId: string, functionDeclaration: string, argument: unknown, byValue: boolean): Promise<Params> {
+  return session.send('Runtime.callFunctionOn', { objectId, functionDeclaration, arguments: [{ value: argument }], returnByValue: byValue, awaitPromise: true });
+}

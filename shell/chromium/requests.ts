@@ -1,0 +1,100 @@
+// Answers the page's requests for the application's own addresses. No network and no certificate is involved.
+import type { SchemeDeclaration, SchemeRequest, SchemeResponse, Schemes } from '../contract';
+import { BODY_PATH } from '../wire';
+import { requestPatterns, toAppUrl } from './addresses';
+import type { Session } from './connection';
+
+type Handler = (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>;
+type HeaderRewrite = (headers: Record<string, string>) => Record<string, string>;
+
+interface PausedRequest {
+  requestId: string;
+  request: { url: string; method: string; headers: Record<string, string> };
+  /** Present when the answer of the network is being held. */
+  responseStatusCode?: number;
+  responseHeaders?: { name: string; value: string }[];
+}
+
+export class SchemeRegistry implements Schemes {
+  readonly declared = new Map<string, SchemeDeclaration['privileges']>();
+  private readonly handlers = new Map<string, Handler>();
+  headerRewrite?: HeaderRewrite;
+
+  declare(declarations: SchemeDeclaration[]): void {
+    for (const { scheme, privileges } of declarations) this.declared.set(scheme, privileges);
+  }
+
+  handle(scheme: string, handler: Handler): void {
+    if (!this.declared.has(scheme)) throw new Error(`The scheme "${scheme}" was not declared before the shell was ready.`);
+    this.handlers.set(scheme, handler);
+  }
+
+  rewriteDevServerHeaders(rewrite: HeaderRewrite): void {
+    this.headerRewrite = rewrite;
+  }
+
+  async answer(request: SchemeRequest): Promise<SchemeResponse> {
+    const scheme = request.url.slice(0, request.url.indexOf(':'));
+    const handler = this.handlers.get(scheme);
+    if (!handler) return { status: 404, headers: { 'content-type': 'text/plain' }, body: 'Not found' };
+    const response = await handler(request);
+    // Documents without an origin of their own may load from such a scheme too.
+    const headers = this.declared.get(scheme)?.cors ? { 'access-control-allow-origin': '*', ...response.headers } : response.headers;
+    return { ...response, headers };
+  }
+}
+
+export class RequestServer {
+  private readonly devOrigin?: string;
+
+  constructor(
+    private readonly schemes: SchemeRegistry,
+    devServerUrl: string | undefined,
+    private readonly takeBody: (path: string) => Uint8Array | undefined,
+    private readonly warn: (message: string, properties: Record<string, unknown>) => void,
+  ) {
+    if (devServerUrl) this.devOrigin = new URL(devServerUrl).origin;
+  }
+
+  serve(session: Session): void {
+    const patterns: { urlPattern: string; requestStage?: string }[] = [...this.schemes.declared.keys()]
+      .flatMap(requestPatterns)
+      .map((urlPattern) => ({ urlPattern }));
+    if (this.devOrigin) patterns.push({ urlPattern: `${this.devOrigin}${BODY_PATH}*` }, { urlPattern: `${this.devOrigin}/*`, requestStage: 'Response' });
+    session.on('Fetch.requestPaused', (params) => {
+      const paused = params as unknown as PausedRequest;
+      this.answer(session, paused).catch((error: unknown) => {
+        this.warn('request failed', { url: toAppUrl(paused.request.url), error: String(error) });
+        session.tell('Fetch.failRequest', { requestId: paused.requestId, errorReason: 'Failed' });
+      });
+    });
+    session.tell('Fetch.enable', { patterns });
+  }
+
+  private async answer(session: Session, { requestId, request, responseStatusCode, responseHeaders }: PausedRequest): Promise<void> {
+    if (responseStatusCode !== undefined) {
+      const headers = Object.fromEntries((responseHeaders ?? []).map(({ name, value }) => [name, value]));
+      const rewritten = this.schemes.headerRewrite?.(headers) ?? headers;
+      session.tell('Fetch.continueResponse', { requestId, responseCode: responseStatusCode, responseHeaders: headerList(rewritten) });
+      return;
+    }
+    const { pathname } = new URL(request.url);
+    const response = pathname.startsWith(BODY_PATH)
+      ? this.answerBody(pathname)
+      : await this.schemes.answer({ url: toAppUrl(request.url), method: request.method, headers: request.headers });
+    const body = typeof response.body === 'string' ? Buffer.from(response.body) : response.body;
+    session.tell('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: response.status,
+      responseHeaders: headerList(response.headers),
+      body: Buffer.from(body.buffer, body.byteOffset, body.byteLength).toString('base64'),
+    });
+  }
+
+  private answerBody(path: string): SchemeResponse {
+    const body = this.takeBody(path);
+    return { status: body ? 200 : 404, headers: { 'content-type': 'application/octet-stream' }, body: body ?? '' };
+  }
+}
+
+const headerList = (headers: Record<string, string>) => Object.entries(headers).map(([name, value]) => ({ name, value }));

@@ -1,0 +1,46 @@
+// Handing things to the operating system. Programs are started with their arguments as a list, never through a shell.
+import { spawn } from 'node:child_process';
+import { dirname, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { SystemOpener } from '../contract';
+
+export const systemOpener: SystemOpener = {
+  openPath: (path) => open(resolve(path)),
+  openUrl: (url) => open(new URL(url).href),
+  revealItem: async (path) => {
+    const item = resolve(path);
+    if (process.platform === 'darwin') return start('open', ['-R', item]);
+    // Explorer gives a failure status even when it has shown the item.
+    if (process.platform === 'win32') return start('explorer.exe', [`/select,${item}`]).catch(() => {});
+    const call = ['call', '--session', '--dest', 'org.freedesktop.FileManager1', '--object-path', '/org/freedesktop/FileManager1'];
+    const items = `['${pathToFileURL(item).href.replaceAll("'", '%27')}']`;
+    // Without a file manager that can show one item, its folder will do.
+    return start('gdbus', [...call, '--method', 'org.freedesktop.FileManager1.ShowItems', items, '']).catch(() => open(dirname(item)));
+  },
+};
+
+function open(target: string): Promise<void> {
+  if (process.platform === 'darwin') return start('open', [target]);
+  if (process.platform === 'win32') return start('rundll32.exe', ['url.dll,FileProtocolHandler', target]);
+  return start('xdg-open', [target]);
+}
+
+/** An opener that still runs after this time shows what it was asked for. */
+const OPENED_MS = 5000;
+
+function start(program: string, args: string[]): Promise<void> {
+  return new Promise((settle, reject) => {
+    const child = spawn(program, args, { stdio: 'ignore', detached: true });
+    const timer = setTimeout(settle, OPENED_MS);
+    child.once('error', (error) => {
+      clearTimeout(timer);
+      reject(new Error(`${program} could not be started: ${error.message}`));
+    });
+    child.once('exit', (code) => {
+      clearTimeout(timer);
+      if (code) reject(new Error(`${program} could not open ${args.at(-1)}`));
+      else settle();
+    });
+    child.unref();
+  });
+}

@@ -1,0 +1,159 @@
+// Keeps the browser's own reactions to keys, links, dropped files and right clicks from showing, wherever the page has
+// no use of its own for them, and tells the main process what the user asked for.
+import type { ContextMenuRequest, Shortcut } from '../contract';
+import type { WatchedShortcut, WindowReport } from '../wire';
+import { afterPage } from './after';
+import type { Port } from './channels';
+
+const isMac = navigator.platform.startsWith('Mac');
+
+/** Keys with Ctrl or Cmd that open something of the browser's: tabs, windows, find bar, bookmarks, printing, tools. */
+const BROWSER_LETTERS = new Set([...'rpsutnwolkedjhfgbim123456789', 'tab', 'pageup', 'pagedown', 'f4', 'f5', 'delete']);
+/** Of those, the ones that edit text or select while Shift is not held, and need it to reach the browser. */
+const WITH_SHIFT_ONLY = new Set(['b', 'i', 'm', 'delete']);
+/** On macOS these belong to every application: hide, minimise, close. */
+const MAC_KEEPS = new Set(['h', 'm', 'w']);
+const BROWSER_KEYS = new Set(['f1', 'f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12', 'browserback', 'browserforward', 'browserrefresh', 'browserhome', 'browsersearch', 'browserfavorites']);
+const WITH_ALT = new Set(['arrowleft', 'arrowright', 'home', 'd', 'e', 'f']);
+
+/** The key in lower case; on a keyboard with other letters, the letter that stands there on a Latin one. */
+function keyOf(event: KeyboardEvent): string {
+  const letter = /^Key([A-Z])$/.exec(event.code)?.[1];
+  return (letter && event.key.charCodeAt(0) > 127 ? letter : event.key).toLowerCase();
+}
+
+function isBrowserKey(event: KeyboardEvent): boolean {
+  const key = keyOf(event);
+  if (event.getModifierState('AltGraph')) return false;
+  if (isMac ? event.metaKey : event.ctrlKey) {
+    return !event.altKey && BROWSER_LETTERS.has(key) && (event.shiftKey || !WITH_SHIFT_ONLY.has(key)) && !(isMac && MAC_KEEPS.has(key));
+  }
+  if (event.altKey) return !isMac && WITH_ALT.has(key);
+  return BROWSER_KEYS.has(key) || (key === 'escape' && event.shiftKey);
+}
+
+function matches(shortcut: Shortcut, event: KeyboardEvent): boolean {
+  return (
+    keyOf(event) === shortcut.key.toLowerCase() &&
+    (shortcut.ctrlOrCmd ?? (event.ctrlKey || event.metaKey)) === (event.ctrlKey || event.metaKey) &&
+    (shortcut.shift ?? event.shiftKey) === event.shiftKey &&
+    (shortcut.alt ?? event.altKey) === event.altKey
+  );
+}
+
+/** Without a port (a document inside another one) things are only kept from happening. */
+export function guardInput(port: Port | undefined): void {
+  guardKeys(port);
+  guardDrops();
+  afterPage('contextmenu', () => true, (event) => {
+    event.preventDefault();
+    port?.send('#context-menu', describeMenuRequest(event));
+  });
+  if (port) {
+    guardLinks(port);
+    reportWindow(port);
+  }
+}
+
+function guardKeys(port: Port | undefined): void {
+  let watched: WatchedShortcut[] = [];
+  port?.subscribe('#shortcuts', (value) => (watched = value as WatchedShortcut[]));
+
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      const shortcut = watched.find((one) => one.first && matches(one, event));
+      if (!shortcut) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      port?.send('#shortcut', shortcut.id);
+    },
+    true,
+  );
+  const find = (event: KeyboardEvent) => watched.find((one) => !one.first && matches(one, event));
+  afterPage('keydown', (event) => isBrowserKey(event) || find(event) !== undefined, (event) => {
+    event.preventDefault();
+    const shortcut = find(event);
+    if (shortcut) port?.send('#shortcut', shortcut.id);
+  });
+}
+
+/** A file or link that is dropped where nothing takes it would replace the page. */
+function guardDrops(): void {
+  const wouldOpen = ({ dataTransfer, target }: DragEvent) =>
+    dataTransfer !== null &&
+    (dataTransfer.types.includes('Files') || (dataTransfer.types.includes('text/uri-list') && !isEditable(target)));
+  afterPage('dragover', wouldOpen, (event) => {
+    event.preventDefault();
+    event.dataTransfer!.dropEffect = 'none';
+  });
+  afterPage('drop', wouldOpen, (event) => event.preventDefault());
+}
+
+function guardLinks(port: Port): void {
+  const follow = (event: MouseEvent) => {
+    const link = linkAt(event)!;
+    const elsewhere = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || !['', '_self', '_top', '_parent'].includes(link.target);
+    const sameDocument = link.href.split('#')[0] === location.href.split('#')[0] && link.hash !== '';
+    if (link.hasAttribute('download') || link.protocol === 'javascript:' || (sameDocument && !elsewhere)) return;
+    event.preventDefault();
+    port.send(elsewhere ? '#open' : '#navigate', link.href);
+  };
+  afterPage('click', (event) => linkAt(event) !== undefined, follow);
+  afterPage('auxclick', (event) => event.button === 1 && linkAt(event) !== undefined, follow);
+
+  window.open = (url) => {
+    if (url) port.send('#open', new URL(url, document.baseURI).href);
+    return null;
+  };
+
+  // Scripts and forms that go elsewhere. Documents without an origin of their own have no such events.
+  window.navigation?.addEventListener('navigate', (event) => {
+    const staysHere = event.destination.sameDocument || event.hashChange || event.navigationType === 'reload' || event.navigationType === 'traverse';
+    if (staysHere || event.downloadRequest !== null || !event.cancelable) return;
+    event.preventDefault();
+    port.send('#navigate', event.destination.url);
+  });
+}
+
+/** What the browser's protocol does not report, or not at once. */
+function reportWindow(port: Port): void {
+  const dark = matchMedia('(prefers-color-scheme: dark)');
+  const report = () => port.send('#window', { focused: document.hasFocus(), dark: dark.matches, width: innerWidth, height: innerHeight } satisfies WindowReport);
+  for (const type of ['focus', 'blur', 'resize', 'pagehide'] as const) window.addEventListener(type, report, { capture: true });
+  dark.addEventListener('change', report);
+  report();
+}
+
+// --- What lies under the pointer
+
+function linkAt(event: MouseEvent): HTMLAnchorElement | undefined {
+  return event.composedPath().find((node): node is HTMLAnchorElement => node instanceof HTMLAnchorElement && node.href !== '');
+}
+
+type Field = HTMLInputElement | HTMLTextAreaElement;
+
+const isField = (node: EventTarget | null): node is Field =>
+  node instanceof HTMLTextAreaElement ||
+  (node instanceof HTMLInputElement && !['button', 'checkbox', 'color', 'file', 'image', 'radio', 'range', 'reset', 'submit'].includes(node.type));
+
+const isEditable = (node: EventTarget | null): boolean => isField(node) || (node instanceof HTMLElement && node.isContentEditable);
+
+function describeMenuRequest(event: PointerEvent): ContextMenuRequest {
+  const target = event.composedPath()[0] ?? null;
+  const field = isField(target) ? target : undefined;
+  const isSecret = field instanceof HTMLInputElement && field.type === 'password';
+  const selectionText = isSecret ? '' : field ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0) : String(getSelection() ?? '');
+  const canChange = isEditable(target) && !field?.readOnly && !field?.disabled;
+  const kinds: Record<string, ContextMenuRequest['inputKind']> = { mouse: 'mouse', touch: 'touch', pen: 'pen' };
+  return {
+    x: event.clientX,
+    y: event.clientY,
+    isEditable: isEditable(target),
+    editFlags: { canCut: canChange && selectionText !== '', canCopy: selectionText !== '', canPaste: canChange, canSelectAll: field ? field.value !== '' : true },
+    selectionText,
+    linkUrl: linkAt(event)?.href ?? '',
+    pageUrl: location.href,
+    inputKind: kinds[event.pointerType] ?? 'keyboard',
+  };
+}
