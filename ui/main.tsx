@@ -1,11 +1,18 @@
 // The page's entry: puts the application on the page. Automated runs can look at the controls alone, under #gallery.
+import { QueryClientProvider } from '@tanstack/react-query';
 import { lazy, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
 import { isDevBuild } from './foundation/devBuild';
+import { queryClient } from './foundation/queryClient';
+import { App } from './views/App';
 
 const Gallery = lazy(() => import('./views/gallery/Gallery').then(({ Gallery: component }) => ({ default: component })));
 
 const element = document.getElementById('root');
 if (!element) throw new Error('Root element #root not found');
 
-createRoot(element).render(isDevBuild && location.hash === '#gallery' ? <Suspense><Gallery /></Suspense> : null);
+createRoot(element).render(
+  <QueryClientProvider client={queryClient}>
+    {isDevBuild && location.hash === '#gallery' ? <Suspense><Gallery /></Suspense> : <App />}
+  </QueryClientProvider>,
+);

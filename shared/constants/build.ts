@@ -39,3 +39,6 @@ export function devServerUrl(env: Environment, isPackaged = IS_PACKAGED): string
 export function isTestMode(env: Environment, isPackaged = IS_PACKAGED): boolean {
   return !isPackaged && (env.VEXEL_E2E === '1' || env.NODE_ENV === 'test');
 }
+
+/** Shown to users who have no harness yet. */
+export const HARNESS_INSTALL_COMMAND = 'curl -fsSL https://vexel.example/install.sh | sh';

@@ -1,0 +1,13 @@
+// Slash commands that invoke a skill, and which of them the user never sees.
+
+/** Begins the ids of the connectors' servers and the names of the skills that connectors install. */
+export const CONNECTOR_PREFIX = '__vexel-tavrin-connector__';
+/** Begins the names of the application's own skills. */
+export const VEXEL_TAVRIN_SKILL_PREFIX = '__vexel-tavrin__';
+export const SKILL_COMMAND_PREFIX = 'skill:';
+
+export const isHiddenSkillName = (name: string): boolean =>
+  name.startsWith(CONNECTOR_PREFIX) || name.startsWith(VEXEL_TAVRIN_SKILL_PREFIX);
+
+export const isHiddenSkillCommand = (command: string): boolean =>
+  isHiddenSkillName(command.startsWith(SKILL_COMMAND_PREFIX) ? command.slice(SKILL_COMMAND_PREFIX.length) : command);

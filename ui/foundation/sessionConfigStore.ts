@@ -1,0 +1,299 @@
+// What can be chosen for a session and what was chosen: models, permission modes, slash commands, the agent's
+// optional abilities; and whether the configuration and the harness are in order. Nothing of it outlives the page.
+import { create } from 'zustand';
+import type { MainEvent, MainEventOf } from '@/bridge/events';
+import type { AvailableCommand, PermissionModeInfo } from '@/shared/types/capabilities';
+import type { PermissionMode } from '@/shared/types/session';
+import type { LoadMessagesContext } from '@/shared/types/transcript';
+import {
+  isCompactAbortSupported,
+  isCompactSupported,
+  isModelThinkingSupported,
+  isSteeringSupported,
+} from '@/shared/utils/agentCapabilities';
+import { isHiddenSkillCommand } from '@/shared/utils/skillCommands';
+import { computeEffectiveModels, computeEffectivePermissionModes, type EffectiveModels } from './modelLists';
+import { changesOf } from './storeUpdates';
+
+export interface ModelTurnPair {
+  modelId: string;
+  /** Null for a model without levels to choose from. */
+  thinkingLevel: string | null;
+}
+
+/** Lets the picker show a choice while the running turn still uses the one before. */
+export interface ModelTurnRecord {
+  currentPair: ModelTurnPair;
+  selectedPair: ModelTurnPair;
+  /** Sent with a prompt whose turn hasn't started yet. */
+  submittedPair?: ModelTurnPair;
+}
+
+export interface CapabilitiesState extends EffectiveModels {
+  permissionModes: PermissionModeInfo[];
+  hasReceived: boolean;
+}
+
+export interface SessionCapabilities {
+  models?: EffectiveModels;
+  permissionModes?: PermissionModeInfo[];
+  modelThinkingSupported: boolean;
+}
+
+export interface ReceivedCommands {
+  commands: AvailableCommand[];
+  hasReceived: true;
+}
+
+export type ConfigStatus = Omit<MainEventOf<'configStatus'>, 'type'>;
+export type CliStatus = Omit<MainEventOf<'cliStatus'>, 'type'>;
+
+export const INITIAL_CAPABILITIES_STATE: CapabilitiesState = {
+  codeModels: [],
+  chatModels: [],
+  permissionModes: [],
+  hasReceived: false,
+};
+export const INITIAL_CONFIG_STATUS: ConfigStatus = { configValid: true, resolvedCliPath: '' };
+export const INITIAL_CLI_STATUS: CliStatus = { state: 'starting' };
+
+interface SessionConfigValues {
+  capabilitiesState: CapabilitiesState;
+  modelBySession: Record<string, string>;
+  modelTurnBySession: Record<string, ModelTurnRecord>;
+  capabilitiesBySession: Record<string, SessionCapabilities>;
+  permissionModeBySession: Record<string, PermissionMode>;
+  configStatus: ConfigStatus;
+  cliStatus: CliStatus;
+  steeringSupported: boolean;
+  modelThinkingSupported: boolean;
+  compactSupported: boolean;
+  compactAbortSupported: boolean;
+  availableCommandsBySession: Record<string, ReceivedCommands>;
+  availableCommandsByCwd: Record<string, ReceivedCommands>;
+}
+
+export interface SessionConfigState extends SessionConfigValues {
+  previewModelTurnPair(sessionId: string, currentPair: ModelTurnPair, selectedPair: ModelTurnPair): void;
+  noteModelTurnSubmitted(sessionId: string, pair: ModelTurnPair): void;
+  /** The prompt that carried the pair never started a turn. */
+  discardModelTurnSubmission(sessionId: string, pair: ModelTurnPair): void;
+  applyAgentCapabilities(capabilities: Record<string, unknown> | null | undefined): void;
+  applyEvent(event: MainEvent): void;
+  /** Takes over what a session's record holds; `preserveExisting` keeps what was already chosen on screen. */
+  hydrateSession(
+    sessionId: string,
+    context: Partial<Pick<LoadMessagesContext, 'modelId' | 'permissionMode'>>,
+    options?: { preserveExisting?: boolean },
+  ): void;
+  setSessionModel(sessionId: string, modelId: string): void;
+  setSessionPermissionMode(sessionId: string, mode: PermissionMode): void;
+}
+
+export const INITIAL_SESSION_CONFIG_STORE_STATE: SessionConfigValues = {
+  capabilitiesState: INITIAL_CAPABILITIES_STATE,
+  modelBySession: {},
+  modelTurnBySession: {},
+  capabilitiesBySession: {},
+  permissionModeBySession: {},
+  configStatus: INITIAL_CONFIG_STATUS,
+  cliStatus: INITIAL_CLI_STATUS,
+  steeringSupported: false,
+  modelThinkingSupported: false,
+  compactSupported: false,
+  compactAbortSupported: false,
+  availableCommandsBySession: {},
+  availableCommandsByCwd: {},
+};
+
+const isSamePair = (a: ModelTurnPair, b: ModelTurnPair): boolean =>
+  a.modelId === b.modelId && a.thinkingLevel === b.thinkingLevel;
+
+/** The same map when it already has the value, so that no reader is called for nothing. */
+const withEntry = <T>(map: Record<string, T>, key: string, value: T): Record<string, T> =>
+  map[key] === value ? map : { ...map, [key]: value };
+
+function withoutEntry<T>(map: Record<string, T>, key: string): Record<string, T> {
+  if (!(key in map)) return map;
+  const { [key]: _removed, ...rest } = map;
+  return rest;
+}
+
+const received = (commands: AvailableCommand[]): ReceivedCommands => ({
+  commands: commands.filter(({ name }) => !isHiddenSkillCommand(name)),
+  hasReceived: true,
+});
+
+/** Drops each session's selection that is neither offered to everyone nor to that session itself. */
+function pruneSelections<T extends string>(
+  selected: Record<string, T>,
+  offered: string[],
+  offeredTo: (sessionId: string) => string[],
+): Record<string, T> {
+  if (offered.length === 0) return selected;
+  const all = new Set(offered);
+  const kept = Object.entries(selected).filter(([id, value]) => all.has(value) || offeredTo(id).includes(value));
+  return kept.length === Object.keys(selected).length ? selected : Object.fromEntries(kept);
+}
+
+function globalCapabilitiesUpdate(
+  state: SessionConfigState,
+  { models, permissionModes }: MainEventOf<'globalCapabilities'>,
+): Partial<SessionConfigValues> {
+  const { capabilitiesState, capabilitiesBySession } = state;
+  return {
+    capabilitiesState: {
+      ...capabilitiesState,
+      ...(models && computeEffectiveModels(models)),
+      ...(permissionModes && { permissionModes: computeEffectivePermissionModes(permissionModes) }),
+      hasReceived: true,
+    },
+    modelBySession: pruneSelections(
+      state.modelBySession,
+      (models ?? []).map(({ modelId }) => modelId),
+      (id) => (capabilitiesBySession[id]?.models?.codeModels ?? []).map(({ modelId }) => modelId),
+    ),
+    permissionModeBySession: pruneSelections(
+      state.permissionModeBySession,
+      (permissionModes ?? []).map(({ id }) => id),
+      (id) => (capabilitiesBySession[id]?.permissionModes ?? []).map((mode) => mode.id),
+    ),
+  };
+}
+
+/** The session's selection goes when its own list, once it has entries, doesn't hold it. */
+const pruneSelection = <T extends string>(selected: Record<string, T>, sessionId: string, offered: string[]) =>
+  offered.length > 0 && !offered.includes(selected[sessionId] ?? '') ? withoutEntry(selected, sessionId) : selected;
+
+function sessionCapabilitiesUpdate(
+  state: SessionConfigState,
+  { sessionId, models, permissionModes, modelThinkingSupported }: MainEventOf<'sessionCapabilities'>,
+): Partial<SessionConfigValues> {
+  if (!models && !permissionModes && modelThinkingSupported === undefined) return state;
+  return {
+    modelBySession: pruneSelection(state.modelBySession, sessionId, (models ?? []).map(({ modelId }) => modelId)),
+    permissionModeBySession: pruneSelection(state.permissionModeBySession, sessionId, (permissionModes ?? []).map(({ id }) => id)),
+    capabilitiesBySession: {
+      ...state.capabilitiesBySession,
+      [sessionId]: {
+        ...state.capabilitiesBySession[sessionId],
+        ...(models && { models: computeEffectiveModels(models) }),
+        ...(permissionModes && { permissionModes: computeEffectivePermissionModes(permissionModes) }),
+        modelThinkingSupported: modelThinkingSupported === true,
+      },
+    },
+  };
+}
+
+function acknowledgeModelTurn(state: SessionConfigState, sessionId: string): Partial<SessionConfigValues> {
+  const record = state.modelTurnBySession[sessionId];
+  if (!record?.submittedPair) return state;
+  const { submittedPair, selectedPair } = record;
+  return { modelTurnBySession: { ...state.modelTurnBySession, [sessionId]: { currentPair: submittedPair, selectedPair } } };
+}
+
+/** What an event changes; the state itself when it changes nothing. */
+function reduce(state: SessionConfigState, event: MainEvent): Partial<SessionConfigValues> {
+  switch (event.type) {
+    case 'modelChanged':
+      return { modelBySession: withEntry(state.modelBySession, event.sessionId, event.modelId) };
+    case 'permissionModeChanged':
+      return { permissionModeBySession: withEntry(state.permissionModeBySession, event.sessionId, event.permissionMode) };
+    case 'globalCapabilities':
+      return globalCapabilitiesUpdate(state, event);
+    case 'sessionCapabilities':
+      return sessionCapabilitiesUpdate(state, event);
+    case 'streamStart':
+      return acknowledgeModelTurn(state, event.sessionId);
+    case 'configStatus': {
+      const { type: _type, resolvedCliPath = state.configStatus.resolvedCliPath, ...status } = event;
+      return { configStatus: { ...status, ...(resolvedCliPath !== undefined && { resolvedCliPath }) } };
+    }
+    case 'cliStatus': {
+      const { type: _type, ...cliStatus } = event;
+      return { cliStatus };
+    }
+    case 'sessionAvailableCommands':
+      return {
+        availableCommandsBySession: { ...state.availableCommandsBySession, [event.sessionId]: received(event.commands) },
+      };
+    case 'cwdAvailableCommands':
+      return { availableCommandsByCwd: { ...state.availableCommandsByCwd, [event.cwd]: received(event.commands) } };
+    case 'availableCommandsInvalidated':
+      return { availableCommandsByCwd: withoutEntry(state.availableCommandsByCwd, event.cwd) };
+    default:
+      return state;
+  }
+}
+
+export const useSessionConfigStore = create<SessionConfigState>()((set) => ({
+  ...INITIAL_SESSION_CONFIG_STORE_STATE,
+
+  previewModelTurnPair: (sessionId, currentPair, selectedPair) =>
+    set(({ modelTurnBySession }) => ({
+      modelTurnBySession: {
+        ...modelTurnBySession,
+        [sessionId]: { ...(modelTurnBySession[sessionId] ?? { currentPair }), selectedPair },
+      },
+    })),
+  noteModelTurnSubmitted: (sessionId, pair) =>
+    set(({ modelTurnBySession }) => ({
+      modelTurnBySession: {
+        ...modelTurnBySession,
+        [sessionId]: {
+          ...(modelTurnBySession[sessionId] ?? { currentPair: pair, selectedPair: pair }),
+          submittedPair: pair,
+        },
+      },
+    })),
+  discardModelTurnSubmission: (sessionId, pair) =>
+    set((state) => {
+      const record = state.modelTurnBySession[sessionId];
+      if (!record?.submittedPair || !isSamePair(record.submittedPair, pair)) return state;
+      const { submittedPair: _discarded, ...kept } = record;
+      return { modelTurnBySession: { ...state.modelTurnBySession, [sessionId]: kept } };
+    }),
+  applyAgentCapabilities: (capabilities) =>
+    set({
+      steeringSupported: isSteeringSupported(capabilities),
+      modelThinkingSupported: isModelThinkingSupported(capabilities),
+      compactSupported: isCompactSupported(capabilities),
+      compactAbortSupported: isCompactAbortSupported(capabilities),
+    }),
+  applyEvent: (event) => set((state) => changesOf(state, reduce(state, event))),
+  hydrateSession: (sessionId, { modelId, permissionMode }, { preserveExisting = false } = {}) =>
+    set((state) => {
+      const hydrated = <T>(map: Record<string, T>, value: T | undefined) =>
+        value === undefined || (preserveExisting && map[sessionId] !== undefined) ? map : withEntry(map, sessionId, value);
+      return changesOf(state, {
+        modelBySession: hydrated(state.modelBySession, modelId),
+        permissionModeBySession: hydrated(state.permissionModeBySession, permissionMode),
+      });
+    }),
+  setSessionModel: (sessionId, modelId) =>
+    set((state) => changesOf(state, { modelBySession: withEntry(state.modelBySession, sessionId, modelId) })),
+  setSessionPermissionMode: (sessionId, mode) =>
+    set((state) =>
+      changesOf(state, { permissionModeBySession: withEntry(state.permissionModeBySession, sessionId, mode) }),
+    ),
+}));
+
+type SessionId = string | null | undefined;
+
+const capabilitiesOf = (state: SessionConfigState, sessionId: SessionId): SessionCapabilities | undefined =>
+  sessionId ? state.capabilitiesBySession[sessionId] : undefined;
+
+export const selectSessionModels = (state: SessionConfigState, sessionId: SessionId): EffectiveModels | undefined =>
+  capabilitiesOf(state, sessionId)?.models;
+export const selectSessionPermissionModes = (state: SessionConfigState, sessionId: SessionId): PermissionModeInfo[] | undefined =>
+  capabilitiesOf(state, sessionId)?.permissionModes;
+export const selectEffectiveModels = (state: SessionConfigState, sessionId: SessionId): EffectiveModels =>
+  selectSessionModels(state, sessionId) ?? state.capabilitiesState;
+export const selectEffectivePermissionModes = (state: SessionConfigState, sessionId: SessionId): PermissionModeInfo[] =>
+  selectSessionPermissionModes(state, sessionId) ?? state.capabilitiesState.permissionModes;
+export const selectModelsLoaded = (state: SessionConfigState, sessionId: SessionId): boolean =>
+  selectSessionModels(state, sessionId) !== undefined || state.capabilitiesState.hasReceived;
+export const selectPermissionModesLoaded = (state: SessionConfigState, sessionId: SessionId): boolean =>
+  selectSessionPermissionModes(state, sessionId) !== undefined || state.capabilitiesState.hasReceived;
+export const selectModelThinkingSupported = (state: SessionConfigState, sessionId: SessionId): boolean =>
+  sessionId ? (capabilitiesOf(state, sessionId)?.modelThinkingSupported ?? false) : state.modelThinkingSupported;

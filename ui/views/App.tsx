@@ -1,0 +1,42 @@
+// The root of the page: what runs on every screen, and the choice of the screen.
+import { Snackbar } from '@/ui/foundation/kit/Snackbar';
+import { useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
+import { CliOnboarding } from './root/CliOnboarding';
+import { ErrorBoundary } from './root/ErrorBoundary';
+import { HarnessStartupError } from './root/HarnessStartupError';
+import { InvalidConfig } from './root/InvalidConfig';
+import { Topbar } from './root/Topbar';
+import { ViewSession } from './root/ViewSession';
+
+const reload = () => location.reload();
+
+/** The screen that fills the window: first what is broken, then the application. */
+function RootScreen() {
+  const { configValid, configError, launchError, resolvedCliPath } = useSessionConfigStore((state) => state.configStatus);
+  const cliStatus = useSessionConfigStore((state) => state.cliStatus);
+
+  if (launchError?.reason === 'bundled-harness-missing') return <HarnessStartupError expectedPath={launchError.expectedPath} />;
+  if (!configValid) return <InvalidConfig reason={configError} onRetry={reload} />;
+  if (cliStatus.state === 'failed') {
+    return <CliOnboarding resolvedCliPath={resolvedCliPath} reason={cliStatus.message} onRetry={reload} />;
+  }
+  return <ApplicationScreen />;
+}
+
+function ApplicationScreen() {
+  return (
+    <div className="flex h-screen flex-col bg-background text-foreground">
+      <Topbar />
+      <ViewSession />
+      <Snackbar />
+    </div>
+  );
+}
+
+export function App() {
+  return (
+    <ErrorBoundary>
+      <RootScreen />
+    </ErrorBoundary>
+  );
+}

@@ -1,0 +1,29 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { RootNotice } from './RootNotice';
+
+interface State {
+  error?: unknown;
+  failed: boolean;
+}
+
+/** Catches what a screen throws while it renders. Only a reload leads back: its state can't be trusted any more. */
+export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
+  override state: State = { failed: false };
+
+  static getDerivedStateFromError = (error: unknown): State => ({ error, failed: true });
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
+    console.error('ErrorBoundary caught:', error, componentStack);
+  }
+
+  override render() {
+    const { error, failed } = this.state;
+    if (!failed) return this.props.children;
+    const message = error instanceof Error ? error.message : '';
+    return (
+      <RootNotice title="Something went wrong" action="Reload" onAction={() => location.reload()} testId="error-boundary">
+        {message && <p className="text-muted-foreground wrap-anywhere select-text">{message}</p>}
+      </RootNotice>
+    );
+  }
+}

@@ -1,0 +1,71 @@
+// The strip across the window: logo, modes, and what concerns the whole application. The window is moved by it.
+import { Moon, Sun } from 'lucide-react';
+import { cn } from '@/ui/foundation/kit/cn';
+import { isMacOS, isWindows } from '@/ui/foundation/kit/platform';
+import { useUiStore } from '@/ui/foundation/uiStore';
+import { IconButton } from '@/ui/settings/shared/IconButton';
+import { MODE_LABEL, VISIBLE_APP_MODES } from './appModes';
+import { useFullscreen } from './useFullscreen';
+
+/** On macOS and Windows the window draws its buttons over the page's upper corners. */
+function useWindowButtonInsets() {
+  const { isFullscreen } = useFullscreen();
+  return {
+    paddingLeft: isMacOS() && !isFullscreen ? 88 : 8,
+    paddingRight: isWindows() ? 'calc(100vw - env(titlebar-area-width, 100vw))' : 8,
+  };
+}
+
+function ModeTabs() {
+  const activeAppMode = useUiStore((state) => state.activeAppMode);
+  const setActiveAppMode = useUiStore((state) => state.setActiveAppMode);
+  return (
+    <div role="tablist" aria-label="App mode" className="app-no-drag flex rounded-full bg-selected p-0.5">
+      {VISIBLE_APP_MODES.map((mode) => (
+        <button
+          key={mode}
+          type="button"
+          role="tab"
+          aria-selected={mode === activeAppMode}
+          onClick={() => setActiveAppMode(mode)}
+          className={cn(
+            'rounded-full px-3.5 py-0.5 font-medium transition-colors',
+            mode === activeAppMode ? 'bg-surface text-foreground shadow-sm' : 'text-muted-foreground hover:text-foreground',
+          )}
+        >
+          {MODE_LABEL[mode]}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+function ThemeToggle() {
+  const dark = useUiStore((state) => state.resolvedTheme === 'dark');
+  const toggleTheme = useUiStore((state) => state.toggleTheme);
+  return (
+    <IconButton
+      icon={dark ? <Sun /> : <Moon />}
+      label={dark ? 'Switch to light mode' : 'Switch to dark mode'}
+      onClick={toggleTheme}
+      className="app-no-drag size-7 p-0"
+    />
+  );
+}
+
+export function Topbar() {
+  return (
+    <header
+      style={useWindowButtonInsets()}
+      className="app-drag grid h-12 shrink-0 grid-cols-[1fr_auto_1fr] items-center border-b bg-background"
+    >
+      <svg role="img" aria-label="Vexel" viewBox="0 0 20 20" className="ml-2 size-5 fill-foreground">
+        <path d="M2 3h5l3.2 8.4L13.4 3H18l-6 14H8.4z" />
+      </svg>
+      {VISIBLE_APP_MODES.length > 1 ? <ModeTabs /> : <span />}
+      <div className="flex items-center justify-end gap-0.5">
+        <ThemeToggle />
+      </div>
+    </header>
+  );
+}

@@ -1,0 +1,22 @@
+import { useCallback, useEffect, useState } from 'react';
+import type { MainEvent } from '@/bridge/events';
+import { ipc } from '@/ui/foundation/ipc';
+import { useMainEvents } from './useMainEvents';
+
+/** Whether the window fills the screen, and the switch for it. */
+export function useFullscreen() {
+  const [isFullscreen, setIsFullscreen] = useState(false);
+  useMainEvents(
+    useCallback((event: MainEvent) => {
+      if (event.type === 'fullscreenChanged') setIsFullscreen(event.isFullscreen);
+    }, []),
+  );
+  useEffect(() => {
+    let gone = false;
+    ipc.isFullScreen().then((answer) => !gone && setIsFullscreen(answer), () => {});
+    return () => {
+      gone = true;
+    };
+  }, []);
+  return { isFullscreen, toggle: () => void ipc.toggleFullscreen().catch(() => {}) };
+}
