@@ -48,10 +48,34 @@ export type BlobReader = (blobId: string) => Promise<{ base64: string; mimeType:
 /** Whether the file that an attachment stands for still exists. */
 export type BackingCheck = (attachment: FileAttachment) => Promise<boolean>;
 
+/** What a turn asks of the harness. */
+export type TurnHarness = Pick<
+  AcpHandler,
+  | 'agentSupportsImages'
+  | 'awaitSteersSettled'
+  | 'beginAdoptedSessionRun'
+  | 'cancelTurn'
+  | 'createRequestHandler'
+  | 'endAdoptedSessionRun'
+  | 'ensureSession'
+  | 'getProviderCapabilities'
+  | 'getSessionState'
+  | 'ingestTodoToolCall'
+  | 'maybeFirePendingRestart'
+  | 'onSessionClosed'
+  | 'onSteerInjected'
+  | 'onSteerSubmitted'
+  | 'sendMessage'
+  | 'setModel'
+  | 'setSessionConfigOption'
+  | 'setSessionStreamFactory'
+  | 'setSessionTitle'
+>;
+
 export interface MessageSenderDeps {
   sessionManager: SessionRecords;
   webviewMessenger: WebviewMessenger;
-  acpHandler: AcpHandler;
+  acpHandler: TurnHarness;
   sessionStatusPolicy: TurnStatus;
   sessionCallbackDispatcher: { setRunBoundary(boundary: RunBoundary): void };
   readBlob: BlobReader;

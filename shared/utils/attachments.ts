@@ -44,6 +44,10 @@ export function makeUniqueAttachmentPath(candidate: string, present: readonly Fi
 export const isImageAttachment = ({ mimeType, data, blobId }: FileAttachment): boolean =>
   Boolean(mimeType?.startsWith('image/') && (data || blobId));
 
+/** The attachment stands for a file that the agent reads itself. Never true of an image. */
+export const isFileReference = (attachment: FileAttachment): boolean =>
+  attachment.content === undefined && !isImageAttachment(attachment);
+
 /** The address from which the page shows an attachment's image. */
 export function attachmentImageSrc({ mimeType, data, blobId }: FileAttachment): string | undefined {
   if (data) return `data:${mimeType ?? 'image/png'};base64,${data}`;

@@ -1,0 +1,231 @@
+// What agents do between the user's prompts, for example when a background task has finished. Such a run streams to the
+// page like a turn, but nothing of it is written to the session: the harness's own log keeps it.
+import { createLogger } from '../core/logging';
+import type { SteerEvent } from '../sessionProvider/handlerTypes';
+import type { StreamCallbacks, ToolCallParams } from '../sessionProvider/types';
+import { sameSteerText } from '@/shared/utils/imageReferences';
+import type { MessageSenderDeps, RunBoundary } from './collaborators';
+import { announcement, isSettled, toolStatus } from './toolCallEvents';
+import { nextTurnSeq } from './turnSequence';
+
+const log = createLogger('agentRun');
+
+interface AdoptedRun {
+  sessionId: string;
+  acpSessionId: string;
+  aborted: boolean;
+  thought?: { messageId: string; startedAt: number };
+  seenToolCallIds: Set<string>;
+  /** Taken by the harness, not yet by the agent. */
+  pendingSteers: string[];
+  /** Turn sequence number. */
+  startedAt: number;
+  stopReason?: string;
+}
+
+/** A steer whose request the harness has not answered yet. */
+interface SteerSubmission {
+  text: string;
+  /** The agent has echoed it already. */
+  acknowledged: boolean;
+}
+
+type Deps = Pick<MessageSenderDeps, 'webviewMessenger' | 'sessionStatusPolicy' | 'acpHandler'> & {
+  /** A prompt of the user has begun its turn. */
+  hasAcceptedSend(sessionId: string): boolean;
+};
+
+export class AgentRunStreamer implements RunBoundary {
+  private readonly runs = new Map<string, AdoptedRun>();
+  /** By session, then by the steer's turn sequence number. */
+  private readonly steerSubmissions = new Map<string, Map<number, SteerSubmission>>();
+
+  constructor(private readonly deps: Deps) {
+    deps.acpHandler.onSteerSubmitted((steer) => this.noteSubmission(steer));
+    deps.acpHandler.onSessionClosed((sessionId, acpSessionId) => this.sessionClosed(sessionId, acpSessionId));
+  }
+
+  get streamingSessionIds(): string[] {
+    return [...this.runs.keys()];
+  }
+
+  isStreaming(sessionId: string): boolean {
+    return this.runs.has(sessionId);
+  }
+
+  // ---- Beginning and end
+
+  onRunStart(sessionId: string, acpSessionId: string, reason?: string): void {
+    this.adopt(sessionId, acpSessionId);
+    if (reason) this.deps.webviewMessenger.backgroundRunStarted(sessionId, reason);
+  }
+
+  onRunEnd(sessionId: string, stopReason?: string): void {
+    const run = this.runs.get(sessionId);
+    if (!run) return;
+    run.stopReason = stopReason;
+    void this.settle(run);
+  }
+
+  private adopt(sessionId: string, acpSessionId: string): AdoptedRun {
+    const known = this.runs.get(sessionId);
+    if (known) return known;
+    const run: AdoptedRun = {
+      sessionId, acpSessionId, aborted: false, seenToolCallIds: new Set(), pendingSteers: [], startedAt: nextTurnSeq(),
+    };
+    this.runs.set(sessionId, run);
+    log.info({ sessionId, acpSessionId }, 'adopted agent-initiated run');
+    this.deps.acpHandler.beginAdoptedSessionRun();
+    this.deps.webviewMessenger.streamStart(sessionId);
+    void this.deps.sessionStatusPolicy.sendAccepted(sessionId);
+    return run;
+  }
+
+  /** Stops the session's run; completes when that is told. */
+  async cancel(sessionId: string): Promise<void> {
+    const run = this.runs.get(sessionId);
+    if (!run) return;
+    log.info({ sessionId, acpSessionId: run.acpSessionId }, 'cancel adopted run');
+    run.aborted = true;
+    try {
+      await this.deps.acpHandler.cancelTurn(run.acpSessionId);
+    } catch (error) {
+      log.warn({ sessionId }, 'the harness could not be asked to stop the run', error);
+    }
+    await this.settle(run);
+  }
+
+  private sessionClosed(sessionId: string, acpSessionId?: string): void {
+    const { acpHandler, sessionStatusPolicy } = this.deps;
+    const run = this.runs.get(sessionId);
+    // A notice about a harness session that this one was bound to earlier says nothing about it now.
+    const bound = run?.acpSessionId ?? acpHandler.getSessionState(sessionId)?.acpSessionId;
+    if (acpSessionId !== undefined && bound !== undefined && bound !== acpSessionId) return;
+    if (run) {
+      run.aborted = true;
+      void this.settle(run);
+    }
+    void sessionStatusPolicy.sessionClosed(sessionId);
+  }
+
+  private async settle(run: AdoptedRun): Promise<void> {
+    const { sessionId, pendingSteers, aborted, stopReason } = run;
+    if (this.runs.get(sessionId) !== run) return;
+    const { acpHandler, webviewMessenger, sessionStatusPolicy, hasAcceptedSend } = this.deps;
+    this.runs.delete(sessionId);
+    this.finalizeThink(run);
+    if (pendingSteers.length > 0) webviewMessenger.steerQueueDropped(sessionId, pendingSteers);
+    webviewMessenger.streamEnd(sessionId);
+    if (aborted || stopReason === 'cancelled') void sessionStatusPolicy.turnAborted(sessionId);
+    else if (stopReason === 'error' || stopReason === 'refusal') void sessionStatusPolicy.turnErrored(sessionId);
+    else void sessionStatusPolicy.turnCompleted(sessionId);
+    log.info({ sessionId, aborted }, 'adopted run settled');
+    try {
+      await acpHandler.endAdoptedSessionRun();
+    } catch (error) {
+      log.error({ sessionId }, 'ending the adopted run failed', error);
+    }
+    // What began meanwhile has an end of its own, and must not be ended by this one.
+    if (!this.runs.has(sessionId) && !hasAcceptedSend(sessionId)) webviewMessenger.agentDone(sessionId, aborted);
+  }
+
+  // ---- The stream
+
+  private finalizeThink(run: AdoptedRun): void {
+    const { thought } = run;
+    if (!thought) return;
+    run.thought = undefined;
+    this.deps.webviewMessenger.thinkDone(run.sessionId, thought.messageId, Date.now() - thought.startedAt);
+  }
+
+  /** What the session streams while no prompt of the user runs. */
+  buildSessionCallbacks(sessionId: string, acpSessionId: string): StreamCallbacks {
+    const { webviewMessenger, sessionStatusPolicy } = this.deps;
+    const adopt = () => this.adopt(sessionId, acpSessionId);
+
+    const announce = (run: AdoptedRun, toolCallId: string, params: ToolCallParams) => {
+      run.seenToolCallIds.add(toolCallId);
+      const { name = 'other', args = {}, locations, subagentSessionId, status, generatedChars } = announcement(params);
+      const { handoff } = params;
+      webviewMessenger.toolCall(sessionId, {
+        toolCallId, name, args, locations, subagentSessionId, status, generatedChars, ...(handoff && { handoff }),
+      });
+    };
+    const update = (toolCallId: string, { backgroundWaitCommands: _, ...params }: ToolCallParams) =>
+      webviewMessenger.toolCallUpdate(sessionId, { ...params, toolCallId, status: toolStatus(params.status) });
+
+    return {
+      onUserToken: (text) => {
+        this.acknowledgeSteer(sessionId, text);
+        webviewMessenger.steerAcknowledged(sessionId, text);
+      },
+      onToken: (text, messageId, attribution) => {
+        this.finalizeThink(adopt());
+        webviewMessenger.streamToken(sessionId, messageId, text, attribution);
+      },
+      onThinkToken: (text, messageId) => {
+        const run = adopt();
+        run.thought ??= { messageId, startedAt: Date.now() };
+        webviewMessenger.thinkToken(sessionId, run.thought.messageId, text);
+      },
+      onArtifact: (artifact, messageId) => {
+        adopt();
+        webviewMessenger.artifact(sessionId, artifact, messageId);
+      },
+      onToolCall: (toolCallId, params) => {
+        const run = adopt();
+        void sessionStatusPolicy.backgroundTaskUpdated(sessionId, toolCallId, params.status, params.handoff);
+        this.finalizeThink(run);
+        announce(run, toolCallId, params);
+        if (isSettled(params.status) || params.diffs?.length) update(toolCallId, params);
+      },
+      onToolCallUpdate: (toolCallId, params) => {
+        const settlesBackgroundTask =
+          isSettled(params.status) &&
+          !this.runs.has(sessionId) &&
+          sessionStatusPolicy.hasBackgroundTask(sessionId, toolCallId);
+        const run = settlesBackgroundTask ? undefined : adopt();
+        void sessionStatusPolicy.backgroundTaskUpdated(sessionId, toolCallId, params.status, params.handoff);
+        if (run && !run.seenToolCallIds.has(toolCallId)) announce(run, toolCallId, { ...params, handoff: undefined });
+        update(toolCallId, params);
+      },
+    };
+  }
+
+  // ---- Steers of a run
+
+  private noteSubmission({ sessionId, steerPrompt, issuedAt }: SteerEvent): void {
+    const run = this.runs.get(sessionId);
+    if (!run || run.startedAt > issuedAt) return;
+    const submissions = this.steerSubmissions.get(sessionId) ?? new Map<number, SteerSubmission>();
+    this.steerSubmissions.set(sessionId, submissions.set(issuedAt, { text: steerPrompt, acknowledged: false }));
+  }
+
+  /** Takes a steer that the harness has accepted. False when it belongs to no run that is still there. */
+  trackSteer(sessionId: string, text: string, issuedAt: number): boolean {
+    const submissions = this.steerSubmissions.get(sessionId);
+    const submission = submissions?.get(issuedAt);
+    submissions?.delete(issuedAt);
+    if (submissions?.size === 0) this.steerSubmissions.delete(sessionId);
+    if (submission?.acknowledged) return true;
+    const run = this.runs.get(sessionId);
+    if (!run || run.startedAt > issuedAt) return false;
+    run.pendingSteers.push(text);
+    return true;
+  }
+
+  /** The agent repeats a steer when it takes it up, which may come before the harness's answer to the request. */
+  private acknowledgeSteer(sessionId: string, text: string): void {
+    const pending = this.runs.get(sessionId)?.pendingSteers ?? [];
+    const taken = pending.findIndex((steer) => sameSteerText(steer, text));
+    if (taken !== -1) {
+      pending.splice(taken, 1);
+      return;
+    }
+    for (const submission of this.steerSubmissions.get(sessionId)?.values() ?? []) {
+      if (submission.acknowledged || !sameSteerText(submission.text, text)) continue;
+      submission.acknowledged = true;
+      return;
+    }
+  }
+}

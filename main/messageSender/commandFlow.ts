@@ -1,0 +1,47 @@
+// Runs a slash command of the agent in the session on the screen. What it streams is neither shown nor stored.
+import { createLogger } from '../core/logging';
+import type { PendingApprovals } from '../sessionProvider/handlerTypes';
+import type { MessageSenderDeps } from './collaborators';
+import { getAndPersistSessionState, reportRefusal, sessionStartRequest } from './sessionBinding';
+
+const log = createLogger('messageSender');
+
+export interface Command {
+  command: string;
+  /** May be empty. */
+  args: string;
+  /** For a session without a folder of its own. */
+  fallbackCwd: string;
+}
+
+export async function runCommand(
+  deps: MessageSenderDeps,
+  isBusy: (sessionId: string) => boolean,
+  { command, args, fallbackCwd }: Command,
+): Promise<void> {
+  const { acpHandler, sessionManager, mcpServersFor } = deps;
+  try {
+    const record = await sessionManager.getActiveSession();
+    if (!record) return;
+    if (isBusy(record.id)) {
+      log.warn({ sessionId: record.id }, 'sendCommand: the session is busy; a command would take over its running turn');
+      return;
+    }
+    const binding = await getAndPersistSessionState(deps, sessionStartRequest(record, fallbackCwd, mcpServersFor?.(record)));
+    if (!binding) return;
+    if (binding.kind === 'remote') {
+      reportRefusal(deps, record.id, binding.refusal);
+      return;
+    }
+    log.info({ sessionId: record.id }, `sendCommand ${command}`);
+    // Nobody sees the command's requests, so they are refused at once instead of waiting for ever.
+    const approvals: PendingApprovals = new Map();
+    const requestHandler = acpHandler.createRequestHandler(approvals, ({ approvalId }) => approvals.get(approvalId)?.('reject_once'));
+    const text = `${command.startsWith('/') ? '' : '/'}${command}${args && ` ${args}`}`;
+    const onError = (message: string, detail?: string) =>
+      log.error({ sessionId: record.id }, `sendCommand: agent error ${message}${detail ? `\n${detail}` : ''}`);
+    await acpHandler.sendMessage(binding.state.acpSessionId, [{ type: 'text', text }], { onError }, requestHandler);
+  } catch (error) {
+    log.error('sendCommand: unhandled error', error);
+  }
+}

@@ -1,0 +1,45 @@
+// A message as the agent gets it: its text with a tag for each attached file or excerpt, then its images.
+import type { ContentBlock } from '@agentclientprotocol/sdk';
+import type { FileAttachment } from '@/shared/types/attachment';
+import type { MessageInput } from '@/shared/types/message';
+import { partitionAttachments } from '@/shared/utils/attachments';
+import { imageReferenceWireText } from '@/shared/utils/imageReferences';
+import { createLogger } from '../core/logging';
+
+const log = createLogger('messageSender.contentBlocks');
+
+/** Never empty: a message without anything is one empty text. */
+export function buildAcpContentBlocks({ text, attachments = [] }: MessageInput, supportsImages: boolean): ContentBlock[] {
+  const { imageAttachments, textAttachments } = partitionAttachments(attachments);
+  const fullText = [imageReferenceWireText(text), ...textAttachments.map(attachmentTag)].join('\n');
+  const blocks: ContentBlock[] = /\S/.test(fullText) ? [{ type: 'text', text: fullText }] : [];
+  if (supportsImages) {
+    for (const { mimeType = '', data = '' } of imageAttachments) {
+      const bytes = stripDataUriHeader(data);
+      if (bytes) blocks.push({ type: 'image', mimeType, data: bytes });
+    }
+  } else if (imageAttachments.length > 0) {
+    log.warn(`${imageAttachments.length} image attachment(s) skipped: provider does not support images`);
+  }
+  return blocks.length > 0 ? blocks : [{ type: 'text', text: '' }];
+}
+
+const stripDataUriHeader = (data: string): string => (data.startsWith('data:') ? data.slice(data.indexOf(',') + 1) : data);
+
+/** An excerpt travels inside its tag; without content the tag names a file to read. */
+function attachmentTag({ path, name, mimeType, startLine, endLine, content }: FileAttachment): string {
+  const lines = startLine === undefined ? undefined : endLine === undefined ? `${startLine}` : `${startLine}-${endLine}`;
+  const attributes = Object.entries({ path, name, type: mimeType, lines })
+    .filter(([, value]) => value !== undefined)
+    .map(([key, value]) => ` ${key}="${escapeXml(value ?? '')}"`)
+    .join('');
+  return content === undefined ? `<attachment${attributes}/>` : `<attachment${attributes}>${escapeXml(content)}</attachment>`;
+}
+
+export const escapeXml = (text: string): string =>
+  text
+    .replaceAll('&', '&amp;')
+    .replaceAll('<', '&lt;')
+    .replaceAll('>', '&gt;')
+    .replaceAll('"', '&quot;')
+    .replaceAll("'", '&apos;');

@@ -1,0 +1,32 @@
+// Makes a message's attachments ready to send: images get their stored bytes, files must still be there.
+import type { FileAttachment } from '@/shared/types/attachment';
+import type { MessageInput } from '@/shared/types/message';
+import { isFileReference } from '@/shared/utils/attachments';
+import type { AttachmentBlobStore } from '../core/attachmentBlobStore';
+import type { BackingCheck, BlobReader } from './collaborators';
+
+/** Fails when something attached is gone. The message itself stays as it is: the session keeps it without the bytes. */
+export async function hydrateMessageAttachments(
+  message: MessageInput,
+  readBlob: BlobReader,
+  hasBacking: BackingCheck,
+): Promise<MessageInput> {
+  if (!message.attachments?.length) return message;
+  const hydrate = async (attachment: FileAttachment): Promise<FileAttachment> => {
+    const { blobId, data, path, mimeType } = attachment;
+    if (isFileReference(attachment)) {
+      if (!(await hasBacking(attachment))) throw new Error(`Attachment not found: ${path}`);
+      return attachment;
+    }
+    if (!blobId || data) return attachment;
+    const blob = await readBlob(blobId);
+    if (!blob) throw new Error(`Attachment not found: ${path}`);
+    // A blob that has lost its side record has no type of its own.
+    return { ...attachment, data: blob.base64, mimeType: blob.mimeType.startsWith('image/') ? blob.mimeType : mimeType };
+  };
+  return { ...message, attachments: await Promise.all(message.attachments.map(hydrate)) };
+}
+
+export const makeFileReferenceBackingChecker =
+  (blobStore: Pick<AttachmentBlobStore, 'has'>, fs: { exists(path: string): Promise<boolean> }): BackingCheck =>
+  ({ blobId, path }) => (blobId ? blobStore.has(blobId) : fs.exists(path));

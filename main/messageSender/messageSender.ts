@@ -1,0 +1,215 @@
+// The one service through which the user's words reach an agent: prompts, stops, answers to permission requests, the
+// choice of model and permission mode, commands. It holds what is live: the turns, and the runs that agents begin.
+import type { MainEventOf } from '@/bridge/events';
+import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
+import type { PermissionOptionKind } from '@/shared/acp/protocol';
+import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
+import { getSessionModel, type PermissionMode } from '@/shared/types/session';
+import { createLogger } from '../core/logging';
+import type { PendingApprovals, SteerEvent } from '../sessionProvider/handlerTypes';
+import { isAuthRequiredError } from '../sessionProvider/turnErrors';
+import { AgentRunStreamer } from './agentRunStreamer';
+import type { MessageSenderDeps } from './collaborators';
+import { runCommand } from './commandFlow';
+import { sendTurn, type SendFlowHost } from './sendFlow';
+import { commitPendingSegments, persistStreamContext } from './sessionCommits';
+import type { PendingSend, StreamContext } from './streamContext';
+
+const log = createLogger('messageSender');
+const modelLog = createLogger('messageSender.modeling');
+
+/** How long a stop waits for steers that the harness has not answered. */
+export const STEER_SETTLE_TIMEOUT_MS = 500;
+
+export class MessageSender {
+  private readonly streamContexts = new Map<string, StreamContext>();
+  private readonly pendingSends = new Map<string, PendingSend>();
+  /** Sends that the page has been told of and that have not returned. */
+  private readonly acceptedSendIds = new Set<string>();
+  /** Turns that are being stopped and have handed their steers back; a later steer is handed back by itself. */
+  private readonly steerSnapshotTaken = new WeakSet<StreamContext>();
+  private readonly pendingApprovals: PendingApprovals = new Map();
+  private readonly agentRuns: AgentRunStreamer;
+  private readonly sendFlowHost: SendFlowHost;
+
+  constructor(private readonly deps: MessageSenderDeps) {
+    const { acpHandler, sessionCallbackDispatcher } = deps;
+    acpHandler.onSteerInjected((steer) => this.handleSteerInjected(steer));
+    this.agentRuns = new AgentRunStreamer({ ...deps, hasAcceptedSend: (sessionId) => this.acceptedSendIds.has(sessionId) });
+    sessionCallbackDispatcher.setRunBoundary(this.agentRuns);
+    acpHandler.setSessionStreamFactory((sessionId, acpSessionId) => this.agentRuns.buildSessionCallbacks(sessionId, acpSessionId));
+    this.sendFlowHost = {
+      deps,
+      streamContexts: this.streamContexts,
+      pendingSends: this.pendingSends,
+      pendingApprovals: this.pendingApprovals,
+      isAgentRunActive: (sessionId) => this.agentRuns.isStreaming(sessionId),
+    };
+  }
+
+  // ---- What is going on
+
+  get streamingSessionIds(): string[] {
+    return [...new Set([...this.streamContexts.keys(), ...this.agentRuns.streamingSessionIds])];
+  }
+
+  /** A turn, or a run that the agent began by itself. */
+  isStreaming(sessionId: string): boolean {
+    return this.streamContexts.has(sessionId) || this.agentRuns.isStreaming(sessionId);
+  }
+
+  /** Also true for a send that has not reached the agent yet, and until its end is fully recorded. */
+  hasActiveTurnActivity(sessionId: string): boolean {
+    return this.acceptedSendIds.has(sessionId) || this.isStreaming(sessionId);
+  }
+
+  /** The permission requests that wait for the user, in the order of asking, to be shown again. */
+  getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[] {
+    const requests = this.streamContexts.get(sessionId)?.pendingApprovals ?? [];
+    return [...requests].filter(([approvalId]) => this.pendingApprovals.has(approvalId)).map(([, request]) => request);
+  }
+
+  /** Tells the page what the harness offers in this folder. */
+  async bootstrapCapabilities(cwd: string): Promise<void> {
+    const { models, permissionModes } = await this.deps.acpHandler.getProviderCapabilities(cwd);
+    this.deps.webviewMessenger.globalCapabilities(models, permissionModes);
+  }
+
+  // ---- Prompts
+
+  /** Answers only when the turn has ended, which may take many minutes. Refused while the session is busy. */
+  async send(message: MessageInput, context: SendContext, sessionId: string): Promise<SendOutcome> {
+    let accepted = false;
+    const onAccepted = () => {
+      accepted = true;
+      this.acceptedSendIds.add(sessionId);
+    };
+    try {
+      return await sendTurn(this.sendFlowHost, { message, context, sessionId, onAccepted });
+    } finally {
+      if (accepted) {
+        this.acceptedSendIds.delete(sessionId);
+        await this.deps.sessionStatusPolicy.foregroundActivityEnded(sessionId);
+      }
+    }
+  }
+
+  /** Runs a slash command in the session on the screen; nothing of it is shown. Never fails. */
+  sendCommand(command: string, args: string, fallbackCwd: string): Promise<void> {
+    const isBusy = (sessionId: string) => this.pendingSends.has(sessionId) || this.isStreaming(sessionId);
+    return runCommand(this.deps, isBusy, { command, args, fallbackCwd });
+  }
+
+  /** Stops the session's turn, also one that is still starting. Completes when the harness has been asked to stop. */
+  async abortSession(sessionId: string): Promise<void> {
+    const turn = this.streamContexts.get(sessionId);
+    if (!turn) {
+      const starting = this.pendingSends.get(sessionId);
+      starting?.abort.abort();
+      if (this.agentRuns.isStreaming(sessionId)) await this.agentRuns.cancel(sessionId);
+      else if (!starting) log.warn({ sessionId }, 'abortSession: no stream context (no-op)');
+      return;
+    }
+    if (turn.abortSignal.aborted) {
+      log.info({ sessionId }, 'abortSession: already cancelling (no-op)');
+      return;
+    }
+    log.info({ sessionId }, 'abortSession: graceful cancel');
+    turn.abortSignal.aborted = true;
+    const { acpHandler, webviewMessenger } = this.deps;
+    await acpHandler.awaitSteersSettled(sessionId, STEER_SETTLE_TIMEOUT_MS);
+
+    const steers = turn.steerPrompts.splice(0);
+    this.steerSnapshotTaken.add(turn);
+    const texts = steers.map(({ text }) => text);
+    webviewMessenger.streamCancelling(sessionId, texts.join('\n'), steers.flatMap(({ attachments }) => attachments), texts);
+    await acpHandler.cancelTurn(turn.acpSessionId);
+  }
+
+  /** The harness has taken a steer: it waits in its turn until the agent takes it up. */
+  private handleSteerInjected({ sessionId, steerPrompt: text, attachments, issuedAt }: SteerEvent): void {
+    const { webviewMessenger } = this.deps;
+    const turn = this.streamContexts.get(sessionId);
+    if (!turn) {
+      if (!this.agentRuns.trackSteer(sessionId, text, issuedAt)) webviewMessenger.steerQueueDropped(sessionId, [text]);
+    } else if (turn.startedAt > issuedAt) {
+      log.info({ sessionId }, 'a steer of an earlier turn was dropped');
+    } else if (this.steerSnapshotTaken.has(turn)) {
+      webviewMessenger.streamCancelling(sessionId, text, attachments, [text]);
+    } else {
+      turn.steerPrompts.push({ text, attachments });
+    }
+  }
+
+  /** Writes what the running turns have streamed so far, before something ends them from outside. */
+  async saveStreamContexts(turnsEnd = false): Promise<void> {
+    await Promise.all(
+      [...this.streamContexts.values()].map((turn) => {
+        commitPendingSegments(turn, turnsEnd);
+        return persistStreamContext(this.deps.sessionManager, turn);
+      }),
+    );
+  }
+
+  // ---- Permission requests
+
+  /** An id that waits no more changes nothing. */
+  resolveApproval(approvalId: string, kind: PermissionOptionKind): void {
+    const answer = this.pendingApprovals.get(approvalId);
+    this.pendingApprovals.delete(approvalId);
+    answer?.(kind);
+    for (const turn of this.streamContexts.values()) {
+      if (!turn.pendingApprovals.delete(approvalId)) continue;
+      // The session waits for the user until the last request is answered.
+      if (this.getPendingApprovalMessages(turn.id).length === 0) void this.deps.sessionStatusPolicy.promptAnswered(turn.id);
+      return;
+    }
+  }
+
+  // ---- Model and permission mode. A send that is starting takes the change over; a running turn never writes them.
+
+  async setModel(modelId: string, sessionId: string): Promise<void> {
+    const { sessionManager, webviewMessenger, acpHandler } = this.deps;
+    const record = await sessionManager.getSession(sessionId);
+    if (!record) {
+      modelLog.warn(`setModel: session ${sessionId} not found`);
+      return;
+    }
+    modelLog.info({ sessionId }, `setModel: ${getSessionModel(record) ?? '(none)'} -> ${modelId}`);
+    const starting = this.pendingSends.get(record.id);
+    if (starting) starting.modelId = modelId;
+    await sessionManager.persistModel(record.id, modelId);
+    webviewMessenger.modelChanged(record.id, modelId);
+    const acpSessionId = this.boundSession(record.id);
+    if (acpSessionId === undefined) return;
+    try {
+      await acpHandler.setModel(acpSessionId, modelId);
+    } catch (error) {
+      if (isAuthRequiredError(error)) webviewMessenger.authRequired(record.id);
+      throw error;
+    }
+  }
+
+  async setPermissionMode(permissionMode: PermissionMode, sessionId: string): Promise<void> {
+    const { sessionManager, webviewMessenger, acpHandler } = this.deps;
+    const record = await sessionManager.getSession(sessionId);
+    if (!record) {
+      modelLog.warn(`setPermissionMode: session ${sessionId} not found`);
+      return;
+    }
+    modelLog.info({ sessionId }, `setPermissionMode: ${record.permissionMode || '(none)'} -> ${permissionMode}`);
+    const starting = this.pendingSends.get(record.id);
+    if (starting) starting.permissionMode = permissionMode;
+    await sessionManager.persistPermissionMode(record.id, permissionMode);
+    sessionManager.notifySessionMetaChanged();
+    webviewMessenger.permissionModeChanged(record.id, permissionMode);
+    const acpSessionId = this.boundSession(record.id);
+    if (acpSessionId === undefined) return;
+    await acpHandler.setSessionConfigOption(acpSessionId, { configId: PERMISSION_MODE_OPTION_ID, value: permissionMode });
+  }
+
+  /** A session that is not bound gets its model and mode with its next prompt. */
+  private boundSession(sessionId: string): string | undefined {
+    return this.deps.acpHandler.getSessionState(sessionId)?.acpSessionId;
+  }
+}

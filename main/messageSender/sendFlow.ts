@@ -1,0 +1,249 @@
+// One prompt, from its storing to the end of its turn. It is stored before the harness is needed, so that no crash
+// loses it, and taken out again when it does not get there.
+import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
+import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
+import { getSessionModel, type Session } from '@/shared/types/session';
+import { errorMessage } from '../core/errors';
+import { createLogger } from '../core/logging';
+import type { PendingApprovals } from '../sessionProvider/handlerTypes';
+import { isAuthRequiredError } from '../sessionProvider/turnErrors';
+import type { SessionState } from '../sessionProvider/types';
+import type { TurnSnapshot } from '../sessions/sessionStore';
+import type { MessageSenderDeps } from './collaborators';
+import { buildAcpContentBlocks } from './contentBlocks';
+import { hydrateMessageAttachments } from './messageAttachments';
+import {
+  getAndPersistSessionState, reportRefusal, sessionStartRequest, syncSessionConfig, type SessionConfig,
+} from './sessionBinding';
+import type { PendingSend, StreamContext } from './streamContext';
+import { nextTurnSeq } from './turnSequence';
+import { runAgentStream } from './turnStream';
+
+const log = createLogger('messageSender.sendFlow');
+
+/** What a send shares with the other operations of `MessageSender`. */
+export interface SendFlowHost {
+  deps: MessageSenderDeps;
+  /** The running turns, by session. */
+  streamContexts: Map<string, StreamContext>;
+  /** The sends that have not returned, by session. */
+  pendingSends: Map<string, PendingSend>;
+  pendingApprovals: PendingApprovals;
+  isAgentRunActive(sessionId: string): boolean;
+}
+
+export interface Send {
+  message: MessageInput;
+  context: SendContext;
+  sessionId: string;
+  /** Called once, when the page is told that the turn begins. */
+  onAccepted(): void;
+}
+
+/** Answers when the turn has ended and its messages are stored. */
+export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutcome> {
+  const { sessionId } = send;
+  const { streamContexts, pendingSends } = host;
+  // Nothing may wait between this check and the mark, or two sends could both pass.
+  if (streamContexts.has(sessionId) || pendingSends.has(sessionId) || host.isAgentRunActive(sessionId)) return 'refused';
+  const pending: PendingSend = { abort: new AbortController() };
+  pendingSends.set(sessionId, pending);
+  try {
+    const record = await host.deps.sessionManager.getSession(sessionId);
+    return record ? await sendPrompt(host, send, pending, record) : 'refused';
+  } finally {
+    pendingSends.delete(sessionId);
+  }
+}
+
+async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, record: Session): Promise<SendOutcome> {
+  const { deps } = host;
+  const { webviewMessenger, sessionStatusPolicy, sessionManager } = deps;
+  const { message, context, sessionId } = send;
+  const { signal } = pending.abort;
+  /** Evaluated when it is needed: what the user chooses while the session starts wins. */
+  const config = (): SessionConfig => ({
+    permissionMode: pending.permissionMode ?? context.permissionMode,
+    modelId: pending.modelId ?? getSessionModel(record) ?? context.modelId,
+  });
+  const snap = promptSnapshot(record, message);
+  const baselineMessageCount = record.messages.length;
+  let sent = false;
+  try {
+    await storePrompt(deps, record, snap, config());
+
+    const state = await unlessAborted(signal, bootstrapSendSession(deps, record, context.cwd, config, signal));
+    if (!state && !signal.aborted) return 'refused';
+    if (message.echoUserMessage) webviewMessenger.userMessageSent(sessionId, message.text, message.attachments);
+    webviewMessenger.streamStart(sessionId);
+    void sessionStatusPolicy.sendAccepted(sessionId);
+    send.onAccepted();
+
+    let sendable: MessageInput | undefined;
+    if (state && !signal.aborted) {
+      if (record.scheduledRun) pushTitle(deps, record);
+      sendable = await resolveAttachments(deps, sessionId, message);
+      if (!sendable) return 'unsendable';
+      // Chosen too early to reach the harness by itself.
+      if (pending.modelId || pending.permissionMode) await syncSessionConfig(deps, state, config());
+    }
+
+    // From this look at the signal to the start of the turn nothing may wait: a later stop finds the turn.
+    if (!state || !sendable || signal.aborted) {
+      webviewMessenger.agentDone(sessionId, true);
+      void sessionStatusPolicy.turnAborted(sessionId);
+      return 'aborted';
+    }
+    if (host.isAgentRunActive(sessionId)) return 'refused';
+    sent = true;
+    const { turn, ended } = startTurn(host, sendable, state, snap, baselineMessageCount);
+    sessionManager.setDraft(sessionId, '');
+    sessionManager.notifySessionMetaChanged();
+    await ended;
+    return turn.authRequired || turn.undelivered ? 'refused' : 'delivered';
+  } finally {
+    if (!sent) await takePromptBack(deps, snap, baselineMessageCount);
+  }
+}
+
+/** The step's result, or nothing as soon as the user stops the send; the step then ends unheard. */
+function unlessAborted<T>(signal: AbortSignal, step: Promise<T>): Promise<T | undefined> {
+  const aborted = new Promise<undefined>((resolve) => signal.addEventListener('abort', () => resolve(undefined), { once: true }));
+  return signal.aborted ? Promise.resolve(undefined) : Promise.race([step, aborted]);
+}
+
+// ---- The stored prompt
+
+function promptSnapshot({ id, updatedAt, messages, scheduledRun }: Session, { text, attachments }: MessageInput): TurnSnapshot {
+  const now = new Date();
+  return {
+    id,
+    updatedAt,
+    lastUserPromptAt: now.toISOString(),
+    messages: [{ role: 'user', content: text, attachments, timestamp: now.getTime() }],
+    // A run's own prompt is its first; what the user writes after it answers the run.
+    ...(scheduledRun && { scheduledRun: { ...scheduledRun, replied: scheduledRun.replied || messages.length > 0 } }),
+  };
+}
+
+/** Model and mode are stored by themselves, never with the turn: the user may change them while it runs. */
+async function storePrompt(
+  { sessionManager }: MessageSenderDeps,
+  record: Session,
+  snap: TurnSnapshot,
+  { modelId, permissionMode }: SessionConfig,
+): Promise<void> {
+  const writes: Promise<unknown>[] = [];
+  if (modelId && modelId !== getSessionModel(record)) writes.push(sessionManager.persistModel(record.id, modelId));
+  if (permissionMode !== record.permissionMode) writes.push(sessionManager.persistPermissionMode(record.id, permissionMode));
+  const baselineMessageCount = record.messages.length;
+  writes.push(sessionManager.saveSnapshotPreservingStatus(snap, { touch: true, baselineMessageCount }));
+  await Promise.all(writes);
+}
+
+async function takePromptBack(
+  { sessionManager }: MessageSenderDeps,
+  snap: TurnSnapshot,
+  baselineMessageCount: number,
+): Promise<void> {
+  try {
+    await sessionManager.saveSnapshotPreservingStatus({ ...snap, messages: [] }, { baselineMessageCount });
+  } catch (error) {
+    log.warn({ sessionId: snap.id }, 'the unsent prompt could not be taken back', error);
+  }
+}
+
+// ---- Up to the harness
+
+/** Nothing when the session could not be bound; the page knows why. */
+async function bootstrapSendSession(
+  deps: MessageSenderDeps,
+  record: Session,
+  fallbackCwd: string,
+  config: () => SessionConfig,
+  signal: AbortSignal,
+): Promise<SessionState | undefined> {
+  const { webviewMessenger, mcpServersFor } = deps;
+  const appendSystemPrompt = SCOPE_SYSTEM_PROMPTS[record.scope];
+  const request = {
+    ...sessionStartRequest(record, fallbackCwd, mcpServersFor?.(record)),
+    ...(appendSystemPrompt && { appendSystemPrompt }),
+  };
+  try {
+    const binding = await getAndPersistSessionState(deps, request);
+    if (!binding || signal.aborted) return undefined;
+    if (binding.kind === 'remote') {
+      reportRefusal(deps, record.id, binding.refusal);
+      return undefined;
+    }
+    const { state } = binding;
+    const { acpSessionId } = state;
+    log.info({ sessionId: record.id, acpSessionId, cwd: request.cwd }, '[mcp-diag] send: message after session load/send');
+    await syncSessionConfig(deps, state, config());
+    return state;
+  } catch (error) {
+    if (signal.aborted) return undefined;
+    if (!isAuthRequiredError(error)) throw error;
+    webviewMessenger.authRequired(record.id);
+    webviewMessenger.error(record.id, 'Authentication required', errorMessage(error));
+    return undefined;
+  }
+}
+
+function pushTitle({ acpHandler }: MessageSenderDeps, { id, title }: Session): void {
+  acpHandler
+    .setSessionTitle(id, title)
+    .catch((error: unknown) => log.warn({ sessionId: id }, 'scheduled run: title push to agent failed', error));
+}
+
+/** Nothing when something attached is gone; the page knows what. */
+async function resolveAttachments(
+  { readBlob, hasBacking, webviewMessenger, sessionStatusPolicy }: MessageSenderDeps,
+  sessionId: string,
+  message: MessageInput,
+): Promise<MessageInput | undefined> {
+  try {
+    return await hydrateMessageAttachments(message, readBlob, hasBacking);
+  } catch (error) {
+    log.error({ sessionId }, 'send: attachment hydration failed', error);
+    webviewMessenger.error(sessionId, errorMessage(error));
+    void sessionStatusPolicy.turnErrored(sessionId);
+    return undefined;
+  }
+}
+
+/** Sends the prompt before it returns; `ended` completes with the turn. */
+function startTurn(
+  host: SendFlowHost,
+  message: MessageInput,
+  sessionState: SessionState,
+  snap: TurnSnapshot,
+  baselineMessageCount: number,
+): { turn: StreamContext; ended: Promise<void> } {
+  const { deps, streamContexts, pendingApprovals } = host;
+  const { acpHandler, webviewMessenger, sessionStatusPolicy } = deps;
+  const { id } = snap;
+  const turn: StreamContext = {
+    id,
+    acpSessionId: sessionState.acpSessionId,
+    snap,
+    baselineMessageCount,
+    sessionState,
+    abortSignal: { aborted: false },
+    pendingApprovals: new Map(),
+    pendingSegments: [],
+    streamingText: '',
+    steerPrompts: [],
+    startedAt: nextTurnSeq(),
+    authRequired: false,
+    undelivered: false,
+  };
+  streamContexts.set(id, turn);
+  const requestHandler = acpHandler.createRequestHandler(pendingApprovals, ({ type, sessionId: _, ...request }) => {
+    turn.pendingApprovals.set(request.approvalId, { type, sessionId: id, ...request });
+    webviewMessenger.requestApproval(id, request);
+    void sessionStatusPolicy.promptArrived(id);
+  });
+  const contentBlocks = buildAcpContentBlocks(message, acpHandler.agentSupportsImages());
+  return { turn, ended: runAgentStream(deps, streamContexts, turn, contentBlocks, requestHandler) };
+}

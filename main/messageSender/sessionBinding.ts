@@ -1,0 +1,71 @@
+// Binds a stored session to the harness and brings the harness's settings for it in line with what was chosen.
+import type { McpServer } from '@agentclientprotocol/sdk';
+import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
+import type { PermissionMode, Session } from '@/shared/types/session';
+import { createLogger } from '../core/logging';
+import type { SessionStartRequest, SessionStartResult } from '../sessionProvider/handlerTypes';
+import type { SessionState } from '../sessionProvider/types';
+import type { MessageSenderDeps } from './collaborators';
+
+const log = createLogger('messageSender');
+const configLog = createLogger('messageSender.configSync');
+
+/** Runs here or in a remote workspace; or was refused there. */
+export type SessionBinding = Exclude<SessionStartResult, { kind: 'local' }> | { kind: 'local'; state: SessionState };
+
+/** Nothing when the harness was stopped meanwhile. A new conversation of the harness is noted on the record. */
+export async function getAndPersistSessionState(
+  { acpHandler, sessionManager }: MessageSenderDeps,
+  request: SessionStartRequest,
+): Promise<SessionBinding | undefined> {
+  const result = await acpHandler.ensureSession(request);
+  if (result.kind === 'remote') return result;
+  const { state } = result;
+  if (!state) return undefined;
+  const { acpSessionId } = state;
+  if (acpSessionId !== request.acpSessionId) {
+    log.info({ sessionId: request.sessionId }, `send: persisting acpSessionId=${acpSessionId}`);
+    await sessionManager
+      .persistSessionId(request.sessionId, acpSessionId)
+      .catch((error: unknown) => log.error({ sessionId: request.sessionId }, 'acpSessionId could not be stored', error));
+  }
+  return { ...result, state };
+}
+
+/** The request that binds a stored session; `fallbackCwd` is for one without a folder of its own. */
+export function sessionStartRequest(record: Session, fallbackCwd: string, mcpServers: McpServer[] = []): SessionStartRequest {
+  return {
+    cwd: record.cwd?.trim() || fallbackCwd.trim(),
+    sessionId: record.id,
+    acpSessionId: record.acpSessionId,
+    applyMemoryDefault: record.scope === 'chat',
+    ...(mcpServers.length > 0 && { mcpServers }),
+  };
+}
+
+export interface SessionConfig {
+  permissionMode: PermissionMode;
+  /** Empty for the harness's own choice. */
+  modelId: string;
+}
+
+export async function syncSessionConfig(
+  { acpHandler }: MessageSenderDeps,
+  state: SessionState,
+  { permissionMode, modelId }: SessionConfig,
+): Promise<void> {
+  const { acpSessionId } = state;
+  if (state.permissionMode !== permissionMode) {
+    configLog.info({ acpSessionId, from: state.permissionMode, to: permissionMode }, 'send: updating permission mode');
+    await acpHandler.setSessionConfigOption(acpSessionId, { configId: PERMISSION_MODE_OPTION_ID, value: permissionMode });
+  }
+  if (modelId && state.modelId !== modelId) {
+    configLog.info({ acpSessionId, from: state.modelId, to: modelId }, 'send: updating model');
+    await acpHandler.setModel(acpSessionId, modelId);
+  }
+}
+
+export function reportRefusal({ webviewMessenger }: MessageSenderDeps, sessionId: string, refusal: Error): void {
+  log.warn({ sessionId }, `remote-session state refused the send: ${refusal.message}`);
+  webviewMessenger.error(sessionId, refusal.message);
+}

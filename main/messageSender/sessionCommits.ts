@@ -1,0 +1,83 @@
+// Turns what a turn has streamed into the messages that its session keeps, and writes them.
+import type { ChatMessage } from '@/shared/types/transcript';
+import { createLogger } from '../core/logging';
+import type { SessionRecords } from './collaborators';
+import type { StreamContext, TextSegment, ToolSegment } from './streamContext';
+
+const log = createLogger('messageSender.sessionCommits');
+
+const hasText = (text: string): boolean => /\S/.test(text);
+
+/** Ends the running text where a tool call or a thought begins. White space alone waits for the text after it. */
+export function endTextSegment(context: StreamContext): void {
+  if (!hasText(context.streamingText)) return;
+  context.pendingSegments.push({ type: 'text', content: context.streamingText, messageId: context.activeMessageId });
+  context.streamingText = '';
+  context.activeMessageId = undefined;
+}
+
+/**
+ * Moves the pending segments into the snapshot's messages. Tool calls that still run stay pending, unless the turn has
+ * ended: then they failed. Doing it again adds nothing.
+ */
+export function commitPendingSegments(context: StreamContext, turnEnded = false): void {
+  endTextSegment(context);
+  context.streamingText = '';
+  const { messages } = context.snap;
+  const running: ToolSegment[] = [];
+  let group: ToolSegment[] = [];
+  const closeGroup = () => {
+    if (group.length > 0) messages.push(...toolMessages(group));
+    group = [];
+  };
+  for (const segment of context.pendingSegments) {
+    if (segment.type === 'text') {
+      closeGroup();
+      addText(messages, segment);
+    } else if (segment.success === undefined && !turnEnded) {
+      running.push(segment);
+    } else {
+      group.push(segment);
+    }
+  }
+  closeGroup();
+  context.pendingSegments = running;
+}
+
+function addText(messages: ChatMessage[], { content, messageId }: TextSegment): void {
+  const last = messages.at(-1);
+  if (last?.role === 'assistant' && last.content !== null && messageId !== undefined && last.messageId === messageId) {
+    last.content += content;
+  } else {
+    messages.push({ role: 'assistant', content, messageId, timestamp: Date.now() });
+  }
+}
+
+function toolMessages(group: ToolSegment[]): ChatMessage[] {
+  const timestamp = Date.now();
+  return [
+    {
+      role: 'assistant',
+      content: null,
+      tool_calls: group.map(({ id, name, args, locations, durationMs }) => ({ id, name, args, locations, durationMs })),
+      timestamp,
+    },
+    ...group.map(
+      ({ id, name, result = '', success = false, diffs }): ChatMessage => ({
+        role: 'tool', content: result, tool_call_id: id, name, success, diffs, timestamp,
+      }),
+    ),
+  ];
+}
+
+/** Writes the turn's messages onto the stored record. A failure is logged; the turn goes on without it. */
+export async function persistStreamContext(
+  sessionManager: Pick<SessionRecords, 'saveSnapshotToSession'>,
+  { id, acpSessionId, snap, baselineMessageCount }: StreamContext,
+): Promise<void> {
+  try {
+    await sessionManager.saveSnapshotToSession(snap, { baselineMessageCount });
+  } catch (error) {
+    log.error({ sessionId: id, acpSessionId }, 'failed to persist streaming conversation', error);
+  }
+}

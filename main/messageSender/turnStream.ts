@@ -1,0 +1,253 @@
+// Runs one prompt: what the agent streams goes to the page at once and is kept until the turn has ended, then the
+// messages are stored and the end is told. The cost of a token does not depend on the length of the reply.
+import type { ContentBlock } from '@agentclientprotocol/sdk';
+import type { TurnError } from '@/shared/types/turnError';
+import { readModels } from '@/shared/acp/configOptions';
+import { isTodoToolName } from '@/shared/tools/toolNames';
+import { sameSteerText } from '@/shared/utils/imageReferences';
+import { createLogger } from '../core/logging';
+import { extractPromptErrorDiagnostics, extractTurnErrorData, isAuthRequiredError } from '../sessionProvider/turnErrors';
+import type { AcpRequestHandler, StreamCallbacks, ToolCallParams } from '../sessionProvider/types';
+import type { MessageSenderDeps } from './collaborators';
+import { commitPendingSegments, endTextSegment, persistStreamContext } from './sessionCommits';
+import type { StreamContext, ToolSegment } from './streamContext';
+import { announcement, isSettled, toolStatus } from './toolCallEvents';
+
+const log = createLogger('messageSender.sendFlow.streaming');
+const modelLog = createLogger('messageSender.modeling');
+
+/** The turn's own notes; nobody else needs them. */
+interface TurnProgress {
+  failed: boolean;
+  stopReason?: string;
+  thought?: { segment: ToolSegment; startedAt: number };
+  /** When each running tool call began. */
+  toolStarts: Map<string, number>;
+}
+
+/** Completes when the turn has ended, its messages are stored and the page knows. Never fails. */
+export async function runAgentStream(
+  deps: MessageSenderDeps,
+  streamContexts: Map<string, StreamContext>,
+  context: StreamContext,
+  contentBlocks: ContentBlock[],
+  requestHandler: AcpRequestHandler,
+): Promise<void> {
+  const progress: TurnProgress = { failed: false, toolStarts: new Map() };
+  try {
+    await deps.acpHandler.sendMessage(
+      context.acpSessionId,
+      contentBlocks,
+      buildStreamCallbacks(deps, context, progress),
+      requestHandler,
+    );
+  } catch (error) {
+    reportFailedCall(deps, context, progress, error);
+  }
+  await finishTurn(deps, streamContexts, context, progress);
+}
+
+const hasOutput = ({ streamingText, pendingSegments, snap }: StreamContext): boolean =>
+  streamingText !== '' || pendingSegments.length > 0 || snap.messages.some(({ role }) => role === 'assistant');
+
+function reportFailedCall(
+  { webviewMessenger }: MessageSenderDeps,
+  context: StreamContext,
+  progress: TurnProgress,
+  error: unknown,
+): void {
+  progress.failed = true;
+  if (!hasOutput(context)) context.undelivered = true;
+  log.error({ sessionId: context.id, ...extractPromptErrorDiagnostics(error) }, 'send: unhandled error', error);
+  if (isAuthRequiredError(error)) {
+    context.authRequired = true;
+    webviewMessenger.authRequired(context.id);
+  }
+  webviewMessenger.error(context.id, extractTurnErrorData(error));
+}
+
+async function finishTurn(
+  { acpHandler, sessionManager, webviewMessenger, sessionStatusPolicy, onTurnSettled }: MessageSenderDeps,
+  streamContexts: Map<string, StreamContext>,
+  context: StreamContext,
+  { failed, stopReason }: TurnProgress,
+): Promise<void> {
+  const { id, snap, baselineMessageCount, abortSignal } = context;
+  commitPendingSegments(context, true);
+  if (context.authRequired || context.undelivered) {
+    // The prompt goes back to the composer, so the record must not keep it too.
+    await sessionManager
+      .saveSnapshotPreservingStatus({ ...snap, messages: [] }, { baselineMessageCount })
+      .catch((error: unknown) => log.warn({ sessionId: id }, 'undelivered rollback persist failed', error));
+  } else {
+    await persistStreamContext(sessionManager, context);
+  }
+  streamContexts.delete(id);
+  // A restart that waited for this turn happens before the page may send the next prompt.
+  await acpHandler.maybeFirePendingRestart().catch((error: unknown) => log.error('deferred restart failed', error));
+
+  // From here to the return of the send nothing may wait: the page answers with the next queued prompt.
+  webviewMessenger.agentDone(id, abortSignal.aborted, stopReason);
+  if (failed) void sessionStatusPolicy.turnErrored(id);
+  else if (abortSignal.aborted) void sessionStatusPolicy.turnAborted(id);
+  else void sessionStatusPolicy.turnCompleted(id);
+  if (snap.scheduledRun) onTurnSettled?.(id, failed || abortSignal.aborted ? 'failed' : 'succeeded');
+  log.info({ sessionId: id, acpSessionId: context.acpSessionId, stopReason }, 'send: agent turn finished');
+}
+
+export function buildStreamCallbacks(
+  deps: MessageSenderDeps,
+  context: StreamContext,
+  progress: TurnProgress,
+): StreamCallbacks {
+  const { acpHandler, webviewMessenger, sessionStatusPolicy } = deps;
+  const sessionId = context.id;
+
+  function finalizeThink(): void {
+    const { thought } = progress;
+    if (!thought) return;
+    progress.thought = undefined;
+    const { segment, startedAt } = thought;
+    segment.durationMs = Date.now() - startedAt;
+    segment.success = true;
+    webviewMessenger.thinkDone(sessionId, segment.id, segment.durationMs);
+  }
+
+  const findTool = (toolCallId: string): ToolSegment | undefined =>
+    context.pendingSegments.findLast((segment): segment is ToolSegment => segment.type === 'tool' && segment.id === toolCallId);
+
+  /** Nothing for calls that are no work of the agent: a change of its model, and thoughts, which stream by themselves. */
+  function startToolCall(id: string, params: ToolCallParams): ToolSegment | undefined {
+    finalizeThink();
+    endTextSegment(context);
+    const { name = 'other', args = {}, locations, content } = params;
+    if (name === 'set_model' && typeof args.model === 'string') {
+      handleAgentModelChange(deps, context, args.model);
+      return undefined;
+    }
+    if (name === 'think') return undefined;
+    const segment: ToolSegment = { type: 'tool', id, name, args, locations, result: content };
+    context.pendingSegments.push(segment);
+    webviewMessenger.toolCall(sessionId, { ...announcement(params), toolCallId: id, name, args });
+    progress.toolStarts.set(id, Date.now());
+    return segment;
+  }
+
+  function applyToolCallUpdate(segment: ToolSegment, update: ToolCallParams): void {
+    const { id } = segment;
+    const { name, args, locations, content, diffs, status } = update;
+    if (name !== undefined) segment.name = name;
+    if (args !== undefined) segment.args = args;
+    if (locations !== undefined) segment.locations = locations;
+    if (content !== undefined) segment.result = content;
+    if (diffs?.length) segment.diffs = diffs;
+    if (!isSettled(status)) {
+      webviewMessenger.toolCallUpdate(sessionId, { ...update, toolCallId: id, status: toolStatus(status) });
+      return;
+    }
+    const startedAt = progress.toolStarts.get(id);
+    progress.toolStarts.delete(id);
+    segment.durationMs = startedAt === undefined ? undefined : Date.now() - startedAt;
+    segment.success = status === 'completed';
+    webviewMessenger.toolCallResult(sessionId, {
+      toolCallId: id,
+      subagentSessionId: update.subagentSessionId,
+      name: segment.name,
+      content,
+      success: segment.success,
+      durationMs: segment.durationMs,
+      diffs: segment.diffs,
+    });
+    if (segment.success && isTodoToolName(segment.name)) {
+      acpHandler.ingestTodoToolCall(context.acpSessionId, segment.name, update.rawOutput);
+    }
+  }
+
+  return {
+    onUserToken(text) {
+      const taken = context.steerPrompts.findIndex((steer) => sameSteerText(steer.text, text));
+      if (taken !== -1) context.steerPrompts.splice(taken, 1);
+      webviewMessenger.steerAcknowledged(sessionId, text);
+    },
+    onToken(text, messageId, attribution) {
+      finalizeThink();
+      context.streamingText += text;
+      context.activeMessageId = messageId;
+      webviewMessenger.streamToken(sessionId, messageId, text, attribution);
+    },
+    onArtifact: (artifact, messageId) => webviewMessenger.artifact(sessionId, artifact, messageId),
+    onThinkToken(text, messageId) {
+      if (!progress.thought) {
+        endTextSegment(context);
+        let segment = findTool(messageId);
+        if (!segment) {
+          segment = { type: 'tool', id: messageId, name: 'think', args: {}, result: '' };
+          context.pendingSegments.push(segment);
+        }
+        progress.thought = { segment, startedAt: Date.now() };
+      }
+      const { segment } = progress.thought;
+      segment.result = (segment.result ?? '') + text;
+      webviewMessenger.thinkToken(sessionId, segment.id, text);
+    },
+    onToolCall(id, params) {
+      const segment = startToolCall(id, params);
+      if (!segment) return;
+      void sessionStatusPolicy.backgroundTaskUpdated(sessionId, id, params.status, params.handoff);
+      if (isSettled(params.status)) {
+        applyToolCallUpdate(segment, params);
+      } else if (params.diffs?.length) {
+        segment.diffs = params.diffs;
+        const { content, name, args, locations, subagentSessionId, diffs } = params;
+        const status = toolStatus(params.status);
+        webviewMessenger.toolCallUpdate(sessionId, { toolCallId: id, content, name, args, locations, subagentSessionId, status, diffs });
+      }
+    },
+    onToolCallUpdate(id, update) {
+      const segment = findTool(id) ?? startToolCall(id, update);
+      if (!segment) return;
+      void sessionStatusPolicy.backgroundTaskUpdated(sessionId, id, update.status, update.handoff);
+      applyToolCallUpdate(segment, update);
+    },
+    onDone(stopReason) {
+      progress.stopReason = stopReason;
+      context.undelivered = false;
+      finalizeThink();
+      webviewMessenger.streamEnd(sessionId);
+    },
+    onError(text: string, detail?: string, turnError?: TurnError) {
+      progress.failed = true;
+      if (!hasOutput(context)) context.undelivered = true;
+      finalizeThink();
+      log.error({ sessionId, turnErrorKind: turnError?.kind }, 'send: agent error');
+      if (turnError) webviewMessenger.error(sessionId, turnError);
+      else webviewMessenger.error(sessionId, text, detail);
+    },
+    onAuthRequired() {
+      log.warn({ sessionId }, 'send: authRequired');
+      context.authRequired = true;
+      webviewMessenger.authRequired(sessionId);
+    },
+  };
+}
+
+/** The agent has switched its own model: the session keeps it, and the harness need not be told. */
+function handleAgentModelChange({ sessionManager, webviewMessenger }: MessageSenderDeps, context: StreamContext, modelId: string): void {
+  const { id: sessionId, sessionState } = context;
+  if (sessionState.modelId === modelId) {
+    modelLog.warn({ sessionId, modelId }, 'the agent switched to the model that it has already');
+    return;
+  }
+  if (!readModels(sessionState.configOptions)?.some((model) => model.modelId === modelId)) {
+    modelLog.warn({ sessionId, modelId }, 'ignored: the agent switched to a model that its session does not offer');
+    return;
+  }
+  sessionState.modelId = modelId;
+  commitPendingSegments(context);
+  // In this order, so that the model's place in the conversation lies behind what came before the switch.
+  void persistStreamContext(sessionManager, context);
+  sessionManager
+    .persistModel(sessionId, modelId)
+    .catch((error: unknown) => modelLog.error({ sessionId }, 'the model could not be stored', error));
+  webviewMessenger.modelChanged(sessionId, modelId);
+}
