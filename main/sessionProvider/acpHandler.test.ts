@@ -131,12 +131,10 @@ function startHandler(rest: Partial<AcpHandlerOptions> = {}): void {
     editor: { openFile: async () => {} },
     emit: (event: MainEvent) => void events.push(event),
   };
-  let turnSeq = 0;
   handler = new AcpHandler({ getConfig: () => config }, new TerminalManager(), host, {
     registry,
     sessionStore: { get: async () => null },
     createSessionStart,
-    nextTurnSeq: () => ++turnSeq,
     onDiscoveryInvalidated: (cwd) => invalidated.push(cwd),
     ...rest,
   });

@@ -25,6 +25,7 @@ import type { Session } from '@/shared/types/session';
 import { isModelThinkingSupported } from '@/shared/utils/agentCapabilities';
 import { createLogger } from '../core/logging';
 import { isAppQuitting } from '../core/quitting';
+import { nextTurnSeq } from '../messageSender/turnSequence';
 import { AcpSessionProvider } from './acpSessionProvider';
 import { DiscoverySessions } from './discoverySessions';
 import type {
@@ -473,7 +474,7 @@ export class AcpHandler {
   /** Hands guidance to the running turn; it was taken up when the answer's status is "injected". Takes either id. */
   async steer(id: string, steerPrompt: string, attachments: FileAttachment[] = []): Promise<SteerResult> {
     const { acpSessionId, provider } = this.requireSession('steer', id, 'steer');
-    const event = { sessionId: id, steerPrompt, attachments, issuedAt: this.options.nextTurnSeq() };
+    const event = { sessionId: id, steerPrompt, attachments, issuedAt: nextTurnSeq() };
     return this.steering.steer(provider, acpSessionId, event);
   }
 

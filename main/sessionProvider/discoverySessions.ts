@@ -47,7 +47,7 @@ export class DiscoverySessions {
     onDiscoveryInvalidated?.(cwd);
   }
 
-  closeAgainstHarnessQuietly(acpSessionId: string): void {
+  private closeAgainstHarnessQuietly(acpSessionId: string): void {
     this.deps.getProvider()?.closeSession(acpSessionId).catch((error: unknown) => {
       log.warn({ acpSessionId }, 'failed to close stale discovery session after auth transition', error);
     });

@@ -74,8 +74,6 @@ export interface AcpHandlerOptions {
   sessionStore: { get(id: string): Promise<Session | null> };
   /** Builds the session start over the handler's own look-ups; called once, by the constructor. */
   createSessionStart(deps: SessionStartDeps): SessionStart;
-  /** The next number of the sequence that orders turns and steers. */
-  nextTurnSeq(): number;
   remoteSessionAttach?: RemoteAttachments;
   onReadiness?(ready: boolean): void;
   /** A restart that had been put off has succeeded. */

@@ -1,5 +1,6 @@
 // Guidance that the user types into a running turn, and who is told about it.
 import { STEER_INJECTED, type SteerResult } from '@/shared/acp/results';
+import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import type { SteerEvent } from './handlerTypes';
 import type { SessionProvider } from './types';
 
@@ -13,7 +14,7 @@ export class Steering {
 
   async steer(provider: SessionProvider, acpSessionId: string, event: SteerEvent): Promise<SteerResult> {
     for (const listener of this.steerSubmittedListeners) listener(event);
-    const request = provider.steer(acpSessionId, event.steerPrompt, event.attachments);
+    const request = provider.steer(acpSessionId, imageReferenceWireText(event.steerPrompt), event.attachments);
     const pending = this.pendingSteersBySession.get(event.sessionId) ?? new Set();
     this.pendingSteersBySession.set(event.sessionId, pending.add(request));
     try {
