@@ -62,6 +62,13 @@ export function harnessMcpFile(home: string, env: Environment): string {
   return override ? joinPath(override, 'harness', 'mcp.json') : joinPath(resolveBaseDirs(home, env).harnessConfigDir, 'mcp.json');
 }
 
+/** Where a design session writes what it makes. The project's id may be empty. */
+export function sessionArtifactDir(artifactsDir: string, projectId: string, sessionId: string): string {
+  // An id names one folder, never a way out of the artifacts.
+  const names = [projectId, sessionId].filter((name) => name !== '' && !/[\\/]|^\.+$/.test(name));
+  return joinPath(artifactsDir, ...names);
+}
+
 /** Joins with the separator that the absolute folder itself uses. */
 function joinPath(dir: string, ...names: string[]): string {
   const separator = /^([A-Za-z]:)?\\/.test(dir) ? '\\' : '/';

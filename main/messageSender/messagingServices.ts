@@ -1,0 +1,51 @@
+// Joins the message sender to the services around it.
+import type { AgentCapabilities } from '@agentclientprotocol/sdk';
+import type { AttachmentBlobStore } from '../core/attachmentBlobStore';
+import type { AcpHandler } from '../sessionProvider/acpHandler';
+import type { ProviderCapabilities } from '../sessionProvider/sessionState';
+import type { SessionCallbacks } from '../sessionProvider/types';
+import type { MessageSenderDeps, TurnStatus } from './collaborators';
+import { makeFileReferenceBackingChecker } from './messageAttachments';
+import { MessageSender } from './messageSender';
+
+export interface MessagingServicesDeps extends Omit<MessageSenderDeps, 'readBlob' | 'hasBacking'> {
+  acpHandler: AcpHandler;
+  sessionStatusPolicy: TurnStatus & { setStreamingCheck(check: (sessionId: string) => boolean): void };
+  attachmentBlobStore: AttachmentBlobStore;
+  host: { fs: { exists(path: string): Promise<boolean> } };
+  /** What every harness connection reports to. */
+  acpCallbacks: SessionCallbacks;
+}
+
+/** Ends by opening the harness for use: every session bound from then on streams to the message sender. */
+export function createMessagingServices({ attachmentBlobStore, host, acpCallbacks, ...deps }: MessagingServicesDeps): MessageSender {
+  const messageSender = new MessageSender({
+    ...deps,
+    readBlob: (blobId) => attachmentBlobStore.readBase64(blobId),
+    hasBacking: makeFileReferenceBackingChecker(attachmentBlobStore, host.fs),
+  });
+  deps.sessionStatusPolicy.setStreamingCheck((sessionId) => messageSender.hasActiveTurnActivity(sessionId));
+  deps.acpHandler.initialize(acpCallbacks);
+  return messageSender;
+}
+
+export interface AgentCatalog extends ProviderCapabilities {
+  agentCapabilities: AgentCapabilities | null;
+}
+
+export interface CapabilityReader {
+  /** Never fails: `error` says why there is no catalog. */
+  read(cwd: string): Promise<AgentCatalog>;
+}
+
+export function createCapabilityReader(
+  acpHandler: Pick<AcpHandler, 'getProviderCapabilities' | 'getAgentCapabilities'>,
+): CapabilityReader {
+  return {
+    async read(cwd) {
+      const catalog = await acpHandler.getProviderCapabilities(cwd);
+      // Known only once the harness has answered.
+      return { ...catalog, agentCapabilities: acpHandler.getAgentCapabilities() };
+    },
+  };
+}

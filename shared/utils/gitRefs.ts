@@ -1,0 +1,12 @@
+// Names of git branches, tags and remote branches, as they come from the page and go to git's command line.
+import { z } from 'zod';
+
+// eslint-disable-next-line no-control-regex -- git forbids control characters in names
+const FORBIDDEN = /[\x00-\x20\x7f~^:?*[\\]|\.\.|@\{|\/\/|^[-/]|[/.]$|^@$/;
+
+/** A name that git accepts, and that no command takes for an option. */
+export const isGitRef = (name: string): boolean =>
+  name !== '' && !FORBIDDEN.test(name) && name.split('/').every((part) => !part.startsWith('.') && !part.endsWith('.lock'));
+
+/** The ref that a session starts from; empty for none. */
+export const baseRefSchema = z.string().refine((name) => name === '' || isGitRef(name), { message: 'not a valid git ref' });
