@@ -1,6 +1,7 @@
 // Everything that the main process tells the page, as one union of plain records on one channel.
 // A new event is a new member here; the page's router (ui/foundation/eventDispatcher.ts) decides who gets it.
 import type { GeneratedArtifact } from '@/shared/acp/content';
+import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification } from '@/shared/acp/subagents';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 import type { PermissionMode, SessionMeta, SessionScope } from '@/shared/types/session';
@@ -62,6 +63,13 @@ export interface AgentActivity {
   [field: string]: unknown;
 }
 
+export interface AgentStatus {
+  type: 'agent_running' | 'agent_done' | 'agent_needs_input' | 'session_start' | 'session_title';
+  sessionId: string;
+  stopReason?: string;
+  [field: string]: unknown;
+}
+
 /** Fields by event type, all beside `type`. */
 interface MainEvents {
   // A session's stream and turn
@@ -116,6 +124,10 @@ interface MainEvents {
   elicitationCancelled: { sessionId: string; subagentSessionId?: string; requestId?: string };
   usageUpdate: { sessionId: string; used: number; size: number };
   todosUpdate: { sessionId: string; todos: TodoItem[] };
+  /** While a remote session is being started. */
+  sessionStartupProgress: { sessionId: string; state: 'starting' | 'provisioning'; step?: string };
+  /** What a command-line agent reports of itself from its terminal. */
+  agentStatus: { sessionId: string; status: AgentStatus };
 
   // What can be chosen, and what was
   globalCapabilities: { models?: ModelInfo[]; permissionModes?: PermissionModeInfo[] };
@@ -133,14 +145,14 @@ interface MainEvents {
 
   // The agent's process and its subagents
   cliStatus: { state: 'starting' | 'retrying' | 'ready' | 'failed'; attempt?: number; message?: string };
-  subagentUpdate: { sessionId: string; update: Record<string, unknown> };
-  subagentNotification: { sessionId: string; notification: Record<string, unknown> };
+  subagentUpdate: { sessionId: string; update: SubagentAssociation };
+  subagentNotification: { sessionId: string; notification: SubagentNotification };
   subagentReplayStarted: { sessionId: string };
   subagentReplayCommitted: {
     sessionId: string;
-    updates: Record<string, unknown>[];
-    notifications: Record<string, unknown>[];
-    directedMessages: Record<string, unknown>[];
+    updates: SubagentAssociation[];
+    notifications: SubagentNotification[];
+    directedMessages: SubagentDirectedMessage[];
   };
   subagentReplayRolledBack: { sessionId: string };
   subagentDisconnected: { sessionId: string };

@@ -1,0 +1,213 @@
+// What is known of the children (subagents) of each session. Every function takes the map of parents and gives a new
+// one, or the very same map when nothing changed.
+import { SESSION_UPDATE } from '@/shared/acp/protocol';
+import {
+  readSubagentDirectedMessage,
+  stripCurrentSubagentSnapshot,
+  type SubagentAssociation,
+  type SubagentDirectedMessage,
+  subagentDirectedMessageKey,
+  type SubagentNotification,
+} from '@/shared/acp/subagents';
+import type { SessionUsage } from '@/shared/types/session';
+
+export interface SubagentChild {
+  association: SubagentAssociation;
+  connectionStatus: 'connected' | 'disconnected';
+  /** In the order of their arrival. */
+  notifications: readonly SubagentNotification[];
+  /** As last told live; a replay says nothing about the present. */
+  configOptions?: readonly unknown[];
+}
+
+export interface SubagentParent {
+  /** By the harness's id of the child session. */
+  children: Readonly<Record<string, SubagentChild>>;
+  /** What the parent sent to its children, in order. */
+  directedMessages?: readonly SubagentDirectedMessage[];
+}
+
+/** By the session id of the parent. */
+export type SubagentParents = Readonly<Record<string, SubagentParent>>;
+
+/** A later message to a child that had already been started: the timeline shows it as a row of its own. */
+export interface SubagentResumeInvocation {
+  toolCallId: string;
+  subagentSessionId: string;
+}
+
+const initialChild = (sessionId: string): SubagentChild => ({
+  association: { sessionId },
+  connectionStatus: 'connected',
+  notifications: [],
+});
+
+function withoutCurrentSnapshot(child: SubagentChild): SubagentChild {
+  const { association, configOptions } = child;
+  if (!('state' in association) && !('capabilities' in association) && configOptions === undefined) return child;
+  const { configOptions: _past, ...rest } = child;
+  return { ...rest, association: stripCurrentSubagentSnapshot(association) };
+}
+
+const withParent = (parents: SubagentParents, parentId: string, change: Partial<SubagentParent>): SubagentParents => ({
+  ...parents,
+  [parentId]: { children: {}, ...parents[parentId], ...change },
+});
+
+function changeChild(
+  parents: SubagentParents,
+  parentId: string,
+  childId: string,
+  change: (child: SubagentChild | undefined) => SubagentChild | undefined,
+): SubagentParents {
+  const children = parents[parentId]?.children;
+  const child = children?.[childId];
+  const next = change(child);
+  return !next || next === child ? parents : withParent(parents, parentId, { children: { ...children, [childId]: next } });
+}
+
+function changeChildren(parents: SubagentParents, parentId: string, change: (child: SubagentChild) => SubagentChild): SubagentParents {
+  const ids = Object.keys(parents[parentId]?.children ?? {});
+  return ids.reduce((changed, id) => changeChild(changed, parentId, id, (child) => child && change(child)), parents);
+}
+
+export const applySubagentUpdate = (parents: SubagentParents, parentId: string, announced: SubagentAssociation): SubagentParents =>
+  changeChild(parents, parentId, announced.sessionId, (child) => {
+    if (child?.connectionStatus === 'connected' && holdsEvery(child.association, announced)) return child;
+    const { association, ...rest } = child ?? initialChild(announced.sessionId);
+    return { ...rest, association: { ...association, ...announced }, connectionStatus: 'connected' };
+  });
+
+const holdsEvery = (association: SubagentAssociation, announced: SubagentAssociation): boolean =>
+  Object.entries(announced).every(([field, value]) => field in association && Object.is(association[field], value));
+
+/** Only announcements make children; what comes from any other session is dropped. */
+export function applySubagentNotifications(
+  parents: SubagentParents,
+  parentId: string,
+  notifications: readonly SubagentNotification[],
+  { live }: { live: boolean },
+): SubagentParents {
+  const byChild = new Map<string, SubagentNotification[]>();
+  for (const notification of notifications) {
+    const told = byChild.get(notification.sessionId);
+    if (told) told.push(notification);
+    else byChild.set(notification.sessionId, [notification]);
+  }
+  let next = parents;
+  for (const [childId, told] of byChild) {
+    const configOptions = live ? readConfigOptions(told) : undefined;
+    next = changeChild(
+      next,
+      parentId,
+      childId,
+      (child) =>
+        child && {
+          ...child,
+          notifications: [...child.notifications, ...told],
+          connectionStatus: 'connected',
+          ...(configOptions && { configOptions }),
+        },
+    );
+  }
+  return notifications.reduce((changed, notification) => addDirectedMessage(changed, parentId, notification), next);
+}
+
+function readConfigOptions(notifications: SubagentNotification[]): unknown[] | undefined {
+  const update = notifications.findLast((notification) => notification.update.sessionUpdate === SESSION_UPDATE.configOption)?.update;
+  return Array.isArray(update?.configOptions) ? update.configOptions : undefined;
+}
+
+function addDirectedMessage(parents: SubagentParents, parentId: string, notification: SubagentNotification): SubagentParents {
+  const message = readSubagentDirectedMessage(notification);
+  const parent = parents[parentId];
+  if (!message || !parent?.children[message.childSessionId]) return parents;
+  const { directedMessages = [] } = parent;
+  const key = subagentDirectedMessageKey(message);
+  if (directedMessages.some((known) => subagentDirectedMessageKey(known) === key)) return parents;
+  return withParent(parents, parentId, { directedMessages: [...directedMessages, message] });
+}
+
+/** History is about to be told again; it says nothing about what the children do now. */
+export const beginSubagentReplay = (parents: SubagentParents, parentId: string): SubagentParents =>
+  changeChildren(parents, parentId, withoutCurrentSnapshot);
+
+export function commitSubagentReplay(
+  parents: SubagentParents,
+  parentId: string,
+  updates: readonly SubagentAssociation[],
+  notifications: readonly SubagentNotification[],
+  replayedMessages: readonly SubagentDirectedMessage[] = [],
+): SubagentParents {
+  let next = parents;
+  const directedMessages = mergeSubagentReplayDirectedMessages(parents[parentId]?.directedMessages ?? [], replayedMessages);
+  if (parents[parentId] && directedMessages.length > 0) next = withParent(next, parentId, { directedMessages });
+
+  const replayed = new Set([...updates, ...notifications].map(({ sessionId }) => sessionId));
+  for (const childId of replayed) {
+    next = changeChild(next, parentId, childId, (child) => (child?.notifications.length ? { ...child, notifications: [] } : child));
+  }
+  for (const update of updates) next = applySubagentUpdate(next, parentId, stripCurrentSubagentSnapshot(update));
+  return applySubagentNotifications(next, parentId, notifications, { live: false });
+}
+
+/**
+ * The replay's messages, then those that it doesn't hold. The message that started a child may come back under another
+ * id: of a child that the replay mentions, the first known message is left out.
+ */
+export function mergeSubagentReplayDirectedMessages(
+  current: readonly SubagentDirectedMessage[],
+  replayed: readonly SubagentDirectedMessage[],
+): SubagentDirectedMessage[] {
+  const merged = new Map<string, SubagentDirectedMessage>();
+  for (const message of replayed) merged.set(subagentDirectedMessageKey(message), message);
+  const replayedChildren = new Set(replayed.map(({ childSessionId }) => childSessionId));
+  const started = new Set<string>();
+  for (const message of current) {
+    const isStart = !started.has(message.childSessionId);
+    started.add(message.childSessionId);
+    if (isStart && replayedChildren.has(message.childSessionId)) continue;
+    const key = subagentDirectedMessageKey(message);
+    if (!merged.has(key)) merged.set(key, message);
+  }
+  return [...merged.values()];
+}
+
+export const applySubagentDisconnected = (parents: SubagentParents, parentId: string): SubagentParents =>
+  changeChildren(parents, parentId, (child) =>
+    child.connectionStatus === 'disconnected' ? child : { ...child, connectionStatus: 'disconnected' },
+  );
+
+export function clearSubagentParent(parents: SubagentParents, parentId: string): SubagentParents {
+  if (!parents[parentId]) return parents;
+  const { [parentId]: _gone, ...rest } = parents;
+  return rest;
+}
+
+export const isActiveSubagentState = (state: string | undefined): boolean => state === 'running' || state === 'requires_action';
+
+export const isSubagentWorking = (child: SubagentChild | undefined): boolean =>
+  child?.connectionStatus === 'connected' && isActiveSubagentState(child.association.state?.state);
+
+export function selectSubagentUsage(child: SubagentChild | undefined): SessionUsage | undefined {
+  const update = child?.notifications.findLast((notification) => notification.update.sessionUpdate === SESSION_UPDATE.usage)?.update;
+  return update && { used: update.used as number, size: update.size as number };
+}
+
+export const selectSubagentConfigOptions = (child: SubagentChild | undefined): readonly unknown[] | undefined => child?.configOptions;
+
+export function readSubagentResumeInvocations(messages: readonly SubagentDirectedMessage[] | undefined): SubagentResumeInvocation[] {
+  const seen = new Set<string>();
+  const started = new Set<string>();
+  const resumes: SubagentResumeInvocation[] = [];
+  for (const message of messages ?? []) {
+    const key = subagentDirectedMessageKey(message);
+    if (seen.has(key)) continue;
+    seen.add(key);
+    if (started.has(message.childSessionId)) {
+      resumes.push({ toolCallId: `subagent-resume:${key}`, subagentSessionId: message.childSessionId });
+    }
+    started.add(message.childSessionId);
+  }
+  return resumes;
+}

@@ -1,0 +1,131 @@
+// The children (subagents) of every session, and what they wait for the user to answer. It fills from events, and from
+// the replay of each session that is loaded.
+import { create } from 'zustand';
+import type { MainEventOf } from '@/bridge/events';
+import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification } from '@/shared/acp/subagents';
+import { changesOf } from './storeUpdates';
+import {
+  applySubagentDisconnected,
+  applySubagentNotifications,
+  applySubagentUpdate,
+  beginSubagentReplay,
+  clearSubagentParent,
+  commitSubagentReplay,
+  type SubagentParents,
+} from './subagentProjection';
+
+type ApprovalEvent = MainEventOf<'requestApproval'>;
+type ElicitationEvent = MainEventOf<'elicitationRequest'>;
+
+interface SubagentState {
+  parents: SubagentParents;
+  pendingApprovals: readonly ApprovalEvent[];
+  pendingElicitations: readonly ElicitationEvent[];
+
+  requestApproval(event: ApprovalEvent): void;
+  requestElicitation(event: ElicitationEvent): void;
+  clearApproval(parentId: string, childId: string, toolCallId: string): void;
+  clearElicitation(parentId: string, childId: string, requestId: string): void;
+  cancelApprovals(parentId: string, toolCallIds: readonly string[], childId: string): void;
+  cancelElicitations(parentId: string, requestId: string | undefined, childId: string): void;
+  clearRequests(): void;
+  applyUpdate(parentId: string, announced: SubagentAssociation): void;
+  applyNotification(parentId: string, notification: SubagentNotification): void;
+  beginReplay(parentId: string): void;
+  commitReplay(
+    parentId: string,
+    updates: readonly SubagentAssociation[],
+    notifications: readonly SubagentNotification[],
+    directedMessages?: readonly SubagentDirectedMessage[],
+  ): void;
+  applyDisconnected(parentId: string): void;
+  /** The session left the lists for good. */
+  clearParent(parentId: string): void;
+}
+
+interface Request {
+  sessionId: string | null;
+  subagentSessionId?: string;
+}
+
+const isFrom = ({ sessionId, subagentSessionId }: Request, parentId: string | null, childId: string | undefined): boolean =>
+  sessionId === parentId && subagentSessionId === childId;
+
+const matchesApproval = (event: ApprovalEvent, parentId: string, childId: string | undefined, toolCallId: string): boolean =>
+  isFrom(event, parentId, childId) && event.toolCallId === toolCallId;
+
+const matchesElicitation = (event: ElicitationEvent, parentId: string | null, childId: string | undefined, requestId: string | undefined) =>
+  isFrom(event, parentId, childId) && event.id === requestId;
+
+/** The same list when nothing goes. */
+function without<T>(list: readonly T[], goes: (item: T) => boolean): readonly T[] {
+  const rest = list.filter((item) => !goes(item));
+  return rest.length === list.length ? list : rest;
+}
+
+const withoutRequestsOf = ({ pendingApprovals, pendingElicitations }: SubagentState, parentId: string) => ({
+  pendingApprovals: without(pendingApprovals, ({ sessionId }) => sessionId === parentId),
+  pendingElicitations: without(pendingElicitations, ({ sessionId }) => sessionId === parentId),
+});
+
+export const useSubagentStore = create<SubagentState>()((set) => {
+  const change = (next: (state: SubagentState) => Partial<SubagentState>) => set((state) => changesOf(state, next(state)));
+
+  return {
+    parents: {},
+    pendingApprovals: [],
+    pendingElicitations: [],
+
+    requestApproval(event) {
+      const { sessionId, subagentSessionId, toolCallId } = event;
+      if (!sessionId || !subagentSessionId) return;
+      change(({ pendingApprovals }) => ({
+        pendingApprovals: [
+          ...without(pendingApprovals, (pending) => matchesApproval(pending, sessionId, subagentSessionId, toolCallId)),
+          event,
+        ],
+      }));
+    },
+    requestElicitation(event) {
+      const { sessionId, subagentSessionId, id } = event;
+      if (!sessionId || !subagentSessionId) return;
+      change(({ pendingElicitations }) => ({
+        pendingElicitations: [
+          ...without(pendingElicitations, (pending) => matchesElicitation(pending, sessionId, subagentSessionId, id)),
+          event,
+        ],
+      }));
+    },
+    clearApproval: (parentId, childId, toolCallId) =>
+      change(({ pendingApprovals }) => ({
+        pendingApprovals: without(pendingApprovals, (pending) => matchesApproval(pending, parentId, childId, toolCallId)),
+      })),
+    clearElicitation: (parentId, childId, requestId) =>
+      change(({ pendingElicitations }) => ({
+        pendingElicitations: without(pendingElicitations, (pending) => matchesElicitation(pending, parentId, childId, requestId)),
+      })),
+    cancelApprovals: (parentId, toolCallIds, childId) =>
+      change(({ pendingApprovals }) => ({
+        pendingApprovals: without(
+          pendingApprovals,
+          (pending) => isFrom(pending, parentId, childId) && toolCallIds.includes(pending.toolCallId),
+        ),
+      })),
+    cancelElicitations: (parentId, requestId, childId) =>
+      change(({ pendingElicitations }) => ({
+        pendingElicitations: without(pendingElicitations, (pending) => matchesElicitation(pending, parentId, childId, requestId)),
+      })),
+    clearRequests: () => set({ pendingApprovals: [], pendingElicitations: [] }),
+
+    applyUpdate: (parentId, announced) => change(({ parents }) => ({ parents: applySubagentUpdate(parents, parentId, announced) })),
+    applyNotification: (parentId, notification) =>
+      change(({ parents }) => ({ parents: applySubagentNotifications(parents, parentId, [notification], { live: true }) })),
+    beginReplay: (parentId) => change(({ parents }) => ({ parents: beginSubagentReplay(parents, parentId) })),
+    commitReplay: (parentId, updates, notifications, directedMessages) =>
+      change(({ parents }) => ({ parents: commitSubagentReplay(parents, parentId, updates, notifications, directedMessages) })),
+    applyDisconnected: (parentId) =>
+      change((state) => ({ parents: applySubagentDisconnected(state.parents, parentId), ...withoutRequestsOf(state, parentId) })),
+    clearParent: (parentId) =>
+      change((state) => ({ parents: clearSubagentParent(state.parents, parentId), ...withoutRequestsOf(state, parentId) })),
+  };
+});
