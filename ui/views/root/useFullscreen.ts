@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { MainEvent } from '@/bridge/events';
 import { ipc } from '@/ui/foundation/ipc';
-import { useMainEvents } from './useMainEvents';
+import { useMainEvents } from '@/ui/foundation/useMainEvents';
 
 /** Whether the window fills the screen, and the switch for it. */
 export function useFullscreen() {

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import type { MainEvent } from '@/bridge/events';
-import { ipc } from '@/ui/foundation/ipc';
+import { ipc } from './ipc';
 
 /** Hands every pushed event to a component while it is mounted. The handler keeps its identity, or it subscribes anew. */
 export function useMainEvents(handler: (event: MainEvent) => void): void {
