@@ -1,0 +1,37 @@
+// Slash commands that the harness announced for a session before the session was bound; they wait here for its binding.
+import type { AvailableCommand } from '@/shared/types/capabilities';
+import { createLogger } from '../core/logging';
+import type { SessionRegistry } from './sessionRegistry';
+
+const log = createLogger('SessionCallbackDispatcher');
+
+export const MAX_PENDING_COMMAND_ADVERTISEMENTS = 64;
+
+type Route = (acpSessionId: string, commands: AvailableCommand[]) => void;
+
+export class CommandAdvertisementBuffer {
+  /** The least recently announced first. */
+  private readonly pending = new Map<string, AvailableCommand[]>();
+
+  constructor(registry: Pick<SessionRegistry, 'onBinding' | 'onCleared'>, route: Route) {
+    registry.onBinding((acpSessionId) => {
+      const commands = this.pending.get(acpSessionId);
+      if (!commands) return;
+      log.info(`available_commands_update replayed after binding for ${acpSessionId}`);
+      this.pending.delete(acpSessionId);
+      route(acpSessionId, commands);
+    });
+    registry.onCleared(() => this.pending.clear());
+  }
+
+  add(acpSessionId: string, commands: AvailableCommand[]): void {
+    log.info(`available_commands_update without binding for ${acpSessionId}; buffering commands`);
+    this.pending.delete(acpSessionId);
+    const [oldest] = this.pending.size >= MAX_PENDING_COMMAND_ADVERTISEMENTS ? this.pending.keys() : [];
+    if (oldest !== undefined) {
+      this.pending.delete(oldest);
+      log.warn(`available_commands_update buffer full — evicted ${oldest}`);
+    }
+    this.pending.set(acpSessionId, commands);
+  }
+}

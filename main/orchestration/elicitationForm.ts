@@ -1,0 +1,45 @@
+// Which card asks the user a question of the harness. The harness sends a form schema; the application shows one
+// confirmation, one choice, several choices or one line of text.
+import { isRecord } from '@/shared/acp/capabilities';
+
+export interface ElicitationForm {
+  kind: 'confirm' | 'select' | 'multiSelect' | 'input';
+  /** Replaces the message as the question. */
+  title?: string;
+  options?: string[];
+  placeholder?: string;
+}
+
+const texts = (values: unknown[]): string[] => values.filter((value) => typeof value === 'string');
+
+export function classifyElicitation(schema: Record<string, unknown>, message: string): ElicitationForm {
+  const properties = isRecord(schema.properties) ? Object.values(schema.properties).filter(isRecord) : [];
+  if (properties.some(({ type }) => type === 'boolean')) return { kind: 'confirm' };
+  const fields = properties.filter(({ type }) => type === 'string');
+  const choice = fields.find((field) => Array.isArray(field.oneOf) || Array.isArray(field.enum));
+  if (choice) return { kind: 'select', options: extractSelectOptions(choice) };
+  const [field] = fields;
+  if (!field) return { kind: 'confirm' };
+  const description = typeof field.description === 'string' ? field.description : '';
+  if (description.includes('comma-separated')) {
+    const { question, options } = parseNumberedOptionsWithQuestion(message);
+    if (options.length > 0) return { kind: 'multiSelect', title: question, options };
+  }
+  return { kind: 'input', ...(description && { placeholder: description }) };
+}
+
+function extractSelectOptions({ oneOf, enum: values }: Record<string, unknown>): string[] {
+  if (!Array.isArray(oneOf)) return Array.isArray(values) ? texts(values) : [];
+  return texts(oneOf.filter(isRecord).map(({ title, const: value }) => (typeof title === 'string' ? title : value)));
+}
+
+/** A question with its answers as numbered lines below it. */
+export function parseNumberedOptionsWithQuestion(message: string): { question: string; options: string[] } {
+  const lines = message.split('\n');
+  const answers = lines.map((line) => /^\d+\.\s+(.+)$/.exec(line.trim())?.[1]?.trim());
+  const firstAnswer = answers.findIndex((answer) => answer !== undefined);
+  return {
+    question: (firstAnswer < 0 ? lines : lines.slice(0, firstAnswer)).join('\n').replace(/\n+$/, ''),
+    options: answers.filter((answer) => answer !== undefined),
+  };
+}

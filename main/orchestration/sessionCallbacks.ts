@@ -1,0 +1,305 @@
+// What the harness reports besides a turn's stream: titles, commands, catalogs, usage, subagents, questions. The
+// harness names its own session ids; here each report finds the application's session and becomes an event for the
+// page, a write, or a change of status. What comes before its session is bound waits for that.
+import { RequestError } from '@agentclientprotocol/sdk';
+import { readModels, readPermissionModes } from '@/shared/acp/configOptions';
+import {
+  parseAgentActivity,
+  parseBackgroundRunEnd,
+  parseBackgroundRunStart,
+  parseQueueDropped,
+  parseRoutedModel,
+} from '@/shared/acp/notifications';
+import {
+  EXT_AGENT_ACTIVITY_NOTIFICATION,
+  EXT_BACKGROUND_RUN_END_NOTIFICATION,
+  EXT_BACKGROUND_RUN_START_NOTIFICATION,
+  EXT_NOTIFICATION_TYPE,
+  EXT_QUEUE_DROPPED_NOTIFICATION,
+  EXT_ROUTED_MODEL_NOTIFICATION,
+} from '@/shared/acp/vendor';
+import type { AvailableCommand } from '@/shared/types/capabilities';
+import type { Session, SessionMeta, SessionUsage } from '@/shared/types/session';
+import { createLogger } from '../core/logging';
+import type { RunBoundary } from '../messageSender/collaborators';
+import type { ElicitationParams, JsonRecord, SessionCallbacks } from '../sessionProvider/types';
+import { CommandAdvertisementBuffer } from './commandAdvertisementBuffer';
+import { classifyElicitation } from './elicitationForm';
+import type { SessionRegistry } from './sessionRegistry';
+import type { SessionStatusPolicy } from './sessionStatusPolicy';
+import type { WebviewMessenger } from './webviewMessenger';
+
+const log = createLogger('SessionCallbackDispatcher');
+
+export interface SessionCallbackDeps {
+  registry: SessionRegistry;
+  webviewMessenger: WebviewMessenger;
+  sessionManager: {
+    findSessionMeta(id: string): SessionMeta | undefined;
+    renameSession(id: string, title: string): Promise<Session | null>;
+    persistUsage(id: string, usage: SessionUsage): Promise<unknown>;
+    notifySessionMetaChanged(): void;
+  };
+  sessionStatusPolicy: Pick<SessionStatusPolicy, 'promptArrived' | 'compactionStarted' | 'compactionEnded'>;
+}
+
+type Post = (sessionId: string) => void;
+
+/** Subagent events of a conversation that the harness replays before its session is bound. */
+interface PendingReplay {
+  attempt?: number;
+  /** The connection that replays; compared by identity. */
+  source?: AbortSignal;
+  posts: Post[];
+}
+
+export class SessionCallbackDispatcher {
+  private runBoundary: RunBoundary | undefined;
+  /** By the harness's session id. A committed replay's entry stays, empty, until the next one replaces it. */
+  private readonly pendingReplays = new Map<string, PendingReplay>();
+  private readonly commandBuffer: CommandAdvertisementBuffer;
+  private listensForReplays = false;
+
+  constructor(private readonly deps: SessionCallbackDeps) {
+    // Comes first on every binding, so commands are posted before replayed subagents.
+    this.commandBuffer = new CommandAdvertisementBuffer(deps.registry, (id, commands) => this.routeCommands(id, commands));
+  }
+
+  /** Receives the runs that agents begin by themselves; until then they go by unnoticed. */
+  setRunBoundary(boundary: RunBoundary): void {
+    this.runBoundary = boundary;
+  }
+
+  /** The one record that every harness connection calls. */
+  createSessionCallbacks(): SessionCallbacks {
+    const { registry, webviewMessenger, sessionManager } = this.deps;
+    return {
+      onSessionTitle: (id, title) =>
+        this.forSession(id, 'session title', (sessionId) => {
+          // A run of a scheduled task is called after its task.
+          if (sessionManager.findSessionMeta(sessionId)?.scheduledRun) return;
+          sessionManager
+            .renameSession(sessionId, title)
+            .catch((error: unknown) => log.error({ sessionId }, 'the session could not take its new title', error))
+            .finally(() => sessionManager.notifySessionMetaChanged());
+        }),
+      onAvailableCommands: (id, commands) => this.routeCommands(id, commands),
+      onConfigOptionUpdate: (id, options, modelThinkingSupported = false) => {
+        if (registry.isDiscoverySession(id)) {
+          if (registry.isGlobalCatalogWriter(id)) {
+            webviewMessenger.globalCapabilities(readModels(options), readPermissionModes(options));
+          } else {
+            log.info(`config_option_update from non-global discovery session ${id} — dropping (home-dir entry owns the catalog)`);
+          }
+          return;
+        }
+        const sessionId = registry.getSessionId(id);
+        if (sessionId !== null) {
+          webviewMessenger.sessionCapabilities(sessionId, readModels(options), readPermissionModes(options), modelThinkingSupported);
+        } else if (registry.isDiscoverySessionInitialized()) {
+          log.warn(`config_option_update from unknown non-discovery session ${id} — dropping`);
+        } else {
+          log.info(`config_option_update from unknown session ${id} — dropping (discovery session not initialized yet)`);
+        }
+      },
+      onUsageUpdate: (id, usage) =>
+        this.forSession(id, 'usage_update', (sessionId) => {
+          sessionManager
+            .persistUsage(sessionId, usage)
+            .catch((error: unknown) => log.error(`usage_update persistence failed (session ${sessionId})`, error));
+          webviewMessenger.usageUpdate(sessionId, usage);
+        }),
+      onTodosUpdate: (id, todos) =>
+        this.forSession(id, 'todos_update', (sessionId) => webviewMessenger.todosUpdate(sessionId, todos)),
+
+      onSubagentUpdate: (id, update, source) =>
+        this.forSessionOrReplay(id, 'subagent_update', source, (sessionId) =>
+          webviewMessenger.post({ type: 'subagentUpdate', sessionId, update }),
+        ),
+      onSubagentNotification: (id, notification, source) =>
+        this.forSessionOrReplay(id, 'subagent notification', source, (sessionId) =>
+          webviewMessenger.post({ type: 'subagentNotification', sessionId, notification: { ...notification } }),
+        ),
+      onSubagentReplayStarted: (id, attempt, source) => {
+        this.listenForReplays();
+        this.pendingReplays.set(id, { attempt, source, posts: [] });
+        this.routeReplayPost(id, attempt, source, (sessionId) =>
+          webviewMessenger.post({ type: 'subagentReplayStarted', sessionId }),
+        );
+      },
+      onSubagentReplayCommitted: (id, { updates, notifications, directedMessages }, attempt, source) =>
+        this.routeReplayPost(id, attempt, source, (sessionId) =>
+          webviewMessenger.post({
+            type: 'subagentReplayCommitted',
+            sessionId,
+            updates,
+            notifications: notifications.map((notification) => ({ ...notification })),
+            directedMessages: directedMessages.map((identity) => ({ ...identity })),
+          }),
+        ),
+      onSubagentReplayRolledBack: (id, attempt, source) => {
+        if (registry.getSessionId(id) !== null) {
+          this.routeReplayPost(id, attempt, source, (sessionId) =>
+            webviewMessenger.post({ type: 'subagentReplayRolledBack', sessionId }),
+          );
+        } else if (!isStale(this.pendingReplays.get(id), attempt, source)) {
+          this.pendingReplays.delete(id);
+        }
+      },
+      onSubagentReplayAbandoned: (id, attempt) => {
+        if (this.pendingReplays.get(id)?.attempt === attempt) this.pendingReplays.delete(id);
+      },
+      onSubagentDisconnected: (id, hostSessionId) => {
+        const sessionId = registry.getSessionId(id) ?? hostSessionId;
+        if (sessionId === undefined) dropped('subagent disconnect', id);
+        else webviewMessenger.post({ type: 'subagentDisconnected', sessionId });
+      },
+
+      onElicitation: (requestId, id, params) => this.askUser(requestId, id, params),
+      onElicitationCancelled: (id, requestId, subagentSessionId) =>
+        this.forChildOrSession(id, 'elicitation_cancelled', subagentSessionId, (sessionId) =>
+          webviewMessenger.elicitationCancelled(sessionId, requestId, subagentSessionId),
+        ),
+      onPermissionRequestsCancelled: (id, toolCallIds, subagentSessionId) =>
+        this.forChildOrSession(id, 'approval_cancelled', subagentSessionId, (sessionId) =>
+          webviewMessenger.approvalCancelled(sessionId, toolCallIds, subagentSessionId),
+        ),
+
+      // The application serves none. An unanswered one would count as work for ever and hold every restart back.
+      onExtMethod: (_id, method) => {
+        log.debug(`vexel tried to call ${method}, refused`);
+        throw RequestError.methodNotFound(method);
+      },
+      onExtNotification: (_id, method, params) => this.takeNotification(method, params),
+      onCliStatus: (status) => webviewMessenger.post(status),
+    };
+  }
+
+  // ---- Finding the session
+
+  private forSession(acpSessionId: string, what: string, act: Post): void {
+    const sessionId = this.deps.registry.getSessionId(acpSessionId);
+    if (sessionId === null) dropped(what, acpSessionId);
+    else act(sessionId);
+  }
+
+  private forSessionOrReplay(acpSessionId: string, what: string, source: AbortSignal | undefined, post: Post): void {
+    const isBound = this.deps.registry.getSessionId(acpSessionId) !== null;
+    if (!isBound && this.pendingReplays.has(acpSessionId)) this.routeReplayPost(acpSessionId, undefined, source, post);
+    else this.forSession(acpSessionId, what, post);
+  }
+
+  /** Only what concerns a subagent can belong to a replay. */
+  private forChildOrSession(acpSessionId: string, what: string, subagentSessionId: string | undefined, post: Post): void {
+    if (subagentSessionId) this.forSessionOrReplay(acpSessionId, what, undefined, post);
+    else this.forSession(acpSessionId, what, post);
+  }
+
+  // ---- Replays
+
+  private routeReplayPost(acpSessionId: string, attempt: number | undefined, source: AbortSignal | undefined, post: Post): void {
+    const pending = this.pendingReplays.get(acpSessionId);
+    if (isStale(pending, attempt, source)) return;
+    const sessionId = this.deps.registry.getSessionId(acpSessionId);
+    if (sessionId !== null) post(sessionId);
+    else if (pending) pending.posts.push(post);
+    else this.pendingReplays.set(acpSessionId, { attempt, source, posts: [post] });
+  }
+
+  private listenForReplays(): void {
+    if (this.listensForReplays) return;
+    this.listensForReplays = true;
+    const { registry } = this.deps;
+    registry.onBinding((acpSessionId) => {
+      const pending = this.pendingReplays.get(acpSessionId);
+      const sessionId = registry.getSessionId(acpSessionId);
+      if (!pending || sessionId === null) return;
+      for (const post of pending.posts.splice(0)) post(sessionId);
+    });
+  }
+
+  // ---- Reports with a decision of their own
+
+  private routeCommands(acpSessionId: string, commands: AvailableCommand[]): void {
+    const { registry, webviewMessenger } = this.deps;
+    const cwd = registry.getDiscoveryCwd(acpSessionId);
+    const sessionId = registry.getSessionId(acpSessionId);
+    if (cwd !== null) webviewMessenger.cwdAvailableCommands(cwd, commands);
+    else if (sessionId !== null) webviewMessenger.sessionAvailableCommands(sessionId, commands);
+    else this.commandBuffer.add(acpSessionId, commands);
+  }
+
+  private askUser(id: string, acpSessionId: string, { message, schema, subagentSessionId }: ElicitationParams): void {
+    const { registry, webviewMessenger, sessionStatusPolicy } = this.deps;
+    const sessionId = registry.getSessionId(acpSessionId);
+    const { title = message, ...form } = classifyElicitation(schema, message);
+    webviewMessenger.elicitationRequest({ id, sessionId, subagentSessionId, title, ...form });
+    if (sessionId !== null) void sessionStatusPolicy.promptArrived(sessionId);
+  }
+
+  /** These name their session themselves. What cannot be read is dropped. */
+  private takeNotification(method: string, params: JsonRecord): void {
+    const { webviewMessenger, sessionStatusPolicy } = this.deps;
+    switch (method) {
+      case EXT_QUEUE_DROPPED_NOTIFICATION: {
+        const notice = parseQueueDropped(params);
+        if (!notice) return;
+        const { steering, followUp, reason } = notice;
+        this.forSession(notice.sessionId, 'queue_dropped', (sessionId) => {
+          log.info(`queue_dropped (session ${sessionId}): steering=${steering.length} followUp=${followUp.length} reason=${reason}`);
+          if (steering.length > 0) webviewMessenger.steerQueueDropped(sessionId, steering);
+        });
+        return;
+      }
+      case EXT_AGENT_ACTIVITY_NOTIFICATION: {
+        const notice = parseAgentActivity(params);
+        if (!notice) return;
+        this.forSession(notice.sessionId, 'agent_activity', (sessionId) => {
+          if (notice.event.kind === 'compaction_start') void sessionStatusPolicy.compactionStarted(sessionId);
+          if (notice.event.kind === 'compaction_end') void sessionStatusPolicy.compactionEnded(sessionId);
+          webviewMessenger.agentActivity(sessionId, notice.event);
+        });
+        return;
+      }
+      case EXT_ROUTED_MODEL_NOTIFICATION: {
+        const notice = parseRoutedModel(params);
+        if (!notice) return;
+        this.forSession(notice.sessionId, 'routed_model', (sessionId) =>
+          webviewMessenger.routedModel(sessionId, notice.requestedModelId, notice.routedModelId),
+        );
+        return;
+      }
+      case EXT_BACKGROUND_RUN_START_NOTIFICATION: {
+        const notice = parseBackgroundRunStart(params);
+        if (!notice) return;
+        this.forSession(notice.sessionId, 'background_run_start', (sessionId) =>
+          this.runBoundary?.onRunStart(sessionId, notice.sessionId, notice.reason),
+        );
+        return;
+      }
+      case EXT_BACKGROUND_RUN_END_NOTIFICATION: {
+        const notice = parseBackgroundRunEnd(params);
+        if (!notice) return;
+        this.forSession(notice.sessionId, 'background_run_end', (sessionId) =>
+          this.runBoundary?.onRunEnd(sessionId, notice.stopReason),
+        );
+        return;
+      }
+      case EXT_NOTIFICATION_TYPE:
+        log.debug(`dropping pi_notify: ${String(params.method)}`);
+    }
+  }
+}
+
+/** Belongs to an earlier replay than the one that is expected, or to another connection's. */
+function isStale(pending: PendingReplay | undefined, attempt: number | undefined, source: AbortSignal | undefined): boolean {
+  if (!pending) return false;
+  const otherAttempt = attempt !== undefined && attempt !== pending.attempt;
+  const otherSource = source !== undefined && pending.source !== undefined && source !== pending.source;
+  return otherAttempt || otherSource;
+}
+
+/** Mostly late news of a session that was closed meanwhile. */
+function dropped(what: string, acpSessionId: string): void {
+  log.warn(`${what} for unknown ACP session ${acpSessionId} — dropping`);
+}

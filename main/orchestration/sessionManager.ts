@@ -1,0 +1,355 @@
+// The open tabs of each mode, which of them is active, and the drafts typed into them. It holds ids only: records are
+// read from the store each time. Ids from outside may be the application's or the harness's; tabs hold the former.
+import { EventEmitter } from 'node:events';
+import {
+  APP_MODES,
+  DEFAULT_APP_MODE,
+  DEFAULT_SESSION_BOARD_FIELDS,
+  isAppMode,
+  LEGACY_CODE_MODE,
+  type PermissionMode,
+  type QueuedMessage,
+  type Session,
+  type SessionEnvironment,
+  type SessionMeta,
+  type SessionScope,
+  type SessionUsage,
+} from '@/shared/types/session';
+import type { PlatformStore } from '../core/platformHost';
+import type { SessionRecords } from '../messageSender/collaborators';
+import type { SessionStore, SnapshotOptions, TurnSnapshot } from '../sessions/sessionStore';
+
+const OPEN_TABS_KEY = 'vexel.openTabs';
+const ACTIVE_TAB_KEY = 'vexel.activeTab';
+const ACTIVE_SCOPE_KEY = 'vexel.activeScope';
+
+export interface NewSessionOptions {
+  isWorktree: boolean;
+  projectId?: string;
+  environment?: SessionEnvironment;
+  baseRef?: string;
+  title?: string;
+}
+
+/** The tab to open next after the active one was closed. */
+export interface ClosedTab {
+  switchToId?: string;
+}
+
+const textList = (value: unknown): string[] =>
+  Array.isArray(value) && value.every((item) => typeof item === 'string') ? value : [];
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** Raises `sessionMetaChanged` when lists have to be told anew; whoever changes what they show calls for it. */
+export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> implements SessionRecords {
+  private readonly tabsPerScope: Record<SessionScope, string[]> = { chat: [], design: [], code: [] };
+  private readonly activePerScope: Partial<Record<SessionScope, string>> = {};
+  private scope: SessionScope = DEFAULT_APP_MODE;
+  private readonly drafts = new Map<string, string>();
+
+  constructor(
+    private readonly store: SessionStore,
+    private readonly platformStore: PlatformStore,
+  ) {
+    super();
+  }
+
+  notifySessionMetaChanged(): void {
+    this.emit('sessionMetaChanged');
+  }
+
+  // ---- What is open
+
+  get activeScope(): SessionScope {
+    return this.scope;
+  }
+
+  get activeSessionId(): string | undefined {
+    return this.activePerScope[this.scope];
+  }
+
+  get tabs(): string[] {
+    return this.tabsForScope(this.scope);
+  }
+
+  tabsForScope(scope: SessionScope): string[] {
+    return [...this.tabsPerScope[scope]];
+  }
+
+  activeSessionIdForScope(scope: SessionScope): string | undefined {
+    return this.activePerScope[scope];
+  }
+
+  findScopeForSessionId(id: string): SessionScope | undefined {
+    return APP_MODES.find((scope) => this.tabsPerScope[scope].includes(id) || this.activePerScope[scope] === id);
+  }
+
+  hasTabs(): boolean {
+    return APP_MODES.some((scope) => this.tabsPerScope[scope].length > 0);
+  }
+
+  setActiveScope(scope: SessionScope): void {
+    this.scope = scope;
+    this.persistTabState();
+  }
+
+  getDraft(id: string): string | undefined {
+    return this.drafts.get(id);
+  }
+
+  setDraft(id: string, text: string): void {
+    this.drafts.set(id, text);
+  }
+
+  // ---- Finding records
+
+  getSession(id: string): Promise<Session | null> {
+    return this.store.get(id);
+  }
+
+  loadSession(id: string): Promise<Session | null> {
+    return this.store.get(id);
+  }
+
+  async getActiveSession(): Promise<Session | null> {
+    const id = this.activeSessionId;
+    return id === undefined ? null : this.store.get(id);
+  }
+
+  listSessionsMeta(): SessionMeta[] {
+    return this.store.listMeta();
+  }
+
+  findSessionMeta(id: string): SessionMeta | undefined {
+    return this.store.findMetaSync(id);
+  }
+
+  /**
+   * By either id. The record that carries the harness's id wins over one whose own id is the same text, which is then
+   * an empty stand-in and removed.
+   */
+  async resolveSessionByAnyId(id: string): Promise<Session | null> {
+    const own = await this.store.get(id);
+    if (own?.acpSessionId === id) return own;
+    const bound = own ? await this.findIndexed(id) : await this.store.findByAcpSessionId(id);
+    if (!bound || bound.id === own?.id) return own;
+    if (own && own.messages.length === 0 && !own.acpSessionId) await this.store.delete(own.id);
+    return bound;
+  }
+
+  /** Looks at the lists only: searching every file takes long, and the session has a record of its own. */
+  private async findIndexed(acpSessionId: string): Promise<Session | null> {
+    const meta = this.store.listMeta().find((candidate) => candidate.acpSessionId === acpSessionId);
+    return meta ? this.store.get(meta.id) : null;
+  }
+
+  /** The id itself when nothing better is known. */
+  async resolveFileId(id: string): Promise<string> {
+    if (this.findScopeForSessionId(id)) return id;
+    return (await this.resolveSessionByAnyId(id))?.id ?? id;
+  }
+
+  // ---- Opening and creating
+
+  /** Adds the tab, makes it the active one of its scope, and that scope the active one. */
+  private activate({ id, scope }: Session): void {
+    this.closePredecessorRunTab(scope, id);
+    if (!this.tabsPerScope[scope].includes(id)) this.tabsPerScope[scope].push(id);
+    this.activePerScope[scope] = id;
+    this.scope = scope;
+    this.persistTabState();
+  }
+
+  /** The rail does not show runs of scheduled tasks, so such a tab lasts only while it is the active one. */
+  private closePredecessorRunTab(scope: SessionScope, nextId: string | undefined): void {
+    const previous = this.activePerScope[scope];
+    if (previous === undefined || previous === nextId || !this.isScheduledRun(previous)) return;
+    this.removeTab(scope, previous);
+  }
+
+  private isScheduledRun(id: string): boolean {
+    return this.store.findMetaSync(id)?.scheduledRun !== undefined;
+  }
+
+  private removeTab(scope: SessionScope, id: string): void {
+    this.tabsPerScope[scope] = this.tabsPerScope[scope].filter((other) => other !== id);
+    this.drafts.delete(id);
+  }
+
+  /** Null when the session could not be stored. */
+  async newSession(scope: SessionScope, options: NewSessionOptions): Promise<Session | null> {
+    const draft = this.store.create({ scope, ...options });
+    const session = await this.store.save(draft);
+    if (session) this.activate(session);
+    else this.store.evict(draft.id);
+    return session;
+  }
+
+  async openSession(id: string, { recreateIfMissing = true } = {}): Promise<Session | null> {
+    const active = await this.getActiveSession();
+    const isActive = active !== null && (active.id === id || active.acpSessionId === id);
+    if (isActive && active.id === this.activeSessionId) return active;
+    const session = (await this.resolveSessionByAnyId(id)) ?? (recreateIfMissing ? await this.recreateMissingSession(id) : null);
+    if (session) this.activate(session);
+    return session;
+  }
+
+  /** An empty record under this very id, for a tab whose record is gone. Never takes the place of a file. */
+  private async recreateMissingSession(id: string): Promise<Session> {
+    if ((await this.store.readSessionJson(id)) !== null) {
+      throw new Error('This conversation is on the disk but cannot be read. Restart the application to try again.');
+    }
+    const now = new Date().toISOString();
+    const record: Session = {
+      id,
+      title: 'New conversation',
+      createdAt: now,
+      updatedAt: now,
+      scope: this.findScopeForSessionId(id) ?? 'chat',
+      projectId: '',
+      repo: '',
+      environment: { kind: 'local' },
+      blockedBy: [],
+      permissionMode: 'default',
+      ...DEFAULT_SESSION_BOARD_FIELDS,
+      codeMode: LEGACY_CODE_MODE,
+      baseRef: '',
+      isWorktree: false,
+      modelHistory: [],
+      messages: [],
+    };
+    return (await this.store.save(record)) ?? record;
+  }
+
+  /** Leaves the scope without an active tab: the next prompt begins a new session. */
+  startNewChat(scope: SessionScope): void {
+    this.closePredecessorRunTab(scope, undefined);
+    delete this.activePerScope[scope];
+    this.persistTabState();
+  }
+
+  // ---- Closing and deleting
+
+  async closeTab(id: string): Promise<ClosedTab> {
+    return this.closeTabByFileId(await this.resolveFileId(id));
+  }
+
+  private closeTabByFileId(id: string): ClosedTab {
+    const scope = APP_MODES.find((candidate) => this.tabsPerScope[candidate].includes(id));
+    if (!scope) return {};
+    const position = this.tabsPerScope[scope].indexOf(id);
+    this.removeTab(scope, id);
+    const wasActive = this.activePerScope[scope] === id;
+    if (wasActive) delete this.activePerScope[scope];
+    this.persistTabState();
+    const switchToId = wasActive ? this.nextVisibleTabId(scope, position) : undefined;
+    return switchToId === undefined ? {} : { switchToId };
+  }
+
+  /** The nearest tab that the rail shows, the right-hand one of two. */
+  private nextVisibleTabId(scope: SessionScope, position: number): string | undefined {
+    const tabs = this.tabsPerScope[scope];
+    const last = tabs.length - 1;
+    const start = Math.min(position, last);
+    for (let distance = 0; distance <= last; distance++) {
+      for (const index of [Math.min(start + distance, last), Math.max(start - distance, 0)]) {
+        if (!this.isScheduledRun(tabs[index]!)) return tabs[index];
+      }
+    }
+    return undefined;
+  }
+
+  /** Deletes the record, then closes its tab; a session that could not be deleted stays open. */
+  async deleteSessionTab(id: string): Promise<ClosedTab> {
+    const fileId = await this.resolveFileId(id);
+    await this.store.delete(fileId);
+    return this.closeTabByFileId(fileId);
+  }
+
+  clearAllTabs(): void {
+    for (const scope of APP_MODES) {
+      this.tabsPerScope[scope] = [];
+      delete this.activePerScope[scope];
+    }
+    this.drafts.clear();
+    this.persistTabState();
+  }
+
+  // ---- Across restarts
+
+  persistTabState(): void {
+    void this.platformStore.set(OPEN_TABS_KEY, this.tabsPerScope);
+    void this.platformStore.set(ACTIVE_TAB_KEY, this.activePerScope);
+    void this.platformStore.set(ACTIVE_SCOPE_KEY, this.scope);
+  }
+
+  /** Opens the tabs of the last run whose sessions still exist. Writes nothing. True when there are any. */
+  async restoreTabState(): Promise<boolean> {
+    const openTabs = this.platformStore.get(OPEN_TABS_KEY);
+    const activeTab = this.platformStore.get(ACTIVE_TAB_KEY);
+    if (!isRecord(openTabs)) {
+      // Before the modes had tabs of their own there was one list.
+      return this.restoreScope(this.scope, openTabs, activeTab);
+    }
+    for (const scope of APP_MODES) {
+      await this.restoreScope(scope, openTabs[scope], isRecord(activeTab) ? activeTab[scope] : undefined);
+    }
+    const activeScope = this.platformStore.get(ACTIVE_SCOPE_KEY);
+    if (isAppMode(activeScope)) this.scope = activeScope;
+    else if (this.activeSessionId === undefined) {
+      this.scope = APP_MODES.find((scope) => this.activePerScope[scope] !== undefined) ?? this.scope;
+    }
+    return this.hasTabs();
+  }
+
+  private async restoreScope(scope: SessionScope, storedTabs: unknown, storedActive: unknown): Promise<boolean> {
+    const tabs: string[] = [];
+    for (const id of new Set(textList(storedTabs))) {
+      const record = this.store.findMetaSync(id) ?? (await this.store.get(id));
+      if (record && !record.scheduledRun) tabs.push(id);
+    }
+    this.tabsPerScope[scope] = tabs;
+    const active = tabs.find((id) => id === storedActive) ?? tabs[0];
+    if (active !== undefined) this.activePerScope[scope] = active;
+    return tabs.length > 0;
+  }
+
+  // ---- Writing into records. Each goes to the record's queue at once, so writes keep the order of the calls.
+
+  /** Null for a blank title, which changes nothing. */
+  async renameSession(id: string, title: string): Promise<Session | null> {
+    const trimmed = title.trim();
+    return trimmed ? this.store.rename(id, trimmed) : null;
+  }
+
+  async persistSessionId(id: string, acpSessionId: string): Promise<boolean> {
+    return (await this.store.updateSessionId(id, acpSessionId)) !== null;
+  }
+
+  async persistPermissionMode(id: string, mode: PermissionMode): Promise<boolean> {
+    return (await this.store.updatePermissionMode(id, mode)) !== null;
+  }
+
+  /** False when the session has this model already. */
+  async persistModel(id: string, modelId: string): Promise<boolean> {
+    return (await this.store.addModelHistoryEntry(id, modelId)) !== null;
+  }
+
+  async persistQueuedMessages(id: string, queuedMessages: QueuedMessage[]): Promise<boolean> {
+    return (await this.store.updateQueuedMessages(id, queuedMessages)) !== null;
+  }
+
+  async persistUsage(id: string, usage: SessionUsage): Promise<boolean> {
+    return (await this.store.updateUsage(id, usage)) !== null;
+  }
+
+  async saveSnapshotToSession(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<void> {
+    if (snapshot.messages.length > 0) await this.store.mergeSnapshot(snapshot, options);
+  }
+
+  async saveSnapshotPreservingStatus(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<void> {
+    await this.store.savePreservingVolatile(snapshot, options);
+  }
+}

@@ -1,0 +1,33 @@
+// Holds back how a turn ended until nothing of its session is at work any more.
+
+export type TurnOutcome = 'completed' | 'aborted' | 'errored';
+
+export interface SessionOutcomeDeps {
+  isStreaming(sessionId: string): boolean;
+  /** Without an outcome when work ended that belonged to no turn. */
+  applyOutcome(sessionId: string, outcome?: TurnOutcome): Promise<void>;
+}
+
+export type SessionOutcomeScheduler = ReturnType<typeof createSessionOutcomeScheduler>;
+
+export function createSessionOutcomeScheduler({ isStreaming, applyOutcome }: SessionOutcomeDeps) {
+  const deferred = new Map<string, TurnOutcome>();
+
+  const applyDeferred = async (sessionId: string) => {
+    const outcome = deferred.get(sessionId);
+    deferred.delete(sessionId);
+    await applyOutcome(sessionId, outcome);
+  };
+
+  return {
+    async turnEnded(sessionId: string, outcome: TurnOutcome, backgroundActive: boolean): Promise<void> {
+      deferred.set(sessionId, outcome);
+      if (!backgroundActive && !isStreaming(sessionId)) await applyDeferred(sessionId);
+    },
+    async backgroundWorkEnded(sessionId: string, backgroundActive: boolean, promptWaiting: boolean): Promise<void> {
+      if (!backgroundActive && !promptWaiting && !isStreaming(sessionId)) await applyDeferred(sessionId);
+    },
+    hasDeferredOutcome: (sessionId: string): boolean => deferred.has(sessionId),
+    clear: (sessionId: string): void => void deferred.delete(sessionId),
+  };
+}

@@ -1,0 +1,138 @@
+// The only writer of a session's status after its creation. The flows report what happened; this decides whether the
+// session is being worked on, waits for the user, or rests, and announces each real change to the lists.
+import type { Session } from '@/shared/types/session';
+import { createLogger } from '../core/logging';
+import type { TurnStatus } from '../messageSender/collaborators';
+import type { SessionStatusPatch } from '../sessions/sessionStore';
+import { createSessionOutcomeScheduler, type TurnOutcome } from './sessionOutcomes';
+
+const log = createLogger('sessionStatusPolicy');
+
+export interface SessionStatusPolicyDeps {
+  /** Both answer the written record, or null when nothing had to be written. */
+  updateStatus(sessionId: string, patch: SessionStatusPatch): Promise<Session | null>;
+  clearNeedsInput(sessionId: string): Promise<Session | null>;
+  notifySessionMetaChanged(): void;
+  /** An agent in one of the session's terminals runs or waits for the user. */
+  isAttentionPending?(sessionId: string): boolean;
+}
+
+/** No operation ever rejects. */
+export interface SessionStatusPolicy extends TurnStatus {
+  compactionStarted(sessionId: string): Promise<void>;
+  compactionEnded(sessionId: string): Promise<void>;
+  /** The user looks at the session. */
+  markSeen(sessionId: string): Promise<void>;
+  /** Tells whether a turn of the session is under way; until it is set, none is. */
+  setStreamingCheck(check: (sessionId: string) => boolean): void;
+}
+
+export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): SessionStatusPolicy {
+  let isStreaming: (sessionId: string) => boolean = () => false;
+  const compacting = new Set<string>();
+  const promptWaiting = new Set<string>();
+  /** Looked at since the current turn began: its end is no news. */
+  const seen = new Set<string>();
+  /** Tool calls that work in the background, by session. */
+  const backgroundTasks = new Map<string, Set<string>>();
+
+  const outcomes = createSessionOutcomeScheduler({ isStreaming: (sessionId) => isStreaming(sessionId), applyOutcome });
+
+  const write = async (failure: string, sessionId: string, operation: () => Promise<Session | null>) => {
+    try {
+      if (await operation()) deps.notifySessionMetaChanged();
+    } catch (error) {
+      log.error({ sessionId }, failure, error);
+    }
+  };
+  const writeStatus = (sessionId: string, patch: SessionStatusPatch) =>
+    write('status write failed', sessionId, () => deps.updateStatus(sessionId, patch));
+  const writeWorking = (sessionId: string) => writeStatus(sessionId, { status: 'in-progress', needsInput: false });
+  const writeWaiting = (sessionId: string) =>
+    writeStatus(sessionId, { status: 'review', needsInput: true, needsInputSince: Date.now() });
+  const writeIdle = (sessionId: string) => writeStatus(sessionId, { status: 'review', needsInput: false });
+  const clearNeedsInput = (sessionId: string) => write('markSeen failed', sessionId, () => deps.clearNeedsInput(sessionId));
+
+  async function applyOutcome(sessionId: string, outcome?: TurnOutcome): Promise<void> {
+    if (outcome !== 'completed') return writeIdle(sessionId);
+    await writeWaiting(sessionId);
+    if (seen.delete(sessionId)) await clearNeedsInput(sessionId);
+  }
+
+  const hasBackgroundWork = (sessionId: string) => compacting.has(sessionId) || backgroundTasks.has(sessionId);
+
+  const resetTurn = (sessionId: string) => {
+    outcomes.clear(sessionId);
+    promptWaiting.delete(sessionId);
+    seen.delete(sessionId);
+  };
+
+  const turnEnded = (sessionId: string, outcome: TurnOutcome) => {
+    promptWaiting.delete(sessionId);
+    if (outcome !== 'completed') seen.delete(sessionId);
+    return outcomes.turnEnded(sessionId, outcome, hasBackgroundWork(sessionId));
+  };
+
+  const backgroundWorkEnded = (sessionId: string) =>
+    outcomes.backgroundWorkEnded(sessionId, hasBackgroundWork(sessionId), promptWaiting.has(sessionId));
+
+  const forgetTask = (sessionId: string, toolCallId: string): boolean => {
+    const tasks = backgroundTasks.get(sessionId);
+    const known = tasks?.delete(toolCallId) ?? false;
+    if (tasks?.size === 0) backgroundTasks.delete(sessionId);
+    return known;
+  };
+
+  return {
+    setStreamingCheck(check) {
+      isStreaming = check;
+    },
+    async sendAccepted(sessionId) {
+      resetTurn(sessionId);
+      await writeWorking(sessionId);
+    },
+    async promptArrived(sessionId) {
+      resetTurn(sessionId);
+      promptWaiting.add(sessionId);
+      await writeWaiting(sessionId);
+    },
+    async promptAnswered(sessionId) {
+      resetTurn(sessionId);
+      await writeWorking(sessionId);
+    },
+    turnCompleted: (sessionId) => turnEnded(sessionId, 'completed'),
+    turnAborted: (sessionId) => turnEnded(sessionId, 'aborted'),
+    turnErrored: (sessionId) => turnEnded(sessionId, 'errored'),
+    async foregroundActivityEnded(sessionId) {
+      if (outcomes.hasDeferredOutcome(sessionId)) await backgroundWorkEnded(sessionId);
+    },
+    async compactionStarted(sessionId) {
+      compacting.add(sessionId);
+      if (!promptWaiting.has(sessionId)) await writeWorking(sessionId);
+    },
+    async compactionEnded(sessionId) {
+      if (compacting.delete(sessionId)) await backgroundWorkEnded(sessionId);
+    },
+    hasBackgroundTask: (sessionId, toolCallId) => backgroundTasks.get(sessionId)?.has(toolCallId) ?? false,
+    async backgroundTaskUpdated(sessionId, toolCallId, status, handoff) {
+      if (status === 'completed' || status === 'failed') {
+        if (forgetTask(sessionId, toolCallId)) await backgroundWorkEnded(sessionId);
+        return;
+      }
+      const tasks = backgroundTasks.get(sessionId) ?? new Set();
+      if (!handoff || tasks.has(toolCallId)) return;
+      backgroundTasks.set(sessionId, tasks.add(toolCallId));
+      if (!promptWaiting.has(sessionId)) await writeWorking(sessionId);
+    },
+    async sessionClosed(sessionId) {
+      const hadBackgroundWork = hasBackgroundWork(sessionId);
+      for (const sessions of [promptWaiting, seen, compacting, backgroundTasks]) sessions.delete(sessionId);
+      if (hadBackgroundWork || outcomes.hasDeferredOutcome(sessionId)) await backgroundWorkEnded(sessionId);
+    },
+    async markSeen(sessionId) {
+      if (promptWaiting.has(sessionId) || deps.isAttentionPending?.(sessionId) || isStreaming(sessionId)) return;
+      seen.add(sessionId);
+      await clearNeedsInput(sessionId);
+    },
+  };
+}
