@@ -27,7 +27,8 @@ export async function runCommand(
       log.warn({ sessionId: record.id }, 'sendCommand: the session is busy; a command would take over its running turn');
       return;
     }
-    const binding = await getAndPersistSessionState(deps, sessionStartRequest(record, fallbackCwd, mcpServersFor?.(record)));
+    const cwd = record.cwd?.trim() || fallbackCwd;
+    const binding = await getAndPersistSessionState(deps, sessionStartRequest(record, cwd, mcpServersFor?.(record)));
     if (!binding) return;
     if (binding.kind === 'remote') {
       reportRefusal(deps, record.id, binding.refusal);

@@ -4,7 +4,7 @@ import type { MainEventOf } from '@/bridge/events';
 import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
-import { getSessionModel, type PermissionMode } from '@/shared/types/session';
+import { getSessionModel, type PermissionMode, type Session } from '@/shared/types/session';
 import { createLogger } from '../core/logging';
 import type { PendingApprovals, SteerEvent } from '../sessionProvider/handlerTypes';
 import { isAuthRequiredError } from '../sessionProvider/turnErrors';
@@ -77,15 +77,23 @@ export class MessageSender {
 
   // ---- Prompts
 
-  /** Answers only when the turn has ended, which may take many minutes. Refused while the session is busy. */
-  async send(message: MessageInput, context: SendContext, sessionId: string): Promise<SendOutcome> {
+  /**
+   * Answers only when the turn has ended, which may take many minutes. Refused while the session is busy. A session
+   * without a folder works in the context's, or in the one that `resolveCwd` finds.
+   */
+  async send(
+    message: MessageInput,
+    context: SendContext,
+    sessionId: string,
+    resolveCwd: (session: Session) => Promise<string> = async () => context.cwd.trim(),
+  ): Promise<SendOutcome> {
     let accepted = false;
     const onAccepted = () => {
       accepted = true;
       this.acceptedSendIds.add(sessionId);
     };
     try {
-      return await sendTurn(this.sendFlowHost, { message, context, sessionId, onAccepted });
+      return await sendTurn(this.sendFlowHost, { message, context, sessionId, resolveCwd, onAccepted });
     } finally {
       if (accepted) {
         this.acceptedSendIds.delete(sessionId);

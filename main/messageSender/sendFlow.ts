@@ -36,6 +36,8 @@ export interface Send {
   message: MessageInput;
   context: SendContext;
   sessionId: string;
+  /** Finds a folder for a session that has none. Asked when the prompt is stored: it may take as long as a checkout. */
+  resolveCwd(session: Session): Promise<string>;
   /** Called once, when the page is told that the turn begins. */
   onAccepted(): void;
 }
@@ -72,7 +74,7 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
   try {
     await storePrompt(deps, record, snap, config());
 
-    const state = await unlessAborted(signal, bootstrapSendSession(deps, record, context.cwd, config, signal));
+    const state = await unlessAborted(signal, bootstrapSendSession(deps, record, send, config, signal));
     if (!state && !signal.aborted) return 'refused';
     if (message.echoUserMessage) webviewMessenger.userMessageSent(sessionId, message.text, message.attachments);
     webviewMessenger.streamStart(sessionId);
@@ -159,17 +161,19 @@ async function takePromptBack(
 async function bootstrapSendSession(
   deps: MessageSenderDeps,
   record: Session,
-  fallbackCwd: string,
+  { resolveCwd }: Send,
   config: () => SessionConfig,
   signal: AbortSignal,
 ): Promise<SessionState | undefined> {
   const { webviewMessenger, mcpServersFor } = deps;
   const appendSystemPrompt = SCOPE_SYSTEM_PROMPTS[record.scope];
-  const request = {
-    ...sessionStartRequest(record, fallbackCwd, mcpServersFor?.(record)),
-    ...(appendSystemPrompt && { appendSystemPrompt }),
-  };
   try {
+    const cwd = record.cwd?.trim() || (await resolveCwd(record));
+    if (signal.aborted) return undefined;
+    const request = {
+      ...sessionStartRequest(record, cwd, mcpServersFor?.(record)),
+      ...(appendSystemPrompt && { appendSystemPrompt }),
+    };
     const binding = await getAndPersistSessionState(deps, request);
     if (!binding || signal.aborted) return undefined;
     if (binding.kind === 'remote') {
@@ -178,7 +182,7 @@ async function bootstrapSendSession(
     }
     const { state } = binding;
     const { acpSessionId } = state;
-    log.info({ sessionId: record.id, acpSessionId, cwd: request.cwd }, '[mcp-diag] send: message after session load/send');
+    log.info({ sessionId: record.id, acpSessionId, cwd }, '[mcp-diag] send: message after session load/send');
     await syncSessionConfig(deps, state, config());
     return state;
   } catch (error) {

@@ -32,10 +32,10 @@ export async function getAndPersistSessionState(
   return { ...result, state };
 }
 
-/** The request that binds a stored session; `fallbackCwd` is for one without a folder of its own. */
-export function sessionStartRequest(record: Session, fallbackCwd: string, mcpServers: McpServer[] = []): SessionStartRequest {
+/** The request that binds a stored session. */
+export function sessionStartRequest(record: Session, cwd: string, mcpServers: McpServer[] = []): SessionStartRequest {
   return {
-    cwd: record.cwd?.trim() || fallbackCwd.trim(),
+    cwd,
     sessionId: record.id,
     acpSessionId: record.acpSessionId,
     applyMemoryDefault: record.scope === 'chat',

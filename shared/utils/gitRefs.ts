@@ -1,7 +1,6 @@
 // Names of git branches, tags and remote branches, as they come from the page and go to git's command line.
 import { z } from 'zod';
 
-// eslint-disable-next-line no-control-regex -- git forbids control characters in names
 const FORBIDDEN = /[\x00-\x20\x7f~^:?*[\\]|\.\.|@\{|\/\/|^[-/]|[/.]$|^@$/;
 
 /** A name that git accepts, and that no command takes for an option. */

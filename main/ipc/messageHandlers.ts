@@ -1,0 +1,261 @@
+// The conversation: prompts, steers and stops, new sessions, model and mode, answers to what the agent asks.
+import { z } from 'zod';
+import type { OperationName } from '@/bridge/operations';
+import { createLogger } from '@/main/core/logging';
+import type { MessageSender } from '@/main/messageSender/messageSender';
+import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
+import { PERMISSION_OPTION_KINDS, type PermissionOptionKind } from '@/shared/acp/protocol';
+import { fileAttachmentSchema } from '@/shared/types/attachment';
+import {
+  LOCAL_SESSION_ENVIRONMENT,
+  permissionModeSchema,
+  sessionEnvironmentSchema,
+  sessionScopeSchema,
+  type Session,
+  type SessionEnvironment,
+  type SessionScope,
+} from '@/shared/types/session';
+import { baseRefSchema } from '@/shared/utils/gitRefs';
+import { deriveSessionTitle } from '@/shared/utils/sessions';
+import type { Channels } from '@/shell/contract';
+import { type AttachmentServices, recoverOversizedInlineAttachments } from './inlineAttachments';
+import { InvalidIpcPayloadError, registerHandler, validate } from './registerHandler';
+import { resolveAndPersistSessionCwd, resolveSendCwd, type WorkspaceServices } from './sessionWorkspace';
+
+const log = createLogger('messages');
+
+interface NewSessionRecord {
+  isWorktree: boolean;
+  projectId?: string;
+  environment?: SessionEnvironment;
+  baseRef?: string;
+  title?: string;
+}
+
+export interface MessageServices extends WorkspaceServices, AttachmentServices {
+  channels: Channels;
+  host: WorkspaceServices['host'] & AttachmentServices['host'];
+  acpHandler: Pick<
+    AcpHandler,
+    | 'abortCompaction'
+    | 'closeSession'
+    | 'compactSession'
+    | 'ensureSession'
+    | 'getSessionState'
+    | 'readModelThinking'
+    | 'resolveElicitation'
+    | 'resolveSessionStartDecision'
+    | 'setModelThinking'
+    | 'steer'
+    | 'submitFeedback'
+  >;
+  messageSender: Pick<
+    MessageSender,
+    'abortSession' | 'isStreaming' | 'resolveApproval' | 'send' | 'setModel' | 'setPermissionMode'
+  >;
+  sessionManager: {
+    loadSession(id: string): Promise<Session | null>;
+    resolveFileId(id: string): Promise<string>;
+    newSession(scope: SessionScope, options: NewSessionRecord): Promise<Session | null>;
+    deleteSessionTab(id: string): Promise<unknown>;
+    setDraft(id: string, text: string): void;
+    notifySessionMetaChanged(): void;
+  };
+  sessionSwitch: { switch(sessionId: string, draft?: string): Promise<unknown> };
+  sessionStatusPolicy: { markSeen(sessionId: string): Promise<void>; promptAnswered(sessionId: string): Promise<void> };
+}
+
+// ---- Payloads
+
+const id = z.string().min(1);
+const sessionTargetSchema = z.object({ sessionId: id });
+const attachmentsSchema = z.array(fileAttachmentSchema).optional();
+const sendSchema = z.object({
+  message: z.object({ text: z.string(), attachments: attachmentsSchema }),
+  context: z.object({
+    permissionMode: permissionModeSchema,
+    modelId: z.string(),
+    cwd: z.string(),
+    scope: sessionScopeSchema,
+    projectId: z.string().optional(),
+  }),
+  sessionId: id,
+});
+const steerSchema = z.object({ sessionId: id, steerPrompt: id, attachments: attachmentsSchema });
+const submitFeedbackSchema = z.object({ sentiment: z.enum(['positive', 'negative']), reason: id.optional(), sessionId: id });
+const compactSessionSchema = z.object({ sessionId: id, instructions: id.optional() });
+const setModelSchema = z.object({ modelId: id, sessionId: id });
+const setModelThinkingSchema = z.object({ modelId: id, sessionId: id, value: id });
+const setPermissionModeSchema = z.object({ permissionMode: permissionModeSchema, sessionId: id });
+const approveToolCallSchema = z.object({ toolCallId: id, approvalId: id.optional(), kind: id });
+const elicitationResponseSchema = z.object({
+  id: z.string().min(1),
+  value: z.object({ value: z.union([z.string(), z.boolean()]).optional(), cancelled: z.boolean() }),
+});
+const newSessionSchema = z.object({
+  draft: z.string().optional(),
+  projectId: z.string().optional(),
+  scope: sessionScopeSchema.optional(),
+  isWorktree: z.boolean(),
+  environment: sessionEnvironmentSchema.default(LOCAL_SESSION_ENVIRONMENT),
+  baseRef: baseRefSchema.optional(),
+});
+const switchTabSchema = z.object({ sessionId: id, draft: z.string().optional() });
+
+function permissionOptionKind(kind: string): PermissionOptionKind {
+  const known = PERMISSION_OPTION_KINDS.find((option) => option === kind);
+  if (known) return known;
+  throw new InvalidIpcPayloadError('approveToolCall', [`kind: expected one of ${PERMISSION_OPTION_KINDS.join(', ')}, got "${kind}"`]);
+}
+
+// ---- Handlers
+
+export function registerMessageHandlers(services: MessageServices): OperationName[] {
+  const { channels, acpHandler, messageSender, sessionManager, sessionSwitch, sessionStatusPolicy } = services;
+  return [
+    registerSendHandler(services),
+    registerHandler(channels, 'steer', async (payload) => {
+      const recovered = await recoverOversizedInlineAttachments(services, payload);
+      const { sessionId, steerPrompt, attachments } = validate('steer', steerSchema, recovered);
+      return acpHandler.steer(sessionId, steerPrompt, attachments);
+    }),
+    ...registerCompactHandlers(services),
+    registerSubmitFeedbackHandler(services),
+    registerHandler(channels, 'abort', (payload) =>
+      messageSender.abortSession(validate('abort', sessionTargetSchema, payload).sessionId),
+    ),
+    registerHandler(channels, 'newSession', (payload) =>
+      createSession(services, validate('newSession', newSessionSchema, payload ?? {})),
+    ),
+    registerHandler(channels, 'switchTab', async (payload) => {
+      const { sessionId, draft } = validate('switchTab', switchTabSchema, payload);
+      await sessionSwitch.switch(sessionId, draft);
+    }),
+    registerHandler(channels, 'readModelThinking', async (payload) => {
+      const { sessionId } = validate('readModelThinking', sessionTargetSchema, payload);
+      await acpHandler.readModelThinking(await resolveBoundAcpSessionId(services, sessionId));
+    }),
+    registerHandler(channels, 'setModelThinking', async (payload) => {
+      const { sessionId, modelId, value } = validate('setModelThinking', setModelThinkingSchema, payload);
+      const acpSessionId = await resolveBoundAcpSessionId(services, sessionId);
+      const applied = await acpHandler.setModelThinking(acpSessionId, modelId, value);
+      if (!applied) throw new Error('Thinking level change was not applied');
+    }),
+    registerHandler(channels, 'setModel', async (payload) => {
+      const { modelId, sessionId } = validate('setModel', setModelSchema, payload);
+      await messageSender.setModel(modelId, await sessionManager.resolveFileId(sessionId));
+    }),
+    registerHandler(channels, 'setPermissionMode', async (payload) => {
+      const { permissionMode, sessionId } = validate('setPermissionMode', setPermissionModeSchema, payload);
+      await messageSender.setPermissionMode(permissionMode, await sessionManager.resolveFileId(sessionId));
+    }),
+    registerHandler(channels, 'approveToolCall', (payload) => {
+      const { toolCallId, approvalId = toolCallId, kind } = validate('approveToolCall', approveToolCallSchema, payload);
+      messageSender.resolveApproval(approvalId, permissionOptionKind(kind));
+    }),
+    registerHandler(channels, 'markSessionSeen', (payload) =>
+      sessionStatusPolicy.markSeen(validate('markSessionSeen', sessionTargetSchema, payload).sessionId),
+    ),
+    registerHandler(channels, 'elicitationResponse', (payload) => {
+      const reply = validate('elicitationResponse', elicitationResponseSchema, payload);
+      const sessionId = acpHandler.resolveElicitation(reply.id, reply.value);
+      if (sessionId !== null && messageSender.isStreaming(sessionId)) void sessionStatusPolicy.promptAnswered(sessionId);
+    }),
+  ];
+}
+
+export function registerSendHandler(services: MessageServices): OperationName {
+  return registerHandler(services.channels, 'send', async (payload) => {
+    const recovered = await recoverOversizedInlineAttachments(services, payload);
+    const { message, context, sessionId } = validate('send', sendSchema, recovered);
+    return services.messageSender.send(message, context, sessionId, (session) =>
+      resolveSendCwd(services, session, context.projectId),
+    );
+  });
+}
+
+export function registerCompactHandlers(services: MessageServices): OperationName[] {
+  const { channels, acpHandler } = services;
+  return [
+    registerHandler(channels, 'compactSession', async (payload) => {
+      const { sessionId, instructions } = validate('compactSession', compactSessionSchema, payload);
+      return acpHandler.compactSession(await resolveBoundAcpSessionId(services, sessionId), instructions);
+    }),
+    registerHandler(channels, 'abortCompaction', async (payload) => {
+      const { sessionId } = validate('abortCompaction', sessionTargetSchema, payload);
+      return acpHandler.abortCompaction(await resolveBoundAcpSessionId(services, sessionId));
+    }),
+  ];
+}
+
+export function registerSubmitFeedbackHandler(services: MessageServices): OperationName {
+  return registerHandler(services.channels, 'submitFeedback', async (payload) => {
+    const { sessionId, sentiment, reason } = validate('submitFeedback', submitFeedbackSchema, payload);
+    return services.acpHandler.submitFeedback(await resolveBoundAcpSessionId(services, sessionId), sentiment, reason);
+  });
+}
+
+/** The harness's own id of the session's conversation, which is loaded when it is not open. Never begins a new one. */
+async function resolveBoundAcpSessionId(services: MessageServices, sessionId: string): Promise<string> {
+  const { acpHandler, sessionManager, getDefaultCwd } = services;
+  const bound = acpHandler.getSessionState(sessionId);
+  if (bound) return bound.acpSessionId;
+  const session = await sessionManager.loadSession(sessionId);
+  const acpSessionId = session?.acpSessionId;
+  if (!session || !acpSessionId) throw new Error(`no active ACP session for ${sessionId}`);
+  if (session.environment.kind === 'remote') {
+    throw new Error(
+      `The session runs on remote workspace '${session.environment.workspaceId}'. ` +
+        'Abort and compaction are not wired up in this dev preview yet.',
+    );
+  }
+  const result = await acpHandler.ensureSession({
+    cwd: session.cwd?.trim() || getDefaultCwd(),
+    sessionId,
+    acpSessionId,
+    applyMemoryDefault: session.scope === 'chat',
+  });
+  const state = result.kind === 'local' ? result.state : null;
+  if (state?.acpSessionId === acpSessionId) return acpSessionId;
+  // The harness could not load the conversation and has begun another one, which nobody asked for.
+  if (state) await acpHandler.closeSession(sessionId, state.acpSessionId);
+  throw new Error(`no active ACP session for ${sessionId}`);
+}
+
+async function createSession(
+  services: MessageServices,
+  { draft, scope = 'chat', ...options }: z.output<typeof newSessionSchema>,
+): Promise<{ sessionId: string }> {
+  const { sessionManager } = services;
+  const session = await sessionManager.newSession(scope, {
+    ...options,
+    ...(draft !== undefined && { title: deriveSessionTitle(draft) }),
+  });
+  if (!session) throw new Error('Failed to create conversation');
+  const sessionId = session.id;
+  try {
+    await resolveAndPersistSessionCwd(services, session);
+  } catch (error) {
+    // A remote session gets its folder when it starts.
+    if (session.environment.kind !== 'remote') {
+      await removeFailedSession(sessionManager, sessionId);
+      throw error;
+    }
+  }
+  if (draft !== undefined) sessionManager.setDraft(sessionId, draft);
+  sessionManager.notifySessionMetaChanged();
+  return { sessionId };
+}
+
+async function removeFailedSession(sessionManager: MessageServices['sessionManager'], sessionId: string): Promise<void> {
+  try {
+    await sessionManager.deleteSessionTab(sessionId);
+  } catch (error) {
+    log.error({ sessionId }, 'newSession cleanup failed', error);
+  }
+  try {
+    sessionManager.notifySessionMetaChanged();
+  } catch (error) {
+    log.error({ sessionId }, 'newSession meta notification failed', error);
+  }
+}
