@@ -1,0 +1,95 @@
+// Whole processes that start, end and are killed: nothing may be left behind, and nothing happens twice.
+import { execFileSync, spawn, type ChildProcess } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { buildBridge } from './testing/shellUnderTest';
+
+const APP = fileURLToPath(new URL('./testing/app.ts', import.meta.url));
+const dir = mkdtempSync(join(tmpdir(), 'lifecycle-test-'));
+let bridge = '';
+let userDataDir = '';
+let runs = 0;
+
+interface Run {
+  child: ChildProcess;
+  said: unknown[][];
+  errors: string;
+  exited: Promise<number | null>;
+}
+
+function start(env: Record<string, string | undefined> = {}, ...args: string[]): Run {
+  const child = spawn(process.execPath, ['--import', 'tsx', APP, userDataDir, bridge, ...args], {
+    env: { ...process.env, VEXEL_HEADLESS: '1', VEXEL_DEBUG_PORT: undefined, ...env },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  const run: Run = { child, said: [], errors: '', exited: new Promise((settle) => child.once('exit', settle)) };
+  child.stdout.setEncoding('utf8').on('data', (text: string) => run.said.push(...text.trim().split('\n').map((line) => JSON.parse(line) as unknown[])));
+  child.stderr.setEncoding('utf8').on('data', (text: string) => (run.errors += text));
+  return run;
+}
+
+async function startRunning(): Promise<Run & { browser: number }> {
+  const run = start();
+  await vi.waitFor(() => expect(run.said, run.errors).toContainEqual(['running', expect.any(Number)]), { timeout: 20_000 });
+  return { ...run, browser: run.said.find(([what]) => what === 'running')![1] as number };
+}
+
+const processesLeft = () => execFileSync('ps', ['-eo', 'args='], { encoding: 'utf8' }).split('\n').filter((line) => line.includes(userDataDir));
+
+beforeAll(async () => {
+  bridge = await buildBridge(dir);
+}, 30_000);
+beforeEach(() => {
+  userDataDir = join(dir, `data-${(runs += 1)}`);
+});
+afterAll(() => rmSync(dir, { recursive: true, force: true, maxRetries: 5 }));
+
+it.each<[string, (run: Run & { browser: number }) => void]>([
+  ['a signal, as terminal and starter both pass it on', ({ child }) => [child.kill('SIGINT'), child.kill('SIGTERM')]],
+  ['the browser ending by itself', ({ browser }) => process.kill(browser, 'SIGTERM')],
+  ['the browser being killed', ({ browser }) => process.kill(browser, 'SIGKILL')],
+  ['a signal while the browser is frozen', ({ child, browser }) => [process.kill(browser, 'SIGSTOP'), child.kill('SIGTERM')]],
+])('quits once and leaves nothing behind after %s', async (_what, end) => {
+  const run = await startRunning();
+  end(run);
+  await expect(run.exited).resolves.toBe(0);
+  expect(run.said.filter(([what]) => what === 'quit')).toHaveLength(1);
+  await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 3000 });
+}, 40_000);
+
+it('hands a second start over to the first, and starts anew after the first was killed', async () => {
+  const first = await startRunning();
+  const second = start({}, 'vexel://oauth/callback?code=1');
+  await expect(second.exited).resolves.toBe(0);
+  expect(second.said).toEqual([['refused']]);
+  await vi.waitFor(() => expect(first.said).toContainEqual(['second', 'vexel://oauth/callback?code=1', process.cwd()]));
+
+  // The killed one leaves its socket behind, and a frozen browser that still holds the profile.
+  process.kill(first.browser, 'SIGSTOP');
+  first.child.kill('SIGKILL');
+  await first.exited;
+  const third = await startRunning();
+  third.child.kill('SIGTERM');
+  await third.exited;
+  await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 3000 });
+}, 60_000);
+
+it('ends with the main process when that is killed', async () => {
+  const run = await startRunning();
+  run.child.kill('SIGKILL');
+  await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 5000 });
+}, 30_000);
+
+it.each([
+  ['no display', { VEXEL_HEADLESS: undefined, DISPLAY: undefined, WAYLAND_DISPLAY: undefined }, /needs a display/],
+  ['no browser', { VEXEL_BROWSER_PATH: '/nowhere/chromium' }, /VEXEL_BROWSER_PATH names no program/],
+  ['a browser that does not start', { VEXEL_BROWSER_PATH: '/bin/false' }, /could not open its window/],
+])('says in one line that there is %s', async (_what, env, message) => {
+  const run = start(env);
+  await expect(run.exited).resolves.toBe(1);
+  expect(run.errors.trim()).toMatch(message);
+  expect(run.errors.trim().split('\n')).toHaveLength(1);
+}, 30_000);

@@ -1,0 +1,29 @@
+// A small application for the tests that start, stop and kill whole processes. It tells what happens to it, one JSON
+// list a line. Arguments: user-data directory, path of the bridge script.
+import { createChromiumShell } from '../shell';
+import { servePages } from './servePages';
+
+const tell = (...what: unknown[]) => console.log(JSON.stringify(what));
+const [, , userDataDir = '', bridgeScriptPath = ''] = process.argv;
+
+const shell = createChromiumShell({ appName: 'Shell test', isPackaged: false, bridgeScriptPath });
+shell.app.setUserDataDir(userDataDir);
+if (!(await shell.app.requestSingleInstanceLock())) {
+  tell('refused');
+  await shell.app.exit(0);
+}
+shell.app.on('second-instance', ({ argv, cwd }) => tell('second', argv.at(-1), cwd));
+shell.app.on('window-all-closed', () => shell.app.quit());
+shell.app.on('before-quit', (event) => {
+  event.preventDefault();
+  tell('quit');
+  // A shutdown takes its time, and whatever ends meanwhile must not cut it short.
+  setTimeout(() => void shell.app.exit(0), 500);
+});
+shell.schemes.declare([{ scheme: 'vexel', privileges: { standard: true } }]);
+servePages(shell, { 'index.html': '<p>hello' });
+await shell.app.whenReady();
+const window = shell.windows.create({ width: 800, height: 600, backgroundColor: '#f5f5f5' });
+await window.page.load('vexel://app/index.html');
+const browser = (await shell.metrics.read()).find(({ type }) => type === 'window');
+tell('running', browser?.pid);

@@ -1,0 +1,12 @@
+// Pages for the shell's tests.
+import type { Shell } from '../../contract';
+
+const POLICY = "default-src 'self'; img-src 'self' attachment:; style-src 'self' 'unsafe-inline'; connect-src 'self'";
+
+/** Answers `vexel://app/<name>` with the page of that name. */
+export function servePages(shell: Shell, pages: Record<string, string>): void {
+  shell.schemes.handle('vexel', ({ url }) => {
+    const body = pages[new URL(url).pathname.slice(1)];
+    return { status: body === undefined ? 404 : 200, headers: { 'content-type': 'text/html', 'content-security-policy': POLICY }, body: body ?? 'Not found' };
+  });
+}

@@ -1,0 +1,195 @@
+// The window over a real Chromium: what arrives, in which order, from whom, and what the user can do to it.
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout as delay } from 'node:timers/promises';
+import { chromium, type Page as TestPage } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import type { AppWindow, PageEvents, Shell } from '../contract';
+import { servePages } from './testing/servePages';
+import { startShell, type ShellUnderTest } from './testing/shellUnderTest';
+
+const DEBUG_PORT = 20_000 + (process.pid % 20_000);
+const PIXEL = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64');
+
+let test: ShellUnderTest;
+let shell: Shell;
+let window: AppWindow;
+
+beforeAll(async () => {
+  test = await startShell({ VEXEL_DEBUG_PORT: String(DEBUG_PORT) });
+  ({ shell, window } = test);
+  servePages(shell, {
+    'index.html': `<!doctype html><title>Test</title><p>text</p><textarea id="field">some text</textarea>
+      <a id="away" href="https://example.com/page">away</a> <a id="other" href="vexel://app/other.html">other</a>`,
+    'other.html': '<!doctype html><p>other</p>',
+    'frames.html': '<!doctype html><iframe src="/other.html"></iframe><iframe sandbox="allow-scripts" src="/other.html"></iframe><img src="attachment://pixel">',
+  });
+  shell.schemes.handle('attachment', () => ({ status: 200, headers: { 'content-type': 'image/png' }, body: PIXEL }));
+  shell.channels.handle('echo', (_sender, value) => value);
+  shell.channels.handle('who', (sender) => sender.frameUrl);
+}, 60_000);
+
+afterAll(() => test.end());
+
+const inPage = (script: string) => window.page.evaluate(script);
+
+describe('values and their order', () => {
+  beforeAll(() => window.page.load('vexel://app/index.html'));
+
+  it('keeps bytes, null, undefined and odd numbers at any depth, both ways', async () => {
+    const received = vi.fn();
+    shell.channels.on('received', (_sender, value) => received(value));
+    const value = { none: undefined, nothing: null, bytes: new Uint8Array([0, 255]), deep: [{ buffer: new Uint8Array([7]).buffer, $: 'mine', not: NaN }, undefined] };
+    const script = `bridge.subscribe('value', (value) => {
+      bridge.send('received', [value, 'none' in value, value.bytes instanceof Uint8Array, value.deep[0].buffer instanceof ArrayBuffer]);
+    })`;
+    await inPage(`void ${script}`);
+    window.page.send('value', value);
+    await vi.waitFor(() => expect(received).toHaveBeenCalledWith([value, true, true, true]));
+  });
+
+  it('delivers pushes and replies in the order in which they were sent, however large', async () => {
+    const large = 'x'.repeat(1_000_000);
+    shell.channels.handle('snapshot', () => {
+      for (let at = 0; at < 5000; at += 1) window.page.send('count', at);
+      window.page.send('count', large);
+      // The reply leaves after this handler, and before what follows it.
+      setImmediate(() => window.page.send('count', 'after'));
+      return { large };
+    });
+    const seen = await inPage(`new Promise((done) => {
+      const seen = [];
+      const add = (item) => { seen.push(item); if (item === 'after') done(seen); };
+      bridge.subscribe('count', (value) => add(value.length > 9 ? 'large push' : value));
+      bridge.invoke('snapshot').then(({ large }) => add('reply ' + large.length));
+    })`);
+    expect(seen).toEqual([...Array(5000).keys(), 'large push', 'reply 1000000', 'after']);
+  });
+
+  it('rejects at once where nothing answers, and passes on what a handler throws', async () => {
+    shell.channels.handle('fails', () => Promise.reject(new Error('not today')));
+    await expect(inPage(`bridge.invoke('nobody')`)).rejects.toThrow('Nothing answers on channel "nobody"');
+    await expect(inPage(`bridge.invoke('fails')`)).rejects.toThrow('not today');
+  });
+
+  it('keeps what is pushed during a load until the new page subscribes', async () => {
+    const loaded = window.page.load('vexel://app/other.html');
+    window.page.send('early', 1);
+    await loaded;
+    window.page.send('early', 2);
+    await delay(100);
+    await expect(inPage(`new Promise((done) => { const seen = []; bridge.subscribe('early', (value) => seen.push(value) === 2 && done(seen)); })`)).resolves.toEqual([1, 2]);
+  });
+});
+
+it('tells the true address of a sender, and gives inner documents and strangers nothing', async () => {
+  await window.page.load('vexel://app/frames.html');
+  await expect(inPage(`bridge.invoke('who')`)).resolves.toBe('vexel://app/frames.html');
+  await expect(inPage(`frames[0].bridge.invoke('who')`)).rejects.toThrow('no connection');
+  await expect(inPage(`Object.getOwnPropertyNames(globalThis).concat(Object.getOwnPropertyNames(frames[0])).filter((name) => /shell/i.test(name))`)).resolves.toEqual([]);
+  await expect(inPage(`document.images[0].decode().then(() => document.images[0].naturalWidth)`)).resolves.toBe(1);
+
+  const stranger = createServer((_request, response) => response.setHeader('content-type', 'text/html').end('<p>hello')).listen(0, '127.0.0.1');
+  await new Promise((ready) => stranger.once('listening', ready));
+  const address = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}/`;
+  await window.page.load(address);
+  await expect(inPage(`bridge.invoke('who')`)).resolves.toBe(address);
+  await inPage(`globalThis.heard = []; void bridge.subscribe('secret', (value) => heard.push(value))`);
+  window.page.send('secret', 1);
+  await delay(100);
+  await expect(inPage('heard')).resolves.toEqual([]);
+  stranger.close();
+
+  await window.page.load('data:text/html,<p>no origin');
+  await expect(inPage(`bridge.invoke('who')`)).resolves.toBeNull();
+});
+
+describe('what the user does', () => {
+  let user: TestPage;
+
+  beforeAll(async () => {
+    await window.page.load('vexel://app/index.html');
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${DEBUG_PORT}`);
+    user = browser.contexts()[0]!.pages()[0]!;
+    return () => browser.close();
+  });
+
+  it('shows keys to the page but keeps the browser from acting on them', async () => {
+    const pressed = vi.fn();
+    const stop = window.page.interceptKey({ key: 'r', ctrlOrCmd: true, alt: false }, pressed);
+    await inPage(`globalThis.kept = true; globalThis.keys = []; addEventListener('keydown', (event) => keys.push(event.key));
+      document.querySelector('textarea').addEventListener('keydown', (event) => event.stopPropagation())`);
+    await user.locator('p').click();
+    for (const key of ['F5', 'Control+r', 'Control+Shift+R']) await user.keyboard.press(key);
+    // The page keeps this one to itself and still must not be reloaded.
+    await user.locator('textarea').click();
+    await user.keyboard.press('F5');
+    await vi.waitFor(() => expect(pressed).toHaveBeenCalledTimes(2));
+    await expect(inPage('[kept, ...keys]')).resolves.toEqual([true, 'F5', 'Control', 'Control', 'Shift']);
+    stop();
+  });
+
+  it('hands links to the application and follows only those that it allows', async () => {
+    const asked: string[] = [];
+    const stops = [
+      window.page.on('will-navigate', (event) => {
+        asked.push(`go ${event.url}`);
+        if (!event.url.startsWith('vexel:')) event.preventDefault();
+      }),
+      window.page.on('new-window', ({ url }) => asked.push(`open ${url}`)),
+    ];
+    await user.locator('#away').click();
+    await user.locator('#away').click({ modifiers: ['Control'] });
+    await user.locator('#other').click({ button: 'middle' });
+    await inPage(`void window.open('https://example.org/'); location.href = 'mailto:a@example.com'`);
+    await user.locator('#other').click();
+    await vi.waitFor(() => expect(window.page.getUrl()).toBe('vexel://app/other.html'));
+    expect(asked).toEqual([
+      'go https://example.com/page', 'open https://example.com/page', 'open vexel://app/other.html', 'open https://example.org/',
+      'go mailto:a@example.com', 'go vexel://app/other.html',
+    ]);
+    expect(user.context().pages()).toHaveLength(1);
+    for (const stop of stops) stop();
+    await window.page.load('vexel://app/index.html');
+  });
+
+  it('draws the context menu that the application gives, and runs what is chosen', async () => {
+    const requests: PageEvents['context-menu'][] = [];
+    const chosen = vi.fn();
+    window.page.on('context-menu', (request) => {
+      requests.push(request);
+      shell.menus.popup(window, [{ label: 'First', click: chosen }, { type: 'separator' }, { role: 'cut' }], request);
+    });
+    await inPage(`document.querySelector('textarea').select()`);
+    const { x, y } = (await user.locator('textarea').boundingBox())!;
+    await user.mouse.click(x + 15, y + 10, { button: 'right' });
+    await vi.waitFor(() => expect(requests).toHaveLength(1));
+    expect(requests[0]).toMatchObject({ isEditable: true, selectionText: 'some text', pageUrl: 'vexel://app/index.html', inputKind: 'mouse' });
+    await delay(100);
+    for (const key of ['ArrowUp', 'Enter']) await user.keyboard.press(key);
+    await vi.waitFor(() => expect(inPage(`document.querySelector('textarea').value`)).resolves.toBe(''));
+    expect(chosen).not.toHaveBeenCalled();
+  });
+
+  it('knows the path of a picked file', async () => {
+    await inPage(`document.body.append(Object.assign(document.createElement('input'), { type: 'file' }))`);
+    const devTools = await user.context().newCDPSession(user);
+    const { result } = await devTools.send('Runtime.evaluate', { expression: `document.querySelector('input')` });
+    await devTools.send('DOM.setFileInputFiles', { files: [`${test.dir}/bridge.js`], objectId: result.objectId! });
+    await expect(inPage(`bridge.pathForFile(document.querySelector('input').files[0])`)).resolves.toBe(`${test.dir}/bridge.js`);
+    await expect(inPage(`bridge.pathForFile(new File(['x'], 'made.txt'))`)).resolves.toBe('');
+  });
+});
+
+it('notices a page that hangs, crashes it on demand, and loads it again', async () => {
+  const events: string[] = [];
+  window.page.on('unresponsive', () => events.push('unresponsive'));
+  window.page.on('gone', ({ reason }) => events.push(reason));
+  inPage('while (true) {}').catch(() => {});
+  await vi.waitFor(() => expect(events).toEqual(['unresponsive']), { timeout: 10_000 });
+  window.page.crash();
+  await vi.waitFor(() => expect(events).toEqual(['unresponsive', 'crashed']), { timeout: 5000 });
+  expect(window.page.isCrashed()).toBe(true);
+  await window.page.load('vexel://app/index.html');
+  await expect(inPage(`bridge.invoke('echo', 1)`)).resolves.toBe(1);
+}, 30_000);
