@@ -1,0 +1,125 @@
+// Folds what the main process tells into a session store, each event in one synchronous update.
+import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
+import { useSessionConfigStore } from '../sessionConfigStore';
+import { changesOf } from '../storeUpdates';
+import { authoritativeDraft, markDraftAuthoritative } from './drafts';
+import { closeDrainWindow } from './drainWindows';
+import type { StoreAccess } from './messageQueue';
+import { sessionHooks } from './pageHooks';
+import { askApproval, askElicitation, withoutApprovals, withoutElicitations } from './prompts';
+import { completesCompaction, completesTurn, startQueueDrain } from './queueDrain';
+import * as around from './sessionEvents';
+import { updateKnownSession, updateSession } from './sessionRecord';
+import * as steering from './steering';
+import * as tools from './toolCallEvents';
+import { agentActivity, turnFailed } from './turnProblems';
+import * as turn from './turnEvents';
+import type { SessionViewState } from './types';
+
+type Applier<T extends MainEventType> = (session: SessionViewState, event: MainEventOf<T>) => SessionViewState;
+
+/** Events that change one session's record and nothing else. */
+const APPLIERS: { [T in MainEventType]?: Applier<T> } = {
+  streamStart: turn.streamStart,
+  streamToken: turn.streamToken,
+  streamEnd: turn.streamEnd,
+  thinkToken: turn.thinkToken,
+  thinkDone: turn.thinkDone,
+  artifact: turn.artifact,
+  routedModel: turn.routedModel,
+  backgroundRunStarted: turn.backgroundRunStarted,
+  agentDone: turn.agentDone,
+  agentStatus: turn.agentStatus,
+  usageUpdate: turn.usageUpdate,
+  todosUpdate: turn.todosUpdate,
+  toolCall: tools.toolCall,
+  toolCallUpdate: tools.toolCallUpdate,
+  toolCallResult: tools.toolCallResult,
+  error: turnFailed,
+  agentActivity,
+  steerAcknowledged: steering.steerAcknowledged,
+  steerQueueDropped: steering.steerQueueDropped,
+  streamCancelling: steering.streamCancelling,
+  requestApproval: askApproval,
+  approvalCancelled: (session, { toolCallIds }) => withoutApprovals(session, ({ toolCallId }) => toolCallIds.includes(toolCallId)),
+  elicitationRequest: askElicitation,
+  elicitationCancelled: (session, { requestId }) => withoutElicitations(session, ({ id }) => !requestId || id === requestId),
+  cwd: around.cwd,
+  authRequired: around.authRequired,
+  sessionStartupProgress: around.sessionStartupProgress,
+  userMessageSent: (session, { text, attachments }) => steering.withUserMessage(session, text, { attachments }),
+  // The main process has its copy from this page: what the page itself has set is newer.
+  restoreDraft: (session, { text, sessionId }) =>
+    authoritativeDraft(sessionId) === undefined && session.draft !== text ? { ...session, draft: text } : session,
+};
+
+/** The session that an event is about, when it names one. */
+export function getEventSessionId(event: MainEvent): string | undefined {
+  const { sessionId } = event.type === 'agentStatus' ? event.status : (event as { sessionId?: unknown });
+  return typeof sessionId === 'string' && sessionId !== '' ? sessionId : undefined;
+}
+
+export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
+  const { getState, setState } = store;
+  if (event.type === 'tabState') return setState((state) => changesOf(state, around.tabState(state, event)));
+  if (event.type === 'sessionMetasChanged') return applySavedSessions(store, event);
+
+  const before = getState();
+  const sessionId = getEventSessionId(event) ?? before.activeSessionId;
+  if (sessionId === undefined) return;
+  const session = before.sessions[sessionId];
+
+  switch (event.type) {
+    case 'streamStart':
+      useSessionConfigStore.getState().applyEvent(event);
+      applyToRecord(store, sessionId, event);
+      closeDrainWindow(sessionId);
+      break;
+    case 'agentDone': {
+      const isComplete = completesTurn(session, event);
+      applyToRecord(store, sessionId, event);
+      if (!isComplete) break;
+      sessionHooks.turnCompleted(before.scope);
+      startQueueDrain(store, sessionId);
+      break;
+    }
+    case 'agentActivity': {
+      const isComplete = completesCompaction(session, event);
+      applyToRecord(store, sessionId, event);
+      if (isComplete) startQueueDrain(store, sessionId);
+      break;
+    }
+    case 'steerQueueDropped':
+    case 'streamCancelling': {
+      applyToRecord(store, sessionId, event);
+      const draft = getState().sessions[sessionId]?.draft ?? '';
+      if (draft !== (session?.draft ?? '')) markDraftAuthoritative(sessionId, draft);
+      break;
+    }
+    case 'loadMessages':
+      useSessionConfigStore
+        .getState()
+        .hydrateSession(sessionId, event.context, { preserveExisting: session?.streamPhase === 'streaming' });
+      setState((state) => changesOf(state, around.loadMessages(state, sessionId, event)));
+      break;
+    case 'addAttachment':
+      setState((state) => updateKnownSession(state, sessionId, (known) => around.withAttachment(known, event.attachment)));
+      break;
+    default:
+      applyToRecord(store, sessionId, event);
+  }
+}
+
+function applyToRecord({ setState }: StoreAccess, sessionId: string, event: MainEvent): void {
+  const apply = APPLIERS[event.type] as Applier<MainEventType> | undefined;
+  if (apply) setState((state) => updateSession(state, sessionId, (session) => apply(session, event)));
+}
+
+function applySavedSessions({ getState, setState }: StoreAccess, event: MainEventOf<'sessionMetasChanged'>): void {
+  const gone = around.goneSessions(getState(), event);
+  if (gone.size > 0) sessionHooks.sessionsGone(gone);
+  setState(({ activeSessionId }) => ({
+    savedSessions: event.sessions,
+    ...(activeSessionId !== undefined && gone.has(activeSessionId) && { activeSessionId: undefined }),
+  }));
+}

@@ -1,0 +1,262 @@
+// Turns a stored conversation into the rows and records of a session, and drops those of sessions that are out of sight.
+import type { MainEventOf } from '@/bridge/events';
+import type {
+  AssistantTranscriptItem,
+  LoadMessagesContext,
+  ToolTranscriptItem,
+  TranscriptItem,
+  UserTranscriptItem,
+} from '@/shared/types/transcript';
+import { bareToolCallId } from '@/shared/utils/toolCallIds';
+import { sameSteerText } from '@/shared/utils/imageReferences';
+import { isOwnQueue } from './messageQueue';
+import { RowMap } from './rowMap';
+import { isTurnLive } from './sessionRecord';
+import { artifactTimelineId, nextUserId, subagentTimelineId } from './timelineRows';
+import { isInBackground } from './toolCallEvents';
+import type { SessionStoreValues, SessionViewState, ThoughtState, TimelineItem, TimelineMessage, ToolCallState } from './types';
+
+export type LoadedCollections = Pick<
+  SessionViewState,
+  'messages' | 'thoughts' | 'toolCalls' | 'artifacts' | 'subagents' | 'timeline'
+>;
+
+const createdAt = ({ timestamp }: { timestamp?: number }) => (timestamp === undefined ? {} : { createdAt: timestamp });
+
+const userMessage = (id: string, item: UserTranscriptItem): TimelineMessage => ({
+  id,
+  role: 'user',
+  text: item.content,
+  ...(item.attachments?.length && { attachments: item.attachments }),
+  ...createdAt(item),
+});
+
+const assistantMessage = (id: string, item: AssistantTranscriptItem): TimelineMessage => ({
+  id,
+  role: 'assistant',
+  text: item.content,
+  requestedModelId: item.requestedModelId,
+  responseModelId: item.responseModelId,
+  ...(item.stopReason && { stopReason: item.stopReason }),
+  ...(item.feedback && { ratedSentiment: item.feedback.sentiment }),
+  ...createdAt(item),
+});
+
+const thought = (item: ToolTranscriptItem): ThoughtState => ({
+  messageId: item.id,
+  text: item.result,
+  done: true,
+  durationMs: item.durationMs,
+  ...createdAt(item),
+});
+
+/** A command that the page saw go to the background stays there, under the id by which the agent tells its end. */
+function toolCall(item: ToolTranscriptItem, previous: RowMap<ToolCallState>): ToolCallState {
+  const known = previous.get(item.id) ?? previous.get(bareToolCallId(item.id));
+  const stillRuns = item.backgroundRunning && known && isInBackground(known);
+  return {
+    id: stillRuns ? known.id : item.id,
+    name: item.name,
+    args: item.args,
+    content: item.result,
+    status: stillRuns ? 'running' : item.success === false ? 'error' : 'done',
+    ...(stillRuns && { backgrounded: true }),
+    durationMs: item.durationMs,
+    locations: item.locations,
+    diffs: item.diffs,
+    ...(item.handoff && { handoff: true }),
+    ...createdAt(item),
+  };
+}
+
+export function projectLoadedTranscript(items: readonly TranscriptItem[], previous: RowMap<ToolCallState>): LoadedCollections {
+  const messages = new Map<string, TimelineMessage>();
+  const thoughts = new Map<string, ThoughtState>();
+  const toolCalls = new Map<string, ToolCallState>();
+  const artifacts: LoadedCollections['artifacts'] extends RowMap<infer A> ? Map<string, A> : never = new Map();
+  const subagents: LoadedCollections['subagents'] extends RowMap<infer S> ? Map<string, S> : never = new Map();
+  const timeline: TimelineItem[] = [];
+  let routingDecisions = 0;
+
+  for (const item of items) {
+    switch (item.type) {
+      case 'artifact': {
+        const id = artifactTimelineId(item.artifact.uri);
+        if (artifacts.has(id)) break;
+        artifacts.set(id, item.artifact);
+        timeline.push({ kind: 'artifact', id });
+        break;
+      }
+      case 'subagent': {
+        // Told again as it changed: the first place, the last record.
+        const id = subagentTimelineId(item.subagent.id);
+        if (!subagents.has(id)) timeline.push({ kind: 'subagent', id });
+        subagents.set(id, item.subagent);
+        break;
+      }
+      case 'routing-decision': {
+        const { requestedModelId, routedModelId } = item;
+        timeline.push({ kind: 'routing-decision', id: `routing-${++routingDecisions}`, decision: { requestedModelId, routedModelId } });
+        break;
+      }
+      case 'compaction': {
+        const { id, tokensBefore } = item;
+        timeline.push({ kind: 'compaction', id, ...(tokensBefore !== undefined && { tokensBefore }) });
+        break;
+      }
+      case 'user': {
+        const id = item.messageId ?? nextUserId();
+        messages.set(id, userMessage(id, item));
+        timeline.push({ kind: 'user-message', id, steerPending: false });
+        break;
+      }
+      case 'assistant': {
+        const id = item.messageId ?? nextUserId();
+        messages.set(id, assistantMessage(id, item));
+        if (item.content.trim() !== '') timeline.push({ kind: 'assistant-message', id });
+        break;
+      }
+      case 'tool': {
+        if (item.name === 'think') {
+          thoughts.set(item.id, thought(item));
+          timeline.push({ kind: 'thought', id: item.id });
+          break;
+        }
+        const call = toolCall(item, previous);
+        toolCalls.set(call.id, call);
+        timeline.push({ kind: 'tool', id: call.id });
+      }
+    }
+  }
+  return {
+    messages: RowMap.of(messages),
+    thoughts: RowMap.of(thoughts),
+    toolCalls: RowMap.of(toolCalls),
+    artifacts: RowMap.of(artifacts),
+    subagents: RowMap.of(subagents),
+    timeline,
+  };
+}
+
+/** The rest of a loaded session; what the context leaves out is kept, but an absent error is none. */
+export const loadedContext = (session: SessionViewState, context: LoadMessagesContext) => ({
+  timelineHydrated: true,
+  scrollSignal: 0,
+  cwd: context.cwd ?? session.cwd,
+  usage: context.usage ?? session.usage,
+  todos: context.todos ?? session.todos,
+  error: context.turnError,
+  queuedMessages: context.queuedMessages ?? [],
+});
+
+export function buildLoadedCollections(
+  session: SessionViewState,
+  { messages: items, context }: MainEventOf<'loadMessages'>,
+): SessionViewState {
+  if (items.length === 0 && session.awaitingResponse) {
+    // The first prompt of a new session: its bubble is the conversation.
+    return { ...session, timelineHydrated: true, cwd: context.cwd ?? session.cwd, usage: context.usage ?? session.usage };
+  }
+  const loaded = projectLoadedTranscript(items, session.toolCalls);
+  const isLive = isTurnLive(session);
+  const built: SessionViewState = {
+    ...session,
+    ...(isLive ? withLiveRows(loaded, session) : loaded),
+    ...loadedContext(session, context),
+    ...(isLive && { error: session.error, todos: session.todos ?? context.todos }),
+    ...(isOwnQueue(session.sessionId) && { queuedMessages: session.queuedMessages }),
+  };
+  return { ...built, ratableMessageId: restoredRatable(built) };
+}
+
+/**
+ * A turn runs whose beginning the loaded conversation may hold too: the history comes from the load, the turn from what
+ * the page has seen of it.
+ */
+function withLiveRows(loaded: LoadedCollections, session: SessionViewState) {
+  const liveStart = session.timelineHydrated ? (session.turnStartIndex ?? session.timeline.length) : 0;
+  const liveRows = session.timeline.slice(liveStart);
+  const history = historyBefore(loaded.timeline, liveRows, loaded, session);
+  const moved = (index: number | undefined) => (index === undefined ? undefined : index - liveStart + history.length);
+  const merged = <T>(into: RowMap<T>, from: RowMap<T>, isLive: (id: string) => boolean) =>
+    [...from.entries()].reduce((rows, [id, row]) => (isLive(id) ? rows.with(id, row) : rows), into);
+  const liveIds = new Set(liveRows.map(({ id }) => id));
+  const isLive = (id: string) => liveIds.has(id);
+  const prompt = history.findLastIndex(({ kind }) => kind === 'user-message');
+  return {
+    messages: merged(loaded.messages, session.messages, (id) => isLive(id) || id === session.streamingMessageId),
+    thoughts: merged(loaded.thoughts, session.thoughts, isLive),
+    toolCalls: merged(loaded.toolCalls, session.toolCalls, isLive),
+    artifacts: merged(loaded.artifacts, session.artifacts, isLive),
+    subagents: merged(loaded.subagents, session.subagents, isLive),
+    timeline: [...history, ...liveRows],
+    turnStartIndex: liveRows.length > 0 || prompt < 0 ? moved(session.turnStartIndex) : prompt,
+    backgroundWakeStartIndex: moved(session.backgroundWakeStartIndex),
+  };
+}
+
+/** The loaded rows up to where the live turn begins. */
+function historyBefore(
+  rows: readonly TimelineItem[],
+  liveRows: readonly TimelineItem[],
+  loaded: LoadedCollections,
+  session: SessionViewState,
+): readonly TimelineItem[] {
+  const live = new Set(liveRows.map(({ id }) => id));
+  const firstLive = rows.findIndex(({ id }) => live.has(id) || live.has(bareToolCallId(id)));
+  let end = firstLive < 0 ? rows.length : firstLive;
+  // Thoughts have other ids once they are stored.
+  while (firstLive >= 0 && rows[end - 1]?.kind === 'thought') end--;
+  const [prompt, stored] = [session.messages.get(liveRows[0]?.id ?? ''), loaded.messages.get(rows[end - 1]?.id ?? '')];
+  const isSamePrompt =
+    prompt?.role === 'user' && stored?.role === 'user' && (firstLive >= 0 || sameSteerText(prompt.text, stored.text));
+  return rows.slice(0, isSamePrompt ? end - 1 : end);
+}
+
+/** The last reply of a settled session may be rated; the harness's log calls its end "stop". */
+function restoredRatable(session: SessionViewState): string | undefined {
+  const id = session.timeline.findLast(({ kind }) => kind === 'assistant-message')?.id;
+  const message = id === undefined ? undefined : session.messages.get(id);
+  const isComplete = message?.role === 'assistant' && message.stopReason === 'stop';
+  return isComplete && !isWaiting(session) && !session.error ? id : undefined;
+}
+
+/** A turn runs, or something waits for the user or the agent. */
+const isWaiting = (session: SessionViewState): boolean =>
+  isTurnLive(session) ||
+  !!session.authRequired ||
+  session.needsInput ||
+  session.pendingApprovals.length > 0 ||
+  session.pendingElicitations.length > 0 ||
+  session.pendingSteerSubmissions.length > 0;
+
+/**
+ * Drops the conversations of all other sessions in which nothing goes on; opening one loads it again. Commands that run
+ * in the background stay known. Nothing when there was nothing to drop.
+ */
+export function pruneInactiveSessionTranscripts(
+  sessions: SessionStoreValues['sessions'],
+  keep: string,
+): SessionStoreValues['sessions'] | undefined {
+  const pruned = Object.values(sessions)
+    .filter((session) => session.sessionId !== keep && !isWaiting(session))
+    .flatMap((session) => {
+      const toolCalls = [...session.toolCalls.entries()].filter(([, call]) => isInBackground(call));
+      const { messages, thoughts, artifacts, subagents, timeline } = session;
+      const rows = timeline.length + messages.size + thoughts.size + session.toolCalls.size + artifacts.size + subagents.size;
+      return rows > toolCalls.length ? [[session.sessionId, { ...session, ...unloaded, toolCalls: RowMap.of(toolCalls) }]] : [];
+    });
+  return pruned.length > 0 ? { ...sessions, ...Object.fromEntries(pruned) } : undefined;
+}
+
+const unloaded = {
+  messages: RowMap.of<never>(),
+  thoughts: RowMap.of<never>(),
+  artifacts: RowMap.of<never>(),
+  subagents: RowMap.of<never>(),
+  timeline: [],
+  timelineHydrated: false,
+  scrollSignal: 0,
+  streamingMessageId: undefined,
+  ratableMessageId: undefined,
+};

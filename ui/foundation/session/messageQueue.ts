@@ -1,0 +1,92 @@
+// Prompts that wait for the running turn to end. The queue lives here; the main process keeps a copy on the session's
+// record, so that it survives a restart.
+import type { StoreApi } from 'zustand';
+import type { QueuedMessage } from '@/shared/types/session';
+import { ipc } from '../ipc';
+import { markDraftAuthoritative } from './drafts';
+import { updateKnownSession } from './sessionRecord';
+import type { SessionStoreActions, SessionStoreState, SessionViewState } from './types';
+
+export type StoreAccess = Pick<StoreApi<SessionStoreState>, 'getState' | 'setState'>;
+
+/** Sessions whose queue this page has changed: a stored copy that comes with a conversation is older. */
+const ownQueues = new Set<string>();
+
+export const isOwnQueue = (sessionId: string): boolean => ownQueues.has(sessionId);
+
+export function persistQueue(sessionId: string, queue: readonly QueuedMessage[]): void {
+  ownQueues.add(sessionId);
+  const write = async () => ipc.updateQueuedMessages(sessionId, [...queue]);
+  write().catch((error: unknown) => console.error('[messageQueue] queue persist failed:', error));
+}
+
+const clamped = (index: number, { length }: readonly unknown[]): number => Math.min(Math.max(index, 0), length);
+
+type QueueActions = Pick<
+  SessionStoreActions,
+  | 'enqueueMessage'
+  | 'deleteQueuedMessage'
+  | 'popQueuedMessageForEdit'
+  | 'promoteQueuedMessage'
+  | 'restoreQueuedMessage'
+  | 'consumeQueueEditIndex'
+>;
+
+export function messageQueueActions({ getState, setState }: StoreAccess): QueueActions {
+  function changeQueue(
+    sessionId: string,
+    change: (session: SessionViewState) => (Partial<SessionViewState> & Pick<SessionViewState, 'queuedMessages'>) | undefined,
+  ): void {
+    const session = getState().sessions[sessionId];
+    const changes = session && change(session);
+    if (!changes) return;
+    setState((state) => updateKnownSession(state, sessionId, (current) => ({ ...current, ...changes })));
+    persistQueue(sessionId, changes.queuedMessages);
+  }
+
+  /** Takes an entry out; a place kept behind it moves up. */
+  function takeOut(
+    sessionId: string,
+    messageId: string,
+    alsoChange: (message: QueuedMessage, index: number) => Partial<SessionViewState> = () => ({}),
+  ): QueuedMessage | undefined {
+    const index = getState().sessions[sessionId]?.queuedMessages.findIndex(({ id }) => id === messageId) ?? -1;
+    const message = getState().sessions[sessionId]?.queuedMessages[index];
+    if (!message) return undefined;
+    changeQueue(sessionId, ({ queuedMessages, queueEditIndex }) => ({
+      queuedMessages: queuedMessages.toSpliced(index, 1),
+      ...(queueEditIndex !== undefined && index < queueEditIndex && { queueEditIndex: queueEditIndex - 1 }),
+      ...alsoChange(message, index),
+    }));
+    return message;
+  }
+
+  return {
+    enqueueMessage: (sessionId, message) =>
+      changeQueue(sessionId, ({ queuedMessages, queueEditIndex = queuedMessages.length }) => ({
+        queuedMessages: queuedMessages.toSpliced(clamped(queueEditIndex, queuedMessages), 0, message),
+        queueEditIndex: undefined,
+      })),
+    deleteQueuedMessage: (sessionId, messageId) => void takeOut(sessionId, messageId),
+    promoteQueuedMessage: (sessionId, messageId) => takeOut(sessionId, messageId),
+    popQueuedMessageForEdit: (sessionId, messageId) =>
+      takeOut(sessionId, messageId, ({ prompt, attachments }, index) => {
+        markDraftAuthoritative(sessionId, prompt);
+        return { draft: prompt, attachments, queueEditIndex: index, draftRecovered: false };
+      }),
+    restoreQueuedMessage: (sessionId, message, index, editSlotShifted) =>
+      changeQueue(sessionId, ({ queuedMessages, queueEditIndex }) => {
+        if (queuedMessages.some(({ id }) => id === message.id)) return undefined;
+        return {
+          queuedMessages: queuedMessages.toSpliced(clamped(index, queuedMessages), 0, message),
+          ...(editSlotShifted && queueEditIndex !== undefined && { queueEditIndex: queueEditIndex + 1 }),
+        };
+      }),
+    consumeQueueEditIndex: (sessionId) =>
+      setState((state) =>
+        updateKnownSession(state, sessionId, (session) =>
+          session.queueEditIndex === undefined ? session : { ...session, queueEditIndex: undefined },
+        ),
+      ),
+  };
+}

@@ -1,0 +1,100 @@
+// How components reach the session store of the mode on screen, and how a read-only timeline shows a session that is
+// in no store.
+import { createContext, useCallback, useContext, useMemo, useSyncExternalStore, type ReactNode } from 'react';
+import { useStore } from 'zustand';
+import type { SessionScope } from '@/shared/types/session';
+import { useChatSessionStore, useCodeSessionStore, useDesignSessionStore, type SessionStore } from './sessionStore';
+import type { RowCollection, RowOf, SessionStoreState, SessionViewState } from './types';
+
+export interface ModeSession {
+  store: SessionStore;
+  scope: SessionScope;
+}
+
+export const ModeSessionContext = createContext<ModeSession | null>(null);
+
+interface ProviderProps {
+  children: ReactNode;
+}
+
+export const ModeSessionProvider = ({ value, children }: ProviderProps & { value: ModeSession }) => (
+  <ModeSessionContext value={value}>{children}</ModeSessionContext>
+);
+
+const CHAT: ModeSession = { store: useChatSessionStore, scope: 'chat' };
+const DESIGN: ModeSession = { store: useDesignSessionStore, scope: 'design' };
+const CODE: ModeSession = { store: useCodeSessionStore, scope: 'code' };
+
+export const ChatModeSessionProvider = ({ children }: ProviderProps) => <ModeSessionProvider value={CHAT}>{children}</ModeSessionProvider>;
+export const DesignModeSessionProvider = ({ children }: ProviderProps) => <ModeSessionProvider value={DESIGN}>{children}</ModeSessionProvider>;
+export const CodeModeSessionProvider = ({ children }: ProviderProps) => <ModeSessionProvider value={CODE}>{children}</ModeSessionProvider>;
+
+function useModeSession(hook: string): ModeSession {
+  const mode = useContext(ModeSessionContext);
+  if (!mode) throw new Error(`${hook} must be used inside a <ModeSessionProvider>`);
+  return mode;
+}
+
+/** The store itself, to read its current state and call its actions outside of rendering. */
+export const useSessionStoreRef = (): SessionStore => useModeSession('useSessionStore').store;
+export const useSessionScope = (): SessionScope => useModeSession('useSessionScope').scope;
+
+interface ShownSession {
+  session: SessionViewState;
+  /** The store's state as the timeline inside sees it: the shown session is the active one. */
+  view(state: SessionStoreState): SessionStoreState;
+}
+
+const ShownSessionContext = createContext<ShownSession | null>(null);
+
+/** Everything inside sees the given session as the active one, and only reads it. */
+export function TimelineSessionProvider({ session, children }: ProviderProps & { session: SessionViewState }) {
+  const shown = useMemo(() => showing(session), [session]);
+  return <ShownSessionContext value={shown}>{children}</ShownSessionContext>;
+}
+
+function showing(session: SessionViewState): ShownSession {
+  let from: SessionStoreState | undefined;
+  let seen: SessionStoreState | undefined;
+  return {
+    session,
+    view(state) {
+      if (!seen || from !== state) {
+        from = state;
+        seen = { ...state, activeSessionId: session.sessionId, sessions: { ...state.sessions, [session.sessionId]: session } };
+      }
+      return seen;
+    },
+  };
+}
+
+export const useTimelineSessionReadOnly = (): boolean => useContext(ShownSessionContext) !== null;
+
+/**
+ * A value selected from the store of the mode on screen. The selector runs at every change of the store, so it has to
+ * be cheap and give the same object while nothing changed. What draws one row of a conversation uses `useSessionRow`.
+ */
+export function useSessionStore<T>(selector: (state: SessionStoreState) => T): T {
+  const store = useSessionStoreRef();
+  const shown = useContext(ShownSessionContext);
+  return useStore(store, (state) => selector(shown ? shown.view(state) : state));
+}
+
+const never = () => () => {};
+
+/**
+ * One message, thought, tool call, artifact or subagent of the session on screen. The component renders again when that
+ * record changes and costs nothing when anything else does, however long the conversation.
+ */
+export function useSessionRow<C extends RowCollection>(collection: C, id: string): RowOf<C> | undefined {
+  const store = useSessionStoreRef();
+  const shown = useContext(ShownSessionContext)?.session;
+  const subscribe = useCallback(
+    (listener: () => void) => store.subscribeToRow(collection, id, listener),
+    [store, collection, id],
+  );
+  return useSyncExternalStore(shown ? never : subscribe, () => {
+    const { activeSessionId = '', sessions } = store.getState();
+    return (shown ?? sessions[activeSessionId])?.[collection].get(id) as RowOf<C> | undefined;
+  });
+}

@@ -1,0 +1,45 @@
+// The questions of a session's agent: permissions and inputs. Several may wait at once; they show one after the other,
+// in the order in which they came, so that each can be answered.
+import type { ApprovalRequest, ElicitationRequest, SessionViewState } from './types';
+
+type Prompts = Partial<Pick<SessionViewState, 'pendingApprovals' | 'pendingElicitations'>>;
+
+/** The first of each list is the one that shows. */
+function withPrompts(session: SessionViewState, prompts: Prompts): SessionViewState {
+  const { pendingApprovals, pendingElicitations } = { ...session, ...prompts };
+  return {
+    ...session,
+    pendingApprovals,
+    pendingElicitations,
+    pendingApproval: pendingApprovals[0],
+    pendingElicitation: pendingElicitations[0],
+    needsInput: pendingApprovals.length + pendingElicitations.length > 0,
+  };
+}
+
+/** One that is told again keeps its place. */
+function asked<T>(waiting: readonly T[], request: T, key: (request: T) => string): readonly T[] {
+  const index = waiting.findIndex((other) => key(other) === key(request));
+  return index < 0 ? [...waiting, request] : waiting.with(index, request);
+}
+
+const approvalKey = ({ approvalId, toolCallId }: ApprovalRequest): string => approvalId ?? toolCallId;
+
+export const askApproval = (session: SessionViewState, request: ApprovalRequest): SessionViewState =>
+  withPrompts(session, { pendingApprovals: asked(session.pendingApprovals, request, approvalKey) });
+
+export const askElicitation = (session: SessionViewState, request: ElicitationRequest): SessionViewState =>
+  withPrompts(session, { pendingElicitations: asked(session.pendingElicitations, request, ({ id }) => id) });
+
+export function withoutApprovals(session: SessionViewState, isOver: (request: ApprovalRequest) => boolean): SessionViewState {
+  const left = session.pendingApprovals.filter((request) => !isOver(request));
+  return left.length === session.pendingApprovals.length ? session : withPrompts(session, { pendingApprovals: left });
+}
+
+export function withoutElicitations(session: SessionViewState, isOver: (request: ElicitationRequest) => boolean): SessionViewState {
+  const left = session.pendingElicitations.filter((request) => !isOver(request));
+  return left.length === session.pendingElicitations.length ? session : withPrompts(session, { pendingElicitations: left });
+}
+
+export const withoutPrompts = (session: SessionViewState): SessionViewState =>
+  withPrompts(session, { pendingApprovals: [], pendingElicitations: [] });

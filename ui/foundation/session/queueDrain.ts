@@ -1,0 +1,143 @@
+// Sends queued prompts, one after the other, each when the turn before it has ended as it should.
+import type { MainEventOf } from '@/bridge/events';
+import type { QueuedMessage } from '@/shared/types/session';
+import { ipc } from '../ipc';
+import { useSessionConfigStore, type ModelTurnPair } from '../sessionConfigStore';
+import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from './drainWindows';
+import { buildMessageInput } from './messageInput';
+import { persistQueue, type StoreAccess } from './messageQueue';
+import { updateKnownSession } from './sessionRecord';
+import { lastTimelineMessageId } from './timelineRows';
+import type { SessionStoreActions, SessionViewState } from './types';
+
+/** The agent was stopped, or refused to answer. */
+const UNCLEAN_STOP_REASONS: readonly string[] = ['cancelled', 'refusal'];
+
+/** Asked before the event is applied. A turn that failed is no longer "streaming" by then. */
+export function completesTurn(session: SessionViewState | undefined, { aborted, stopReason }: MainEventOf<'agentDone'>): boolean {
+  if (session?.streamPhase !== 'streaming' || aborted || UNCLEAN_STOP_REASONS.includes(stopReason ?? '')) return false;
+  return !session.authRequired || session.turnReplied === true;
+}
+
+/** Asked before the event is applied. Of compactions only the user's own holds back prompts while no turn runs. */
+export function completesCompaction(session: SessionViewState | undefined, { event }: MainEventOf<'agentActivity'>): boolean {
+  return (
+    event.kind === 'compaction_end' &&
+    event.errorMessage === undefined &&
+    session?.turnActivity?.compaction?.reason === 'manual' &&
+    session.streamPhase === 'idle' &&
+    !session.compactionAbortRequested
+  );
+}
+
+type DrainActions = Pick<SessionStoreActions, 'restartQueueDrain' | 'authLoginSucceeded' | 'authReReadAuthenticated'>;
+
+export function queueDrainActions(store: StoreAccess): DrainActions {
+  /** In one update, and only when some session waits for sign-in. */
+  const clearAuthPrompts = (isMeant: (id: string) => boolean = () => true) =>
+    store.setState((state) => {
+      const waiting = Object.values(state.sessions).filter((session) => session.authRequired && isMeant(session.sessionId));
+      if (waiting.length === 0) return state;
+      const cleared = waiting.map((session) => [session.sessionId, { ...session, authRequired: undefined }]);
+      return { sessions: { ...state.sessions, ...Object.fromEntries(cleared) } };
+    });
+  const drainUnlessStreaming = (sessionId: string) => {
+    if (store.getState().sessions[sessionId]?.streamPhase !== 'streaming') startQueueDrain(store, sessionId);
+  };
+
+  return {
+    restartQueueDrain: (sessionId) => {
+      clearAuthPrompts((id) => id === sessionId);
+      drainUnlessStreaming(sessionId);
+    },
+    authLoginSucceeded: () => {
+      clearAuthPrompts();
+      Object.keys(store.getState().sessions).forEach(drainUnlessStreaming);
+    },
+    authReReadAuthenticated: () => clearAuthPrompts(),
+  };
+}
+
+/** Sends the head of the queue, unless another is on its way or the user is editing it. */
+export function startQueueDrain(store: StoreAccess, sessionId: string): void {
+  const session = store.getState().sessions[sessionId];
+  const [head, ...rest] = session?.queuedMessages ?? [];
+  if (!session || !head || isDraining(sessionId)) return;
+  const { queueEditIndex, timeline } = session;
+  if (queueEditIndex !== undefined && queueEditIndex <= 0) return;
+
+  const token = openDrainWindow(sessionId);
+  change(store, sessionId, {
+    queuedMessages: rest,
+    ...(queueEditIndex !== undefined && { queueEditIndex: queueEditIndex - 1 }),
+    streamPhase: 'streaming',
+    turnStartIndex: timeline.length,
+    ratableMessageId: undefined,
+  });
+
+  void drainSend(store, sessionId, head, token).then((result) => {
+    // The answer to a send comes after its turn, when the next prompt may be on its way already.
+    if (holdsDrainWindow(sessionId, token)) closeDrainWindow(sessionId);
+    if (result === 'dropped') startQueueDrain(store, sessionId);
+  });
+}
+
+const change = ({ setState }: StoreAccess, sessionId: string, changes: Partial<SessionViewState>): void =>
+  setState((state) => updateKnownSession(state, sessionId, (session) => ({ ...session, ...changes })));
+
+/** Never fails: a prompt that could not be sent goes back to the head and waits for the next occasion. */
+async function drainSend(
+  store: StoreAccess,
+  sessionId: string,
+  message: QueuedMessage,
+  token: symbol,
+): Promise<'delivered' | 'dropped' | 'requeued'> {
+  const { prompt, attachments, modelId, permissionMode } = message;
+  const { dropUndeliverableMessage, addUserMessage, scope } = store.getState();
+  const config = useSessionConfigStore.getState();
+  let bubbleId: string | undefined;
+  let pair: ModelTurnPair | undefined;
+
+  const withdraw = () => {
+    if (pair) config.discardModelTurnSubmission(sessionId, pair);
+    dropUndeliverableMessage(sessionId, bubbleId);
+    // Once a turn has begun, its own events say how it stands.
+    if (holdsDrainWindow(sessionId, token)) change(store, sessionId, { streamPhase: 'idle', streamStartedAt: undefined });
+  };
+
+  try {
+    if (config.modelBySession[sessionId] !== modelId) await ipc.setModel(modelId, sessionId);
+    if (config.permissionModeBySession[sessionId] !== permissionMode) await ipc.setPermissionMode(permissionMode, sessionId);
+    addUserMessage(sessionId, prompt, { attachments });
+    bubbleId = lastTimelineMessageId(store.getState().sessions[sessionId]);
+    const selected = useSessionConfigStore.getState().modelTurnBySession[sessionId]?.selectedPair;
+    pair = selected?.modelId === modelId ? selected : { modelId, thinkingLevel: null };
+    config.noteModelTurnSubmitted(sessionId, pair);
+
+    // Only now does the stored queue lose the prompt: the send stores it with the conversation.
+    persistQueue(sessionId, store.getState().sessions[sessionId]?.queuedMessages ?? []);
+    const context = { scope, permissionMode, modelId, cwd: '' };
+    const outcome = await ipc.send(buildMessageInput(prompt, attachments), context, sessionId);
+    if (outcome === 'delivered') return 'delivered';
+    if (outcome === 'refused') throw new Error(`queueDrain: send rejected by host for session ${sessionId}`);
+    withdraw();
+    return 'dropped';
+  } catch (error) {
+    console.error(`[queueDrain] drained send failed for ${sessionId}; requeuing at head:`, error);
+    withdraw();
+    requeueHead(store, sessionId, message);
+    return 'requeued';
+  }
+}
+
+function requeueHead(store: StoreAccess, sessionId: string, message: QueuedMessage): void {
+  const session = store.getState().sessions[sessionId];
+  if (!session) return;
+  const queuedMessages = [message, ...session.queuedMessages];
+  const { queueEditIndex } = session;
+  change(store, sessionId, {
+    queuedMessages,
+    ...(queueEditIndex !== undefined && { queueEditIndex: queueEditIndex + 1 }),
+  });
+  persistQueue(sessionId, queuedMessages);
+}

@@ -1,0 +1,99 @@
+// Events around a session's turns: its loaded conversation, the tabs and lists, sign-in, attachments.
+import type { MainEventOf } from '@/bridge/events';
+import type { FileAttachment } from '@/shared/types/attachment';
+import { buildLoadedCollections, pruneInactiveSessionTranscripts } from './loadedTranscript';
+import { isBeingOpened } from './openRequests';
+import { withSession } from './sessionRecord';
+import { toolCallUpdate } from './toolCallEvents';
+import { joinRunningTurn } from './turnEvents';
+import type { SessionStoreValues, SessionViewState } from './types';
+
+export const cwd = (session: SessionViewState, event: MainEventOf<'cwd'>): SessionViewState => ({ ...session, cwd: event.cwd });
+
+export const authRequired = (session: SessionViewState): SessionViewState => ({ ...session, authRequired: true });
+
+export function sessionStartupProgress(
+  session: SessionViewState,
+  event: MainEventOf<'sessionStartupProgress'>,
+): SessionViewState {
+  const { type: _type, sessionId: _sessionId, ...progress } = event;
+  return {
+    ...session,
+    startupProgress: { ...progress, since: Date.now() },
+    ...(event.state === 'starting' && { error: undefined, startupFailed: undefined }),
+  };
+}
+
+/** One attachment for each path: a file that is read again keeps its place. */
+export function withAttachment(session: SessionViewState, attachment: FileAttachment): SessionViewState {
+  const index = session.attachments.findIndex(({ path }) => path === attachment.path);
+  const attachments = index < 0 ? [...session.attachments, attachment] : session.attachments.with(index, attachment);
+  return { ...session, attachments };
+}
+
+type Values = SessionStoreValues;
+
+export function tabState(state: Values, event: MainEventOf<'tabState'>): Partial<Values> {
+  const activeSessionId = nextActiveSession(state, event);
+  const streaming = new Set(event.streamingSessionIds);
+  let sessions = activeSessionId === undefined ? state.sessions : withSession(state.sessions, activeSessionId);
+  for (const id of streaming) if (sessions[id]) sessions = withSession(sessions, id, joinRunningTurn);
+  return {
+    sessions,
+    activeSessionId,
+    tabs: [...state.tabs.filter(({ scope }) => scope !== event.scope), ...event.tabs],
+    streamingSessionIds: mergeStreamingForScope(state.streamingSessionIds, state.tabs, event.streamingSessionIds, event.scope),
+  };
+}
+
+/**
+ * The page's own selection wins over a list that was made before it; the main process chooses only when the page has
+ * no selection or its tab was closed.
+ */
+function nextActiveSession({ tabs, activeSessionId: current, isComposingNew }: Values, event: MainEventOf<'tabState'>): string | undefined {
+  if (current !== undefined && isBeingOpened(current)) return current;
+  const row = tabs.find(({ id }) => id === current);
+  const ofThisScope = row?.scope === event.scope ? current : undefined;
+  const { activeSessionId: offered } = event;
+  if (offered === undefined) return ofThisScope;
+  if (offered === null) return undefined;
+
+  const isOpen = (id: string | undefined) => event.tabs.some((tab) => tab.id === id);
+  const isFree = current === undefined ? !isComposingNew : row !== undefined && !isOpen(current);
+  if (isOpen(offered) && (isFree || offered === current)) return offered;
+  return current !== undefined && row === undefined ? current : ofThisScope;
+}
+
+/** An id stays until a list of its own scope comes without it. */
+export function mergeStreamingForScope(
+  current: readonly string[],
+  tabs: Values['tabs'],
+  incoming: readonly string[],
+  scope: Values['scope'],
+): readonly string[] {
+  const others = current.filter((id) => !incoming.includes(id) && tabs.find((tab) => tab.id === id)?.scope !== scope);
+  return [...others, ...incoming];
+}
+
+/** The ids, own and harness's, of sessions that a new list no longer holds. */
+export function goneSessions({ savedSessions }: Values, { sessions }: MainEventOf<'sessionMetasChanged'>): ReadonlySet<string> {
+  const left = new Set(sessions.map(({ id }) => id));
+  const gone = savedSessions.filter(({ id }) => !left.has(id));
+  return new Set(gone.flatMap(({ id, acpSessionId }) => (acpSessionId ? [id, acpSessionId] : [id])));
+}
+
+/** A conversation in which words stream in is newer than its stored form. */
+const isNewer = ({ streamPhase, timelineHydrated, messages }: SessionViewState): boolean =>
+  streamPhase === 'streaming' && !!timelineHydrated && messages.size > 0;
+
+export function loadMessages(state: Values, sessionId: string, event: MainEventOf<'loadMessages'>): Partial<Values> {
+  const before = state.sessions[sessionId];
+  if (before && isNewer(before)) return state;
+  const sessions = withSession(state.sessions, sessionId, (session) => {
+    const loaded = buildLoadedCollections(session, event);
+    const settled = loaded.pendingRestoredToolCallUpdates.reduce(toolCallUpdate, { ...loaded, pendingRestoredToolCallUpdates: [] });
+    return state.streamingSessionIds.includes(sessionId) ? joinRunningTurn(settled) : settled;
+  });
+  const isVisible = state.activeSessionId === undefined || state.activeSessionId === sessionId;
+  return { sessions: (isVisible && pruneInactiveSessionTranscripts(sessions, sessionId)) || sessions };
+}

@@ -1,0 +1,58 @@
+// The record of one session in a session store: how it begins, how it is replaced, and small readings of it.
+import { authoritativeDraft } from './drafts';
+import { RowMap } from './rowMap';
+import type { SessionStoreValues, SessionViewState } from './types';
+
+export const DEFAULT_RECORD_TITLE = 'New chat';
+
+export const emptySession = (id: string, title = DEFAULT_RECORD_TITLE): SessionViewState => ({
+  sessionId: id,
+  title,
+  messages: RowMap.of(),
+  thoughts: RowMap.of(),
+  toolCalls: RowMap.of(),
+  artifacts: RowMap.of(),
+  subagents: RowMap.of(),
+  timeline: [],
+  scrollSignal: 0,
+  pendingRestoredToolCallUpdates: [],
+  streamPhase: 'idle',
+  awaitingResponse: false,
+  needsInput: false,
+  pendingApprovals: [],
+  pendingElicitations: [],
+  draft: '',
+  attachments: [],
+  queuedMessages: [],
+  pendingSteerSubmissions: [],
+  pendingSteerAcks: [],
+  droppedSteerSubmissions: [],
+  todosCollapsed: true,
+});
+
+type Sessions = SessionStoreValues['sessions'];
+type Change = (session: SessionViewState) => SessionViewState;
+
+/** The same map when the change gives the record itself back. A missing record is made first. */
+export function withSession(sessions: Sessions, id: string, change: Change = (session) => session): Sessions {
+  const before = sessions[id];
+  const after = change(before ?? { ...emptySession(id), draft: authoritativeDraft(id) ?? '' });
+  return after === before ? sessions : { ...sessions, [id]: after };
+}
+
+/** For a store's `set`: one record replaced, made first when it is missing. */
+export function updateSession<S extends SessionStoreValues>(state: S, id: string, change?: Change): S | Pick<S, 'sessions'> {
+  const sessions = withSession(state.sessions, id, change);
+  return sessions === state.sessions ? state : { sessions };
+}
+
+/** The same for a session that the store must already hold. */
+export const updateKnownSession = <S extends SessionStoreValues>(state: S, id: string, change: Change): S | Pick<S, 'sessions'> =>
+  state.sessions[id] ? updateSession(state, id, change) : state;
+
+/** From the user's message until the turn has ended. */
+export const isTurnLive = ({ streamPhase, awaitingResponse }: Pick<SessionViewState, 'streamPhase' | 'awaitingResponse'>): boolean =>
+  streamPhase !== 'idle' || awaitingResponse;
+
+export const composeDraftKey = (scope: SessionStoreValues['scope'], projectId?: string | null): string =>
+  scope === 'chat' ? 'chat' : projectId || 'chat';

@@ -1,0 +1,131 @@
+// The page's live view of its sessions: one store for each mode, made by one factory. The main process owns the
+// sessions; what it tells comes in through `applyEvent`.
+import { create, type StoreApi, type UseBoundStore } from 'zustand';
+import type { SessionScope } from '@/shared/types/session';
+import { applySessionEvent } from './applyEvent';
+import { markDraftAuthoritative } from './drafts';
+import { messageQueueActions } from './messageQueue';
+import { withoutApprovals, withoutElicitations } from './prompts';
+import { queueDrainActions } from './queueDrain';
+import { rowSubscriptions, type SubscribeToRow } from './rowSubscriptions';
+import { withAttachment } from './sessionEvents';
+import { updateKnownSession, updateSession, withSession } from './sessionRecord';
+import { withBouncedDraft, withoutSteerSubmission, withUserMessage } from './steering';
+import { withoutMessages } from './timelineRows';
+import { withCompactionFailure } from './turnProblems';
+import type { SessionStoreState, SessionViewState } from './types';
+
+export type SessionStore = UseBoundStore<StoreApi<SessionStoreState>> & { subscribeToRow: SubscribeToRow };
+
+export function createSessionStore(scope: SessionScope): SessionStore {
+  const store = create<SessionStoreState>()((setState, getState) => {
+    const access = { setState, getState };
+    /** Changes a session that the store holds; nothing happens when the change gives the record itself back. */
+    const change = (sessionId: string, apply: (session: SessionViewState) => SessionViewState) =>
+      setState((state) => updateKnownSession(state, sessionId, apply));
+
+    return {
+      scope,
+      sessions: {},
+      tabs: [],
+      streamingSessionIds: [],
+      savedSessions: [],
+      isComposingNew: false,
+      composeDrafts: {},
+
+      ...messageQueueActions(access),
+      ...queueDrainActions(access),
+
+      getComposeDraft: (key) => getState().composeDrafts[key] ?? '',
+      setComposeDraft: (key, text) => setState(({ composeDrafts }) => ({ composeDrafts: { ...composeDrafts, [key]: text } })),
+      clearComposeDraft: (key) =>
+        setState((state) => {
+          if (!(key in state.composeDrafts)) return state;
+          const { [key]: _cleared, ...composeDrafts } = state.composeDrafts;
+          return { composeDrafts };
+        }),
+
+      // The chosen session has its record at once, so that what is typed or attached before it is loaded has its place.
+      setActiveSession: (sessionId, { fallback = false } = {}) =>
+        setState(({ sessions }) =>
+          sessionId
+            ? {
+                activeSessionId: sessionId,
+                fallbackSessionId: fallback ? sessionId : undefined,
+                isComposingNew: false,
+                sessions: withSession(sessions, sessionId),
+              }
+            : { activeSessionId: undefined, fallbackSessionId: undefined },
+        ),
+      startComposingNew: () => setState({ activeSessionId: undefined, fallbackSessionId: undefined, isComposingNew: true }),
+
+      setDraft: (sessionId, text) => {
+        markDraftAuthoritative(sessionId, text);
+        change(sessionId, (session) => ({ ...session, draft: text, ...(text.trim() === '' && { draftRecovered: false }) }));
+      },
+      addAttachment: (sessionId, attachment) => change(sessionId, (session) => withAttachment(session, attachment)),
+      removeAttachment: (sessionId, path) =>
+        change(sessionId, (session) => {
+          const attachments = session.attachments.filter((attachment) => attachment.path !== path);
+          return attachments.length === session.attachments.length ? session : { ...session, attachments };
+        }),
+      clearAttachments: (sessionId) =>
+        change(sessionId, (session) => (session.attachments.length === 0 ? session : { ...session, attachments: [] })),
+
+      addUserMessage: (sessionId, text, options) =>
+        setState((state) => updateSession(state, sessionId, (session) => withUserMessage(session, text, options))),
+      dropUndeliverableMessage: (sessionId, messageId) =>
+        change(sessionId, (session) =>
+          messageId && session.messages.has(messageId)
+            ? { ...withoutMessages(session, [messageId]), awaitingResponse: false }
+            : session,
+        ),
+      recoverBouncedDraft: (sessionId, bounced) => {
+        change(sessionId, (session) => withBouncedDraft(session, bounced));
+        const session = getState().sessions[sessionId];
+        if (session) markDraftAuthoritative(sessionId, session.draft);
+      },
+      trackSteerSubmit: (sessionId, text) =>
+        setState((state) =>
+          updateSession(state, sessionId, (session) => ({
+            ...session,
+            pendingSteerSubmissions: [...session.pendingSteerSubmissions, text],
+          })),
+        ),
+      dropSteerSubmit: (sessionId, text) => change(sessionId, (session) => withoutSteerSubmission(session, text)),
+
+      clearApproval: (sessionId, toolCallId) =>
+        change(sessionId, (session) => {
+          const answered = toolCallId ?? session.pendingApproval?.toolCallId;
+          return withoutApprovals(session, (request) => request.toolCallId === answered);
+        }),
+      clearElicitation: (sessionId, requestId) =>
+        change(sessionId, (session) => {
+          const answered = requestId ?? session.pendingElicitation?.id;
+          return withoutElicitations(session, ({ id }) => id === answered);
+        }),
+
+      setTodosCollapsed: (sessionId, todosCollapsed) => change(sessionId, (session) => ({ ...session, todosCollapsed })),
+      dismissError: (sessionId) => change(sessionId, (session) => (session.error ? { ...session, error: undefined } : session)),
+      setPendingCompaction: (sessionId, pending) =>
+        change(sessionId, (session) => ({ ...session, pendingCompaction: pending ? { startedAt: Date.now() } : undefined })),
+      setCompactionFailure: (sessionId, text) => change(sessionId, (session) => withCompactionFailure(session, text)),
+      markCompactionAbortRequested: (sessionId) => change(sessionId, (session) => ({ ...session, compactionAbortRequested: true })),
+      setRatedSentiment: (sessionId, messageId, ratedSentiment) =>
+        change(sessionId, (session) => {
+          const message = session.messages.get(messageId);
+          if (session.ratableMessageId !== messageId || message?.role !== 'assistant') return session;
+          return { ...session, messages: session.messages.with(messageId, { ...message, ratedSentiment }) };
+        }),
+
+      applyEvent: (event) => applySessionEvent(access, event),
+    };
+  });
+  return Object.assign(store, { subscribeToRow: rowSubscriptions(store) });
+}
+
+export const useChatStore = createSessionStore('chat');
+export const useDesignSessionStore = createSessionStore('design');
+export const useCodeSessionStore = createSessionStore('code');
+/** The chat store, by the pattern of the other two. */
+export const useChatSessionStore = useChatStore;

@@ -1,0 +1,175 @@
+// Messages of the user on their way into the conversation: bubbles, steers of a running turn, and what comes back to the
+// composer. The agent's echo of a steer, its refusal, the user's stop and the answer to the request itself may come in
+// any order; each steer ends as one bubble or as text in the composer.
+import type { MainEventOf } from '@/bridge/events';
+import type { FileAttachment } from '@/shared/types/attachment';
+import { sameSteerText } from '@/shared/utils/imageReferences';
+import { withoutPrompts } from './prompts';
+import { isTurnLive } from './sessionRecord';
+import { isPendingSteer, nextUserId, withoutMessages } from './timelineRows';
+import type { AddUserMessageOptions, BouncedDraft, SessionViewState, UserTimelineMessage } from './types';
+
+const without = (texts: readonly string[], index: number): readonly string[] => (index < 0 ? texts : texts.toSpliced(index, 1));
+
+const indexOfSteer = (texts: readonly string[], text: string): number => texts.findIndex((other) => sameSteerText(other, text));
+
+export function withUserMessage(
+  session: SessionViewState,
+  text: string,
+  { attachments = [], steerPending = false }: AddUserMessageOptions = {},
+): SessionViewState {
+  const id = nextUserId();
+  const echo = steerPending ? indexOfSteer(session.pendingSteerAcks, text) : -1;
+  const waits = steerPending && echo < 0;
+  const startsTurn = !steerPending && !isTurnLive(session);
+  const message: UserTimelineMessage = {
+    id,
+    role: 'user',
+    text,
+    createdAt: Date.now(),
+    ...(waits && { steerPending: true }),
+    ...(attachments.length > 0 && { attachments: [...attachments] }),
+  };
+  return {
+    ...session,
+    messages: session.messages.with(id, message),
+    timeline: [...session.timeline, { kind: 'user-message', id, steerPending: waits }],
+    awaitingResponse: true,
+    ...(startsTurn && { turnStartIndex: session.timeline.length }),
+    ...(steerPending && {
+      pendingSteerAcks: without(session.pendingSteerAcks, echo),
+      pendingSteerSubmissions: without(session.pendingSteerSubmissions, session.pendingSteerSubmissions.indexOf(text)),
+    }),
+  };
+}
+
+/** The request ended without a bubble. */
+export function withoutSteerSubmission(session: SessionViewState, text: string): SessionViewState {
+  const submitted = session.pendingSteerSubmissions.indexOf(text);
+  const dropped = indexOfSteer(session.droppedSteerSubmissions, text);
+  if (submitted < 0 && dropped < 0) return session;
+  return {
+    ...session,
+    pendingSteerSubmissions: without(session.pendingSteerSubmissions, submitted),
+    droppedSteerSubmissions: without(session.droppedSteerSubmissions, dropped),
+  };
+}
+
+function findPendingSteerBubble(
+  { timeline, messages }: SessionViewState,
+  text: string,
+  excluded?: ReadonlyMap<string, unknown>,
+): UserTimelineMessage | undefined {
+  for (const row of timeline) {
+    if (!isPendingSteer(row) || excluded?.has(row.id)) continue;
+    const message = messages.get(row.id);
+    if (message?.role === 'user' && sameSteerText(message.text, text)) return message;
+  }
+  return undefined;
+}
+
+export function steerAcknowledged(session: SessionViewState, { text }: MainEventOf<'steerAcknowledged'>): SessionViewState {
+  const bubble = findPendingSteerBubble(session, text);
+  if (bubble) {
+    const { steerPending: _confirmed, ...message } = bubble;
+    return {
+      ...session,
+      messages: session.messages.with(bubble.id, message),
+      timeline: session.timeline.map((row) =>
+        row.kind === 'user-message' && row.id === bubble.id ? { ...row, steerPending: false } : row,
+      ),
+    };
+  }
+  // Every text of the user that the agent repeats is told, also what was no steer of this page.
+  const cameBeforeBubble = indexOfSteer(session.pendingSteerSubmissions, text) >= 0;
+  return cameBeforeBubble ? { ...session, pendingSteerAcks: [...session.pendingSteerAcks, text] } : session;
+}
+
+/**
+ * Takes back what the agent never took up: bubbles go, and a steer that has none yet will get none. Gives the texts as
+ * the user wrote them, and what was attached to the bubbles.
+ */
+function removePendingSteerMessages(session: SessionViewState, steers: readonly string[]) {
+  const bubbles = new Map<string, UserTimelineMessage>();
+  let unanswered = session.droppedSteerSubmissions.reduce(
+    (left, dropped) => without(left, indexOfSteer(left, dropped)),
+    session.pendingSteerSubmissions,
+  );
+  const dropped: string[] = [];
+  const texts = steers.map((text) => {
+    const bubble = findPendingSteerBubble(session, text, bubbles);
+    if (bubble) bubbles.set(bubble.id, bubble);
+    const submitted = bubble ? -1 : indexOfSteer(unanswered, text);
+    if (submitted >= 0) dropped.push(text);
+    unanswered = without(unanswered, submitted);
+    return bubble?.text ?? text;
+  });
+  return {
+    session: {
+      ...withoutMessages(session, [...bubbles.keys()]),
+      droppedSteerSubmissions: [...session.droppedSteerSubmissions, ...dropped],
+    },
+    text: texts.join('\n'),
+    attachments: [...bubbles.values()].flatMap(({ attachments = [] }) => attachments),
+  };
+}
+
+export function steerQueueDropped(before: SessionViewState, { steering }: MainEventOf<'steerQueueDropped'>): SessionViewState {
+  const { session, text, attachments } = removePendingSteerMessages(before, steering);
+  return withRestoredDraft(session, text, attachments);
+}
+
+export function streamCancelling(
+  before: SessionViewState,
+  { steerPrompt = '', steerPrompts = [], attachments = [] }: MainEventOf<'streamCancelling'>,
+): SessionViewState {
+  const { session } = removePendingSteerMessages(before, steerPrompts);
+  return {
+    ...withoutPrompts(withRestoredDraft(session, steerPrompt, attachments)),
+    streamPhase: 'cancelling',
+    awaitingResponse: false,
+    ratableMessageId: undefined,
+  };
+}
+
+export const withBouncedDraft = (
+  session: SessionViewState,
+  { prompt, attachments, bubbleId }: BouncedDraft,
+): SessionViewState => ({
+  ...withRestoredDraft(bubbleId ? withoutMessages(session, [bubbleId]) : session, prompt, attachments),
+  awaitingResponse: false,
+  draftRecovered: true,
+});
+
+/** Puts text and attachments back into the composer, ahead of what was typed since. */
+const withRestoredDraft = (
+  session: SessionViewState,
+  text: string,
+  attachments: readonly FileAttachment[],
+): SessionViewState => ({
+  ...session,
+  draft: restoreSteerDraft(session.draft, text),
+  attachments: restoreSteerAttachments(session.attachments, attachments),
+});
+
+export function restoreSteerDraft(draft: string, text: string): string {
+  if (text === '') return draft;
+  if (draft === '') return text;
+  const lines = draft.split('\n');
+  const restored = text.split('\n');
+  const isThere = lines.some((_, start) => restored.every((line, offset) => sameSteerText(line, lines[start + offset] ?? '\n')));
+  return isThere ? draft : `${text}\n${draft}`;
+}
+
+export function restoreSteerAttachments(
+  current: readonly FileAttachment[],
+  restored: readonly FileAttachment[],
+): readonly FileAttachment[] {
+  const missing = restored.filter((attachment) => !current.some((other) => isSameAttachment(attachment, other)));
+  return missing.length > 0 ? [...missing, ...current] : current;
+}
+
+function isSameAttachment(a: FileAttachment, b: FileAttachment): boolean {
+  const fields = new Set([...Object.keys(a), ...Object.keys(b)]) as Set<keyof FileAttachment>;
+  return [...fields].every((field) => a[field] === b[field]);
+}

@@ -1,0 +1,61 @@
+// Where rows come into a session's timeline and leave it, and the indices that move with them.
+import type { SessionViewState, TimelineItem } from './types';
+
+let localIds = 0;
+
+/** Names the messages that come without an id of their own; one counter for the whole page. */
+export const nextUserId = (): string => `user-${++localIds}`;
+
+export const artifactTimelineId = (uri: string): string => `artifact:${uri}`;
+export const subagentTimelineId = (subagentId: string): string => `subagent:${subagentId}`;
+
+export const isMessageItem = ({ kind }: TimelineItem): boolean => kind === 'user-message' || kind === 'assistant-message';
+
+/** The id of the last row when that is a message: right after `addUserMessage`, the bubble that it added. */
+export function lastTimelineMessageId(session: Pick<SessionViewState, 'timeline'> | undefined): string | undefined {
+  const last = session?.timeline.at(-1);
+  return last && isMessageItem(last) ? last.id : undefined;
+}
+
+export const isPendingSteer = (row: TimelineItem | undefined): boolean => row?.kind === 'user-message' && row.steerPending;
+
+/** Where a turn begins that starts now: at the prompt that waits for it, or at the first of the steers that do. */
+export function turnStart(timeline: readonly TimelineItem[]): number {
+  if (timeline.at(-1)?.kind !== 'user-message') return timeline.length;
+  let start = timeline.length - 1;
+  while (isPendingSteer(timeline[start]) && isPendingSteer(timeline[start - 1])) start--;
+  return start;
+}
+
+type Placement = Pick<SessionViewState, 'timeline' | 'turnStartIndex' | 'backgroundWakeStartIndex'>;
+
+/**
+ * What the agent produces goes above the steers that it has not taken up. Only those of the running turn count: one that
+ * was never acknowledged would else catch the replies of all later turns.
+ */
+export function placeRow({ timeline, turnStartIndex, backgroundWakeStartIndex }: Placement, row: TimelineItem): Placement {
+  let index = turnStartIndex ?? 0;
+  while (index < timeline.length && !isPendingSteer(timeline[index])) index++;
+  const notBelow = (start: number | undefined) => (start === undefined ? undefined : Math.min(start, index));
+  return {
+    timeline: timeline.toSpliced(index, 0, row),
+    turnStartIndex: notBelow(turnStartIndex),
+    backgroundWakeStartIndex: notBelow(backgroundWakeStartIndex),
+  };
+}
+
+/** Takes messages out of the conversation, with their rows. */
+export function withoutMessages(session: SessionViewState, ids: readonly string[]): SessionViewState {
+  const removed = new Set(ids.filter((id) => session.messages.has(id)));
+  if (removed.size === 0) return session;
+  const isRemoved = (row: TimelineItem) => isMessageItem(row) && removed.has(row.id);
+  const movedBack = (start: number | undefined) =>
+    start === undefined ? undefined : start - session.timeline.slice(0, start).filter(isRemoved).length;
+  return {
+    ...session,
+    messages: session.messages.without(removed),
+    timeline: session.timeline.filter((row) => !isRemoved(row)),
+    turnStartIndex: movedBack(session.turnStartIndex),
+    backgroundWakeStartIndex: movedBack(session.backgroundWakeStartIndex),
+  };
+}

@@ -1,0 +1,119 @@
+// A session's tool calls: announced, updated, finished, or left running in the background.
+import type { MainEventOf, ToolStatus } from '@/bridge/events';
+import type { RowMap } from './rowMap';
+import { placeRow } from './timelineRows';
+import type { BackgroundSettle, SessionStoreValues, SessionViewState, ToolCallState, ToolCallStatus } from './types';
+
+type ToolCalls = RowMap<ToolCallState>;
+
+/** What a tool call is about: its command, else the tool's name. */
+const commandOf = ({ args, name }: ToolCallState): string => (typeof args.command === 'string' ? args.command : name);
+
+const withToolCall = (session: SessionViewState, call: ToolCallState): SessionViewState => ({
+  ...session,
+  toolCalls: session.toolCalls.with(call.id, call),
+  scrollSignal: session.scrollSignal + 1,
+});
+
+export function toolCall(session: SessionViewState, event: MainEventOf<'toolCall'>): SessionViewState {
+  const { toolCallId: id, name = 'other', args = {}, status } = event;
+  if (name === 'think') return session;
+  const before = session.toolCalls.get(id);
+  const saysNothing = name === 'other' && Object.keys(args).length === 0;
+  const call: ToolCallState = {
+    ...before,
+    id,
+    ...(before && saysNothing ? { name: before.name, args: before.args } : { name, args }),
+    content: event.content ?? '',
+    status: status === 'pending' ? 'pending' : 'running',
+    locations: event.locations,
+    subagentSessionId: event.subagentSessionId ?? before?.subagentSessionId,
+    generatedChars: event.generatedChars,
+    backgroundWaitCommands: event.backgroundWaitCommands,
+    handoff: event.handoff ?? before?.handoff,
+    createdAt: before?.createdAt ?? Date.now(),
+  };
+  // A call that is announced again keeps its one row.
+  return withToolCall(before ? session : { ...session, ...placeRow(session, { kind: 'tool', id }) }, call);
+}
+
+const STATUSES: Record<ToolStatus, ToolCallStatus> = {
+  pending: 'pending',
+  in_progress: 'running',
+  completed: 'done',
+  failed: 'error',
+};
+
+export function toolCallUpdate(session: SessionViewState, event: MainEventOf<'toolCallUpdate'>): SessionViewState {
+  const call = session.toolCalls.get(event.toolCallId);
+  if (!call) {
+    if (!event.restored) return session;
+    return { ...session, pendingRestoredToolCallUpdates: [...session.pendingRestoredToolCallUpdates, event] };
+  }
+  const status = event.status ? STATUSES[event.status] : call.status;
+  const settled = !event.restored && isInBackground(call) && (status === 'done' || status === 'error');
+  const settle: BackgroundSettle[] = settled ? [{ command: commandOf(call), status }] : [];
+  return {
+    ...withToolCall(session, {
+      ...call,
+      status,
+      content: event.content ?? call.content,
+      name: event.name ?? call.name,
+      args: event.args ?? call.args,
+      locations: event.locations ?? call.locations,
+      subagentSessionId: event.subagentSessionId ?? call.subagentSessionId,
+      generatedChars: event.generatedChars ?? call.generatedChars,
+      backgroundWaitCommands: event.backgroundWaitCommands ?? call.backgroundWaitCommands,
+      handoff: event.handoff ?? call.handoff,
+      ...('diffs' in event && { diffs: event.diffs }),
+    }),
+    ...(settled && { pendingBackgroundSettles: [...(session.pendingBackgroundSettles ?? []), ...settle] }),
+  };
+}
+
+export function toolCallResult(session: SessionViewState, event: MainEventOf<'toolCallResult'>): SessionViewState {
+  const call = session.toolCalls.get(event.toolCallId);
+  if (!call) return session;
+  return withToolCall(session, {
+    ...call,
+    status: event.success ? 'done' : 'error',
+    content: event.content ?? call.content,
+    durationMs: event.durationMs ?? call.durationMs,
+    name: event.name ?? call.name,
+    subagentSessionId: event.subagentSessionId ?? call.subagentSessionId,
+    ...('diffs' in event && { diffs: event.diffs }),
+  });
+}
+
+function changeEach(calls: ToolCalls, isMeant: (call: ToolCallState) => boolean, change: Partial<ToolCallState>): ToolCalls {
+  let changed = calls;
+  for (const call of calls.values()) if (isMeant(call)) changed = changed.with(call.id, { ...call, ...change });
+  return changed;
+}
+
+/** What the agent handed off is background work once its turn is over. */
+export const settleAtTurnEnd = (calls: ToolCalls): ToolCalls =>
+  changeEach(calls, ({ status, handoff, backgrounded }) => status === 'running' && !!handoff && !backgrounded, {
+    backgrounded: true,
+  });
+
+/** A failed turn takes its unfinished calls with it, but not what runs in the background. */
+export const failUnfinished = (calls: ToolCalls): ToolCalls =>
+  changeEach(calls, ({ status, handoff }) => !handoff && (status === 'pending' || status === 'running'), { status: 'error' });
+
+export const isInBackground = ({ status, handoff, backgrounded }: ToolCallState): boolean =>
+  status === 'running' && !!handoff && !!backgrounded;
+
+export interface BackgroundTask {
+  toolCallId: string;
+  command: string;
+  createdAt?: number;
+}
+
+/** A session's background commands, oldest first. A new list with each call: keep it outside of selectors. */
+export function runningBackgroundTasks(state: Pick<SessionStoreValues, 'sessions'>, sessionId: string): BackgroundTask[] {
+  const calls = [...(state.sessions[sessionId]?.toolCalls.values() ?? [])].filter(isInBackground);
+  return calls
+    .map((call) => ({ toolCallId: call.id, command: commandOf(call), createdAt: call.createdAt }))
+    .sort((a, b) => (a.createdAt ?? 0) - (b.createdAt ?? 0));
+}

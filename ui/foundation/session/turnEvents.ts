@@ -1,0 +1,187 @@
+// What a turn's events do to the record of their session: its start, the words and thoughts of the reply, and its end.
+// A word costs the same however long the reply and the conversation are.
+import type { MainEventOf } from '@/bridge/events';
+import { BACKGROUND_TASK_COMPLETE_REASON } from '@/shared/constants/app';
+import { isDraining } from './drainWindows';
+import { withoutPrompts } from './prompts';
+import { artifactTimelineId, placeRow, turnStart } from './timelineRows';
+import { settleAtTurnEnd } from './toolCallEvents';
+import type { AssistantTimelineMessage, SessionViewState } from './types';
+
+const withoutBackgroundWake = {
+  pendingBackgroundSettles: undefined,
+  backgroundWakeCommands: undefined,
+  backgroundWakeStartIndex: undefined,
+};
+
+export const streamStart = (session: SessionViewState): SessionViewState => ({
+  ...session,
+  ...withoutBackgroundWake,
+  streamPhase: 'streaming',
+  streamStartedAt: Date.now(),
+  streamingMessageId: undefined,
+  turnStartIndex: turnStart(session.timeline),
+  turnReplied: false,
+  turnActivity: undefined,
+  pendingCompaction: undefined,
+  error: undefined,
+  startupProgress: undefined,
+  startupFailed: undefined,
+  ratableMessageId: undefined,
+  pendingSteerAcks: [],
+});
+
+/**
+ * A turn that began before this page was loaded: without its start the user could not stop it. A page that has seen any
+ * turn of the session knows better than a list that may be a moment old.
+ */
+export function joinRunningTurn(session: SessionViewState): SessionViewState {
+  if (session.turnReplied !== undefined || session.streamPhase !== 'idle' || session.awaitingResponse) return session;
+  const prompt = session.timeline.findLastIndex(({ kind }) => kind === 'user-message');
+  return {
+    ...session,
+    streamPhase: 'streaming',
+    streamStartedAt: Date.now(),
+    turnReplied: false,
+    turnStartIndex: prompt < 0 ? session.timeline.length : prompt,
+  };
+}
+
+export function streamToken(
+  session: SessionViewState,
+  { messageId, token, attribution }: MainEventOf<'streamToken'>,
+): SessionViewState {
+  const before = session.messages.get(messageId);
+  const message: AssistantTimelineMessage = {
+    ...(before?.role === 'assistant' ? before : { id: messageId, role: 'assistant', createdAt: Date.now() }),
+    text: (before?.text ?? '') + token,
+    ...attribution,
+  };
+  // A reply shows from its first visible character on. Its row is among the last, so this search is short.
+  const needsRow =
+    token.trim() !== '' && !session.timeline.findLast((row) => row.kind === 'assistant-message' && row.id === messageId);
+  return {
+    ...session,
+    ...(needsRow && placeRow(session, { kind: 'assistant-message', id: messageId })),
+    messages: session.messages.with(messageId, message),
+    streamingMessageId: messageId,
+    turnReplied: true,
+    scrollSignal: session.scrollSignal + 1,
+  };
+}
+
+export const streamEnd = (session: SessionViewState): SessionViewState => ({ ...session, streamingMessageId: undefined });
+
+export function thinkToken(session: SessionViewState, { messageId, token }: MainEventOf<'thinkToken'>): SessionViewState {
+  const before = session.thoughts.get(messageId);
+  const thought = before ?? { messageId, text: '', done: false, createdAt: Date.now() };
+  return {
+    ...session,
+    ...(!before && placeRow(session, { kind: 'thought', id: messageId })),
+    thoughts: session.thoughts.with(messageId, { ...thought, text: thought.text + token }),
+    scrollSignal: session.scrollSignal + 1,
+  };
+}
+
+export function thinkDone(session: SessionViewState, { messageId, durationMs }: MainEventOf<'thinkDone'>): SessionViewState {
+  const thought = session.thoughts.get(messageId);
+  if (!thought) return session;
+  return {
+    ...session,
+    thoughts: session.thoughts.with(messageId, { ...thought, done: true, durationMs }),
+    scrollSignal: session.scrollSignal + 1,
+  };
+}
+
+export function artifact(session: SessionViewState, { artifact: made }: MainEventOf<'artifact'>): SessionViewState {
+  const id = artifactTimelineId(made.uri);
+  if (session.artifacts.has(id)) return session;
+  return {
+    ...session,
+    artifacts: session.artifacts.with(id, made),
+    timeline: [...session.timeline, { kind: 'artifact', id }],
+    scrollSignal: session.scrollSignal + 1,
+  };
+}
+
+export const routedModel = (
+  session: SessionViewState,
+  { requestedModelId, routedModelId }: MainEventOf<'routedModel'>,
+): SessionViewState => ({
+  ...session,
+  timeline: [
+    ...session.timeline,
+    { kind: 'routing-decision', id: `routing-${crypto.randomUUID()}`, decision: { requestedModelId, routedModelId } },
+  ],
+});
+
+export function backgroundRunStarted(
+  session: SessionViewState,
+  { reason }: MainEventOf<'backgroundRunStarted'>,
+): SessionViewState {
+  if (reason !== BACKGROUND_TASK_COMPLETE_REASON) return { ...session, ...withoutBackgroundWake };
+  return {
+    ...session,
+    pendingBackgroundSettles: undefined,
+    backgroundWakeCommands: session.pendingBackgroundSettles ?? [],
+    backgroundWakeStartIndex: session.backgroundWakeStartIndex ?? session.timeline.length,
+  };
+}
+
+export function agentDone(session: SessionViewState, event: MainEventOf<'agentDone'>): SessionViewState {
+  const { compaction } = session.turnActivity ?? {};
+  return {
+    ...(event.aborted ? withoutPrompts(session) : session),
+    ...withoutBackgroundWake,
+    streamPhase: 'idle',
+    streamStartedAt: undefined,
+    awaitingResponse: false,
+    needsInput: false,
+    turnReplied: session.turnReplied ?? false,
+    // A compaction ends with an event of its own.
+    turnActivity: compaction && { compaction },
+    pendingCompaction: undefined,
+    toolCalls: settleAtTurnEnd(session.toolCalls),
+    ratableMessageId: ratableAfter(session, event),
+  };
+}
+
+function ratableAfter(session: SessionViewState, { aborted, stopReason }: MainEventOf<'agentDone'>): string | undefined {
+  const { streamPhase, turnReplied, sessionId, timeline } = session;
+  if (streamPhase === 'idle') return session.ratableMessageId;
+  const isComplete = streamPhase === 'streaming' && turnReplied && !aborted && stopReason === 'end_turn';
+  return isComplete && !isDraining(sessionId) ? timeline.findLast(({ kind }) => kind === 'assistant-message')?.id : undefined;
+}
+
+export function agentStatus(session: SessionViewState, { status }: MainEventOf<'agentStatus'>): SessionViewState {
+  switch (status.type) {
+    case 'agent_running': {
+      const begins = session.streamPhase === 'idle' && !session.needsInput;
+      return {
+        ...session,
+        streamPhase: 'streaming',
+        needsInput: false,
+        turnReplied: false,
+        turnStartIndex: begins ? session.timeline.length : session.turnStartIndex,
+        ratableMessageId: undefined,
+      };
+    }
+    case 'agent_done':
+      return { ...session, streamPhase: 'idle', needsInput: false, awaitingResponse: false };
+    case 'agent_needs_input':
+      return { ...session, streamPhase: 'idle', needsInput: true };
+    default:
+      return session;
+  }
+}
+
+export const usageUpdate = (session: SessionViewState, { used, size }: MainEventOf<'usageUpdate'>): SessionViewState => ({
+  ...session,
+  usage: { used, size },
+});
+
+export const todosUpdate = (session: SessionViewState, { todos }: MainEventOf<'todosUpdate'>): SessionViewState => ({
+  ...session,
+  todos,
+});
+

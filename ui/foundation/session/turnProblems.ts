@@ -1,0 +1,93 @@
+// Failures of a turn, and the retries and compactions that the agent announces during one.
+import type { MainEventOf } from '@/bridge/events';
+import { compactionMarkerId } from '@/shared/utils/sessions';
+import { failUnfinished } from './toolCallEvents';
+import type { RetryActivity, SessionViewState, ShownTurnError, TurnActivity } from './types';
+
+const COMPACTION_FAILED = 'compaction_failed';
+
+export function turnFailed(session: SessionViewState, event: MainEventOf<'error'>): SessionViewState {
+  const failed: SessionViewState = {
+    ...session,
+    streamPhase: 'idle',
+    awaitingResponse: false,
+    needsInput: false,
+    turnActivity: undefined,
+    ratableMessageId: undefined,
+    toolCalls: failUnfinished(session.toolCalls),
+  };
+  // The sign-in prompt speaks instead.
+  if (session.authRequired) return { ...failed, error: undefined };
+  const { type: _type, sessionId: _sessionId, ...error } = event;
+  const displaced = session.error?.kind === COMPACTION_FAILED && session.streamPhase === 'streaming';
+  return {
+    ...failed,
+    error: { ...error, ...(displaced && { displacedDetail: session.error?.text }) },
+    ...(session.startupProgress && { startupFailed: true, startupProgress: undefined }),
+  };
+}
+
+/** A failed compaction never hides why a turn failed. */
+export function withCompactionFailure(session: SessionViewState, text: string): SessionViewState {
+  const { error } = session;
+  if (error && error.kind !== COMPACTION_FAILED) {
+    return error.displacedDetail === text ? session : { ...session, error: { ...error, displacedDetail: text } };
+  }
+  return error?.text === text ? session : { ...session, error: compactionFailure(text) };
+}
+
+const compactionFailure = (text: string): ShownTurnError => ({ kind: COMPACTION_FAILED, text });
+
+/** Without anything left the activity goes. */
+function withActivity(session: SessionViewState, change: TurnActivity): SessionViewState {
+  const { retry, compaction } = { ...session.turnActivity, ...change };
+  const turnActivity = retry || compaction ? { ...(retry && { retry }), ...(compaction && { compaction }) } : undefined;
+  return { ...session, turnActivity };
+}
+
+export function agentActivity(session: SessionViewState, { event }: MainEventOf<'agentActivity'>): SessionViewState {
+  const { kind, ...details } = event;
+  const { retry, compaction } = session.turnActivity ?? {};
+  switch (kind) {
+    case 'auto_retry_start': {
+      const { delayMs: _delay, ...announced } = details;
+      return withActivity(session, { retry: { ...announced, startedAt: Date.now() } });
+    }
+    case 'auto_retry_end':
+      return withActivity(session, { retry: undefined });
+    case 'summarization_retry_scheduled': {
+      const summaryRetry: RetryActivity = { ...details, fromCompaction: true, startedAt: Date.now() };
+      return compaction ? withActivity(session, { retry: summaryRetry }) : session;
+    }
+    case 'summarization_retry_finished':
+      return retry?.fromCompaction ? withActivity(session, { retry: undefined }) : session;
+    case 'compaction_start':
+      return {
+        ...withActivity(session, { compaction: { reason: details.reason, startedAt: Date.now() } }),
+        compactionAbortRequested: undefined,
+        pendingCompaction: undefined,
+      };
+    case 'compaction_end':
+      return compactionEnded(withActivity({ ...session, compactionAbortRequested: undefined }, { compaction: undefined }), event);
+    default:
+      return session;
+  }
+}
+
+function compactionEnded(
+  session: SessionViewState,
+  { errorMessage, result, aborted }: MainEventOf<'agentActivity'>['event'],
+): SessionViewState {
+  if (errorMessage !== undefined) {
+    return { ...session, error: session.authRequired ? undefined : compactionFailure(errorMessage) };
+  }
+  if (!result || aborted === true) return session;
+  const { tokensBefore } = result as { tokensBefore?: number };
+  return {
+    ...session,
+    timeline: [
+      ...session.timeline,
+      { kind: 'compaction', id: compactionMarkerId(), ...(tokensBefore !== undefined && { tokensBefore }) },
+    ],
+  };
+}
