@@ -15,9 +15,12 @@ import {
   type SessionScope,
   type SessionUsage,
 } from '@/shared/types/session';
+import { createLogger } from '../core/logging';
 import type { PlatformStore } from '../core/platformHost';
 import type { SessionRecords } from '../messageSender/collaborators';
 import type { SessionStore, SnapshotOptions, TurnSnapshot } from '../sessions/sessionStore';
+
+const log = createLogger('sessionManager');
 
 const OPEN_TABS_KEY = 'vexel.openTabs';
 const ACTIVE_TAB_KEY = 'vexel.activeTab';
@@ -156,7 +159,8 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> imp
   /** Adds the tab, makes it the active one of its scope, and that scope the active one. */
   private activate({ id, scope }: Session): void {
     this.closePredecessorRunTab(scope, id);
-    if (!this.tabsPerScope[scope].includes(id)) this.tabsPerScope[scope].push(id);
+    const tabs = this.tabsPerScope[scope];
+    if (!tabs.includes(id)) this.tabsPerScope[scope] = [...tabs, id];
     this.activePerScope[scope] = id;
     this.scope = scope;
     this.persistTabState();
@@ -188,9 +192,11 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> imp
   }
 
   async openSession(id: string, { recreateIfMissing = true } = {}): Promise<Session | null> {
-    const active = await this.getActiveSession();
-    const isActive = active !== null && (active.id === id || active.acpSessionId === id);
-    if (isActive && active.id === this.activeSessionId) return active;
+    const activeId = this.activeSessionId;
+    if (activeId !== undefined && (activeId === id || this.findSessionMeta(activeId)?.acpSessionId === id)) {
+      const active = await this.store.get(activeId);
+      if (active && activeId === this.activeSessionId) return active;
+    }
     const session = (await this.resolveSessionByAnyId(id)) ?? (recreateIfMissing ? await this.recreateMissingSession(id) : null);
     if (session) this.activate(session);
     return session;
@@ -280,9 +286,12 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> imp
   // ---- Across restarts
 
   persistTabState(): void {
-    void this.platformStore.set(OPEN_TABS_KEY, this.tabsPerScope);
-    void this.platformStore.set(ACTIVE_TAB_KEY, this.activePerScope);
-    void this.platformStore.set(ACTIVE_SCOPE_KEY, this.scope);
+    const writes = [
+      this.platformStore.set(OPEN_TABS_KEY, { ...this.tabsPerScope }),
+      this.platformStore.set(ACTIVE_TAB_KEY, { ...this.activePerScope }),
+      this.platformStore.set(ACTIVE_SCOPE_KEY, this.scope),
+    ];
+    Promise.all(writes).catch((error: unknown) => log.warn('the open tabs could not be stored', error));
   }
 
   /** Opens the tabs of the last run whose sessions still exist. Writes nothing. True when there are any. */

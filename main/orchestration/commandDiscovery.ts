@@ -1,0 +1,51 @@
+// Asks the harness early what it offers in a session's folder, so that commands and models are there before the first
+// message.
+import { existsSync } from 'node:fs';
+import { createLogger } from '../core/logging';
+import type { AcpHandler } from '../sessionProvider/acpHandler';
+import type { SessionContext, SessionCwdResolver } from './sessionCwd';
+
+const log = createLogger('commandDiscoveryPrewarm');
+
+interface DiscoveryCwdDeps {
+  sessionCwdResolver: Pick<SessionCwdResolver, 'predictCwd'>;
+  dirExists?(path: string): boolean;
+}
+
+/** The folder in which the session will work; null when it is not there yet. */
+export function makeResolveDiscoveryCwd({ sessionCwdResolver, dirExists = existsSync }: DiscoveryCwdDeps) {
+  return async (context: SessionContext): Promise<string | null> => {
+    const cwd = await sessionCwdResolver.predictCwd(context);
+    if (dirExists(cwd)) return cwd;
+    if (!context.cwd) {
+      log.info(`predicted discovery cwd does not exist: ${cwd} — skipping`);
+      return null;
+    }
+    const withoutStored = await sessionCwdResolver.predictCwd({ ...context, cwd: undefined });
+    return dirExists(withoutStored) ? withoutStored : null;
+  };
+}
+
+export interface CommandDiscoveryDeps extends DiscoveryCwdDeps {
+  acpHandler: Pick<AcpHandler, 'ensureDiscoverySession'>;
+}
+
+/** Answers the folder without waiting for the harness. Never fails. */
+export function makeCommandDiscoveryPrewarm({ acpHandler, ...deps }: CommandDiscoveryDeps) {
+  const resolveDiscoveryCwd = makeResolveDiscoveryCwd(deps);
+  return async (context: SessionContext): Promise<string | null> => {
+    let cwd: string | null;
+    try {
+      cwd = await resolveDiscoveryCwd(context);
+    } catch (error) {
+      log.warn('command discovery cwd prediction failed', error);
+      return null;
+    }
+    if (cwd !== null) {
+      acpHandler
+        .ensureDiscoverySession(cwd)
+        .catch((error: unknown) => log.warn(`command discovery prewarm failed (cwd ${cwd})`, error));
+    }
+    return cwd;
+  };
+}

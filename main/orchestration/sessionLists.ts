@@ -1,0 +1,58 @@
+// What the page's session lists and tab rails show: every session's meta, and the open tabs of one mode.
+import type { Emit, SessionMetaView } from '@/bridge/events';
+import type { SessionMeta, SessionScope } from '@/shared/types/session';
+import type { MessageSender } from '../messageSender/messageSender';
+import type { SessionStore } from '../sessions/sessionStore';
+import type { SessionManager } from './sessionManager';
+
+export interface SessionListServices {
+  emit: Emit;
+  sessionManager: SessionManager;
+  sessionStore: Pick<SessionStore, 'listMeta'>;
+  messageSender: Pick<MessageSender, 'streamingSessionIds'>;
+}
+
+/** The whole list is some hundred bytes for each session, so a long one may not follow every change at once. */
+const PAUSE_PER_SESSION_MS = 0.05;
+
+export const toMetaView = (meta: SessionMeta): SessionMetaView => ({ ...meta, projectId: meta.projectId ?? '' });
+
+export function emitTabState(
+  { emit, sessionManager, sessionStore, messageSender }: SessionListServices,
+  scope: SessionScope = sessionManager.activeScope,
+): void {
+  const ids = sessionManager.tabsForScope(scope);
+  const open = new Map(sessionStore.listMeta().filter(({ id }) => ids.includes(id)).map((meta) => [meta.id, meta]));
+  emit({
+    type: 'tabState',
+    scope,
+    tabs: ids.flatMap((id) => open.get(id) ?? []).map(toMetaView),
+    activeSessionId: sessionManager.activeSessionIdForScope(scope) ?? null,
+    streamingSessionIds: messageSender.streamingSessionIds,
+  });
+}
+
+export function emitSessionMetas({ emit, sessionStore }: Pick<SessionListServices, 'emit' | 'sessionStore'>): SessionMetaView[] {
+  const sessions = sessionStore.listMeta().map(toMetaView);
+  emit({ type: 'sessionMetasChanged', sessions });
+  return sessions;
+}
+
+/** Answers changes with the lists as they are when they leave: of several that wait only the newest is sent. */
+export function subscribeToSessionMetaChanges(services: SessionListServices): void {
+  let isWaiting = false;
+  let nextAt = 0;
+  const push = () => {
+    isWaiting = false;
+    const { length } = emitSessionMetas(services);
+    emitTabState(services);
+    nextAt = performance.now() + length * PAUSE_PER_SESSION_MS;
+  };
+  services.sessionManager.on('sessionMetaChanged', () => {
+    if (isWaiting) return;
+    isWaiting = true;
+    const pause = nextAt - performance.now();
+    if (pause > 0) setTimeout(push, pause);
+    else setImmediate(push);
+  });
+}

@@ -1,0 +1,135 @@
+// Brings a session onto the screen: its tab, its conversation, its draft, and what of it still waits for the user.
+// Requests run one after the other in the order of the clicks, so that the last one has the last word.
+import type { Session, SessionScope } from '@/shared/types/session';
+import { createLogger } from '../core/logging';
+import type { MessageSender } from '../messageSender/messageSender';
+import { buildEmitContext, loadNonStreamingMessages, maybeSyncSessionTitle } from '../sessions/loadConversation';
+import type { SessionStore } from '../sessions/sessionStore';
+import type { SessionContext } from './sessionCwd';
+import { emitTabState, type SessionListServices } from './sessionLists';
+
+const log = createLogger('sessionSwitch');
+
+export interface SessionSwitchDeps extends SessionListServices {
+  sessionStore: SessionStore;
+  messageSender: Pick<
+    MessageSender,
+    'getPendingApprovalMessages' | 'isStreaming' | 'saveStreamContexts' | 'streamingSessionIds'
+  >;
+  /** Asks the harness early what it offers in the session's folder. */
+  prewarm(context: SessionContext): Promise<unknown>;
+}
+
+interface WaitingSwitch {
+  id: string;
+  isDropped: boolean;
+}
+
+export class SessionSwitchService {
+  private tail: Promise<unknown> = Promise.resolve();
+  /** Switches whose turn has not come. */
+  private readonly waiting = new Set<WaitingSwitch>();
+  /** The step of the running switch that makes its session the active one. */
+  private opening: Promise<unknown> = Promise.resolve();
+  /** Turns that began before the current page and that it has not been told of. */
+  private unseenTurns = new Set<string>();
+  /** Conversations that a page got in the middle of a turn: it lacks what came between reading and showing. */
+  private readonly incomplete = new Set<string>();
+
+  constructor(private readonly deps: SessionSwitchDeps) {}
+
+  private enqueue<T>(task: () => Promise<T>): Promise<T> {
+    const result = this.tail.then(task);
+    this.tail = result.catch(() => {});
+    return result;
+  }
+
+  /** Takes either id. Null when there is nothing to open, or a new chat was begun meanwhile. */
+  switch(id: string, draft?: string): Promise<Session | null> {
+    const request: WaitingSwitch = { id, isDropped: false };
+    this.waiting.add(request);
+    return this.enqueue(async () => {
+      this.waiting.delete(request);
+      const { sessionManager } = this.deps;
+      if (request.isDropped) {
+        if (draft !== undefined) sessionManager.setDraft(await sessionManager.resolveFileId(id), draft);
+        return null;
+      }
+      const opening = sessionManager.openSession(id);
+      this.opening = opening.catch(() => {});
+      const session = await opening;
+      if (!session) return null;
+      if (draft !== undefined) sessionManager.setDraft(session.id, draft);
+      emitTabState(this.deps, session.scope);
+      await this.present(session);
+      sessionManager.notifySessionMetaChanged();
+      return session;
+    });
+  }
+
+  /** Sends again what is active in a mode. */
+  pull(scope: SessionScope): Promise<void> {
+    return this.enqueue(async () => {
+      const { sessionManager, sessionStore } = this.deps;
+      const id = sessionManager.activeSessionIdForScope(scope);
+      const session = id === undefined ? null : await sessionStore.get(id);
+      if (session) await this.present(session);
+      emitTabState(this.deps, scope);
+    });
+  }
+
+  /** Leaves the mode without an active session. Clicks from before, still waiting, do not take the new chat away. */
+  async startNewChat(scope: SessionScope): Promise<void> {
+    for (const request of this.waiting) request.isDropped ||= this.scopeOf(request.id) === scope;
+    await this.opening;
+    this.deps.sessionManager.startNewChat(scope);
+    emitTabState(this.deps, scope);
+  }
+
+  private scopeOf(id: string): SessionScope {
+    const meta = this.deps.sessionStore.listMeta().find((candidate) => candidate.id === id || candidate.acpSessionId === id);
+    return meta?.scope ?? 'chat';
+  }
+
+  private async present(session: Session): Promise<void> {
+    const { emit, sessionManager, messageSender } = this.deps;
+    const { id, scope } = session;
+    void this.deps.prewarm(session);
+    const isResumed = this.unseenTurns.delete(id) && messageSender.isStreaming(id);
+    if (isResumed) await messageSender.saveStreamContexts();
+    await this.sendConversation(isResumed ? id : session);
+    if (isResumed && messageSender.isStreaming(id)) {
+      this.incomplete.add(id);
+      emit({ type: 'streamStart', sessionId: id });
+    }
+    const draft = sessionManager.getDraft(id);
+    if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
+    // Not through the messenger: the user has been notified of them.
+    for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);
+  }
+
+  /** Takes an id where the record has to be read anew. */
+  private async sendConversation(given: Session | string): Promise<void> {
+    const session = typeof given === 'string' ? await this.deps.sessionStore.get(given) : given;
+    if (!session) return;
+    const loaded = await loadNonStreamingMessages(session);
+    await maybeSyncSessionTitle(this.deps, session, loaded.context.title);
+    this.deps.emit({ type: 'loadMessages', sessionId: session.id, messages: loaded.messages, context: buildEmitContext(loaded) });
+  }
+
+  /** A new page knows nothing of the turns that are running. */
+  pageReplaced(): void {
+    this.unseenTurns = new Set(this.deps.messageSender.streamingSessionIds);
+    this.incomplete.clear();
+  }
+
+  /** Completes a conversation that was shown in the middle of its turn, unless its next turn has begun already. */
+  turnEnded(sessionId: string): void {
+    if (!this.incomplete.has(sessionId)) return;
+    this.enqueue(async () => {
+      if (this.deps.messageSender.isStreaming(sessionId)) return;
+      this.incomplete.delete(sessionId);
+      await this.sendConversation(sessionId);
+    }).catch((error: unknown) => log.warn({ sessionId }, 'the conversation could not be completed', error));
+  }
+}
