@@ -1,18 +1,18 @@
 // The session stores of the three modes, found by scope or by the sessions that they hold, and the selection in them.
 import type { SessionScope } from '@/shared/types/session';
-import { type SessionStore, useChatSessionStore, useCodeSessionStore, useDesignSessionStore } from './session/sessionStore';
+import { type SessionStore, useChatStore, useCodeSessionStore, useDesignSessionStore } from './session/sessionStore';
 
 export function streamStoreForScope(scope: SessionScope): SessionStore {
   if (scope === 'design') return useDesignSessionStore;
-  return scope === 'code' ? useCodeSessionStore : useChatSessionStore;
+  return scope === 'code' ? useCodeSessionStore : useChatStore;
 }
 
 export const forEachSessionStreamStore = (fn: (store: SessionStore) => void): void =>
-  [useChatSessionStore, useDesignSessionStore, useCodeSessionStore].forEach(fn);
+  [useChatStore, useDesignSessionStore, useCodeSessionStore].forEach(fn);
 
 export function streamStoreOwningSessionId(id: string | null | undefined): SessionStore | undefined {
   if (!id) return undefined;
-  return [useChatSessionStore, useDesignSessionStore, useCodeSessionStore].find((store) => id in store.getState().sessions);
+  return [useChatStore, useDesignSessionStore, useCodeSessionStore].find((store) => id in store.getState().sessions);
 }
 
 interface Selection {

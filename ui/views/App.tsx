@@ -1,6 +1,9 @@
 // The root of the page: what runs on every screen, and the choice of the screen.
+import { useEffect } from 'react';
+import { startEventDispatcher } from '@/ui/foundation/eventDispatcher';
 import { Snackbar } from '@/ui/foundation/kit/Snackbar';
 import { useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
+import { useAppearanceSync, useDefaultAppMode, useOverlayThemeSync } from './root/appHooks';
 import { CliOnboarding } from './root/CliOnboarding';
 import { ErrorBoundary } from './root/ErrorBoundary';
 import { HarnessStartupError } from './root/HarnessStartupError';
@@ -34,6 +37,10 @@ function ApplicationScreen() {
 }
 
 export function App() {
+  useEffect(() => startEventDispatcher(), []);
+  useAppearanceSync();
+  useOverlayThemeSync();
+  useDefaultAppMode();
   return (
     <ErrorBoundary>
       <RootScreen />

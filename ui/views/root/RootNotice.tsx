@@ -30,5 +30,5 @@ export function RootNotice({ title, action, onAction, testId, children }: RootNo
 
 /** A path, command or reason, to the letter. */
 export const Verbatim = ({ children }: { children: ReactNode }) => (
-  <code className="rounded-sm bg-selected px-1.5 py-0.5 font-mono text-xs wrap-anywhere whitespace-pre-wrap select-text">{children}</code>
+  <code className="inline-block max-w-full rounded-sm bg-selected px-1.5 py-0.5 font-mono text-xs wrap-anywhere whitespace-pre-wrap select-text">{children}</code>
 );

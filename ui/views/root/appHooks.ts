@@ -1,0 +1,51 @@
+// What runs as long as the page, whatever screen it shows. `App` calls each of these once.
+import { useEffect } from 'react';
+import { ipc } from '@/ui/foundation/ipc';
+import { useUiStore } from '@/ui/foundation/uiStore';
+import { isAppMode } from '@/shared/types/session';
+import { VISIBLE_APP_MODES } from './appModes';
+
+/** Follows the operating system's light or dark appearance. */
+export function useAppearanceSync(): void {
+  useEffect(() => {
+    const { setSystemAppearance } = useUiStore.getState();
+    let told = false;
+    const unsubscribe = ipc.onMessage((event) => {
+      if (event.type !== 'appearanceChanged') return;
+      told = true;
+      setSystemAppearance(event.appearance);
+    });
+    // What was pushed meanwhile is newer than the reply.
+    ipc.getAppearance().then((appearance) => !told && setSystemAppearance(appearance), () => {});
+    return () => {
+      told = true;
+      unsubscribe();
+    };
+  }, []);
+}
+
+/** The buttons that the system draws over the top bar take the page's theme. */
+export function useOverlayThemeSync(): void {
+  const resolvedTheme = useUiStore((state) => state.resolvedTheme);
+  useEffect(() => {
+    ipc.setWindowOverlayTheme(resolvedTheme).catch(() => {});
+  }, [resolvedTheme]);
+}
+
+/** Starts in the mode that the user prefers, unless one was picked before the configuration came. */
+export function useDefaultAppMode(): void {
+  useEffect(() => {
+    let gone = false;
+    ipc.getConfig().then(
+      ({ preferences }) => {
+        const mode = preferences?.general?.defaultMode;
+        const { activeAppMode, setActiveAppMode } = useUiStore.getState();
+        if (!gone && isAppMode(mode) && VISIBLE_APP_MODES.includes(mode) && activeAppMode === 'chat') setActiveAppMode(mode);
+      },
+      (error: unknown) => console.error('[useDefaultAppMode]', error),
+    );
+    return () => {
+      gone = true;
+    };
+  }, []);
+}
