@@ -139,7 +139,7 @@ export function projectLoadedTranscript(items: readonly TranscriptItem[], previo
 }
 
 /** The rest of a loaded session; what the context leaves out is kept, but an absent error is none. */
-export const loadedContext = (session: SessionViewState, context: LoadMessagesContext) => ({
+export const loadedContext = (session: SessionViewState, context: Partial<LoadMessagesContext>) => ({
   timelineHydrated: true,
   scrollSignal: 0,
   cwd: context.cwd ?? session.cwd,

@@ -1,0 +1,25 @@
+// What a tool call produced, as the application shows it.
+import { isRecord } from '@/shared/acp/capabilities';
+import type { ToolDiff } from '@/shared/types/transcript';
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+/** The readable text of a tool call's ACP content, absent when it has none, and the files that it changed. */
+export function extractToolCallParts(content: unknown): { text?: string; diffs: ToolDiff[] } {
+  if (typeof content === 'string') return { text: content, diffs: [] };
+  const parts: string[] = [];
+  const diffs: ToolDiff[] = [];
+  for (const item of Array.isArray(content) ? content.filter(isRecord) : []) {
+    if (item.type === 'content' && isRecord(item.content) && item.content.type === 'text') {
+      parts.push(textOf(item.content.text));
+    } else if (item.type === 'diff') {
+      const path = textOf(item.path) || 'unknown file';
+      parts.push(`[diff] ${path}`);
+      diffs.push({ path, oldText: textOf(item.oldText), newText: textOf(item.newText) });
+    } else if (item.type === 'terminal') {
+      parts.push(item.terminalId ? `[terminal ${textOf(item.terminalId)}]` : '[terminal]');
+    }
+  }
+  const text = parts.filter(Boolean).join('\n');
+  return { ...(text && { text }), diffs };
+}

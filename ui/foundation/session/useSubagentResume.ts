@@ -1,0 +1,57 @@
+// The active session's timeline with the rows of resumed subagents.
+import { useMemo } from 'react';
+import { useSubagentStore } from '../subagentStore';
+import { readSubagentResumeInvocations } from '../subagentProjection';
+import { useSessionStore } from './modeSession';
+import { RowMap } from './rowMap';
+import { mergeSubagentResumeTimeline, projectSubagentResume, projectSubagentWakeStartIndex } from './subagentResume';
+import type { SessionViewState, TimelineItem, ToolCallState } from './types';
+
+export interface SubagentResumeTimeline {
+  timeline: readonly TimelineItem[] | undefined;
+  /** Of the tool calls only those that are about subagents, so that the conversation is not drawn anew for the others. */
+  toolCalls: RowMap<ToolCallState>;
+  wakeStartIndex: number | undefined;
+  hasResumeInvocations: boolean;
+  hasSuppressedToolCalls: boolean;
+}
+
+const isAboutSubagent = ({ name, subagentSessionId }: ToolCallState): boolean =>
+  !!subagentSessionId || name === 'resume_subagent' || name === 'get_subagent_result';
+
+/** Gives the same rows again until one of them changes. Looks at all calls, but only when some call changed. */
+function subagentCallsSelector(): (session: SessionViewState | undefined) => RowMap<ToolCallState> {
+  let from: RowMap<ToolCallState> | undefined;
+  let selected = RowMap.of<ToolCallState>();
+  return (session) => {
+    if (session?.toolCalls === from) return selected;
+    from = session?.toolCalls;
+    const calls = RowMap.of([...(from?.entries() ?? [])].filter(([, call]) => isAboutSubagent(call)));
+    if (calls.changedIds(selected).length > 0) selected = calls;
+    return selected;
+  };
+}
+
+export function useSubagentResumeTimeline(sessionId: string | undefined): SubagentResumeTimeline {
+  const selectCalls = useMemo(() => subagentCallsSelector(), []);
+  const timeline = useSessionStore(({ sessions }) => sessions[sessionId ?? '']?.timeline);
+  const wakeStart = useSessionStore(({ sessions }) => sessions[sessionId ?? '']?.backgroundWakeStartIndex);
+  const calls = useSessionStore(({ sessions }) => selectCalls(sessions[sessionId ?? '']));
+  const directedMessages = useSubagentStore(({ parents }) => parents[sessionId ?? '']?.directedMessages);
+
+  return useMemo(() => {
+    const stored = timeline ?? [];
+    const projection = projectSubagentResume(directedMessages, calls, stored);
+    return {
+      timeline: timeline && mergeSubagentResumeTimeline(timeline, projection),
+      toolCalls: projection.toolCalls.reduce((all, call) => all.with(call.id, call), calls),
+      wakeStartIndex: projectSubagentWakeStartIndex(wakeStart, stored, projection),
+      hasResumeInvocations: projection.items.length > 0,
+      hasSuppressedToolCalls: projection.hiddenToolCallIds.size > 0,
+    };
+  }, [timeline, calls, directedMessages, wakeStart]);
+}
+
+/** Whether the session gave a subagent more work; readers draw again only when the answer changes. */
+export const useHasSubagentResumeInvocations = (sessionId: string | undefined): boolean =>
+  useSubagentStore(({ parents }) => readSubagentResumeInvocations(parents[sessionId ?? '']?.directedMessages).length > 0);

@@ -1,0 +1,35 @@
+import { useCallback, useEffect, useRef, type RefCallback } from 'react';
+
+/** Distance from the end, in pixels, that still counts as the end. */
+const SLACK = 2;
+
+const toEnd = (element: HTMLElement): void => {
+  element.scrollTop = element.scrollHeight;
+};
+
+/** Keeps the end of a small scrolling pane in view as its content changes, until the user scrolls away from it. */
+export function useAutoScrollBottom(deps: readonly unknown[]): RefCallback<HTMLElement> {
+  const pane = useRef<HTMLElement | null>(null);
+  const userLeft = useRef(false);
+
+  useEffect(() => {
+    if (pane.current && !userLeft.current) toEnd(pane.current);
+    // The caller's list says when the content has changed.
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, deps);
+
+  return useCallback((element: HTMLElement | null) => {
+    if (!element) return;
+    pane.current = element;
+    userLeft.current = false;
+    toEnd(element);
+    const onScroll = () => {
+      userLeft.current = element.scrollTop + element.clientHeight < element.scrollHeight - SLACK;
+    };
+    element.addEventListener('scroll', onScroll, { passive: true });
+    return () => {
+      element.removeEventListener('scroll', onScroll);
+      pane.current = null;
+    };
+  }, []);
+}
