@@ -6,9 +6,11 @@ import type { SessionScope } from '@/shared/types/session';
 import { useCodeTerminalStore } from './codeTerminalStore';
 import { ipc } from './ipc';
 import { useProjectStore } from './projectStore';
+import { getEventSessionId } from './session/applyEvent';
+import { sessionHooks } from './session/pageHooks';
 import { type SessionStore, useChatStore } from './session/sessionStore';
 import { useSessionConfigStore } from './sessionConfigStore';
-import { findSessionByAnyId, useSessionDataStore } from './sessionDataStore';
+import { findSessionByAnyId, forgetSessions, useSessionDataStore } from './sessionDataStore';
 import { streamStoreForScope, streamStoreOwningSessionId } from './sessionStores';
 import { useSubagentStore } from './subagentStore';
 import { showToast } from './toast';
@@ -93,6 +95,7 @@ export function startEventDispatcher(
   subscribe: (listener: (event: MainEvent) => void) => Unsubscribe = (listener) => ipc.onMessage(listener),
 ): Unsubscribe {
   if (stopDispatcher) return stopDispatcher;
+  sessionHooks.sessionsGone = forgetSessions;
   const unsubscribe = subscribe(dispatch);
   refreshAgentCapabilities();
   stopDispatcher = () => {
@@ -222,11 +225,6 @@ export function routeGlobalEvent(event: MainEvent): boolean {
     default:
       return false;
   }
-}
-
-export function getEventSessionId(event: MainEvent): string | undefined {
-  const { sessionId } = (event.type === 'agentStatus' ? event.status : event) as { sessionId?: unknown };
-  return typeof sessionId === 'string' && sessionId ? sessionId : undefined;
 }
 
 /** From the event itself, else from what lists and tabs said about its session. */

@@ -61,15 +61,17 @@ const withList = ({ sessionsByProject, sessionScopeById }: SessionDataState, pro
   sessionScopeById: withScopes(withoutKeys(sessionScopeById, idsOf(sessionsByProject[projectId])), sessions),
 });
 
-/** Drops what the page kept for sessions that a fresh list no longer holds. */
-export function pruneWorkPanels(previous: SessionList = [], next: SessionList): void {
+/** Drops what the page keeps for sessions that exist no longer, under their own ids and the harness's. */
+export function forgetSessions(ids: ReadonlySet<string>): void {
+  const { clearParent } = useSubagentStore.getState();
+  ids.forEach(clearParent);
+}
+
+/** Forgets the sessions that a fresh list no longer holds. */
+function forgetMissing(previous: SessionList = [], next: SessionList): void {
   const alive = new Set(idsOf(next));
-  for (const { id, acpSessionId } of previous) {
-    if (alive.has(id)) continue;
-    const { clearParent } = useSubagentStore.getState();
-    clearParent(id);
-    if (acpSessionId) clearParent(acpSessionId);
-  }
+  const gone = previous.filter(({ id }) => !alive.has(id));
+  forgetSessions(new Set(gone.flatMap(({ id, acpSessionId }) => (acpSessionId ? [id, acpSessionId] : [id]))));
 }
 
 /** Only a chat may belong to no project. */
@@ -121,7 +123,7 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
     try {
       const sessions = await ipc.listSessions(projectId);
       if (versionOf(projectId) !== version) return;
-      pruneWorkPanels(get().sessionsByProject[projectId], sessions);
+      forgetMissing(get().sessionsByProject[projectId], sessions);
       set((state) => ({ ...withList(state, projectId, sessions), ...settle(state, null) }));
     } catch (error) {
       if (versionOf(projectId) !== version) return;
@@ -143,7 +145,7 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
         const overtaken = versionOf(projectId) > (startVersions.get(projectId) ?? 0);
         // A newer load or a removal has settled: its state stands.
         if (overtaken && !next.loadingSessions[projectId]) continue;
-        pruneWorkPanels(next.sessionsByProject[projectId], sessions);
+        forgetMissing(next.sessionsByProject[projectId], sessions);
         next = { ...next, ...withList(next, projectId, sessions) };
         // A load that began later than this one knows more and may still bring its list.
         if (overtaken) continue;

@@ -1,0 +1,122 @@
+// The road of pushed events: what reaches which store, in which order.
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import { dispatch, startEventDispatcher } from './eventDispatcher';
+import { useChatStore, useCodeSessionStore } from './session/sessionStore';
+import { useSessionConfigStore } from './sessionConfigStore';
+import { useSessionDataStore } from './sessionDataStore';
+import { useSubagentStore } from './subagentStore';
+import { useUiStore } from './uiStore';
+
+const bridge = {
+  getAgentCapabilities: vi.fn(),
+  markSessionSeen: vi.fn(async () => ({ ok: true, data: undefined })),
+};
+const told: unknown[] = [];
+const word = (token: string, more = {}): MainEvent => ({ type: 'streamToken', sessionId: 's1', messageId: 'm1', token, ...more });
+const thought = (token: string): MainEvent => ({ type: 'thinkToken', sessionId: 's1', messageId: 'm1', token });
+const meta = (id: string, scope: string) => ({ id, scope, projectId: 'p' }) as never;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['requestAnimationFrame', 'cancelAnimationFrame'] });
+  vi.stubGlobal('vexel', bridge);
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  useSessionDataStore.getState().tagScopes([{ id: 's1', scope: 'chat' }]);
+  told.length = 0;
+  useChatStore.setState({
+    applyEvent: (event) => told.push('token' in event ? [event.type, event.token, 'attribution' in event && event.attribution] : event.type),
+  });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+it('delivers streamed text once a frame, each kind at the place of its first token', () => {
+  const attribution = { responseModelId: 'deep' };
+  [word('a'), thought('b'), word('c', { attribution }), word('d', { attribution: undefined })].forEach(dispatch);
+  expect(told).toEqual([]);
+  vi.advanceTimersToNextFrame();
+  expect(told).toEqual([['streamToken', 'acd', attribution], ['thinkToken', 'b', false]]);
+});
+
+it('delivers waiting text before any other event, and at once when it grows too long', () => {
+  dispatch(word('end'));
+  dispatch({ type: 'streamEnd', sessionId: 's1' });
+  expect(told).toEqual([['streamToken', 'end', false], 'streamEnd']);
+  dispatch(word('x'.repeat(1024 * 1024)));
+  expect(told).toHaveLength(3);
+});
+
+it('has one subscription, and loses no text when it stops', () => {
+  bridge.getAgentCapabilities.mockResolvedValue({ ok: true, data: {} });
+  const unsubscribe = vi.fn();
+  const subscribe = vi.fn(() => unsubscribe);
+  const stop = startEventDispatcher(subscribe);
+  expect(startEventDispatcher(subscribe)).toBe(stop);
+  dispatch(word('last'));
+  stop();
+  expect([told.length, subscribe.mock.calls.length, unsubscribe.mock.calls.length]).toEqual([1, 1, 1]);
+});
+
+it('keeps later events coming when a store fails on one', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  useChatStore.setState({ applyEvent: () => { throw new Error('broken row'); } });
+  dispatch(word('a'));
+  dispatch({ type: 'cliStatus', state: 'ready' });
+  expect(useSessionConfigStore.getState().cliStatus).toEqual({ state: 'ready' });
+});
+
+it('finds the store of a session by the tabs that named it, and drops what belongs to none', () => {
+  const applyEvent = vi.fn();
+  useCodeSessionStore.setState({ applyEvent });
+  dispatch({ type: 'streamStart', sessionId: 'code1' });
+  expect(applyEvent).not.toHaveBeenCalled();
+  dispatch({ type: 'tabState', scope: 'code', tabs: [meta('code1', 'code')], activeSessionId: null, streamingSessionIds: [] });
+  dispatch({ type: 'streamStart', sessionId: 'code1' });
+  expect(applyEvent.mock.calls.map(([event]) => event.type)).toEqual(['tabState', 'streamStart']);
+  expect(told).toEqual([]);
+});
+
+it('gives requests of subagents to their own store', () => {
+  const request = { type: 'requestApproval', sessionId: 's1', toolCallId: 't', options: [] } as const;
+  dispatch({ ...request, subagentSessionId: 'child' });
+  dispatch({ ...request, subagentSessionId: '' });
+  expect(useSubagentStore.getState().pendingApprovals).toHaveLength(1);
+  expect(told).toEqual(['requestApproval']);
+  dispatch({ type: 'approvalCancelled', sessionId: 's1', toolCallIds: ['t'], subagentSessionId: 'child' });
+  expect(useSubagentStore.getState().pendingApprovals).toEqual([]);
+});
+
+it.each([
+  ['on screen', 's1', 'chat', false, 1],
+  ['stopped by the user', 's1', 'chat', true, 0],
+  ['in another tab', 'other', 'chat', false, 0],
+  ['in another mode', 's1', 'code', false, 0],
+] as const)('tells whether the user saw the end of a turn: %s', (_case, activeSessionId, mode, aborted, times) => {
+  bridge.markSessionSeen.mockClear();
+  useChatStore.setState({ activeSessionId });
+  useUiStore.setState({ activeAppMode: mode });
+  dispatch({ type: 'agentDone', sessionId: 's1', aborted });
+  expect(bridge.markSessionSeen).toHaveBeenCalledTimes(times);
+});
+
+it('leads to a session in the mode that is really shown', () => {
+  useUiStore.setState({ activeAppMode: 'code' });
+  // This build offers no design mode.
+  dispatch({ type: 'navigateToSession', sessionId: 'd1', scope: 'design' });
+  expect([useUiStore.getState().activeAppMode, useChatStore.getState().activeSessionId]).toEqual(['chat', 'd1']);
+});
+
+it('keeps the newest reply about the agent’s abilities', async () => {
+  const replies: ((reply: unknown) => void)[] = [];
+  bridge.getAgentCapabilities.mockImplementation(() => new Promise((resolve) => replies.push(resolve)));
+  const stop = startEventDispatcher(() => () => {});
+  stop();
+  startEventDispatcher(() => () => {})();
+  replies[1]!({ ok: true, data: { _meta: { vexel: { steering: true } } } });
+  replies[0]!({ ok: false, error: { code: 'UNKNOWN', message: 'gone' } });
+  await vi.waitFor(() => expect(useSessionConfigStore.getState().steeringSupported).toBe(true));
+  await Promise.resolve();
+  expect(useSessionConfigStore.getState().steeringSupported).toBe(true);
+});

@@ -1,0 +1,78 @@
+import { beforeEach, expect, it } from 'vitest';
+import { isSubagentWorking, readSubagentResumeInvocations, selectSubagentUsage } from './subagentProjection';
+import { useSubagentStore } from './subagentStore';
+
+const store = useSubagentStore;
+const actions = store.getState();
+const child = (id = 'c') => store.getState().parents.p?.children[id];
+const update = (sessionId: string, sessionUpdate: string, fields = {}) => ({ sessionId, update: { sessionUpdate, ...fields } });
+/** A message that the parent sends to a child. */
+const message = (recipientSessionId: string, messageId: string) =>
+  update('parent-acp', 'session_message', { senderSessionId: 'parent-acp', recipientSessionId, messageId });
+const resumes = () => readSubagentResumeInvocations(store.getState().parents.p?.directedMessages).map(({ toolCallId }) => toolCallId);
+
+beforeEach(() => store.setState({ parents: {}, pendingApprovals: [], pendingElicitations: [] }));
+
+it('follows a child from its announcement to the loss of its connection', () => {
+  actions.applyNotification('p', update('c', 'usage_update', { used: 1, size: 9 }));
+  expect(store.getState().parents).toEqual({});
+  actions.applyUpdate('p', { sessionId: 'c', title: 'Look', state: { state: 'running' } });
+  actions.applyNotification('p', update('c', 'usage_update', { used: 5, size: 9 }));
+  actions.applyNotification('p', update('c', 'config_option_update', { configOptions: ['x'] }));
+  expect(isSubagentWorking(child())).toBe(true);
+  expect([selectSubagentUsage(child()), child()?.configOptions]).toEqual([{ used: 5, size: 9 }, ['x']]);
+
+  const before = store.getState();
+  actions.applyUpdate('p', { sessionId: 'c', title: 'Look' });
+  expect(store.getState()).toBe(before);
+
+  actions.applyDisconnected('p');
+  expect(isSubagentWorking(child())).toBe(false);
+  actions.applyUpdate('p', { sessionId: 'c', title: 'Look' });
+  expect(isSubagentWorking(child())).toBe(true);
+});
+
+it('tells later messages to a child from the one that started it', () => {
+  actions.applyUpdate('p', { sessionId: 'c' });
+  actions.applyUpdate('p', { sessionId: 'd' });
+  for (const told of [message('c', 'm1'), message('c', 'm2'), message('c', 'm2'), message('d', 'm3'), message('stranger', 'm4')]) {
+    actions.applyNotification('p', told);
+  }
+  expect(resumes()).toEqual(['subagent-resume:["c","m2"]']);
+  // The replay brings the first message back under a new id.
+  actions.commitReplay('p', [], [], [{ childSessionId: 'c', sourceMessageId: 'm1-again' }]);
+  expect(resumes()).toEqual(['subagent-resume:["c","m2"]']);
+});
+
+it('takes history from a replay, but not the present', () => {
+  actions.applyUpdate('p', { sessionId: 'c', state: { state: 'running' } });
+  actions.applyUpdate('p', { sessionId: 'other' });
+  actions.applyNotification('p', update('c', 'old'));
+  actions.applyNotification('p', update('other', 'kept'));
+  actions.beginReplay('p');
+  expect([child()?.association, child()?.notifications.length]).toEqual([{ sessionId: 'c' }, 1]);
+  actions.commitReplay(
+    'p',
+    [{ sessionId: 'new', title: 'From the log', state: { state: 'running' } }],
+    [update('c', 'first'), update('new', 'config_option_update', { configOptions: ['past'] }), update('c', 'second')],
+  );
+  expect(child()?.notifications.map((told) => told.update.sessionUpdate)).toEqual(['first', 'second']);
+  expect(child('other')?.notifications).toHaveLength(1);
+  expect(child('new')).toMatchObject({ association: { sessionId: 'new', title: 'From the log' }, notifications: [{ sessionId: 'new' }] });
+  expect([isSubagentWorking(child('new')), child('new')?.configOptions]).toEqual([false, undefined]);
+});
+
+it('lists each request once, until it is answered or its parent goes', () => {
+  const approval = (sessionId: string, toolCallId: string) =>
+    ({ type: 'requestApproval', sessionId, subagentSessionId: 'c', toolCallId, options: [] }) as const;
+  for (const [parent, id] of [['p', 't1'], ['p', 't2'], ['p', 't1'], ['q', 't1'], ['', 't9']] as const) {
+    actions.requestApproval(approval(parent, id));
+  }
+  actions.requestElicitation({ type: 'elicitationRequest', id: 'e', sessionId: 'p', subagentSessionId: 'c', kind: 'confirm', title: '' });
+  const pending = () => store.getState().pendingApprovals.map(({ sessionId, toolCallId }) => `${sessionId} ${toolCallId}`);
+  expect(pending()).toEqual(['p t2', 'p t1', 'q t1']);
+  actions.clearApproval('p', 'c', 't2');
+  expect(pending()).toEqual(['p t1', 'q t1']);
+  actions.clearParent('p');
+  expect([pending(), store.getState().pendingElicitations]).toEqual([['q t1'], []]);
+});
