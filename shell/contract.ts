@@ -87,7 +87,7 @@ export interface Schemes {
   declare(declarations: SchemeDeclaration[]): void;
   /** Answers every request of a declared scheme. A handler that throws fails the request. */
   handle(scheme: string, handler: (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>): void;
-  /** Rewrites the headers of what the development server sends to the page. */
+  /** Rewrites the headers of the documents that come from the development server. */
   rewriteDevServerHeaders(rewrite: (headers: Record<string, string>) => Record<string, string>): void;
 }
 
@@ -154,7 +154,10 @@ export interface WindowEvents {
 }
 
 export interface Windows {
-  /** Creates a window that appears with `show()`, or with its first page at the latest. One window at a time. */
+  /**
+   * Creates a window, one at a time. Until its first page has painted it stands in its background colour, or is hidden
+   * where the platform can hide it.
+   */
   create(options: WindowOptions): AppWindow;
   getAll(): AppWindow[];
 }

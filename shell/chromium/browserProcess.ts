@@ -18,6 +18,7 @@ export interface BrowserOptions {
   profileDir: string;
   headless: boolean;
   debugPort?: string;
+  hasDevServer: boolean;
   /** Stands in the window until the first page is there. */
   startPage: string;
   size: { width: number; height: number };
@@ -101,7 +102,8 @@ function browserArguments(options: BrowserOptions): string[] {
     '--disable-component-update',
     '--disable-sync',
     '--disable-quic',
-    '--disable-features=Translate,BackForwardCache',
+    // A sandboxed document may not reach a development server on this machine otherwise.
+    `--disable-features=Translate,BackForwardCache${options.hasDevServer ? ',LocalNetworkAccessChecks' : ''}`,
     ...(process.platform === 'linux' ? ['--class=vexel-tavrin'] : []),
   ];
 }

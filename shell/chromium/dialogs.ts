@@ -5,7 +5,7 @@
 // a list of paths for an open dialog, null to cancel it or to close an error box. Each dialog takes the first one off
 // the list, finding none it is cancelled, and adds a line of JSON to <file>.log that tells what it asked.
 import { spawn } from 'node:child_process';
-import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
@@ -14,7 +14,6 @@ import type { FolderView } from '../wire';
 import type { ChromiumPage } from './page';
 
 export interface DialogContext {
-  appName: string;
   /** Whether there is a desktop to show something on. */
   hasDisplay: boolean;
   testFile?: string;
@@ -107,10 +106,19 @@ interface Helper {
 function run({ program, args, env }: Helper): Promise<{ status: number | null; text: string } | undefined> {
   return new Promise((settle) => {
     const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'ignore'], env: { ...process.env, ...env } });
+    // An open dialog must not outlive the application.
+    const stop = () => child.kill();
+    process.once('exit', stop);
     let text = '';
     child.stdout.setEncoding('utf8').on('data', (part: string) => (text += part));
-    child.once('error', () => settle(undefined));
-    child.once('close', (status) => settle({ status, text }));
+    child.once('error', () => {
+      process.off('exit', stop);
+      settle(undefined);
+    });
+    child.once('close', (status) => {
+      process.off('exit', stop);
+      settle({ status, text });
+    });
   });
 }
 
@@ -131,7 +139,7 @@ function openHelpers(options: OpenDialogOptions): Helper[] {
         ...(directories ? ['--directory'] : []),
         ...(multiple ? ['--multiple'] : []),
         // A folder is entered only with a slash at its end.
-        ...(start ? [`--filename=${start}/`] : []),
+        ...(start ? [`--filename=${start}${statSync(start, { throwIfNoEntry: false })?.isDirectory() ? '/' : ''}`] : []),
         ...filters.map((filter) => `--file-filter=${filter.name} | ${filter.extensions.map((extension) => `*.${extension}`).join(' ')}`),
       ],
     },

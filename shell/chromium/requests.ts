@@ -57,10 +57,10 @@ export class RequestServer {
   }
 
   serve(session: Session): void {
-    const patterns: { urlPattern: string; requestStage?: string }[] = [...this.schemes.declared.keys()]
+    const patterns: { urlPattern: string; requestStage?: string; resourceType?: string }[] = [...this.schemes.declared.keys()]
       .flatMap(requestPatterns)
       .map((urlPattern) => ({ urlPattern }));
-    if (this.devOrigin) patterns.push({ urlPattern: `${this.devOrigin}${BODY_PATH}*` }, { urlPattern: `${this.devOrigin}/*`, requestStage: 'Response' });
+    if (this.devOrigin) patterns.push({ urlPattern: `${this.devOrigin}${BODY_PATH}*` }, { urlPattern: `${this.devOrigin}/*`, requestStage: 'Response', resourceType: 'Document' });
     session.on('Fetch.requestPaused', (params) => {
       const paused = params as unknown as PausedRequest;
       this.answer(session, paused).catch((error: unknown) => {
@@ -73,9 +73,15 @@ export class RequestServer {
 
   private async answer(session: Session, { requestId, request, responseStatusCode, responseHeaders }: PausedRequest): Promise<void> {
     if (responseStatusCode !== undefined) {
+      const { body, base64Encoded } = (await session.send('Fetch.getResponseBody', { requestId })) as { body: string; base64Encoded: boolean };
       const headers = Object.fromEntries((responseHeaders ?? []).map(({ name, value }) => [name, value]));
-      const rewritten = this.schemes.headerRewrite?.(headers) ?? headers;
-      session.tell('Fetch.continueResponse', { requestId, responseCode: responseStatusCode, responseHeaders: headerList(rewritten) });
+      // Answered anew, since the browser has read the policy of the passing answer already.
+      session.tell('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: responseStatusCode,
+        responseHeaders: headerList(this.schemes.headerRewrite?.(headers) ?? headers),
+        body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+      });
       return;
     }
     const { pathname } = new URL(request.url);

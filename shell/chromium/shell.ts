@@ -59,7 +59,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const channels = new ChannelRegistry();
   const menus = new ShellMenus();
   const appearance = new SystemAppearance();
-  const dialogs = new DesktopDialogs({ appName: options.appName, hasDisplay, testFile: env.VEXEL_TEST_DIALOGS, page: () => openWindow()?.page });
+  const dialogs = new DesktopDialogs({ hasDisplay, testFile: env.VEXEL_TEST_DIALOGS, page: () => openWindow()?.page });
   let displays: Display[] = [];
   let program = '';
 

@@ -66,6 +66,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
 
     this.process = BrowserProcess.start({
       ...context.browser,
+      hasDevServer: context.devServerUrl !== undefined,
       startPage,
       size: { width, height },
       ...(x !== undefined && y !== undefined && { position: { x, y } }),
@@ -138,7 +139,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
       const inner = session.sibling(String(sessionId));
       requests.serve(inner);
       if ((targetInfo as { type: string }).type === 'iframe') {
-        inner.tell('Page.addScriptToEvaluateOnNewDocument', { source: this.context.bridgeScript });
+        inner.tell('Page.enable');
+        inner.tell('Page.addScriptToEvaluateOnNewDocument', { source: this.context.bridgeScript, runImmediately: true });
       }
       this.watchInnerDocuments(inner, requests);
       inner.tell('Runtime.runIfWaitingForDebugger');
