@@ -249,5 +249,5 @@ function startTurn(
     void sessionStatusPolicy.promptArrived(id);
   });
   const contentBlocks = buildAcpContentBlocks(message, acpHandler.agentSupportsImages());
-  return { turn, ended: runAgentStream(deps, streamContexts, turn, contentBlocks, requestHandler) };
+  return { turn, ended: runAgentStream(host, turn, contentBlocks, requestHandler) };
 }

@@ -9,6 +9,7 @@ import { createLogger } from '../core/logging';
 import { extractPromptErrorDiagnostics, extractTurnErrorData, isAuthRequiredError } from '../sessionProvider/turnErrors';
 import type { AcpRequestHandler, StreamCallbacks, ToolCallParams } from '../sessionProvider/types';
 import type { MessageSenderDeps } from './collaborators';
+import type { SendFlowHost } from './sendFlow';
 import { commitPendingSegments, endTextSegment, persistStreamContext } from './sessionCommits';
 import type { StreamContext, ToolSegment } from './streamContext';
 import { announcement, isSettled, toolStatus } from './toolCallEvents';
@@ -27,24 +28,24 @@ interface TurnProgress {
 
 /** Completes when the turn has ended, its messages are stored and the page knows. Never fails. */
 export async function runAgentStream(
-  deps: MessageSenderDeps,
-  streamContexts: Map<string, StreamContext>,
+  host: SendFlowHost,
   context: StreamContext,
   contentBlocks: ContentBlock[],
   requestHandler: AcpRequestHandler,
 ): Promise<void> {
+  const { deps } = host;
   const progress: TurnProgress = { failed: false, toolStarts: new Map() };
   try {
     await deps.acpHandler.sendMessage(
       context.acpSessionId,
       contentBlocks,
-      buildStreamCallbacks(deps, context, progress),
+      buildStreamCallbacks(host, context, progress),
       requestHandler,
     );
   } catch (error) {
     reportFailedCall(deps, context, progress, error);
   }
-  await finishTurn(deps, streamContexts, context, progress);
+  await finishTurn(host, context, progress);
 }
 
 const hasOutput = ({ streamingText, pendingSegments, snap }: StreamContext): boolean =>
@@ -67,11 +68,11 @@ function reportFailedCall(
 }
 
 async function finishTurn(
-  { acpHandler, sessionManager, webviewMessenger, sessionStatusPolicy, onTurnSettled }: MessageSenderDeps,
-  streamContexts: Map<string, StreamContext>,
+  { deps, streamContexts, isAgentRunActive }: SendFlowHost,
   context: StreamContext,
   { failed, stopReason }: TurnProgress,
 ): Promise<void> {
+  const { acpHandler, sessionManager, webviewMessenger, sessionStatusPolicy, onTurnSettled } = deps;
   const { id, snap, baselineMessageCount, abortSignal } = context;
   commitPendingSegments(context, true);
   if (context.authRequired || context.undelivered) {
@@ -88,6 +89,8 @@ async function finishTurn(
 
   // From here to the return of the send nothing may wait: the page answers with the next queued prompt.
   webviewMessenger.agentDone(id, abortSignal.aborted, stopReason);
+  // The agent has gone on by itself before the turn was over; that run ends with an `agentDone` of its own.
+  if (isAgentRunActive(id)) webviewMessenger.streamStart(id);
   if (failed) void sessionStatusPolicy.turnErrored(id);
   else if (abortSignal.aborted) void sessionStatusPolicy.turnAborted(id);
   else void sessionStatusPolicy.turnCompleted(id);
@@ -96,10 +99,11 @@ async function finishTurn(
 }
 
 export function buildStreamCallbacks(
-  deps: MessageSenderDeps,
+  host: SendFlowHost,
   context: StreamContext,
   progress: TurnProgress,
 ): StreamCallbacks {
+  const { deps } = host;
   const { acpHandler, webviewMessenger, sessionStatusPolicy } = deps;
   const sessionId = context.id;
 
@@ -122,7 +126,7 @@ export function buildStreamCallbacks(
     endTextSegment(context);
     const { name = 'other', args = {}, locations, content } = params;
     if (name === 'set_model' && typeof args.model === 'string') {
-      handleAgentModelChange(deps, context, args.model);
+      handleAgentModelChange(host, context, args.model);
       return undefined;
     }
     if (name === 'think') return undefined;
@@ -232,7 +236,8 @@ export function buildStreamCallbacks(
 }
 
 /** The agent has switched its own model: the session keeps it, and the harness need not be told. */
-function handleAgentModelChange({ sessionManager, webviewMessenger }: MessageSenderDeps, context: StreamContext, modelId: string): void {
+function handleAgentModelChange({ deps, streamContexts }: SendFlowHost, context: StreamContext, modelId: string): void {
+  const { sessionManager, webviewMessenger } = deps;
   const { id: sessionId, sessionState } = context;
   if (sessionState.modelId === modelId) {
     modelLog.warn({ sessionId, modelId }, 'the agent switched to the model that it has already');
@@ -243,9 +248,12 @@ function handleAgentModelChange({ sessionManager, webviewMessenger }: MessageSen
     return;
   }
   sessionState.modelId = modelId;
-  commitPendingSegments(context);
-  // In this order, so that the model's place in the conversation lies behind what came before the switch.
-  void persistStreamContext(sessionManager, context);
+  // In this order, so that the model's place in the conversation lies behind what came before the switch. A turn that
+  // has ended may still speak, but must not write: a newer prompt may stand behind its messages.
+  if (streamContexts.get(sessionId) === context) {
+    commitPendingSegments(context);
+    void persistStreamContext(sessionManager, context);
+  }
   sessionManager
     .persistModel(sessionId, modelId)
     .catch((error: unknown) => modelLog.error({ sessionId }, 'the model could not be stored', error));

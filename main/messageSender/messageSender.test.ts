@@ -1,0 +1,319 @@
+// The whole road of a message in the main process: stored sessions, the harness client and the scripted agent as a
+// child process. Only the window is missing; its events are collected.
+import { existsSync, readFileSync } from 'node:fs';
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
+import { cloneDefaultConfig } from '@/shared/types/config';
+import type { MessageInput, SendContext } from '@/shared/types/message';
+import type { Session } from '@/shared/types/session';
+import { harnessExecutable } from '@/test/doubles/harness/executable';
+import type { Script } from '@/test/doubles/harness/script';
+import { useTempDir } from '@/test/support/tempDir';
+import { AttachmentBlobStore } from '../core/attachmentBlobStore';
+import { SessionCallbackDispatcher } from '../orchestration/sessionCallbacks';
+import { SessionManager } from '../orchestration/sessionManager';
+import { SessionRegistry } from '../orchestration/sessionRegistry';
+import { createSessionStatusPolicy } from '../orchestration/sessionStatusPolicy';
+import { WebviewMessenger } from '../orchestration/webviewMessenger';
+import { AcpHandler } from '../sessionProvider/acpHandler';
+import type { SessionStart, SessionStartDeps } from '../sessionProvider/handlerTypes';
+import { createOrLoadSession } from '../sessionProvider/sessionState';
+import { TerminalManager } from '../sessionProvider/terminalManager';
+import { ProjectStore } from '../sessions/projectStore';
+import { SessionStore } from '../sessions/sessionStore';
+import type { MessageSender } from './messageSender';
+import { createMessagingServices } from './messagingServices';
+
+const home = useTempDir();
+let executable: string;
+let config: ReturnType<typeof cloneDefaultConfig>;
+let events: MainEvent[];
+let onEvent: ((event: MainEvent) => void) | undefined;
+let store: SessionStore;
+let sessions: SessionManager;
+let handler: AcpHandler;
+let sender: MessageSender;
+let session: Session;
+
+beforeAll(async () => {
+  executable = await harnessExecutable();
+}, 30_000);
+
+beforeEach(async () => {
+  events = [];
+  onEvent = undefined;
+  config = cloneDefaultConfig();
+  script({});
+  startServices();
+  session = (await sessions.newSession('code', { isWorktree: false }))!;
+  await store.update(session.id, { cwd: home() });
+});
+
+afterEach(async () => {
+  await handler.dispose();
+  await store.whenWritten();
+});
+
+function script(rest: Script): void {
+  config.vexel = {
+    executablePath: executable,
+    env: { HOME: home(), VEXEL_SCRIPT: JSON.stringify({ delayMs: 0, ...rest }), VEXEL_SCRIPT_RECORD: path.join(home(), 'record') },
+  };
+}
+
+function startServices(): void {
+  const emit = (event: MainEvent) => {
+    events.push(event);
+    onEvent?.(event);
+  };
+  store = new SessionStore(path.join(home(), 'sessions'), new ProjectStore(path.join(home(), 'projects.json')));
+  sessions = new SessionManager(store, { get: () => undefined, set: async () => {} });
+  const registry = new SessionRegistry();
+  const webviewMessenger = new WebviewMessenger();
+  webviewMessenger.setEmitter(emit);
+  const sessionStatusPolicy = createSessionStatusPolicy({
+    updateStatus: (id, patch) => store.updateStatus(id, patch),
+    clearNeedsInput: (id) => store.clearNeedsInput(id),
+    notifySessionMetaChanged: () => sessions.notifySessionMetaChanged(),
+  });
+  const sessionCallbackDispatcher = new SessionCallbackDispatcher({ registry, webviewMessenger, sessionManager: sessions, sessionStatusPolicy });
+  const host = {
+    runtime: { isPackaged: false },
+    paths: { tavrinSkillsDir: () => path.join(home(), 'skills') },
+    fs: {
+      readFile: (file: string) => fs.readFile(file),
+      writeFile: (file: string, bytes: Uint8Array) => fs.writeFile(file, bytes),
+      exists: async (file: string) => existsSync(file),
+    },
+    editor: { openFile: async () => {} },
+    emit,
+  };
+  handler = new AcpHandler({ getConfig: () => config }, new TerminalManager(), host, {
+    registry,
+    sessionStore: store,
+    createSessionStart: (deps) => localStart(deps, registry),
+  });
+  sender = createMessagingServices({
+    sessionManager: sessions,
+    webviewMessenger,
+    acpHandler: handler,
+    sessionStatusPolicy,
+    sessionCallbackDispatcher,
+    attachmentBlobStore: new AttachmentBlobStore(path.join(home(), 'attachments')),
+    host,
+    acpCallbacks: sessionCallbackDispatcher.createSessionCallbacks(),
+  });
+}
+
+function localStart(deps: SessionStartDeps, registry: SessionRegistry): SessionStart {
+  return {
+    resolve: async () => ({ kind: 'local', tracked: null }),
+    start: async ({ acpSessionId, ...request }) => {
+      const tracked = acpSessionId ? deps.localTracked(acpSessionId) : null;
+      if (tracked) return { kind: 'local', state: tracked };
+      const state = await createOrLoadSession(deps.getOrCreateProvider(), { ...request, acpSessionId });
+      registry.setTracked(state.acpSessionId, state);
+      return { kind: 'local', state };
+    },
+  };
+}
+
+const send = (text: string, rest: Partial<MessageInput & SendContext> = {}) => {
+  const { attachments, echoUserMessage, ...context } = rest;
+  return sender.send(
+    { text, attachments, echoUserMessage },
+    { permissionMode: 'default', modelId: '', cwd: '', scope: 'code', ...context },
+    session.id,
+  );
+};
+const eventsOf = <T extends MainEventType>(type: T) => events.filter((event) => event.type === type) as unknown as MainEventOf<T>[];
+const when = (type: MainEventType, count = 1) =>
+  vi.waitFor(() => expect(eventsOf(type).length).toBeGreaterThanOrEqual(count), { timeout: 10_000, interval: 5 });
+const spoken = () => eventsOf('streamToken').map(({ token }) => token).join('');
+/** As it is on the disk. */
+const stored = () => JSON.parse(readFileSync(store.filePath(session.id), 'utf8')) as Session;
+const storedTexts = () => stored().messages.map(({ role, content }) => `${role}: ${content}`);
+const received = (method: string) =>
+  existsSync(path.join(home(), 'record'))
+    ? readFileSync(path.join(home(), 'record'), 'utf8').trim().split('\n').map((line) => JSON.parse(line)).filter((entry) => entry.method === method)
+    : [];
+
+vi.setConfig({ testTimeout: 20_000 });
+
+describe('a turn', () => {
+  it('streams to the page and ends up in the session file, in the order in which it was said', async () => {
+    expect(await send('/script tools')).toBe('delivered');
+
+    const types = events.map(({ type }) => type).filter((type) => type !== 'toolCallUpdate' && type !== 'usageUpdate');
+    expect(types.slice(types.indexOf('streamStart')).filter((type, index, all) => type !== all[index - 1])).toEqual([
+      'streamStart', 'thinkToken', 'thinkDone', 'streamToken', 'toolCall', 'toolCallResult', 'toolCall', 'toolCallResult',
+      'streamToken', 'streamEnd', 'agentDone',
+    ]);
+    const { messages, ...record } = stored();
+    expect(messages.map((message) => ('tool_calls' in message ? message.tool_calls?.map(({ name }) => name) : message.role))).toEqual([
+      'user', ['think'], 'tool', 'assistant', ['read', 'edit'], 'tool', 'tool', 'assistant',
+    ]);
+    expect(messages.at(-2)).toMatchObject({ name: 'edit', success: true, diffs: [{ path: 'src/config.ts' }] });
+    expect(record).toMatchObject({ status: 'review', needsInput: true, acpSessionId: handler.getSessionState(session.id)?.acpSessionId });
+    expect(Object.keys(stored()).at(-1)).toBe('messages');
+  });
+
+  it('takes the next prompt as soon as the page knows of its end, and none before', async () => {
+    let next: Promise<string> | undefined;
+    onEvent = ({ type }) => {
+      if (type === 'agentDone') setImmediate(() => (next ??= send('two')));
+    };
+    const first = send('one');
+    expect(await send('too early')).toBe('refused');
+    await when('streamToken');
+    expect(await send('still too early')).toBe('refused');
+    expect(await first).toBe('delivered');
+    expect(await next).toBe('delivered');
+    expect(stored().messages.flatMap(({ role, content }) => (role === 'user' ? content : []))).toEqual(['one', 'two']);
+  });
+
+  it('waits for the user until the last of several permission requests is answered', async () => {
+    const sent = send('two permissions');
+    await when('requestApproval', 2);
+    const waiting = sender.getPendingApprovalMessages(session.id);
+    expect(waiting).toEqual(eventsOf('requestApproval'));
+    expect(waiting[0]).toMatchObject({ name: 'execute', options: expect.arrayContaining([expect.objectContaining({ kind: 'allow_once' })]) });
+
+    sender.resolveApproval(waiting[0]!.approvalId!, 'allow_once');
+    expect(sender.getPendingApprovalMessages(session.id)).toEqual([waiting[1]]);
+    await new Promise((done) => setTimeout(done, 50));
+    expect(stored()).toMatchObject({ status: 'review', needsInput: true });
+    sender.resolveApproval(waiting[1]!.approvalId!, 'reject_once');
+    await vi.waitFor(() => expect(stored()).toMatchObject({ status: 'in-progress', needsInput: false }));
+    await sent;
+    expect(spoken()).toContain('Allowed: 1 of 2');
+  });
+
+  it('goes on by itself when the agent does, without touching the record', async () => {
+    await send('/script wake 1');
+    const before = stored().messages;
+    await when('agentDone', 2);
+    expect(spoken()).toContain('Here I am again');
+    expect([eventsOf('streamStart').length, eventsOf('streamEnd').length]).toEqual([2, 2]);
+    expect(stored().messages).toEqual(before);
+    expect(sender.streamingSessionIds).toEqual([]);
+  });
+});
+
+describe('a prompt', () => {
+  it('is on the disk before the harness has started', async () => {
+    script({ startDelayMs: 500 });
+    const sent = send('Do not lose me');
+    await vi.waitFor(() => expect(storedTexts()).toEqual(['user: Do not lose me']));
+    expect(received('initialize')).toEqual([]);
+    expect(await sent).toBe('delivered');
+  });
+
+  it.each<[string, Script, Partial<MessageInput>, string]>([
+    ['the agent dies before it says anything', { prompts: [[{ exit: 1 }]] }, {}, 'refused'],
+    ['nobody is signed in', { signedIn: false }, {}, 'refused'],
+    ['an attached file is gone', {}, { attachments: [{ path: '/gone/notes.txt' }] }, 'unsendable'],
+  ])('is taken back when %s', async (_, setUp, message, outcome) => {
+    script(setUp);
+    expect(await send('Hello', message)).toBe(outcome);
+    expect(eventsOf('error')).toHaveLength(1);
+    expect(storedTexts()).toEqual([]);
+    expect(stored().status).not.toBe('in-progress');
+  });
+
+  it('is taken back when the harness cannot start', async () => {
+    script({ exitAtStart: 3 });
+    await expect(send('Hello')).rejects.toThrow();
+    expect(storedTexts()).toEqual([]);
+    script({});
+    expect(await send('Hello')).toBe('delivered');
+  });
+});
+
+describe('a stop', () => {
+  it('ends a send whose harness is still starting at once, and no prompt gets there', async () => {
+    script({ startDelayMs: 1500 });
+    const sent = send('Too late');
+    await vi.waitFor(() => expect(storedTexts()).toHaveLength(1));
+    await sender.abortSession(session.id);
+    expect(await sent).toBe('aborted');
+    expect(received('initialize')).toEqual([]);
+    expect(events.filter(({ type }) => type !== 'cliStatus').map(({ type }) => type)).toEqual(['streamStart', 'agentDone']);
+    expect(eventsOf('agentDone')[0]).toMatchObject({ aborted: true });
+    expect(storedTexts()).toEqual([]);
+
+    expect(await send('Next')).toBe('delivered');
+    expect(received('session/prompt')).toHaveLength(1);
+  });
+
+  it('keeps what was said, and hands back the steers that the agent has not taken up', async () => {
+    const sent = send('/script slow 30');
+    await when('streamToken', 2);
+    await Promise.all([handler.steer(session.id, 'Left'), handler.steer(session.id, 'No, right')]);
+    await Promise.all([sender.abortSession(session.id), sender.abortSession(session.id)]);
+    expect(await sent).toBe('delivered');
+    expect(eventsOf('streamCancelling')).toEqual([
+      { type: 'streamCancelling', sessionId: session.id, steerPrompt: 'Left\nNo, right', steerPrompts: ['Left', 'No, right'] },
+    ]);
+    expect(eventsOf('agentDone')).toEqual([{ type: 'agentDone', sessionId: session.id, aborted: true, stopReason: 'cancelled' }]);
+    expect(storedTexts()).toEqual(['user: /script slow 30', `assistant: ${spoken()}`]);
+    expect(stored()).toMatchObject({ status: 'review', needsInput: false });
+  });
+});
+
+it('keeps half a reply when the agent dies, and goes on in a new one', async () => {
+  expect(await send('/script die')).toBe('delivered');
+  expect(eventsOf('error')).toHaveLength(1);
+  expect(storedTexts()).toEqual(['user: /script die', 'assistant: This sentence has a beginning, and then']);
+  expect(await send('/script state')).toBe('delivered');
+  expect(received('session/load')).toHaveLength(1);
+});
+
+it('writes a running reply when it is asked to, and once', async () => {
+  const sent = send('/script slow 1');
+  await when('streamToken', 2);
+  await sender.saveStreamContexts(true);
+  expect(storedTexts()[1]).toMatch(/^assistant: 0 1/);
+  await sent;
+  expect(storedTexts()).toEqual(['user: /script slow 1', `assistant: ${spoken()}`]);
+});
+
+describe('what is changed meanwhile', () => {
+  it('outlives the turn, and the next prompt runs with it, also after a restart', async () => {
+    const sent = send('/script slow 1');
+    await when('streamToken');
+    const modelId = handler.getModels().at(-1)!.modelId;
+    await Promise.all([
+      sessions.renameSession(session.id, 'My own title'),
+      store.update(session.id, { pinned: true }),
+      sender.setModel(modelId, session.id),
+      sender.setPermissionMode('plan', session.id),
+    ]);
+    await sent;
+    const changed = { title: 'My own title', pinned: true, permissionMode: 'plan' };
+    expect(stored()).toMatchObject({ ...changed, modelHistory: [{ modelId }] });
+
+    await handler.dispose();
+    events = [];
+    startServices();
+    await send('/script state', { permissionMode: stored().permissionMode });
+    expect(JSON.parse(/\{[\s\S]*\}/.exec(spoken())![0])).toMatchObject({ model: modelId, mode: 'plan' });
+    expect(stored()).toMatchObject(changed);
+  });
+
+  it('counts for a prompt whose session is still starting', async () => {
+    await send('/script state');
+    const modelId = handler.getModels().at(-1)!.modelId;
+    await handler.dispose();
+    script({ startDelayMs: 300 });
+    events = [];
+    const sent = send('/script state');
+    await vi.waitFor(() => expect(storedTexts().at(-1)).toBe('user: /script state'));
+    await Promise.all([sender.setModel(modelId, session.id), sender.setPermissionMode('yolo', session.id)]);
+    await sent;
+    expect(JSON.parse(/\{[\s\S]*\}/.exec(spoken())![0])).toMatchObject({ model: modelId, mode: 'yolo' });
+    expect(stored()).toMatchObject({ permissionMode: 'yolo' });
+  });
+});
