@@ -1,6 +1,6 @@
 // The road of pushed events: what reaches which store, in which order.
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { MainEvent } from '@/bridge/events';
+import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { dispatch, startEventDispatcher } from './eventDispatcher';
 import { useChatStore, useCodeSessionStore } from './session/sessionStore';
 import { useSessionConfigStore } from './sessionConfigStore';
@@ -79,7 +79,7 @@ it('finds the store of a session by the tabs that named it, and drops what belon
 });
 
 it('gives requests of subagents to their own store', () => {
-  const request = { type: 'requestApproval', sessionId: 's1', toolCallId: 't', options: [] } as const;
+  const request: MainEventOf<'requestApproval'> = { type: 'requestApproval', sessionId: 's1', toolCallId: 't', options: [] };
   dispatch({ ...request, subagentSessionId: 'child' });
   dispatch({ ...request, subagentSessionId: '' });
   expect(useSubagentStore.getState().pendingApprovals).toHaveLength(1);

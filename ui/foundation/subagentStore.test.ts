@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
+import type { MainEventOf } from '@/bridge/events';
 import { isSubagentWorking, readSubagentResumeInvocations, selectSubagentUsage } from './subagentProjection';
 import { useSubagentStore } from './subagentStore';
 
@@ -63,8 +64,8 @@ it('takes history from a replay, but not the present', () => {
 });
 
 it('lists each request once, until it is answered or its parent goes', () => {
-  const approval = (sessionId: string, toolCallId: string) =>
-    ({ type: 'requestApproval', sessionId, subagentSessionId: 'c', toolCallId, options: [] }) as const;
+  const approval = (sessionId: string, toolCallId: string): MainEventOf<'requestApproval'> =>
+    ({ type: 'requestApproval', sessionId, subagentSessionId: 'c', toolCallId, options: [] });
   for (const [parent, id] of [['p', 't1'], ['p', 't2'], ['p', 't1'], ['q', 't1'], ['', 't9']] as const) {
     actions.requestApproval(approval(parent, id));
   }

@@ -1,0 +1,54 @@
+// Which screen fills the window.
+import { act, cleanup, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import { useUiStore } from '@/ui/foundation/uiStore';
+import { App } from './App';
+
+let listeners: Set<(event: MainEvent) => void>;
+const replies: Record<string, unknown> = { getConfig: { preferences: {} } };
+const tell = (...events: MainEvent[]) => act(() => events.forEach((event) => listeners.forEach((listener) => listener(event))));
+
+beforeEach(() => {
+  listeners = new Set();
+  const api = {
+    onMessage: (listener: (event: MainEvent) => void) => {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+  vi.stubGlobal('vexel', new Proxy(api, {
+    get: (own, name: string) => own[name as 'onMessage'] ?? (async () => ({ ok: true, data: await replies[name] })),
+  }));
+});
+afterEach(cleanup);
+
+const heading = () => screen.queryByRole('heading', { level: 1 })?.textContent;
+const MISSING = { type: 'cliStatus', state: 'failed', message: 'Failed to resolve Vexel binary' } as const;
+const FOUND = { type: 'cliStatus', state: 'starting' } as const;
+
+it('shows what is broken, the gravest first, and the application as soon as nothing is', () => {
+  render(<App />);
+  expect(heading()).toBeUndefined();
+  tell({ type: 'configStatus', configValid: false, configError: 'Unexpected token at line 3' });
+  expect(heading()).toBe('The configuration file can’t be read');
+  screen.getByText('Unexpected token at line 3');
+  tell(MISSING, { type: 'configStatus', configValid: true });
+  expect(heading()).toBe('Vexel CLI not found');
+  expect(screen.queryByText(/Resolved path/)).toBeNull();
+  const launchError = { reason: 'bundled-harness-missing', expectedPath: '/opt/harness' } as const;
+  tell({ type: 'configStatus', configValid: false, launchError });
+  expect(heading()).toBe('Vexel Tavrin installation is broken');
+  screen.getByText('/opt/harness');
+  tell({ type: 'configStatus', configValid: true }, FOUND);
+  screen.getByRole('button', { name: /Switch to (light|dark) mode/ });
+});
+
+it('follows the system’s appearance; what was pushed is newer than the reply', async () => {
+  let answer = (_appearance: string) => {};
+  replies.getAppearance = new Promise((resolve) => (answer = resolve));
+  render(<App />);
+  tell({ type: 'appearanceChanged', appearance: 'dark' });
+  await act(async () => answer('light'));
+  expect(useUiStore.getState().resolvedTheme).toBe('dark');
+});
