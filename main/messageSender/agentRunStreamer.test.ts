@@ -1,0 +1,107 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import { WebviewMessenger } from '../orchestration/webviewMessenger';
+import type { SteerEvent } from '../sessionProvider/handlerTypes';
+import { AgentRunStreamer } from './agentRunStreamer';
+import type { TurnHarness, TurnStatus } from './collaborators';
+import { nextTurnSeq } from './turnSequence';
+
+let events: MainEvent[];
+let submitted: (steer: SteerEvent) => void;
+let closed: (sessionId: string, acpSessionId?: string) => void;
+let releaseRun: () => void;
+let hasAcceptedSend: boolean;
+let streamer: AgentRunStreamer;
+const status = {
+  sendAccepted: vi.fn(async () => {}),
+  turnCompleted: vi.fn(async () => {}),
+  turnAborted: vi.fn(async () => {}),
+  turnErrored: vi.fn(async () => {}),
+  sessionClosed: vi.fn(async () => {}),
+  backgroundTaskUpdated: vi.fn(async () => {}),
+  hasBackgroundTask: (_: string, toolCallId: string) => toolCallId === 'handed off',
+};
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  events = [];
+  hasAcceptedSend = false;
+  const webviewMessenger = new WebviewMessenger();
+  webviewMessenger.setEmitter((event) => events.push(event));
+  const acpHandler: Partial<TurnHarness> = {
+    onSteerSubmitted: (listener) => (submitted = listener),
+    onSessionClosed: (listener) => (closed = listener),
+    getSessionState: () => null,
+    beginAdoptedSessionRun: () => {},
+    endAdoptedSessionRun: () => new Promise((resolve) => (releaseRun = resolve)),
+    cancelTurn: async () => {},
+  };
+  streamer = new AgentRunStreamer({
+    webviewMessenger,
+    acpHandler: acpHandler as TurnHarness,
+    sessionStatusPolicy: status as unknown as TurnStatus,
+    hasAcceptedSend: () => hasAcceptedSend,
+  });
+});
+
+const types = () => events.map(({ type }) => type);
+const settled = () => new Promise((resolve) => setImmediate(resolve));
+
+it('ends a run for the page once the harness may restart, unless a prompt has begun meanwhile', async () => {
+  for (const begun of [false, true]) {
+    events = [];
+    hasAcceptedSend = begun;
+    streamer.onRunStart('s', 'acp', 'background-task-complete');
+    streamer.onRunEnd('s', 'error');
+    await settled();
+    expect(types()).toEqual(['streamStart', 'backgroundRunStarted', 'streamEnd']);
+    releaseRun();
+    await settled();
+    expect(types().includes('agentDone')).toBe(!begun);
+  }
+  expect(status.turnErrored).toHaveBeenCalledTimes(2);
+});
+
+it('takes the end of a background task for no new run', () => {
+  const callbacks = streamer.buildSessionCallbacks('s', 'acp');
+  callbacks.onToolCallUpdate?.('handed off', { status: 'completed', content: 'done' });
+  expect(types()).toEqual(['toolCallUpdate']);
+  callbacks.onToolCallUpdate?.('other', { status: 'completed' });
+  expect(types()).toEqual(['toolCallUpdate', 'streamStart', 'toolCall', 'toolCallUpdate']);
+});
+
+it('stays when another conversation of its session is closed', () => {
+  streamer.onRunStart('s', 'acp');
+  closed('s', 'an older one');
+  expect([streamer.isStreaming('s'), status.sessionClosed.mock.calls.length]).toEqual([true, 0]);
+  closed('s');
+  expect([streamer.isStreaming('s'), status.turnAborted.mock.calls.length, status.sessionClosed.mock.calls.length]).toEqual([false, 1, 1]);
+});
+
+describe('a steer into a run', () => {
+  const steer = (steerPrompt: string): SteerEvent => ({ sessionId: 's', steerPrompt, attachments: [], issuedAt: nextTurnSeq() });
+  const dropped = () => events.flatMap((event) => (event.type === 'steerQueueDropped' ? event.steering : []));
+
+  it('is handed back at the end only if the agent has not taken it up, in whatever order that is told', () => {
+    streamer.onRunStart('s', 'acp');
+    const { onUserToken } = streamer.buildSessionCallbacks('s', 'acp');
+    const [early, late, never] = [steer('early'), steer('late'), steer('never')];
+    for (const event of [early, late, never]) submitted(event);
+    onUserToken?.('early');
+    for (const event of [early, late, never]) expect(streamer.trackSteer('s', event.steerPrompt, event.issuedAt)).toBe(true);
+    onUserToken?.('late');
+    streamer.onRunEnd('s', 'end_turn');
+    expect(dropped()).toEqual(['never']);
+  });
+
+  it('is not taken when its run is over or began after it', () => {
+    const before = steer('too early');
+    submitted(before);
+    streamer.onRunStart('s', 'acp');
+    expect(streamer.trackSteer('s', before.steerPrompt, before.issuedAt)).toBe(false);
+    const during = steer('too late');
+    submitted(during);
+    streamer.onRunEnd('s');
+    expect(streamer.trackSteer('s', during.steerPrompt, during.issuedAt)).toBe(false);
+  });
+});

@@ -1,0 +1,55 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import { MAX_COMMAND_REPLAY_CWDS, WebviewMessenger } from './webviewMessenger';
+
+let events: MainEvent[];
+const onEvent = vi.fn();
+let messenger: WebviewMessenger;
+
+beforeEach(() => {
+  events = [];
+  onEvent.mockClear();
+  messenger = new WebviewMessenger({ nativeNotifications: { onEvent } });
+  messenger.setEmitter((event) => events.push(event));
+});
+
+it('leaves out what was not given', () => {
+  messenger.agentDone('s');
+  messenger.error('s', 'It failed', '');
+  messenger.streamCancelling('s', '', [], []);
+  messenger.error('s', { text: 'Later', kind: 'rate_limit', retryAtMs: 0 });
+  expect(events).toStrictEqual([
+    { type: 'agentDone', sessionId: 's', aborted: false },
+    { type: 'error', sessionId: 's', text: 'It failed' },
+    { type: 'streamCancelling', sessionId: 's' },
+    { type: 'error', sessionId: 's', text: 'Later', kind: 'rate_limit', retryAtMs: 0 },
+  ]);
+});
+
+it('hands to the notifications what can deserve one, also while there is no page', () => {
+  messenger.setEmitter(undefined);
+  messenger.streamStart('s');
+  messenger.requestApproval('s', { toolCallId: 't', options: [] });
+  messenger.agentDone('s', true);
+  expect(onEvent.mock.calls.map(([{ type }]) => type)).toEqual(['requestApproval', 'agentDone']);
+});
+
+it('remembers the commands of the folders that were announced last', () => {
+  const folders = Array.from({ length: MAX_COMMAND_REPLAY_CWDS }, (_, index) => `/${index}`);
+  for (const cwd of folders) messenger.cwdAvailableCommands(cwd, []);
+  messenger.cwdAvailableCommands('/0', []);
+  events = [];
+  messenger.cwdAvailableCommands('/new', []);
+  expect(events).toEqual([
+    { type: 'availableCommandsInvalidated', cwd: '/1' },
+    { type: 'cwdAvailableCommands', cwd: '/new', commands: [] },
+  ]);
+  expect(messenger.getLastAvailableCommands().map(([cwd]) => cwd)).toEqual([...folders.slice(2), '/0', '/new']);
+
+  events = [];
+  messenger.clearAvailableCommands('/unknown');
+  expect(events).toEqual([]);
+  messenger.clearAvailableCommands();
+  expect(events).toHaveLength(MAX_COMMAND_REPLAY_CWDS);
+  expect(messenger.getLastAvailableCommands()).toEqual([]);
+});
