@@ -1,0 +1,132 @@
+// The conversation's operations as the page calls them, over real files; the services behind them are stand-ins.
+import { existsSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import type { IpcResult } from '@/bridge/operations';
+import { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
+import { ProjectStore } from '@/main/sessions/projectStore';
+import { SessionStore } from '@/main/sessions/sessionStore';
+import { MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
+import type { Session } from '@/shared/types/session';
+import type { Channels, MessageSender as Sender } from '@/shell/contract';
+import { useTempDir } from '@/test/support/tempDir';
+import { type MessageServices, registerMessageHandlers } from './messageHandlers';
+
+const dir = useTempDir();
+let channels: Map<string, (sender: Sender, payload: unknown) => unknown>;
+let events: MainEvent[];
+let store: SessionStore;
+let services: MessageServices;
+
+beforeEach(() => {
+  channels = new Map();
+  events = [];
+  const projectStore = new ProjectStore(path.join(dir(), 'projects.json'));
+  store = new SessionStore(path.join(dir(), 'sessions'), projectStore);
+  const unused = {} as never;
+  services = {
+    channels: { handle: (channel: string, handler: (sender: Sender, payload: unknown) => unknown) => void channels.set(channel, handler) } as unknown as Channels,
+    emit: (event) => events.push(event),
+    host: { paths: { artifactsDir: () => path.join(dir(), 'artifacts') }, fs: { exists: async (file) => existsSync(file) } },
+    getDefaultCwd: () => dir(),
+    sessionStore: store,
+    projectStore,
+    attachmentBlobStore: new AttachmentBlobStore(path.join(dir(), 'blobs')),
+    sessionCwdResolver: { resolve: async () => ({ cwd: dir(), isWorktree: false }) },
+    acpHandler: { resolveSessionStartDecision: async () => ({ kind: 'local', tracked: null }), getSessionState: () => null } as unknown as MessageServices['acpHandler'],
+    messageSender: unused,
+    sessionManager: {
+      loadSession: (id) => store.get(id),
+      resolveFileId: async (id) => id,
+      newSession: (scope, options) => store.createSession({ scope, ...options }),
+      deleteSessionTab: (id) => store.delete(id),
+      setDraft: vi.fn(),
+      notifySessionMetaChanged: vi.fn(),
+    },
+    sessionSwitch: unused,
+    sessionStatusPolicy: unused,
+  };
+});
+
+async function call(channel: string, payload?: unknown): Promise<unknown> {
+  registerMessageHandlers(services);
+  const result = (await channels.get(channel)!({ frameUrl: 'vexel://app/index.html' } as Sender, payload)) as IpcResult;
+  return result.ok ? result.data : result.error.message;
+}
+
+describe('send', () => {
+  const context = { permissionMode: 'default', modelId: '', cwd: '', scope: 'chat' };
+
+  it('turns attached text that is too long into a reference, to the file itself while that exists', async () => {
+    const there = path.join(dir(), 'notes.txt');
+    writeFileSync(there, 'short');
+    const send = vi.fn(async () => 'delivered' as const);
+    services.messageSender = { send } as unknown as MessageServices['messageSender'];
+    const content = 'é'.repeat(MAX_ATTACHMENT_CONTENT_CHARS);
+    const attachments = [there, '/gone/notes.txt'].map((file) => ({ path: file, startLine: 2, content }));
+    expect(await call('send', { message: { text: 'Hi', attachments }, context, sessionId: 's' })).toBe('delivered');
+
+    const size = 2 * content.length;
+    const blobId = expect.stringMatching(/^[0-9a-f]{64}$/);
+    const [message] = send.mock.calls[0] as unknown as [{ attachments: { path: string }[] }];
+    expect(message.attachments).toEqual([
+      { path: there, startLine: 2, mimeType: 'text/plain', name: 'notes.txt', blobId, size },
+      { path: expect.stringContaining(path.join(dir(), 'blobs')), mimeType: 'text/plain', name: 'notes.txt', blobId, size },
+    ]);
+  });
+
+  it('gives a session its folder: a design one among the artifacts, without a way out of them', async () => {
+    const resolved: string[] = [];
+    services.messageSender = {
+      send: async (_message: unknown, _context: unknown, id: string, resolveCwd: (session: Session) => Promise<string>) => {
+        resolved.push(await resolveCwd((await store.get(id))!));
+        return 'delivered';
+      },
+    } as unknown as MessageServices['messageSender'];
+    const design = await store.createSession({ scope: 'design' });
+    const code = await store.createSession({ scope: 'code' });
+    await call('send', { message: { text: '' }, context: { ...context, projectId: '..' }, sessionId: design.id });
+    await call('send', { message: { text: '' }, context, sessionId: code.id });
+    expect(resolved).toEqual([path.join(dir(), 'artifacts', design.id), dir()]);
+    expect(await store.get(design.id)).toMatchObject({ cwd: resolved[0], isWorktree: false });
+
+    services.sessionCwdResolver.resolve = () => Promise.reject(new Error('no such branch'));
+    const failing = await store.createSession({ scope: 'code' });
+    expect(await call('send', { message: { text: '' }, context, sessionId: failing.id })).toBe('no such branch');
+    expect(events).toEqual([{ type: 'notify', level: 'error', message: 'Could not resolve workspace: no such branch.' }]);
+  });
+});
+
+describe('newSession', () => {
+  it('names the session after its draft and tells its folder', async () => {
+    const { sessionId } = (await call('newSession', { draft: '\n Fix the loader \nsoon', scope: 'code', isWorktree: false })) as { sessionId: string };
+    expect(await store.get(sessionId)).toMatchObject({ title: 'Fix the loader', cwd: dir(), environment: { kind: 'local' } });
+    expect(events).toEqual([{ type: 'cwd', sessionId, scope: 'code', cwd: dir() }]);
+    expect(services.sessionManager.setDraft).toHaveBeenCalledExactlyOnceWith(sessionId, '\n Fix the loader \nsoon');
+  });
+
+  it('leaves nothing behind when the session has nowhere to work', async () => {
+    services.sessionCwdResolver.resolve = () => Promise.reject(new Error('no such branch'));
+    expect(await call('newSession', { scope: 'code', isWorktree: true })).toBe('no such branch');
+    expect(store.listMeta()).toEqual([]);
+  });
+});
+
+it('never begins a new conversation for an operation on the stored one', async () => {
+  const session = await store.createSession({ scope: 'code' });
+  await store.updateSessionId(session.id, 'stored');
+  const closeSession = vi.fn(async () => {});
+  Object.assign(services.acpHandler, { closeSession, ensureSession: async () => ({ kind: 'local', state: { acpSessionId: 'another' } }) });
+  expect(await call('compactSession', { sessionId: session.id })).toBe(`no active ACP session for ${session.id}`);
+  expect(closeSession).toHaveBeenCalledExactlyOnceWith(session.id, 'another');
+});
+
+it.each([
+  ['approveToolCall', { toolCallId: 't', kind: 'always' }, 'kind: expected one of allow_once, allow_always, reject_once, reject_always, got "always"'],
+  ['elicitationResponse', { id: 'e', value: { value: null, cancelled: false } }, 'value.value: '],
+  ['newSession', undefined, 'isWorktree: '],
+  ['newSession', { isWorktree: true, baseRef: '--upload-pack=x' }, 'baseRef: not a valid git ref'],
+])('%s refuses %j', async (channel, payload, issue) => {
+  expect(await call(channel, payload)).toContain(`Invalid IPC payload for channel "${channel}": ${issue}`);
+});
