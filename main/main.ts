@@ -30,6 +30,7 @@ import {
 import { desktopPaths } from './core/paths';
 import { registerVexelFileProtocolHandler } from './core/sessionFileScheme';
 import { runGracefulShutdown, shutdownSteps } from './core/shutdown';
+import { setAcpLogDir } from './sessionProvider/acpTrace';
 
 const builtFiles = fileURLToPath(new URL('..', import.meta.url));
 const startupLog = createLogger('startup');
@@ -93,11 +94,24 @@ function listenToTheDesktop(shell: Shell): void {
 
 /** What a page needs to be told each time it loads, reloads or comes back after a crash. */
 function greetEveryPage(window: AppWindow, root: CompositionRoot): void {
+  window.page.on('navigated', () => root.sessionSwitch.pageReplaced());
   window.page.on('loaded', ({ url }) => {
     if (!url.startsWith('vexel:') && !url.startsWith('http')) return;
     startupLog.info('renderer loaded');
     root.configManager.announceToPage();
+    // The harness may have announced its commands before this page was there to hear it.
+    const { webviewMessenger } = root;
+    for (const [cwd, commands] of webviewMessenger.getLastAvailableCommands()) webviewMessenger.cwdAvailableCommands(cwd, commands);
   });
+}
+
+/** Starts the harness before the first prompt needs it. */
+async function prewarmCapabilities({ capabilityReader, getDefaultCwd }: CompositionRoot): Promise<void> {
+  const startedAt = performance.now();
+  const { error } = await capabilityReader.read(getDefaultCwd());
+  const elapsed = `${Math.round(performance.now() - startedAt)}ms`;
+  if (error) startupLog.info(`capabilities pre-warm finished in ${elapsed} without a catalog (${error.message})`);
+  else startupLog.info(`capabilities pre-warmed in ${elapsed}`);
 }
 
 async function startApplication(shell: Shell): Promise<void> {
@@ -121,11 +135,14 @@ async function startApplication(shell: Shell): Promise<void> {
   const root = composeApp({ shell, emit, resourcesPath: path.join(builtFiles, '..', 'resources') });
   compositionRoot = root;
   registerAttachmentProtocolHandler(shell.schemes, root.attachmentBlobStore);
+  registerVexelFileProtocolHandler(shell.schemes, async (sessionId) => (await root.sessionStore.get(sessionId))?.cwd);
   registerIpcHandlers({ ...root, channels: shell.channels, appearanceTracker });
+  prewarmCapabilities(root).catch((error: unknown) => startupLog.warn('capabilities pre-warm failed', error));
   installWindowInputGuard(window);
 
   // No page may ask for a file that maintenance is still rewriting.
   await runStartupMaintenance(root);
+  await root.sessionManager.restoreTabState();
   greetEveryPage(window, root);
   loadMainWindow(window);
   root.configManager.watchConfig();
@@ -161,6 +178,7 @@ async function main(): Promise<void> {
   listenToTheDesktop(shell);
   installStdoutPipeGuard([process.stdout, process.stderr]);
   setLogDir(desktopPaths.dataDir());
+  setAcpLogDir(desktopPaths.dataDir());
   initPath();
   shell.schemes.declare(SCHEME_DECLARATIONS);
   try {

@@ -1,14 +1,28 @@
 // Builds every service of the main process once, in order, and hands each its collaborators. The record that
 // comes out owns them until the application ends.
 import os from 'node:os';
+import path from 'node:path';
 import type { Emit } from '@/bridge/events';
 import type { Shell } from '@/shell/contract';
+import { createCapabilityReader, createMessagingServices } from '../messageSender/messagingServices';
+import { makeCommandDiscoveryPrewarm } from '../orchestration/commandDiscovery';
+import { SessionCwdResolver } from '../orchestration/sessionCwd';
+import { SessionSwitchService } from '../orchestration/sessionSwitch';
+import { TerminalManager } from '../sessionProvider/terminalManager';
+import { ProjectStore } from '../sessions/projectStore';
+import { SessionStore } from '../sessions/sessionStore';
+import { createAcpCore, makeAcpHandler } from './acpCore';
 import { AttachmentBlobStore } from './attachmentBlobStore';
 import { ConfigManager } from './configManager';
 import { repairInvalidHarnessConfig } from './harnessConfigRepair';
-import { setDebugLogging } from './logging';
+import { createLogger, setDebugLogging } from './logging';
 import { makePlatformHost, makePlatformStore, type PlatformHost } from './platformHost';
 import { UiStateStore } from './uiStateStore';
+
+const maintenanceLog = createLogger('startupMaintenance');
+
+/** Filling the lists holds the window's content back, so a long time is worth a look. */
+const SLOW_INDEX_MS = 2000;
 
 export type CompositionRoot = ReturnType<typeof composeApp>;
 
@@ -23,16 +37,63 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   const host = makePlatformHost(makePlatformStore(shell.store), emit, { system: shell.system, dialogs: shell.dialogs }, resourcesPath);
   const configManager = initConfigManager(host);
   wireDebugLogging(configManager);
+  const terminalManager = new TerminalManager();
+  wireTerminalSinks(terminalManager, emit);
+  const projectStore = new ProjectStore(host.paths.projectsFile());
+  const sessionStore = new SessionStore(host.paths.sessionsDir(), projectStore);
+  const core = createAcpCore({ host, emit, sessionStore });
+  const { sessionManager, webviewMessenger, sessionStatusPolicy } = core;
+  const acpHandler = makeAcpHandler({ ...core, configManager, terminalManager, host, emit, sessionStore });
   const uiStateStore = new UiStateStore(host.paths.uiStateFile());
   const attachmentBlobStore = new AttachmentBlobStore(host.paths.attachmentsDir());
+  const sessionCwdResolver = new SessionCwdResolver({
+    projectStore,
+    scratchDir: (sessionId) => path.join(host.paths.dataDir(), 'workdirs', sessionId),
+  });
+  const messageSender = createMessagingServices({ ...core, acpHandler, host, attachmentBlobStore });
+  const capabilityReader = createCapabilityReader(acpHandler);
+  const prewarmCommandDiscovery = makeCommandDiscoveryPrewarm({ sessionCwdResolver, acpHandler });
+  const sessionSwitch = new SessionSwitchService({
+    emit,
+    sessionManager,
+    sessionStore,
+    messageSender,
+    prewarm: prewarmCommandDiscovery,
+  });
+  webviewMessenger.setEmitter((event) => {
+    emit(event);
+    if (event.type === 'agentDone') sessionSwitch.turnEnded(event.sessionId);
+  });
   return {
     host,
     emit,
     configManager,
+    acpHandler,
+    terminalManager,
+    sessionStore,
+    sessionManager,
+    sessionSwitch,
+    messageSender,
+    webviewMessenger,
+    sessionStatusPolicy,
+    capabilityReader,
+    projectStore,
     uiStateStore,
+    sessionCwdResolver,
+    prewarmCommandDiscovery,
     attachmentBlobStore,
     getDefaultCwd: () => os.homedir(),
   };
+}
+
+/** What the agent's own commands print, for the session that they belong to. */
+function wireTerminalSinks(terminalManager: TerminalManager, emit: Emit): void {
+  terminalManager.setSink(({ sessionId, terminalId, chunk }) => {
+    if (sessionId !== null) emit({ type: 'terminalOutput', sessionId, terminalId, chunk });
+  });
+  terminalManager.onExit(({ sessionId, terminalId, exitCode, signal = null }) => {
+    if (sessionId !== null) emit({ type: 'terminalExit', sessionId, terminalId, exitCode, signal });
+  });
 }
 
 function initConfigManager(host: PlatformHost): ConfigManager {
@@ -46,5 +107,33 @@ function wireDebugLogging(configManager: ConfigManager): void {
   configManager.onConfigChanged(({ debug }) => setDebugLogging(debug));
 }
 
+interface MaintenanceBlock {
+  /** What the log says when it fails. */
+  failure: string;
+  run(root: CompositionRoot): Promise<void>;
+}
+
+const MAINTENANCE: MaintenanceBlock[] = [
+  { failure: 'the sessions folder could not be made:', run: ({ sessionStore }) => sessionStore.ensureDir() },
+  { failure: 'projects.json migration failed:', run: ({ projectStore }) => projectStore.migrate() },
+  {
+    failure: 'meta index bootstrap failed:',
+    run: async ({ sessionStore }) => {
+      const startedAt = performance.now();
+      await sessionStore.bootstrapIndex();
+      const elapsed = performance.now() - startedAt;
+      if (elapsed > SLOW_INDEX_MS) maintenanceLog.warn(`meta index bootstrap took ${Math.round(elapsed)}ms`);
+    },
+  },
+];
+
 /** The passes over stored data that must end before a page may ask for it. A failing one never ends the start. */
-export async function runStartupMaintenance(_root: CompositionRoot): Promise<void> {}
+export async function runStartupMaintenance(root: CompositionRoot): Promise<void> {
+  for (const { failure, run } of MAINTENANCE) {
+    try {
+      await run(root);
+    } catch (error) {
+      maintenanceLog.error(failure, error);
+    }
+  }
+}

@@ -23,5 +23,13 @@ export async function runGracefulShutdown(steps: readonly ShutdownStep[], exit: 
 
 /** What has to stop, in this order: the agent first, then what it uses, then timers and watches. */
 export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
-  return [{ name: 'configuration', run: () => root.configManager.dispose() }];
+  const saveTurns = () => root.messageSender.saveStreamContexts(true);
+  return [
+    { name: 'live turns', run: saveTurns },
+    { name: 'harness', run: () => root.acpHandler.dispose() },
+    { name: 'agent terminals', run: () => root.terminalManager.cleanup() },
+    { name: 'configuration', run: () => root.configManager.dispose() },
+    { name: 'what the harness still said', run: saveTurns },
+    { name: 'session files', run: () => root.sessionStore.whenWritten() },
+  ];
 }

@@ -1,16 +1,36 @@
 // Registers every handler family, once, before the page is loaded.
-import { registerSettingsHandlers, registerUiStateHandlers } from './settingsHandlers';
+import { subscribeToSessionMetaChanges } from '@/main/orchestration/sessionLists';
+import { registerFileSearchHandlers } from './attachmentHandlers';
+import { registerCapabilityHandlers } from './capabilityHandlers';
+import { registerDesktopHandlers, registerFilePickerHandlers } from './desktopHandlers';
+import { registerMessageHandlers } from './messageHandlers';
+import { registerCommandDiscoveryHandlers, registerProjectHandlers } from './projectHandlers';
 import type { IpcServices } from './services';
+import { registerSessionHandlers, registerSessionListHandlers } from './sessionHandlers';
+import { registerSettingsHandlers, registerUiStateHandlers } from './settingsHandlers';
 import { registerSystemHandlers } from './systemHandlers';
+import { registerLifecycleHandlers, registerTabStateHandlers } from './tabHandlers';
 
 const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerSystemHandlers,
+  registerMessageHandlers,
+  registerDesktopHandlers,
+  registerSessionListHandlers,
+  registerFileSearchHandlers,
+  registerLifecycleHandlers,
+  registerTabStateHandlers,
+  registerProjectHandlers,
+  registerCommandDiscoveryHandlers,
+  registerSessionHandlers,
+  registerFilePickerHandlers,
+  registerCapabilityHandlers,
   registerSettingsHandlers,
   registerUiStateHandlers,
 ];
 
 /** Answers the names of all channels. Two families that claim one name end the start. */
 export function registerIpcHandlers(services: IpcServices, families = FAMILIES): string[] {
+  subscribeToSessionMetaChanges(services);
   const channels = families.flatMap((register) => register(services));
   const seen = new Set<string>();
   for (const channel of channels) {

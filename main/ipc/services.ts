@@ -5,6 +5,16 @@ import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import type { ConfigManager } from '@/main/core/configManager';
 import type { PlatformHost } from '@/main/core/platformHost';
 import type { UiStateStore } from '@/main/core/uiStateStore';
+import type { MessageSender } from '@/main/messageSender/messageSender';
+import type { CapabilityReader } from '@/main/messageSender/messagingServices';
+import type { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDiscovery';
+import type { SessionCwdResolver } from '@/main/orchestration/sessionCwd';
+import type { SessionManager } from '@/main/orchestration/sessionManager';
+import type { SessionStatusPolicy } from '@/main/orchestration/sessionStatusPolicy';
+import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
+import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
+import type { ProjectStore } from '@/main/sessions/projectStore';
+import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { Channels } from '@/shell/contract';
 
 export interface IpcServices {
@@ -15,6 +25,16 @@ export interface IpcServices {
   uiStateStore: UiStateStore;
   attachmentBlobStore: AttachmentBlobStore;
   appearanceTracker: AppearanceTracker;
+  acpHandler: AcpHandler;
+  messageSender: MessageSender;
+  sessionManager: SessionManager;
+  sessionStore: SessionStore;
+  sessionSwitch: SessionSwitchService;
+  sessionStatusPolicy: SessionStatusPolicy;
+  sessionCwdResolver: SessionCwdResolver;
+  projectStore: ProjectStore;
+  capabilityReader: CapabilityReader;
+  prewarmCommandDiscovery: ReturnType<typeof makeCommandDiscoveryPrewarm>;
   /** The working directory of a request that names none: the user's home. */
   getDefaultCwd(): string;
 }

@@ -17,6 +17,7 @@ import {
 } from '@/shared/types/session';
 import { createLogger } from '../core/logging';
 import type { PlatformStore } from '../core/platformHost';
+import { isAppQuitting } from '../core/quitting';
 import type { SessionRecords } from '../messageSender/collaborators';
 import type { SessionStore, SnapshotOptions, TurnSnapshot } from '../sessions/sessionStore';
 
@@ -358,7 +359,9 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> imp
     if (snapshot.messages.length > 0) await this.store.mergeSnapshot(snapshot, options);
   }
 
+  /** Without messages it takes the prompt back, whose text the composer then has. No composer is left at the end. */
   async saveSnapshotPreservingStatus(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<void> {
+    if (snapshot.messages.length === 0 && isAppQuitting()) return;
     await this.store.savePreservingVolatile(snapshot, options);
   }
 }

@@ -20,3 +20,7 @@ export function relativeToCwd(cwd: string | null | undefined, absPath: string): 
   if (base === '' || !comparable(absPath).startsWith(`${comparable(base)}/`)) return null;
   return absPath.slice(base.length + 1);
 }
+
+/** The path with a leading `~`, `$HOME` or `${HOME}` replaced by the home folder. */
+export const expandHomeAnchor = (path: string, home: string): string =>
+  path.replace(/^(?:~|\$HOME|\$\{HOME\})(?=[/\\]|$)/, () => withoutEndSeparators(home));

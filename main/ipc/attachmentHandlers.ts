@@ -1,0 +1,146 @@
+// Turns files that the user attaches into attachments: short text travels in the message, a file of the session's own
+// folder is referred to, everything else is copied into the blob store.
+import fs from 'node:fs/promises';
+import { z } from 'zod';
+import type { OperationName } from '@/bridge/operations';
+import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
+import type { PlatformHost } from '@/main/core/platformHost';
+import type { SessionStore } from '@/main/sessions/sessionStore';
+import { FALLBACK_BINARY_MIME_TYPE, isBinaryFile, sniffBinaryMimeType, SNIFF_BYTES } from '@/main/workspace/mimeTypes';
+import { type FileAttachment, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
+import type { Session } from '@/shared/types/session';
+import { basenamePath, getImageMimeType, SUPPORTED_IMAGE_TYPES } from '@/shared/utils/attachments';
+import { workspaceRelativePath } from '@/shared/utils/workspacePath';
+import type { Channels } from '@/shell/contract';
+import { registerHandler, validate } from './registerHandler';
+import { resolveAndPersistSessionCwd, resolveDesignRoot, type WorkspaceServices } from './sessionWorkspace';
+
+/** Text that fills so many bytes is too long to travel in a message, whatever its characters. */
+const OVERSIZED_DECISION_READ_BYTES = 3 * MAX_ATTACHMENT_CONTENT_CHARS;
+
+export interface AttachmentHandlerServices extends WorkspaceServices {
+  channels: Channels;
+  host: WorkspaceServices['host'] & Pick<PlatformHost, 'fs'>;
+  sessionStore: Pick<SessionStore, 'get' | 'update'>;
+  attachmentBlobStore: AttachmentBlobStore;
+}
+
+const lineNumber = z.number().int().positive().optional();
+const text = z.string().min(1);
+const readFileSchema = z.object({ sessionId: text, path: text, startLine: lineNumber, endLine: lineNumber });
+const readImageSchema = z.object({ sessionId: text, path: text });
+const bytesSchema = (what: string) =>
+  z
+    .instanceof(Uint8Array)
+    .refine((bytes) => bytes.length > 0, { message: `empty ${what} bytes` })
+    .refine((bytes) => bytes.length <= MAX_ATTACHMENT_BYTES, { message: `${what} exceeds the 25 MB attachment limit` });
+const stageImageSchema = z.object({ bytes: bytesSchema('image'), name: text, mimeType: text.optional() });
+const stageFileSchema = z.object({ bytes: bytesSchema('file'), name: text });
+
+type FileRequest = z.output<typeof readFileSchema>;
+
+export function registerFileSearchHandlers(services: AttachmentHandlerServices): OperationName[] {
+  const { channels, emit, host, attachmentBlobStore } = services;
+  return [
+    // These two answer with an event, which also reaches a composer that was redrawn meanwhile.
+    registerHandler(channels, 'readFileForAttachment', async (payload) => {
+      const request = validate('readFileForAttachment', readFileSchema, payload);
+      emit({ type: 'addAttachment', sessionId: request.sessionId, attachment: await readFileAttachment(services, request) });
+    }),
+    registerHandler(channels, 'readImageForAttachment', async (payload) => {
+      const { sessionId, path } = validate('readImageForAttachment', readImageSchema, payload);
+      const bytes = await host.fs.readFile(path);
+      const mimeType = getImageMimeType(path);
+      if (!mimeType) throw new Error(`readImageForAttachment: unsupported image type: ${path}`);
+      const blobId = await attachmentBlobStore.put(bytes, { mimeType, name: path });
+      emit({ type: 'addAttachment', sessionId, attachment: { path, mimeType, blobId } });
+    }),
+    registerHandler(channels, 'stageImageAttachment', async (payload) => {
+      const { bytes, name, mimeType: given } = validate('stageImageAttachment', stageImageSchema, payload);
+      const isShowable = given !== undefined && Object.values(SUPPORTED_IMAGE_TYPES).includes(given);
+      const mimeType = isShowable ? given : (getImageMimeType(name) ?? 'image/png');
+      return { blobId: await attachmentBlobStore.put(bytes, { mimeType, name }), mimeType };
+    }),
+    registerHandler(channels, 'stageFileAttachment', (payload) =>
+      stageFile(services, validate('stageFileAttachment', stageFileSchema, payload)),
+    ),
+  ];
+}
+
+async function readFileAttachment(services: AttachmentHandlerServices, request: FileRequest): Promise<FileAttachment> {
+  const { path, startLine, endLine } = request;
+  const { readFile } = services.host.fs;
+  const head = await readFile(path, SNIFF_BYTES);
+  if (await isBinaryFile(head)) {
+    const mimeType = (await sniffBinaryMimeType(head)) ?? FALLBACK_BINARY_MIME_TYPE;
+    return routeReferenceAttachment(services, request, { mimeType });
+  }
+  const hasRange = startLine !== undefined || endLine !== undefined;
+  const bytes = await (hasRange ? readFile(path) : readFile(path, OVERSIZED_DECISION_READ_BYTES));
+  const whole = new TextDecoder().decode(bytes);
+  const content = hasRange ? whole.split('\n').slice((startLine ?? 1) - 1, endLine).join('\n') : whole;
+  if (content.length < MAX_ATTACHMENT_CONTENT_CHARS) return { path, ...lines(request), content };
+  const isComplete = hasRange || bytes.length < OVERSIZED_DECISION_READ_BYTES;
+  return routeReferenceAttachment(services, request, { mimeType: 'text/plain', bytes: isComplete ? bytes : undefined });
+}
+
+const lines = ({ startLine, endLine }: FileRequest) => ({
+  ...(startLine !== undefined && { startLine }),
+  ...(endLine !== undefined && { endLine }),
+});
+
+/** The agent reads a file of its own folder by itself; of any other it gets a copy. */
+async function routeReferenceAttachment(
+  services: AttachmentHandlerServices,
+  request: FileRequest,
+  { mimeType, bytes }: { mimeType: string; bytes?: Uint8Array },
+): Promise<FileAttachment> {
+  const { sessionStore, host, attachmentBlobStore } = services;
+  const { sessionId, path } = request;
+  const session = await sessionStore.get(sessionId);
+  if (!session) throw new Error(`readFileForAttachment: unknown session: ${sessionId}`);
+  const name = basenamePath(path);
+  if (await liesInside(await sessionWorkspaceCwd(services, session), path)) {
+    const { size } = await host.fs.stat(path);
+    return { path, mimeType, name, size, ...lines(request) };
+  }
+  const copied = bytes ?? (await host.fs.readFile(path));
+  const blobId = await attachmentBlobStore.put(copied, { mimeType, name });
+  return { path, mimeType, blobId, name, size: copied.length, ...lines(request) };
+}
+
+/** By the real paths: a link does not bring a file into the folder, or out of it. */
+async function liesInside(folder: string, file: string): Promise<boolean> {
+  try {
+    return workspaceRelativePath(await fs.realpath(folder), await fs.realpath(file)) !== null;
+  } catch {
+    return false;
+  }
+}
+
+async function sessionWorkspaceCwd(services: AttachmentHandlerServices, session: Session): Promise<string> {
+  const stored = session.cwd?.trim();
+  if (stored) return stored;
+  if (session.scope === 'design') {
+    const cwd = await resolveDesignRoot(services, session);
+    await services.sessionStore.update(session.id, { cwd, isWorktree: false });
+    return cwd;
+  }
+  const { cwd } = await resolveAndPersistSessionCwd(services, session);
+  // A session of a remote workspace has no folder here, so every file of this machine is copied.
+  return cwd ?? '';
+}
+
+async function stageFile(
+  { attachmentBlobStore }: AttachmentHandlerServices,
+  { bytes, name }: z.output<typeof stageFileSchema>,
+): Promise<FileAttachment> {
+  const isBinary = await isBinaryFile(bytes);
+  if (!isBinary && bytes.length < OVERSIZED_DECISION_READ_BYTES) {
+    const content = new TextDecoder().decode(bytes);
+    if (content.length < MAX_ATTACHMENT_CONTENT_CHARS) return { path: name, content };
+  }
+  const mimeType = isBinary ? ((await sniffBinaryMimeType(bytes)) ?? FALLBACK_BINARY_MIME_TYPE) : 'text/plain';
+  const blobId = await attachmentBlobStore.put(bytes, { mimeType, name });
+  return { path: attachmentBlobStore.blobPath(blobId), mimeType, blobId, name, size: bytes.length };
+}

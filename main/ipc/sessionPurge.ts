@@ -1,0 +1,86 @@
+// Deletes a session with everything that belongs to it. Services that keep something for a session add a step here.
+import fs from 'node:fs/promises';
+import { createLogger } from '@/main/core/logging';
+import type { PlatformHost } from '@/main/core/platformHost';
+import type { UiStateStore } from '@/main/core/uiStateStore';
+import type { MessageSender } from '@/main/messageSender/messageSender';
+import type { SessionManager } from '@/main/orchestration/sessionManager';
+import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
+import { sessionArtifactDir } from '@/shared/constants/paths';
+import type { SessionMeta } from '@/shared/types/session';
+import { UI_STATE_KEYS, type UiStateKey } from '@/shared/types/uiState';
+
+const log = createLogger('session-purge');
+
+export interface PurgeServices {
+  host: Pick<PlatformHost, 'paths'>;
+  acpHandler: Pick<AcpHandler, 'closeSession'>;
+  messageSender: Pick<MessageSender, 'abortSession' | 'hasActiveTurnActivity'>;
+  sessionManager: Pick<SessionManager, 'deleteSessionTab'>;
+  uiStateStore: UiStateStore;
+}
+
+export type PurgedSession = Pick<SessionMeta, 'id' | 'acpSessionId' | 'projectId'>;
+
+interface PurgeStep {
+  name: string;
+  run(services: PurgeServices, session: PurgedSession): unknown;
+}
+
+/** What works for the session ends before its record goes, in this order. */
+export const STOP_STEPS: PurgeStep[] = [{ name: 'session ACP close', run: endAcpSession }];
+
+/** What the page keeps for it. */
+export const PAGE_STEPS: PurgeStep[] = [{ name: 'tab-state purge', run: purgeSessionTabsState }];
+
+/** What it leaves behind goes after its record, in this order. */
+const CLEANUP_STEPS: PurgeStep[] = [{ name: 'artifact purge', run: deleteSessionArtifacts }, ...PAGE_STEPS];
+
+/** A failing step does not keep the next from running. */
+export async function runPurgeSteps(steps: readonly PurgeStep[], services: PurgeServices, session: PurgedSession): Promise<void> {
+  for (const { name, run } of steps) {
+    try {
+      await run(services, session);
+    } catch (error) {
+      log.warn({ sessionId: session.id }, `${name} failed`, error);
+    }
+  }
+}
+
+/** False when the session's file could not be removed; the session then stays, with all that belongs to it. */
+export async function purgeAndDeleteSession(services: PurgeServices, session: PurgedSession): Promise<boolean> {
+  await runPurgeSteps(STOP_STEPS, services, session);
+  try {
+    await services.sessionManager.deleteSessionTab(session.id);
+  } catch (error) {
+    log.warn({ sessionId: session.id }, 'session file delete failed', error);
+    return false;
+  }
+  await runPurgeSteps(CLEANUP_STEPS, services, session);
+  return true;
+}
+
+async function endAcpSession({ acpHandler, messageSender }: PurgeServices, { id, acpSessionId }: PurgedSession): Promise<void> {
+  if (messageSender.hasActiveTurnActivity(id)) await messageSender.abortSession(id);
+  await acpHandler.closeSession(id, acpSessionId);
+}
+
+async function deleteSessionArtifacts({ host }: PurgeServices, { id, projectId = '' }: PurgedSession): Promise<void> {
+  const root = host.paths.artifactsDir();
+  // Before projects had folders of their own, a session's lay beside them.
+  for (const dir of [sessionArtifactDir(root, projectId, id), sessionArtifactDir(root, '', id)]) {
+    if (dir !== root) await fs.rm(dir, { recursive: true, force: true });
+  }
+}
+
+const isSessionTabKey = (key: UiStateKey) => key === 'agentTabs' || key.endsWith('WorkPanelTabs');
+
+/** The panels that were open beside the session, kept under either of its ids. */
+function purgeSessionTabsState({ uiStateStore }: PurgeServices, session: PurgedSession): void {
+  const state = uiStateStore.getState();
+  for (const key of UI_STATE_KEYS.filter(isSessionTabKey)) {
+    const panels = Object.entries(state[key]);
+    const left = panels.filter(([id]) => id !== session.id && id !== session.acpSessionId);
+    if (left.length < panels.length) uiStateStore.setState(key, Object.fromEntries(left));
+  }
+}

@@ -1,0 +1,104 @@
+// The session tabs: opening, closing, renaming and deleting them, and what a mode shows when the page turns to it.
+import os from 'node:os';
+import { z } from 'zod';
+import type { OperationName } from '@/bridge/operations';
+import { createLogger } from '@/main/core/logging';
+import type { MessageSender } from '@/main/messageSender/messageSender';
+import type { ClosedTab, SessionManager } from '@/main/orchestration/sessionManager';
+import { emitTabState, type SessionListServices } from '@/main/orchestration/sessionLists';
+import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
+import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
+import { appendCliSessionInfo } from '@/main/sessions/harnessLog';
+import type { SessionStore } from '@/main/sessions/sessionStore';
+import { sessionScopeSchema } from '@/shared/types/session';
+import type { Channels } from '@/shell/contract';
+import { registerHandler, validate } from './registerHandler';
+import { PAGE_STEPS, type PurgeServices, runPurgeSteps, STOP_STEPS } from './sessionPurge';
+
+const log = createLogger('lifecycle');
+
+export interface TabHandlerServices extends SessionListServices, PurgeServices {
+  channels: Channels;
+  acpHandler: Pick<AcpHandler, 'closeSession' | 'getSessionState' | 'setSessionTitle'>;
+  messageSender: MessageSender;
+  sessionManager: SessionManager;
+  sessionStore: Pick<SessionStore, 'get' | 'listMeta'>;
+  sessionSwitch: SessionSwitchService;
+}
+
+const text = z.string().min(1);
+const sessionTargetSchema = z.object({ sessionId: text });
+const renameSchema = z.object({ sessionId: text, title: text.trim() });
+const openSessionSchema = z.object({ sessionId: text, draft: z.string().optional() });
+const commandSchema = z.object({ command: text, args: z.string().optional() });
+const tabStateSchema = z.object({ scope: sessionScopeSchema });
+const newChatSchema = z.object({ scope: sessionScopeSchema.default('chat') });
+
+export function registerLifecycleHandlers(services: TabHandlerServices): OperationName[] {
+  const { channels, sessionManager, sessionStore } = services;
+  return [
+    registerHandler(channels, 'closeTab', async (payload) => {
+      const { sessionId } = validate('closeTab', sessionTargetSchema, payload);
+      await showNext(services, await sessionManager.closeTab(sessionId));
+    }),
+    registerHandler(channels, 'deleteSessionTab', async (payload) => {
+      const { sessionId } = validate('deleteSessionTab', sessionTargetSchema, payload);
+      const id = await sessionManager.resolveFileId(sessionId);
+      const session = { id, acpSessionId: (await sessionStore.get(id))?.acpSessionId };
+      await runPurgeSteps(STOP_STEPS, services, session);
+      const closed = await sessionManager.deleteSessionTab(id);
+      sessionManager.notifySessionMetaChanged();
+      await runPurgeSteps(PAGE_STEPS, services, session);
+      await showNext(services, closed);
+    }),
+    registerHandler(channels, 'renameSession', async (payload) => {
+      const { sessionId, title } = validate('renameSession', renameSchema, payload);
+      if (title !== '') await renameSession(services, sessionId, title);
+      sessionManager.notifySessionMetaChanged();
+    }),
+  ];
+}
+
+async function showNext(services: TabHandlerServices, { switchToId }: ClosedTab): Promise<void> {
+  if (switchToId === undefined) emitTabState(services);
+  else await services.sessionSwitch.switch(switchToId);
+}
+
+/** The harness keeps the title too, in its log; a live session's log is the harness's to write. */
+async function renameSession(services: TabHandlerServices, sessionId: string, title: string): Promise<void> {
+  const { acpHandler, sessionManager, sessionStore } = services;
+  const id = await sessionManager.resolveFileId(sessionId);
+  if (acpHandler.getSessionState(id)) {
+    await acpHandler.setSessionTitle(id, title);
+  } else {
+    const session = await sessionStore.get(id);
+    if (!session) throw new Error(`renameSession: unknown session ${sessionId}`);
+    if (session.acpSessionId && session.cwd) await appendCliSessionInfo(session.cwd, session.acpSessionId, title);
+  }
+  await sessionManager.renameSession(id, title);
+}
+
+export function registerTabStateHandlers(services: TabHandlerServices): OperationName[] {
+  const { channels, sessionManager, sessionSwitch, messageSender } = services;
+  return [
+    registerHandler(channels, 'openSession', async (payload) => {
+      const { sessionId, draft } = validate('openSession', openSessionSchema, payload);
+      await sessionSwitch.switch(sessionId, draft);
+    }),
+    registerHandler(channels, 'command', (payload) => {
+      const { command, args = '' } = validate('command', commandSchema, payload ?? {});
+      return messageSender.sendCommand(command, args, os.homedir());
+    }),
+    registerHandler(channels, 'requestTabState', (payload) => {
+      const { scope } = validate('requestTabState', tabStateSchema, payload ?? {});
+      sessionManager.setActiveScope(scope);
+      messageSender.bootstrapCapabilities(os.homedir()).catch((error: unknown) => {
+        log.warn('the models and permission modes could not be announced', error);
+      });
+      return sessionSwitch.pull(scope);
+    }),
+    registerHandler(channels, 'startNewChat', (payload) =>
+      sessionSwitch.startNewChat(validate('startNewChat', newChatSchema, payload ?? {}).scope),
+    ),
+  ];
+}

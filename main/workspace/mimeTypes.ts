@@ -1,0 +1,63 @@
+// Tells what a file is: by its first bytes, then by its name as far as the bytes agree.
+import fs from 'node:fs/promises';
+import { fileTypeFromBuffer } from 'file-type';
+import mime from 'mime';
+
+/** So much of a file decides. */
+export const SNIFF_BYTES = 8192;
+export const FALLBACK_BINARY_MIME_TYPE = 'application/octet-stream';
+
+const TEXT_APPLICATION_TYPES = /^application\/(?:(?:.+\+)?(?:json|xml|yaml)|javascript|ecmascript|sql|toml|x-(?:sh|httpd-php|tex|perl|python))$/;
+const isTextMimeType = (type: string): boolean =>
+  type.startsWith('text/') || type === 'image/svg+xml' || TEXT_APPLICATION_TYPES.test(type);
+
+const head = (bytes: Uint8Array): Uint8Array => bytes.subarray(0, SNIFF_BYTES);
+
+const hasNullByte = (bytes: Uint8Array): boolean => head(bytes).includes(0);
+
+/** A character that the end of the window cuts off does no harm. */
+function decodesAsUtf8(bytes: Uint8Array): boolean {
+  try {
+    new TextDecoder('utf-8', { fatal: true }).decode(head(bytes), { stream: true });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+const readsAsText = (bytes: Uint8Array): boolean => !hasNullByte(bytes) && decodesAsUtf8(bytes);
+
+/** The type that the bytes announce by their signature. Markup announces one too, but stays text. */
+export async function sniffBinaryMimeType(bytes: Uint8Array): Promise<string | undefined> {
+  // A signature may promise more than a short file holds.
+  const found = await fileTypeFromBuffer(head(bytes)).catch(() => undefined);
+  return found && !isTextMimeType(found.mime) ? found.mime : undefined;
+}
+
+export async function isBinaryFile(bytes: Uint8Array): Promise<boolean> {
+  return !readsAsText(bytes) || (await sniffBinaryMimeType(bytes)) !== undefined;
+}
+
+export async function detectMimeType(file: string, bytes: Uint8Array): Promise<string> {
+  const sniffed = await sniffBinaryMimeType(bytes);
+  // Many formats are ZIP archives inside; their names tell more.
+  if (sniffed && sniffed !== 'application/zip') return sniffed;
+  const isText = readsAsText(bytes);
+  const byName = mime.getType(file);
+  if (byName && isTextMimeType(byName) === isText) return byName;
+  return sniffed ?? (isText ? 'text/plain' : FALLBACK_BINARY_MIME_TYPE);
+}
+
+/** Null when the file cannot be read. */
+export async function readFileMimeType(file: string): Promise<string | null> {
+  let handle: fs.FileHandle | undefined;
+  try {
+    handle = await fs.open(file);
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(SNIFF_BYTES), 0, SNIFF_BYTES, 0);
+    return await detectMimeType(file, buffer.subarray(0, bytesRead));
+  } catch {
+    return null;
+  } finally {
+    await handle?.close().catch(() => {});
+  }
+}
