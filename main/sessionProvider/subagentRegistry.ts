@@ -1,7 +1,7 @@
 // Which child sessions (subagents) the harness has announced, and under which parent.
 import { isDeepStrictEqual } from 'node:util';
-import { SESSION_UPDATE } from '@/shared/acp/protocol';
-import type { DirectedMessageIdentity, SessionNotification, SubagentAssociation } from './types';
+import { readSubagentDirectedMessage, stripCurrentSubagentSnapshot } from '@/shared/acp/subagents';
+import type { SessionNotification, SubagentAssociation } from './types';
 
 export type AnnounceResult = 'announced' | 'updated' | 'duplicate' | 'conflict';
 
@@ -45,7 +45,7 @@ export class SubagentRegistry {
 
   /** A message that a parent sends to one of its own registered children. */
   isParentDirectedMessage(notification: SessionNotification): boolean {
-    const identity = readDirectedMessage(notification);
+    const identity = readSubagentDirectedMessage(notification);
     return identity !== undefined && this.getParentSessionId(identity.childSessionId) === notification.sessionId;
   }
 
@@ -71,7 +71,7 @@ export class SubagentRegistry {
     const children = new Map<string, SubagentAssociation>();
     for (const childId of this.childSessionIds(parentSessionId)) {
       const child = this.registrations.get(childId)!;
-      child.latestUpdate = withoutCondition(child.latestUpdate);
+      child.latestUpdate = stripCurrentSubagentSnapshot(child.latestUpdate);
       children.set(childId, child.latestUpdate);
     }
     return { parentSessionId, parentWasRegistered: this.hasParentSession(parentSessionId), children };
@@ -95,17 +95,4 @@ export class SubagentRegistry {
     for (const childId of this.childSessionIds(parentSessionId)) this.registrations.delete(childId);
     this.registeredParentSessionIds.delete(parentSessionId);
   }
-}
-
-/** An announcement without the fields that tell what the child does right now. */
-export function withoutCondition({ state: _state, capabilities: _capabilities, ...rest }: SubagentAssociation): SubagentAssociation {
-  return rest as SubagentAssociation;
-}
-
-/** The receiver and the message id, when a notification is a message that its own session sends to another. */
-export function readDirectedMessage({ sessionId, update }: SessionNotification): DirectedMessageIdentity | undefined {
-  if (update.sessionUpdate !== SESSION_UPDATE.sessionMessage || update.senderSessionId !== sessionId) return undefined;
-  const { recipientSessionId, messageId } = update;
-  if (typeof recipientSessionId !== 'string' || typeof messageId !== 'string') return undefined;
-  return { childSessionId: recipientSessionId, sourceMessageId: messageId };
 }

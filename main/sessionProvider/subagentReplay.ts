@@ -1,7 +1,12 @@
 // While a session is loaded, the harness replays its history, subagents included. Their traffic is held here and
 // handed over in one piece when the load succeeds, or undone when it fails.
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
-import { readDirectedMessage, withoutCondition, type RegistryCheckpoint, type SubagentRegistry } from './subagentRegistry';
+import {
+  readSubagentDirectedMessage,
+  stripCurrentSubagentSnapshot,
+  subagentDirectedMessageKey,
+} from '@/shared/acp/subagents';
+import type { RegistryCheckpoint, SubagentRegistry } from './subagentRegistry';
 import type { DirectedMessageIdentity, SessionCallbacks, SessionNotification, SubagentAssociation } from './types';
 
 interface ReplayAttempt {
@@ -59,13 +64,13 @@ export class SubagentRequestLifecycle {
     const own = this.attempts.get(sessionId);
     if (own && update.sessionUpdate === SESSION_UPDATE.subagent) {
       const { sessionUpdate: _kind, ...announced } = update;
-      const association = withoutCondition(announced as unknown as SubagentAssociation);
+      const association = stripCurrentSubagentSnapshot(announced as unknown as SubagentAssociation);
       if (this.registry.announce(sessionId, association) !== 'conflict') own.updates.push(association);
       return true;
     }
     if (own && this.registry.isParentDirectedMessage(notification)) {
-      const identity = readDirectedMessage(notification)!;
-      const key = JSON.stringify([identity.childSessionId, identity.sourceMessageId]);
+      const identity = readSubagentDirectedMessage(notification)!;
+      const key = subagentDirectedMessageKey(identity);
       if (!own.parentDirectedMessages.has(key)) own.parentDirectedMessages.set(key, { identity, notification });
       return true;
     }

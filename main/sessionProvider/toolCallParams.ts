@@ -1,8 +1,9 @@
 // Turns a tool call, or an update of one, from the harness's form into the one that the application knows.
 import { isRecord } from '@/shared/acp/capabilities';
 import { readSubagentSessionLink } from '@/shared/acp/content';
+import { extractToolCallParts } from '@/shared/tools/toolContent';
 import { resolveToolName } from '@/shared/tools/toolNames';
-import type { ToolCallLocation, ToolDiff } from '@/shared/types/transcript';
+import type { ToolCallLocation } from '@/shared/types/transcript';
 import type { BackgroundWaitCommand, JsonRecord, ToolCallParams } from './types';
 
 export function toolCallParams(call: JsonRecord): ToolCallParams {
@@ -39,34 +40,13 @@ function sharedParams(call: JsonRecord): ToolCallParams {
     ...(Array.isArray(call.locations) && { locations: call.locations as ToolCallLocation[] }),
     ...(text !== undefined && { content: text }),
     ...(typeof call.status === 'string' && { status: call.status }),
-    ...(diffs && { diffs }),
+    ...(diffs.length > 0 && { diffs }),
     ...(subagentSessionId && { subagentSessionId }),
     ...(typeof meta.generatedChars === 'number' && { generatedChars: meta.generatedChars }),
     ...(backgroundWaitCommands && { backgroundWaitCommands }),
     ...(wasHandedOff(call.rawOutput) && { handoff: true }),
   };
 }
-
-/** The readable summary of a tool call's content, and its diffs; each absent when there is nothing. */
-export function extractToolCallParts(content: unknown): { text?: string; diffs?: ToolDiff[] } {
-  const parts: string[] = [];
-  const diffs: ToolDiff[] = [];
-  for (const item of Array.isArray(content) ? content : []) {
-    if (!isRecord(item)) continue;
-    if (item.type === 'content' && isRecord(item.content) && item.content.type === 'text') {
-      parts.push(textOf(item.content.text));
-    } else if (item.type === 'diff') {
-      const path = textOf(item.path);
-      parts.push(`[diff] ${path || 'unknown file'}`);
-      diffs.push({ path, oldText: textOf(item.oldText), newText: textOf(item.newText) });
-    } else if (item.type === 'terminal') {
-      parts.push(item.terminalId ? `[terminal ${textOf(item.terminalId)}]` : '[terminal]');
-    }
-  }
-  return { ...(parts.length > 0 && { text: parts.join('\n') }), ...(diffs.length > 0 && { diffs }) };
-}
-
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 function readBackgroundWaitCommands(wait: unknown): BackgroundWaitCommand[] | undefined {
   if (!isRecord(wait) || !Array.isArray(wait.commands)) return undefined;
