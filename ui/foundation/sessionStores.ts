@@ -1,5 +1,6 @@
 // The session stores of the three modes, found by scope or by the sessions that they hold, and the selection in them.
 import type { SessionScope } from '@/shared/types/session';
+import { whileOpening } from './session/openRequests';
 import { type SessionStore, useChatStore, useCodeSessionStore, useDesignSessionStore } from './session/sessionStore';
 
 export function streamStoreForScope(scope: SessionScope): SessionStore {
@@ -46,7 +47,7 @@ export async function openCommittedSession(
   const prev = currentSelection(scope);
   commitActiveSession(scope, sessionId);
   try {
-    await dispatch();
+    await whileOpening(sessionId, dispatch);
   } catch (error) {
     rollbackCommittedSession(scope, sessionId, prev);
     onOpenError(error);

@@ -7,7 +7,7 @@ import { closeDrainWindow } from './drainWindows';
 import type { StoreAccess } from './messageQueue';
 import { sessionHooks } from './pageHooks';
 import { askApproval, askElicitation, withoutApprovals, withoutElicitations } from './prompts';
-import { completesCompaction, completesTurn, startQueueDrain } from './queueDrain';
+import { completesCompaction, completesTurn, maybeStartQueueDrain } from './queueDrain';
 import * as around from './sessionEvents';
 import { updateKnownSession, updateSession } from './sessionRecord';
 import * as steering from './steering';
@@ -80,13 +80,13 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
       applyToRecord(store, sessionId, event);
       if (!isComplete) break;
       sessionHooks.turnCompleted(before.scope);
-      startQueueDrain(store, sessionId);
+      maybeStartQueueDrain(store, sessionId);
       break;
     }
     case 'agentActivity': {
       const isComplete = completesCompaction(session, event);
       applyToRecord(store, sessionId, event);
-      if (isComplete) startQueueDrain(store, sessionId);
+      if (isComplete) maybeStartQueueDrain(store, sessionId);
       break;
     }
     case 'steerQueueDropped':

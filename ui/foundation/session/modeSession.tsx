@@ -4,6 +4,7 @@ import { createContext, useCallback, useContext, useMemo, useSyncExternalStore, 
 import { useStore } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
 import { useChatSessionStore, useCodeSessionStore, useDesignSessionStore, type SessionStore } from './sessionStore';
+import { activeSession } from './sessionRecord';
 import type { RowCollection, RowOf, SessionStoreState, SessionViewState } from './types';
 
 export interface ModeSession {
@@ -93,8 +94,8 @@ export function useSessionRow<C extends RowCollection>(collection: C, id: string
     (listener: () => void) => store.subscribeToRow(collection, id, listener),
     [store, collection, id],
   );
-  return useSyncExternalStore(shown ? never : subscribe, () => {
-    const { activeSessionId = '', sessions } = store.getState();
-    return (shown ?? sessions[activeSessionId])?.[collection].get(id) as RowOf<C> | undefined;
-  });
+  return useSyncExternalStore(
+    shown ? never : subscribe,
+    () => (shown ?? activeSession(store.getState()))?.[collection].get(id) as RowOf<C> | undefined,
+  );
 }

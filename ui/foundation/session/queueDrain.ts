@@ -1,5 +1,6 @@
 // Sends queued prompts, one after the other, each when the turn before it has ended as it should.
 import type { MainEventOf } from '@/bridge/events';
+import type { SendOutcome } from '@/shared/types/message';
 import type { QueuedMessage } from '@/shared/types/session';
 import { ipc } from '../ipc';
 import { useSessionConfigStore, type ModelTurnPair } from '../sessionConfigStore';
@@ -41,25 +42,25 @@ export function queueDrainActions(store: StoreAccess): DrainActions {
       const cleared = waiting.map((session) => [session.sessionId, { ...session, authRequired: undefined }]);
       return { sessions: { ...state.sessions, ...Object.fromEntries(cleared) } };
     });
-  const drainUnlessStreaming = (sessionId: string) => {
-    if (store.getState().sessions[sessionId]?.streamPhase !== 'streaming') startQueueDrain(store, sessionId);
+  const drainWhenIdle = (sessionId: string) => {
+    if (store.getState().sessions[sessionId]?.streamPhase === 'idle') maybeStartQueueDrain(store, sessionId);
   };
 
   return {
     restartQueueDrain: (sessionId) => {
       clearAuthPrompts((id) => id === sessionId);
-      drainUnlessStreaming(sessionId);
+      drainWhenIdle(sessionId);
     },
     authLoginSucceeded: () => {
       clearAuthPrompts();
-      Object.keys(store.getState().sessions).forEach(drainUnlessStreaming);
+      Object.keys(store.getState().sessions).forEach(drainWhenIdle);
     },
     authReReadAuthenticated: () => clearAuthPrompts(),
   };
 }
 
 /** Sends the head of the queue, unless another is on its way or the user is editing it. */
-export function startQueueDrain(store: StoreAccess, sessionId: string): void {
+export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): void {
   const session = store.getState().sessions[sessionId];
   const [head, ...rest] = session?.queuedMessages ?? [];
   if (!session || !head || isDraining(sessionId)) return;
@@ -78,7 +79,7 @@ export function startQueueDrain(store: StoreAccess, sessionId: string): void {
   void drainSend(store, sessionId, head, token).then((result) => {
     // The answer to a send comes after its turn, when the next prompt may be on its way already.
     if (holdsDrainWindow(sessionId, token)) closeDrainWindow(sessionId);
-    if (result === 'dropped') startQueueDrain(store, sessionId);
+    if (result === 'dropped') maybeStartQueueDrain(store, sessionId);
   });
 }
 
@@ -97,6 +98,7 @@ async function drainSend(
   const config = useSessionConfigStore.getState();
   let bubbleId: string | undefined;
   let pair: ModelTurnPair | undefined;
+  let outcome: SendOutcome | undefined;
 
   const withdraw = () => {
     if (pair) config.discardModelTurnSubmission(sessionId, pair);
@@ -117,12 +119,18 @@ async function drainSend(
     // Only now does the stored queue lose the prompt: the send stores it with the conversation.
     persistQueue(sessionId, store.getState().sessions[sessionId]?.queuedMessages ?? []);
     const context = { scope, permissionMode, modelId, cwd: '' };
-    const outcome = await ipc.send(buildMessageInput(prompt, attachments), context, sessionId);
+    outcome = await ipc.send(buildMessageInput(prompt, attachments), context, sessionId);
     if (outcome === 'delivered') return 'delivered';
     if (outcome === 'refused') throw new Error(`queueDrain: send rejected by host for session ${sessionId}`);
     withdraw();
     return 'dropped';
   } catch (error) {
+    if (pair && outcome === undefined && !holdsDrainWindow(sessionId, token)) {
+      // Its turn had begun: sent again, the prompt would be carried out twice.
+      console.error(`[queueDrain] no answer to the send of session ${sessionId}:`, error);
+      change(store, sessionId, { awaitingResponse: false });
+      return 'delivered';
+    }
     console.error(`[queueDrain] drained send failed for ${sessionId}; requeuing at head:`, error);
     withdraw();
     requeueHead(store, sessionId, message);

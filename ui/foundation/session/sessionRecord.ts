@@ -50,6 +50,12 @@ export function updateSession<S extends SessionStoreValues>(state: S, id: string
 export const updateKnownSession = <S extends SessionStoreValues>(state: S, id: string, change: Change): S | Pick<S, 'sessions'> =>
   state.sessions[id] ? updateSession(state, id, change) : state;
 
+export const activeSession = ({
+  sessions,
+  activeSessionId,
+}: Pick<SessionStoreValues, 'sessions' | 'activeSessionId'>): SessionViewState | undefined =>
+  activeSessionId === undefined ? undefined : sessions[activeSessionId];
+
 /** From the user's message until the turn has ended. */
 export const isTurnLive = ({ streamPhase, awaitingResponse }: Pick<SessionViewState, 'streamPhase' | 'awaitingResponse'>): boolean =>
   streamPhase !== 'idle' || awaitingResponse;

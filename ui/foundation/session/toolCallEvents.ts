@@ -51,8 +51,8 @@ export function toolCallUpdate(session: SessionViewState, event: MainEventOf<'to
     return { ...session, pendingRestoredToolCallUpdates: [...session.pendingRestoredToolCallUpdates, event] };
   }
   const status = event.status ? STATUSES[event.status] : call.status;
-  const settled = !event.restored && isInBackground(call) && (status === 'done' || status === 'error');
-  const settle: BackgroundSettle[] = settled ? [{ command: commandOf(call), status }] : [];
+  const isOver = status === 'done' || status === 'error';
+  const settles: BackgroundSettle[] = isOver && isInBackground(call) && !event.restored ? [{ command: commandOf(call), status }] : [];
   return {
     ...withToolCall(session, {
       ...call,
@@ -67,7 +67,7 @@ export function toolCallUpdate(session: SessionViewState, event: MainEventOf<'to
       handoff: event.handoff ?? call.handoff,
       ...('diffs' in event && { diffs: event.diffs }),
     }),
-    ...(settled && { pendingBackgroundSettles: [...(session.pendingBackgroundSettles ?? []), ...settle] }),
+    ...(settles.length > 0 && { pendingBackgroundSettles: [...(session.pendingBackgroundSettles ?? []), ...settles] }),
   };
 }
 

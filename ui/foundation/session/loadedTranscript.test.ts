@@ -1,0 +1,101 @@
+import { beforeEach, expect, it } from 'vitest';
+import type { TranscriptItem } from '@/shared/types/transcript';
+import { loaded, stubBridge, testSession } from './testSession';
+
+const user = (content: string): TranscriptItem => ({ type: 'user', content, messageId: `u-${content}` });
+const reply = (content: string, messageId = `a-${content}`): TranscriptItem => ({ type: 'assistant', content, messageId, stopReason: 'stop' });
+const tool = (id: string, more: object = {}): TranscriptItem => ({ type: 'tool', id, name: 'bash', args: {}, result: 'out', ...more });
+
+beforeEach(() => void stubBridge());
+
+it('rebuilds a stored conversation', () => {
+  const { tell, rows, session } = testSession();
+  const artifact = (name: string): TranscriptItem => ({ type: 'artifact', role: 'artifact', content: null, artifact: { uri: 'file:///a', name } });
+  const subagent = (status: 'running' | 'completed'): TranscriptItem => ({
+    type: 'subagent',
+    role: 'subagent',
+    content: null,
+    subagent: { id: 's', type: 't', description: 'd', status },
+  });
+  tell({ type: 'toolCallUpdate', toolCallId: 'loaded-0-c1', status: 'failed', restored: true, handoff: true });
+  tell(
+    loaded(
+      [
+        user('Hi'),
+        { type: 'tool', id: 'think-1', name: 'think', args: {}, result: 'Hm', durationMs: 5 },
+        reply(' '),
+        tool('loaded-0-c1', { backgroundRunning: true, handoff: true }),
+        subagent('running'),
+        artifact('first'),
+        artifact('second'),
+        subagent('completed'),
+        reply('Done'),
+      ],
+      { cwd: '/w', todos: [{ content: 't', status: 'pending' }] },
+    ),
+  );
+  expect(rows()).toEqual(['Hi', 'thought think-1', 'tool loaded-0-c1', 'subagent subagent:s', 'artifact artifact:file:///a', 'Done']);
+  expect(session().toolCalls.get('loaded-0-c1')).toMatchObject({ status: 'error', content: 'out' });
+  expect(session().subagents.get('subagent:s')?.status).toBe('completed');
+  expect(session().artifacts.get('artifact:file:///a')?.name).toBe('first');
+  expect(session()).toMatchObject({ timelineHydrated: true, ratableMessageId: 'a-Done', cwd: '/w', pendingRestoredToolCallUpdates: [] });
+  tell(loaded([user('Hi'), reply('Done')], { turnError: { text: 'Down' } }));
+  expect(session()).toMatchObject({ ratableMessageId: undefined, error: { text: 'Down' }, cwd: '/w' });
+});
+
+it('keeps the bubble of a first prompt when the stored conversation is still empty', () => {
+  const { id, actions, tell, rows, session } = testSession();
+  actions.addUserMessage(id, 'Hi');
+  tell(loaded([]));
+  expect([rows(), session().timelineHydrated]).toEqual([['Hi'], true]);
+});
+
+it('puts the history before a turn that was begun while it loaded', () => {
+  const { id, actions, tell, rows, session } = testSession();
+  actions.addUserMessage(id, 'Next');
+  tell({ type: 'streamStart' }, { type: 'toolCall', toolCallId: 'c9', name: 'bash' }, { type: 'streamToken', messageId: 'm9', token: 'Now' });
+  const history = [user('Hi'), reply('Done')];
+  const soFar = [user('Next'), { ...tool('think-9'), name: 'think' } as TranscriptItem, tool('loaded-1-c9')];
+  tell(loaded([...history, ...soFar]));
+  expect([rows(), session().turnStartIndex]).toEqual([['Hi', 'Done', 'Next', 'tool c9', 'Now'], 2]);
+  // Once the page has the whole of it, what streams is newer than anything stored.
+  const before = session();
+  tell(loaded([...history, user('Next')]));
+  expect(session()).toBe(before);
+});
+
+it('knows a running background command again, also after its conversation was out of sight', () => {
+  const { id, store, actions, tell } = testSession();
+  const other = `${id}-other`;
+  const view = (sessionId: string) => store.getState().sessions[sessionId]!;
+  actions.setActiveSession(id);
+  tell(
+    { type: 'streamStart' },
+    { type: 'toolCall', toolCallId: 'bg', name: 'bash', handoff: true },
+    { type: 'toolCall', toolCallId: 'fg', name: 'read' },
+    { type: 'toolCallResult', toolCallId: 'fg', success: true },
+    { type: 'agentDone', aborted: false },
+  );
+  actions.setDraft(id, 'draft');
+  actions.setActiveSession(other);
+  tell({ ...loaded([user('Hi')]), sessionId: other });
+  expect(view(id)).toMatchObject({ timeline: [], timelineHydrated: false, draft: 'draft' });
+  expect([...view(id).toolCalls.keys()]).toEqual(['bg']);
+
+  actions.setActiveSession(id);
+  tell(loaded([tool('loaded-0-bg', { backgroundRunning: true, handoff: true }), tool('loaded-0-fg')]));
+  tell({ type: 'toolCallUpdate', toolCallId: 'bg', content: 'more' });
+  expect(view(id).toolCalls.get('bg')).toMatchObject({ status: 'running', backgrounded: true, content: 'more' });
+  expect(view(other).timeline).toEqual([]);
+});
+
+it('drops no conversation in which something waits', () => {
+  const { id, actions, tell, store } = testSession();
+  const others = ['waiting', 'asking', 'signing-in', 'idle'].map((name) => `${id}-${name}`);
+  const [waiting, asking, signingIn] = others;
+  for (const other of others) actions.addUserMessage(other, 'Next');
+  tell({ type: 'requestApproval', sessionId: asking, toolCallId: 't', options: [] }, { type: 'authRequired', sessionId: signingIn });
+  for (const other of others) if (other !== waiting) tell({ type: 'agentDone', sessionId: other, aborted: false });
+  tell(loaded([user('Hi')]));
+  expect(others.filter((other) => store.getState().sessions[other]!.timeline.length > 0)).toEqual(others.slice(0, 3));
+});

@@ -1,0 +1,167 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { SendOutcome } from '@/shared/types/message';
+import type { QueuedMessage } from '@/shared/types/session';
+import { loaded, stubBridge, testSession } from './testSession';
+
+const queued = (prompt: string): QueuedMessage => ({
+  id: `q-${prompt}`,
+  prompt,
+  attachments: [],
+  modelId: 'deep',
+  permissionMode: 'plan',
+  queuedAt: 1,
+});
+
+/** A session whose turn streams while prompts wait; `answer` settles the oldest send that has no answer. */
+function busySession(...prompts: string[]) {
+  const waiting: ((outcome: SendOutcome | Error) => void)[] = [];
+  const calls = stubBridge({
+    send: () =>
+      new Promise((resolve, reject) => {
+        waiting.push((outcome) => (outcome instanceof Error ? reject(outcome) : resolve(outcome)));
+      }),
+  });
+  const test = testSession();
+  const { id, actions, tell, session } = test;
+  actions.addUserMessage(id, 'first');
+  tell({ type: 'streamStart' });
+  for (const prompt of prompts) actions.enqueueMessage(id, queued(prompt));
+  const settled = () => new Promise((resolve) => setTimeout(resolve));
+  return {
+    ...test,
+    calls,
+    settled,
+    finish: async (stopReason = 'end_turn', aborted = false) => {
+      tell({ type: 'agentDone', stopReason, aborted });
+      await settled();
+    },
+    answer: async (outcome: SendOutcome | Error) => {
+      waiting.shift()!(outcome);
+      await settled();
+    },
+    queue: () => session().queuedMessages.map(({ prompt }) => prompt),
+    stored: () => (calls.findLast(([name]) => name === 'updateQueuedMessages')?.[2] as QueuedMessage[]).map(({ prompt }) => prompt),
+    sent: () => calls.filter(([name]) => name === 'send').map(([, message]) => (message as { text: string }).text),
+  };
+}
+
+beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => {}));
+
+it('sends queued prompts one by one, each with its own model and mode', async () => {
+  const { id, calls, tell, finish, answer, queue, stored, sent, rows, session } = busySession('A', 'B', ' C ');
+  await finish();
+  expect([sent(), queue(), stored(), session().streamPhase]).toEqual([['A'], ['B', ' C '], ['B', ' C '], 'streaming']);
+  expect(calls).toContainEqual(['setModel', 'deep', id]);
+  expect(calls).toContainEqual(['setPermissionMode', 'plan', id]);
+  expect(calls.at(-1)).toEqual(['send', { text: 'A' }, { scope: 'chat', permissionMode: 'plan', modelId: 'deep', cwd: '' }, id]);
+
+  tell({ type: 'streamStart' });
+  await finish();
+  expect(sent()).toEqual(['A', 'B']);
+  // The first send answers only now, while the second is on its way.
+  await answer('delivered');
+  await finish();
+  expect(sent()).toEqual(['A', 'B']);
+  tell({ type: 'streamStart' });
+  await finish();
+  expect([sent(), stored(), rows()]).toEqual([['A', 'B', ' C '], [], ['first', 'A', 'B', ' C ']]);
+});
+
+it.each([
+  ['stopped by the user', 'cancelled', true],
+  ['stopped by the agent', 'cancelled', false],
+  ['refused', 'refusal', false],
+])('sends nothing after a turn that was %s', async (_, stopReason, aborted) => {
+  const { finish, sent, queue } = busySession('A');
+  await finish(stopReason, aborted);
+  expect([sent(), queue()]).toEqual([[], ['A']]);
+});
+
+it('waits for the sign-in that a turn asked for', async () => {
+  const { actions, tell, finish, sent, session, settled } = busySession('A');
+  tell({ type: 'authRequired' });
+  await finish(undefined);
+  actions.authReReadAuthenticated();
+  await settled();
+  expect([sent(), session().authRequired]).toEqual([[], undefined]);
+  actions.authLoginSucceeded();
+  await settled();
+  expect(sent()).toEqual(['A']);
+});
+
+it.each(['refused', new Error('gone')] as const)('puts a prompt back that could not be sent: %s', async (outcome) => {
+  const { finish, answer, queue, stored, sent, rows, session } = busySession('A', 'B');
+  await finish();
+  await answer(outcome);
+  expect([queue(), stored(), sent(), rows(), session().streamPhase]).toEqual([['A', 'B'], ['A', 'B'], ['A'], ['first'], 'idle']);
+});
+
+it('does not disturb the turn of another prompt when a refusal comes late', async () => {
+  const { id, actions, tell, finish, answer, session, queue } = busySession('A');
+  await finish();
+  tell({ type: 'streamStart' }, { type: 'error', text: 'Down' });
+  await finish();
+  actions.addUserMessage(id, 'typed');
+  tell({ type: 'streamStart' });
+  await answer('refused');
+  expect([session().streamPhase, queue()]).toEqual(['streaming', ['A']]);
+});
+
+it('never sends a prompt again whose turn had begun when the call failed', async () => {
+  const { tell, finish, answer, queue, rows } = busySession('A');
+  await finish();
+  tell({ type: 'streamStart' });
+  await answer(new Error('gone'));
+  expect([queue(), rows()]).toEqual([[], ['first', 'A']]);
+});
+
+it('goes on at once after a prompt that can never be sent', async () => {
+  const { finish, answer, queue, sent, rows } = busySession('A', 'B');
+  await finish();
+  await answer('unsendable');
+  expect([sent(), queue(), rows()]).toEqual([['A', 'B'], [], ['first', 'B']]);
+});
+
+it('holds the queue while its head is being edited, and keeps the place of what is', async () => {
+  const { id, actions, finish, sent, queue, stored, session, settled } = busySession('A', 'B', 'C');
+  actions.popQueuedMessageForEdit(id, 'q-B');
+  expect([session().draft, session().queueEditIndex]).toEqual(['B', 1]);
+  actions.deleteQueuedMessage(id, 'q-A');
+  await finish();
+  expect([sent(), queue()]).toEqual([[], ['C']]);
+  actions.enqueueMessage(id, queued('B2'));
+  expect([stored(), session().queueEditIndex]).toEqual([['B2', 'C'], undefined]);
+
+  const promoted = actions.promoteQueuedMessage(id, 'q-B2')!;
+  actions.restoreQueuedMessage(id, promoted, 0, false);
+  actions.restoreQueuedMessage(id, promoted, 0, false);
+  expect(queue()).toEqual(['B2', 'C']);
+  actions.restartQueueDrain(id);
+  await settled();
+  expect(sent()).toEqual(['B2']);
+});
+
+it('takes over a stored queue after a restart, but never one that is older than its own', () => {
+  const { id, actions, tell, session } = testSession();
+  stubBridge();
+  tell(loaded([{ type: 'user', content: 'Hi' }], { queuedMessages: [queued('A'), queued('B')] }));
+  actions.deleteQueuedMessage(id, 'q-A');
+  tell(loaded([{ type: 'user', content: 'Hi' }], { queuedMessages: [queued('A'), queued('B')] }));
+  expect(session().queuedMessages).toEqual([queued('B')]);
+});
+
+it('drains after the user compacted the conversation, not after a compaction that was stopped', async () => {
+  const { id, actions, tell, finish, sent, settled } = busySession();
+  await finish();
+  const compact = (stopped: boolean) => {
+    tell({ type: 'agentActivity', event: { kind: 'compaction_start', reason: 'manual' } });
+    if (stopped) actions.markCompactionAbortRequested(id);
+    tell({ type: 'agentActivity', event: { kind: 'compaction_end' } });
+    return settled();
+  };
+  actions.enqueueMessage(id, queued('A'));
+  await compact(true);
+  expect(sent()).toEqual([]);
+  await compact(false);
+  expect(sent()).toEqual(['A']);
+});

@@ -1,0 +1,84 @@
+// Selection, tabs and lists of a session store, and what its readers are spared.
+import { expect, it, vi } from 'vitest';
+import type { MainEventOf, SessionMetaView } from '@/bridge/events';
+import { whileOpening } from './openRequests';
+import { sessionHooks } from './pageHooks';
+import { stubBridge, testSession } from './testSession';
+
+const tab = (id: string, scope = 'chat') => ({ id, scope, acpSessionId: `acp-${id}` }) as SessionMetaView;
+
+const tabState = (active: string | null, ...ids: string[]): MainEventOf<'tabState'> => ({
+  type: 'tabState',
+  scope: 'chat',
+  tabs: ids.map((id) => tab(id)),
+  activeSessionId: active,
+  streamingSessionIds: [],
+});
+
+it.each([
+  ['follows the main process while nothing is selected', [], undefined, tabState('a', 'a', 'b'), 'a'],
+  ['keeps its own choice among the open tabs', ['a', 'b'], 'b', tabState('a', 'a', 'b'), 'b'],
+  ['keeps a choice that has no tab yet', ['a'], 'new', tabState('a', 'a'), 'new'],
+  ['leaves a tab that was closed', ['a', 'b'], 'b', tabState('a', 'a'), 'a'],
+  ['clears the selection for a new chat', ['a'], 'a', tabState(null, 'a'), undefined],
+] as const)('%s', (_, open, selected, event, expected) => {
+  stubBridge();
+  const { store, tell, actions } = testSession();
+  store.setState({ tabs: open.map((id) => tab(id)) });
+  actions.setActiveSession(selected);
+  tell(event);
+  expect(store.getState().activeSessionId).toBe(expected);
+});
+
+it('lets no list that was made before a click take the click back', async () => {
+  const { store, tell, actions } = testSession();
+  tell(tabState('a', 'a', 'b'));
+  actions.setActiveSession('b');
+  await whileOpening('b', async () => {
+    tell(tabState('a', 'a'), tabState(null, 'a'));
+    expect(store.getState().activeSessionId).toBe('b');
+  });
+  actions.startComposingNew();
+  tell(tabState('a', 'a', 'b'));
+  expect(store.getState()).toMatchObject({ activeSessionId: undefined, isComposingNew: true });
+});
+
+it('merges tabs and running sessions of several modes', () => {
+  const { store, tell } = testSession();
+  store.setState({ tabs: [tab('c', 'code'), tab('old')], streamingSessionIds: ['c', 'old', 'unknown'] });
+  tell({ ...tabState(null, 'a'), streamingSessionIds: ['a'] });
+  expect(store.getState().tabs.map(({ id }) => id)).toEqual(['c', 'a']);
+  expect(store.getState().streamingSessionIds).toEqual(['c', 'unknown', 'a']);
+});
+
+it('forgets a session that was deleted, under both of its ids', () => {
+  const gone = vi.spyOn(sessionHooks, 'sessionsGone');
+  const { store, tell, actions } = testSession();
+  actions.setActiveSession('b');
+  tell({ type: 'sessionMetasChanged', sessions: [tab('a'), tab('b')] }, { type: 'sessionMetasChanged', sessions: [tab('a')] });
+  expect(gone.mock.calls).toEqual([[new Set(['b', 'acp-b'])]]);
+  expect(store.getState()).toMatchObject({ activeSessionId: undefined, savedSessions: [{ id: 'a' }] });
+});
+
+it('gives the same state when there is nothing to change', () => {
+  const { id, store, actions, tell } = testSession();
+  actions.addAttachment(id, { path: 'x' });
+  expect(store.getState().sessions).toEqual({});
+  actions.addUserMessage(id, 'Hi');
+  actions.addAttachment(id, { path: 'a', size: 1 });
+  actions.addAttachment(id, { path: 'b' });
+  actions.addAttachment(id, { path: 'a', size: 2 });
+  expect(store.getState().sessions[id]!.attachments).toEqual([{ path: 'a', size: 2 }, { path: 'b' }]);
+  const before = store.getState();
+  actions.removeAttachment(id, 'x');
+  actions.clearComposeDraft('chat');
+  actions.clearApproval(id);
+  actions.dismissError(id);
+  actions.setRatedSentiment(id, 'x', 'positive');
+  actions.dropUndeliverableMessage(id, 'x');
+  actions.dropSteerSubmit(id, 'x');
+  actions.setDraft('unknown', 'x');
+  actions.authReReadAuthenticated();
+  tell({ type: 'thinkDone', messageId: 'x' }, { type: 'elicitationCancelled' }, { type: 'notify', level: 'info', message: '' });
+  expect(store.getState()).toBe(before);
+});

@@ -1,0 +1,99 @@
+// Steers and prompts that come back: whatever the order of what is told of them, each ends in one place.
+import { expect, it } from 'vitest';
+import type { FileAttachment } from '@/shared/types/attachment';
+import { sameSteerText } from '@/shared/utils/imageReferences';
+import { authoritativeDraft } from './drafts';
+import { testSession } from './testSession';
+import { lastTimelineMessageId } from './timelineRows';
+
+const STEER = 'use the\nother file';
+const FILE: FileAttachment = { path: '/tmp/a.txt' };
+
+type Test = ReturnType<typeof testSession>;
+
+const happenings = {
+  /** The request to steer was answered: the composer then shows the steer, or leaves the text where it is. */
+  reply({ id, actions, session }: Test) {
+    const { streamPhase, droppedSteerSubmissions } = session();
+    if (streamPhase === 'cancelling' || droppedSteerSubmissions.some((text) => sameSteerText(text, STEER))) {
+      return actions.dropSteerSubmit(id, STEER);
+    }
+    actions.addUserMessage(id, STEER, { steerPending: true, attachments: [FILE] });
+    actions.clearAttachments(id);
+    if (session().draft === STEER) actions.setDraft(id, '');
+  },
+  echo: ({ tell }: Test) => tell({ type: 'steerAcknowledged', text: STEER }),
+  drop: ({ tell }: Test) => tell({ type: 'steerQueueDropped', steering: [STEER] }),
+  cancel: ({ tell }: Test) => tell({ type: 'streamCancelling', steerPrompt: STEER, steerPrompts: [STEER], attachments: [FILE] }),
+  /** A stop hands back nothing that the agent has taken up. */
+  stop: ({ tell }: Test) => tell({ type: 'streamCancelling' }),
+  done: ({ tell }: Test) => tell({ type: 'agentDone', aborted: true }),
+};
+
+it.each([
+  [['reply', 'echo'], 'bubble'],
+  [['echo', 'reply'], 'bubble'],
+  [['reply', 'echo', 'stop'], 'bubble'],
+  [['reply', 'drop'], 'composer'],
+  [['drop', 'reply'], 'composer'],
+  [['reply', 'cancel', 'done'], 'composer'],
+  [['cancel', 'reply', 'done'], 'composer'],
+  [['cancel', 'done', 'reply'], 'composer'],
+  [['cancel', 'drop', 'reply'], 'composer'],
+] as const)('after %j the steer is in one place: %s', (order, place) => {
+  const test = testSession();
+  const { id, actions, tell, session } = test;
+  actions.setActiveSession(id);
+  tell({ type: 'streamStart' });
+  actions.setDraft(id, STEER);
+  actions.addAttachment(id, FILE);
+  actions.trackSteerSubmit(id, STEER);
+  for (const name of order) happenings[name](test);
+  const bubbles = [...session().messages.values()].map(({ text }) => text);
+  expect([bubbles, session().draft, session().attachments]).toEqual(place === 'bubble' ? [[STEER], '', []] : [[], STEER, [FILE]]);
+  expect(session()).toMatchObject({ pendingSteerSubmissions: [], droppedSteerSubmissions: [], pendingSteerAcks: [] });
+  expect(session().timeline).toEqual(bubbles.map(() => expect.objectContaining({ steerPending: false })));
+});
+
+it('gives two steers back in order, ahead of what was typed since', () => {
+  const { id, actions, tell, session, rows } = testSession();
+  actions.addUserMessage(id, 'Go');
+  tell({ type: 'streamStart' }, { type: 'streamToken', messageId: 'm', token: 'So' });
+  for (const steer of ['A', 'B']) {
+    actions.trackSteerSubmit(id, steer);
+    actions.addUserMessage(id, steer, { steerPending: true, attachments: [{ path: steer }] });
+  }
+  actions.setDraft(id, 'C');
+  actions.addAttachment(id, { path: 'C' });
+  tell({ type: 'steerQueueDropped', steering: ['A', 'B'] });
+  expect([rows(), session().draft, session().attachments.map(({ path }) => path)]).toEqual([['Go', 'So'], 'A\nB\nC', ['A', 'B', 'C']]);
+  expect(authoritativeDraft(id)).toBe('A\nB\nC');
+  tell({ type: 'streamCancelling', steerPrompt: 'B\nC', attachments: [{ path: 'C' }] });
+  expect([session().draft, session().attachments.length]).toEqual(['A\nB\nC', 3]);
+});
+
+it('gives a refused prompt back, and the main process cannot replace it', () => {
+  const { id, actions, tell, session, rows } = testSession();
+  actions.addUserMessage(id, 'Prompt', { attachments: [FILE] });
+  const bubbleId = lastTimelineMessageId(session());
+  actions.setDraft(id, 'more');
+  actions.recoverBouncedDraft(id, { prompt: 'Prompt', attachments: [FILE], bubbleId });
+  tell({ type: 'restoreDraft', scope: 'chat', text: 'old' });
+  expect(rows()).toEqual([]);
+  expect(session()).toMatchObject({ draft: 'Prompt\nmore', attachments: [FILE], awaitingResponse: false, draftRecovered: true });
+  actions.setDraft(id, ' ');
+  expect(session().draftRecovered).toBe(false);
+});
+
+it('takes the stored draft only while the page has none of its own', () => {
+  const { id, tell, session } = testSession();
+  tell({ type: 'restoreDraft', scope: 'chat', text: 'from before the restart' });
+  expect([session().draft, authoritativeDraft(id)]).toEqual(['from before the restart', undefined]);
+
+  // Typed after the click on a session that is still being loaded.
+  const other = testSession();
+  other.actions.setActiveSession(other.id);
+  other.actions.setDraft(other.id, 'new');
+  other.tell({ type: 'restoreDraft', scope: 'chat', text: 'old' });
+  expect(other.session().draft).toBe('new');
+});

@@ -1,0 +1,53 @@
+// For tests: one session in a store of its own, and the bridge as it should answer.
+import type { MainEvent, MainEventOf } from '@/bridge/events';
+import type { VexelApi } from '@/bridge/operations';
+import type { LoadMessagesContext, TranscriptItem } from '@/shared/types/transcript';
+import { createSessionStore } from './sessionStore';
+import type { SessionViewState } from './types';
+
+type EventOf<E> = E extends { sessionId: unknown } ? Omit<E, 'sessionId'> & { sessionId?: string } : E;
+
+let sessions = 0;
+
+/** Page-wide registers live on between tests, so that each takes an id of its own. */
+export function testSession(id = `session-${++sessions}`) {
+  const store = createSessionStore('chat');
+  const actions = store.getState();
+  const session = (): SessionViewState => store.getState().sessions[id]!;
+  return {
+    id,
+    store,
+    actions,
+    session,
+    /** Events of this session, unless they name another. */
+    tell: (...events: EventOf<MainEvent>[]) => events.forEach((event) => actions.applyEvent({ sessionId: id, ...event } as MainEvent)),
+    /** The timeline as short texts: messages with their words, other rows with their kind and id. */
+    rows: () => session().timeline.map((row) => session().messages.get(row.id)?.text ?? `${row.kind} ${row.id}`),
+  };
+}
+
+export const loaded = (
+  messages: TranscriptItem[],
+  context: Partial<LoadMessagesContext> = {},
+): Omit<MainEventOf<'loadMessages'>, 'sessionId'> => ({
+  type: 'loadMessages',
+  messages,
+  context: { permissionMode: 'default', modelHistory: [], ...context },
+});
+
+type Answers = Record<string, (...args: never[]) => unknown>;
+
+/** Every operation that is not given succeeds with nothing. Returns the calls, as names with arguments. */
+export function stubBridge(answers: Answers = {}): [name: string, ...args: unknown[]][] {
+  const calls: [string, ...unknown[]][] = [];
+  const operation = (name: string) => async (...args: unknown[]) => {
+    calls.push([name, ...args]);
+    try {
+      return { ok: true, data: await (answers[name] as ((...args: unknown[]) => unknown) | undefined)?.(...args) };
+    } catch (error) {
+      return { ok: false, error: { code: 'UNKNOWN', message: String(error) } };
+    }
+  };
+  globalThis.vexel = new Proxy({}, { get: (_target, name) => operation(String(name)) }) as VexelApi;
+  return calls;
+}

@@ -1,0 +1,155 @@
+// A turn as its events build it in a session's record.
+import { expect, it, vi } from 'vitest';
+import { sessionHooks } from './pageHooks';
+import { loaded, stubBridge, testSession } from './testSession';
+import { runningBackgroundTasks } from './toolCallEvents';
+
+const word = (token: string, messageId = 'm1') => ({ type: 'streamToken', messageId, token }) as const;
+const done = (stopReason?: string, aborted = false) => ({ type: 'agentDone', aborted, stopReason }) as const;
+
+it('shows a reply from its first visible character on, above steers that wait', () => {
+  const { actions, tell, rows, session, id } = testSession();
+  actions.addUserMessage(id, 'Hi');
+  tell({ type: 'streamStart' });
+  actions.addUserMessage(id, 'and then?', { steerPending: true });
+  tell(word('\n '));
+  expect(rows()).toEqual(['Hi', 'and then?']);
+  tell({ type: 'thinkToken', messageId: 't1', token: 'Hm' }, word('Well'), word(', yes'));
+  tell({ type: 'toolCall', toolCallId: 'c1', name: 'read', args: { path: 'a' } });
+  expect(rows()).toEqual(['Hi', 'thought t1', '\n Well, yes', 'tool c1', 'and then?']);
+  expect(session()).toMatchObject({ streamPhase: 'streaming', turnStartIndex: 0, streamingMessageId: 'm1', scrollSignal: 5 });
+});
+
+it('puts later turns below a steer that was never acknowledged', () => {
+  const { actions, tell, rows, id } = testSession();
+  tell({ type: 'streamStart' }, word('One'));
+  actions.addUserMessage(id, 'lost steer', { steerPending: true });
+  tell(done('end_turn'));
+  actions.addUserMessage(id, 'Next');
+  tell({ type: 'streamStart' }, word('Two', 'm2'));
+  expect(rows()).toEqual(['One', 'lost steer', 'Next', 'Two']);
+});
+
+it('keeps one row and the known name of a tool call that is announced twice', () => {
+  const { tell, rows, session } = testSession();
+  tell(
+    { type: 'toolCall', toolCallId: 'c1', name: 'bash', args: { command: 'ls' }, content: 'a' },
+    { type: 'toolCall', toolCallId: 'c1', name: 'other', args: {}, status: 'pending' },
+    { type: 'toolCall', toolCallId: 'c2', name: 'think', args: {} },
+    { type: 'toolCallUpdate', toolCallId: 'c3', status: 'completed' },
+  );
+  expect(rows()).toEqual(['tool c1']);
+  expect(session().toolCalls.get('c1')).toMatchObject({ name: 'bash', args: { command: 'ls' }, content: '', status: 'pending' });
+});
+
+it.each([
+  ['a complete turn', [word('Yes'), done('end_turn')], 'm1'],
+  ['a stopped one', [word('Yes'), done('end_turn', true)], undefined],
+  ['one cut off by its length', [word('Yes'), done('max_tokens')], undefined],
+  ['one without a reply', [done('end_turn')], undefined],
+  ['a failed one', [word('Yes'), { type: 'error', text: 'Down' }, done()], undefined],
+] as const)('lets the user rate the reply of %s: %#', (_, events, ratable) => {
+  const { actions, tell, session, id } = testSession();
+  tell({ type: 'streamStart' }, ...events);
+  expect(session().ratableMessageId).toBe(ratable);
+  actions.setRatedSentiment(id, 'm1', 'positive');
+  const rated = [...session().messages.values()].filter((message) => 'ratedSentiment' in message);
+  expect(rated.map(({ id: rating }) => rating)).toEqual(ratable ? [ratable] : []);
+});
+
+it('counts what a tool handed off as background work, and tells the next run what finished', () => {
+  const { tell, session, store, id } = testSession();
+  tell(
+    { type: 'streamStart' },
+    { type: 'toolCall', toolCallId: 'bg', name: 'bash', args: { command: 'npm test' }, handoff: true },
+    { type: 'toolCall', toolCallId: 'fg', name: 'read', args: {} },
+    done('end_turn'),
+  );
+  expect(runningBackgroundTasks(store.getState(), id)).toMatchObject([{ toolCallId: 'bg', command: 'npm test' }]);
+  tell({ type: 'error', text: 'Down' });
+  expect([...session().toolCalls.values()].map(({ status }) => status)).toEqual(['running', 'error']);
+
+  tell({ type: 'streamStart' }, { type: 'toolCallUpdate', toolCallId: 'bg', status: 'completed' });
+  tell({ type: 'backgroundRunStarted', reason: 'background-task-complete' });
+  expect(session()).toMatchObject({ backgroundWakeCommands: [{ command: 'npm test', status: 'done' }], backgroundWakeStartIndex: 2 });
+  tell({ type: 'backgroundRunStarted', reason: 'other' });
+  expect(session().backgroundWakeCommands).toBeUndefined();
+});
+
+it('shows the failure that matters', () => {
+  const { actions, tell, session, id } = testSession();
+  const compactionFails = { type: 'agentActivity', event: { kind: 'compaction_end', errorMessage: 'Too long' } } as const;
+  tell({ type: 'streamStart' }, compactionFails, { type: 'error', text: 'Down', kind: 'provider_5xx' });
+  expect(session().error).toEqual({ text: 'Down', kind: 'provider_5xx', displacedDetail: 'Too long' });
+  actions.setCompactionFailure(id, 'Again');
+  expect(session().error).toMatchObject({ text: 'Down', displacedDetail: 'Again' });
+  tell({ type: 'sessionStartupProgress', state: 'starting' });
+  expect(session()).toMatchObject({ error: undefined, startupProgress: { state: 'starting' } });
+  tell({ type: 'error', text: 'No workspace' });
+  expect(session()).toMatchObject({ startupFailed: true, startupProgress: undefined });
+  tell({ type: 'authRequired' }, { type: 'error', text: 'Sign in' });
+  expect(session().error).toBeUndefined();
+});
+
+it('keeps a compaction apart from the retries of its summary and of the turn', () => {
+  const { tell, session, rows } = testSession();
+  const activity = (event: { kind: string; [field: string]: unknown }) => tell({ type: 'agentActivity', event } as never);
+  activity({ kind: 'summarization_retry_scheduled', attempt: 1 });
+  expect(session().turnActivity).toBeUndefined();
+  activity({ kind: 'auto_retry_start', attempt: 2, maxAttempts: 5, delayMs: 100 });
+  activity({ kind: 'compaction_start', reason: 'threshold' });
+  expect(session().turnActivity).toEqual({
+    retry: { attempt: 2, maxAttempts: 5, startedAt: expect.any(Number) },
+    compaction: { reason: 'threshold', startedAt: expect.any(Number) },
+  });
+  tell(done('end_turn'));
+  expect(session().turnActivity).toEqual({ compaction: expect.anything() });
+  activity({ kind: 'compaction_end', result: { tokensBefore: 900 } });
+  activity({ kind: 'compaction_end', result: { tokensBefore: 900 }, aborted: true });
+  expect([session().turnActivity, session().timeline]).toEqual([undefined, [expect.objectContaining({ tokensBefore: 900 })]]);
+  expect(rows()[0]).toMatch(/^compaction compaction:/);
+});
+
+it('shows permission requests one after the other, in order, each once', () => {
+  const { actions, tell, session, id } = testSession();
+  const ask = (toolCallId: string, name = 'bash') =>
+    tell({ type: 'requestApproval', toolCallId, approvalId: `["s","${toolCallId}"]`, name, options: [] });
+  const shown = () => [session().pendingApproval?.toolCallId, session().needsInput];
+  ['a', 'b', 'c', 'd'].forEach((toolCallId) => ask(toolCallId));
+  ask('a', 'edit');
+  expect(session().pendingApproval).toMatchObject({ toolCallId: 'a', name: 'edit' });
+  actions.clearApproval(id, 'a');
+  expect(shown()).toEqual(['b', true]);
+  tell({ type: 'approvalCancelled', toolCallIds: ['c', 'x'] });
+  actions.clearApproval(id);
+  expect(shown()).toEqual(['d', true]);
+  // A click on a card that has just been withdrawn answers no other.
+  actions.clearApproval(id, 'c');
+  tell({ type: 'elicitationRequest', id: 'q', kind: 'confirm', title: 'Sure?' });
+  actions.clearApproval(id);
+  expect(shown()).toEqual([undefined, true]);
+  actions.clearElicitation(id);
+  expect(session()).toMatchObject({ needsInput: false, pendingElicitation: undefined });
+});
+
+it('joins a turn that began before the page was loaded, but no turn that it saw end', () => {
+  stubBridge();
+  const { tell, session, id } = testSession();
+  const listRunning = () =>
+    tell({ type: 'tabState', scope: 'chat', tabs: [], activeSessionId: null, streamingSessionIds: [id] });
+  tell(loaded([{ type: 'user', content: 'Go' }, { type: 'assistant', content: 'So' }]));
+  listRunning();
+  expect(session()).toMatchObject({ streamPhase: 'streaming', turnStartIndex: 0 });
+  tell(done('end_turn'));
+  listRunning();
+  expect(session().streamPhase).toBe('idle');
+});
+
+it('reports a turn of its mode only when that ended well', () => {
+  const completed = vi.spyOn(sessionHooks, 'turnCompleted');
+  const { tell } = testSession();
+  tell(done('end_turn'), { type: 'streamStart' }, done('cancelled', true), { type: 'streamStart' }, { type: 'streamCancelling' }, done());
+  expect(completed).not.toHaveBeenCalled();
+  tell({ type: 'streamStart' }, done('end_turn'));
+  expect(completed.mock.calls).toEqual([['chat']]);
+});
