@@ -68,6 +68,8 @@ export interface HarnessMessage {
 export interface HarnessLogEvent {
   type: string;
   timestamp: string;
+  /** The timestamp in epoch milliseconds. */
+  time: number;
   id?: string;
   parentId?: string;
   message?: HarnessMessage;
@@ -85,25 +87,21 @@ type Raw = Record<string, unknown>;
 
 const isObject = (value: unknown): value is Raw => typeof value === 'object' && value !== null;
 
-/** Copies a field when it is text. */
-function copyText<K extends string>(target: { [key in K]?: string }, key: K, value: unknown): void {
-  if (typeof value === 'string') target[key] = value as (typeof target)[K];
-}
+const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
 
-function readMessage(raw: Raw, role: string): HarnessMessage {
-  const message: HarnessMessage = { role, content: Array.isArray(raw.content) ? raw.content : [] };
-  copyText(message, 'toolCallId', raw.toolCallId);
-  copyText(message, 'toolName', raw.toolName);
-  copyText(message, 'errorMessage', raw.errorMessage);
-  if (isObject(raw.details)) message.details = raw.details;
-  if (typeof raw.isError === 'boolean') message.isError = raw.isError;
-  const stopReason = STOP_REASONS.find((known) => known === raw.stopReason);
-  if (stopReason) message.stopReason = stopReason;
-  copyText(message, 'requestedModel', raw.model);
-  copyText(message, 'responseModel', raw.responseModel);
-  if (typeof raw.timestamp === 'number') message.timestamp = raw.timestamp;
-  return message;
-}
+const readMessage = (raw: Raw, role: string): HarnessMessage => ({
+  role,
+  content: Array.isArray(raw.content) ? raw.content : [],
+  toolCallId: text(raw.toolCallId),
+  toolName: text(raw.toolName),
+  details: isObject(raw.details) ? raw.details : undefined,
+  isError: typeof raw.isError === 'boolean' ? raw.isError : undefined,
+  errorMessage: text(raw.errorMessage),
+  stopReason: STOP_REASONS.find((known) => known === raw.stopReason),
+  requestedModel: text(raw.model),
+  responseModel: text(raw.responseModel),
+  timestamp: typeof raw.timestamp === 'number' ? raw.timestamp : undefined,
+});
 
 /** One line of a log; null for a line that is no JSON or has no type or time, such as one that is being written. */
 export function parseEvent(line: string): HarnessLogEvent | null {
@@ -114,32 +112,31 @@ export function parseEvent(line: string): HarnessLogEvent | null {
     return null;
   }
   if (!isObject(raw) || typeof raw.type !== 'string' || typeof raw.timestamp !== 'string') return null;
-  if (Number.isNaN(Date.parse(raw.timestamp))) return null;
-  const event: HarnessLogEvent = { type: raw.type, timestamp: raw.timestamp };
-  copyText(event, 'id', raw.id);
-  copyText(event, 'parentId', raw.parentId);
-  if (isObject(raw.message) && typeof raw.message.role === 'string') event.message = readMessage(raw.message, raw.message.role);
-  switch (raw.type) {
+  const time = Date.parse(raw.timestamp);
+  if (Number.isNaN(time)) return null;
+  const { type, timestamp, message } = raw as { type: string; timestamp: string; message: unknown };
+  const event: HarnessLogEvent = {
+    type,
+    timestamp,
+    time,
+    id: text(raw.id),
+    parentId: text(raw.parentId),
+    message: isObject(message) && typeof message.role === 'string' ? readMessage(message, message.role) : undefined,
+  };
+  switch (type) {
     case 'session':
-      copyText(event, 'sessionId', raw.id);
-      copyText(event, 'cwd', raw.cwd);
-      break;
+      return { ...event, sessionId: event.id, cwd: text(raw.cwd) };
     case 'session_info':
-      copyText(event, 'name', raw.name);
-      break;
+      return { ...event, name: text(raw.name) };
     case 'model_change':
-      copyText(event, 'provider', raw.provider);
-      copyText(event, 'modelId', raw.modelId);
-      break;
+      return { ...event, provider: text(raw.provider), modelId: text(raw.modelId) };
     case 'custom':
-      copyText(event, 'customType', raw.customType);
-      if (raw.data !== undefined) event.data = raw.data;
-      break;
+      return { ...event, customType: text(raw.customType), data: raw.data };
     case 'compaction':
-      if (typeof raw.tokensBefore === 'number' && Number.isFinite(raw.tokensBefore)) event.tokensBefore = raw.tokensBefore;
-      break;
+      return { ...event, tokensBefore: Number.isFinite(raw.tokensBefore) ? (raw.tokensBefore as number) : undefined };
+    default:
+      return event;
   }
-  return event;
 }
 
 // ---- Whole logs

@@ -1,6 +1,5 @@
 // What lists show of a session, taken from its record or from the head of its file, and the index that holds it.
 import fs from 'node:fs';
-import fsp from 'node:fs/promises';
 import {
   CODE_MODES,
   DEFAULT_PERMISSION_MODE,
@@ -94,22 +93,28 @@ export function rawToMeta(raw: RawSession): SessionMeta | null {
   };
 }
 
-/** The fields before the conversation, from a file's first bytes; nothing when they don't all lie there. */
-export function parseHead(head: Buffer): RawSession | null {
-  const end = head.indexOf('"messages"');
-  if (end < 0) return null;
+const MESSAGES_KEY = Buffer.from('"messages"');
+const COMMA = 0x2c;
+const CLOSING_BRACE = 0x7d;
+
+/** The fields before the conversation, when they all lie in the file's first bytes. Changes the buffer. */
+function parseHead(head: Buffer): unknown {
+  let end = head.indexOf(MESSAGES_KEY) - 1;
+  while (end > 0 && (head[end]! <= 0x20 || head[end] === COMMA)) end--;
+  if (end <= 0) return undefined;
+  head[end + 1] = CLOSING_BRACE;
   try {
-    return JSON.parse(`${head.toString('utf8', 0, end).replace(/,\s*$/, '')}}`) as RawSession;
+    return JSON.parse(head.toString('utf8', 0, end + 2));
   } catch {
-    return null;
+    return undefined;
   }
 }
 
 /**
- * A stored record without its conversation where that is possible, else whole. Reads without waiting: for a few
- * kilobytes, handing the work to another thread and back costs several times the read itself.
+ * A stored record, without its conversation where that is possible. Reads without waiting: for a few kilobytes,
+ * handing the work to another thread and back costs several times the read itself.
  */
-export async function readRecordHead(file: string, buffer = Buffer.allocUnsafe(SESSION_HEAD_BYTES)): Promise<RawSession | null> {
+export function readRecordHead(file: string, buffer = Buffer.allocUnsafe(SESSION_HEAD_BYTES)): RawSession | null {
   const descriptor = fs.openSync(file, 'r');
   let length: number;
   try {
@@ -117,7 +122,7 @@ export async function readRecordHead(file: string, buffer = Buffer.allocUnsafe(S
   } finally {
     fs.closeSync(descriptor);
   }
-  const raw = parseHead(buffer.subarray(0, length)) ?? (JSON.parse(await fsp.readFile(file, 'utf8')) as unknown);
+  const raw = parseHead(buffer.subarray(0, length)) ?? (JSON.parse(fs.readFileSync(file, 'utf8')) as unknown);
   return typeof raw === 'object' && raw !== null ? (raw as RawSession) : null;
 }
 

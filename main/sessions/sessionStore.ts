@@ -187,11 +187,14 @@ export class SessionStore {
   private async getUnqueued(id: string): Promise<Session | null> {
     const draft = this.pending.get(id);
     if (draft) return draft;
-    if (!isSessionId(id)) return null;
+    return isSessionId(id) ? this.readRecord(this.filePath(id)) : null;
+  }
+
+  private async readRecord(file: string): Promise<Session | null> {
     try {
-      return normalizeSession(JSON.parse(await fs.readFile(this.filePath(id), 'utf8')) as RawSession);
+      return normalizeSession(JSON.parse(await fs.readFile(file, 'utf8')) as RawSession);
     } catch (error) {
-      if (!isEnoent(error)) log.error({ sessionId: id }, 'session could not be read:', errorMessage(error));
+      if (!isEnoent(error)) log.error({ file: path.basename(file) }, 'session could not be read:', errorMessage(error));
       return null;
     }
   }
@@ -223,7 +226,7 @@ export class SessionStore {
     const given = Object.fromEntries(Object.entries(patch).filter(([, value]) => value !== undefined)) as SessionPatch;
     const archiveOnly = given.archived !== undefined && Object.keys(given).length === 1;
     const moved = given.id !== undefined && given.id !== id;
-    if (moved && (await this.getUnqueued(given.id!))) throw new Error(`There is a session ${given.id} already.`);
+    if (moved) await this.requireFreeId(given.id!);
     const next: Session = {
       ...current,
       ...given,
@@ -244,6 +247,13 @@ export class SessionStore {
     }
     this.metaIndex.put(toMeta(next));
     return next;
+  }
+
+  /** Moving a session onto the file of another one would lose that conversation. */
+  private async requireFreeId(id: string): Promise<void> {
+    if (!isSessionId(id)) throw new Error(`Not a session id: ${JSON.stringify(id)}`);
+    const taken = this.pending.has(id) || (await fs.access(this.filePath(id)).then(() => true, () => false));
+    if (taken) throw new Error(`There already is a session ${id}.`);
   }
 
   /**
@@ -410,15 +420,11 @@ export class SessionStore {
   async findByAcpSessionId(acpSessionId: string): Promise<Session | undefined> {
     const meta = this.metaIndex.find((candidate) => candidate.acpSessionId === acpSessionId);
     if (meta) return (await this.get(meta.id)) ?? undefined;
-    for await (const { file, raw } of this.readHeads()) {
-      if ((raw.acpSessionId ?? raw.sessionId) !== acpSessionId) continue;
-      try {
-        return normalizeSession(JSON.parse(await fs.readFile(file, 'utf8')) as RawSession);
-      } catch {
-        // Gone or broken since its head was read: not the session that is looked for.
-      }
-    }
-    return undefined;
+    let found: string | undefined;
+    await this.readHeads((raw, file) => {
+      if ((raw.acpSessionId ?? raw.sessionId) === acpSessionId) found ??= file;
+    });
+    return found === undefined ? undefined : ((await this.readRecord(found)) ?? undefined);
   }
 
   /** The stored text of a session, for the raw view and bug reports. */
@@ -469,9 +475,9 @@ export class SessionStore {
     this.metaIndex.remove(id);
   }
 
-  async extractMetaFromFile(file: string): Promise<SessionMeta | null> {
+  extractMetaFromFile(file: string): SessionMeta | null {
     try {
-      const raw = await readRecordHead(file);
+      const raw = readRecordHead(file);
       return raw && rawToMeta(raw);
     } catch {
       return null;
@@ -508,27 +514,26 @@ export class SessionStore {
   async bootstrapIndex(): Promise<void> {
     await this.ensureDir();
     const metas: SessionMeta[] = [];
-    for await (const { raw } of this.readHeads()) {
+    await this.readHeads((raw) => {
       const meta = rawToMeta(raw);
       if (meta) metas.push(meta);
-    }
+    });
     this.metaIndex.fill(metas);
   }
 
   /**
-   * The records without their conversations, in the order of the directory. One file is open at a time, however many
-   * there are; those that cannot be read are left out and counted in the log.
+   * Shows every record without its conversation, in the order of the directory. One file is open at a time, however
+   * many there are; those that cannot be read are left out and counted in the log.
    */
-  private async *readHeads(): AsyncGenerator<{ file: string; raw: RawSession }> {
+  private async readHeads(visit: (raw: RawSession, file: string) => void): Promise<void> {
     const buffer = Buffer.allocUnsafe(SESSION_HEAD_BYTES);
     let unreadable = 0;
-    let read = 0;
-    for (const name of await this.listFiles()) {
-      const file = path.join(this.sessionsDir, name);
-      if (++read % READ_BATCH === 0) await nextTurnOfLoop();
+    for (const [index, name] of (await this.listFiles()).entries()) {
+      if (index % READ_BATCH === READ_BATCH - 1) await nextTurnOfLoop();
+      const file = `${this.sessionsDir}${path.sep}${name}`;
       try {
-        const raw = await readRecordHead(file, buffer);
-        if (raw) yield { file, raw };
+        const raw = readRecordHead(file, buffer);
+        if (raw) visit(raw, file);
       } catch (error) {
         if (!isEnoent(error)) unreadable++;
       }

@@ -83,6 +83,8 @@ export interface ToolChatMessage {
   /** The structured result, from a harness log. */
   details?: Record<string, unknown>;
   diffs?: ToolDiff[];
+  requestedModelId?: string;
+  responseModelId?: string;
   timestamp?: number;
 }
 

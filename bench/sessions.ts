@@ -1,0 +1,140 @@
+// How fast long conversations and long lists of them are read.
+import { randomUUID } from 'node:crypto';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { encodeCwdDir } from '@/main/sessions/harnessLog';
+import { ProjectStore } from '@/main/sessions/projectStore';
+import { SESSION_HEAD_BYTES } from '@/main/sessions/sessionMeta';
+import { SessionStore } from '@/main/sessions/sessionStore';
+import { readCliSessionMessagesAsync } from '@/main/sessions/transcriptReaders';
+
+interface BenchResult {
+  name: string;
+  /** Milliseconds. */
+  value: number;
+  base: number;
+  ratio: number;
+  aim: number;
+}
+
+const RUNS = 8;
+
+/** The best of a few runs: whatever else the machine does can only add to the time. */
+async function compare(name: string, aim: number, measured: () => unknown, compared: () => unknown): Promise<BenchResult> {
+  const time = async (work: () => unknown) => {
+    const start = performance.now();
+    await work();
+    return performance.now() - start;
+  };
+  let value = Infinity;
+  let base = Infinity;
+  for (let run = 0; run < RUNS; run++) {
+    base = Math.min(base, await time(compared));
+    value = Math.min(value, await time(measured));
+  }
+  return { name, value, base, ratio: value / base, aim };
+}
+
+async function inTemporaryFolder<T>(work: (dir: string) => Promise<T>): Promise<T> {
+  const dir = fs.mkdtempSync(path.join(os.tmpdir(), 'vexel-bench-'));
+  try {
+    return await work(dir);
+  } finally {
+    fs.rmSync(dir, { recursive: true, force: true });
+  }
+}
+
+/** A conversation like those of real work: prompts, thoughts, tool calls, and outputs of a few kilobytes. */
+function* harnessLogLines(cwd: string, sessionId: string): Generator<string> {
+  const start = Date.UTC(2025, 0, 1);
+  let count = 0;
+  let parentId: string | undefined;
+  const line = (type: string, fields: object): string => {
+    const id = (++count).toString(16).padStart(8, '0');
+    const text = JSON.stringify({ type, id, parentId, timestamp: new Date(start + count * 400).toISOString(), ...fields });
+    parentId = id;
+    return text;
+  };
+  const message = (fields: object) => line('message', { message: { timestamp: start + (count + 1) * 400, ...fields } });
+  yield line('session', { id: sessionId, cwd });
+  for (let turn = 0; ; turn++) {
+    yield message({ role: 'user', content: [{ type: 'text', text: `Please look at module ${turn} and mend what is wrong.` }] });
+    for (let step = 0; step < 6; step++) {
+      const call = { type: 'toolCall', id: `call-${step}`, name: 'bash', arguments: { command: `grep -rn "module${turn}" src | head -${step}` } };
+      const thinking = 'The module reads its settings twice, and the second time wins. '.repeat(6);
+      yield message({ role: 'assistant', content: [{ type: 'thinking', thinking }, call], stopReason: 'toolUse', model: 'auto' });
+      const output = `src/module${turn}.ts:${step}: const value = "read \\"me\\"";\n`.repeat(60);
+      yield message({ role: 'toolResult', toolCallId: call.id, toolName: 'bash', content: [{ type: 'text', text: output }], isError: false });
+    }
+    yield message({ role: 'assistant', content: [{ type: 'text', text: 'Done: the settings are read **once** now.\n\n'.repeat(12) }], stopReason: 'stop' });
+  }
+}
+
+/** Reading and parsing a 50 MB harness log, against `JSON.parse` of its lines alone. */
+export function benchHarnessLogParse(): Promise<BenchResult> {
+  return inTemporaryFolder(async (dir) => {
+    const cwd = '/home/ana/app';
+    const sessionId = randomUUID();
+    const lines: string[] = [];
+    let bytes = 0;
+    for (const line of harnessLogLines(cwd, sessionId)) {
+      lines.push(line);
+      bytes += line.length + 1;
+      if (bytes >= 50 * 1024 * 1024) break;
+    }
+    const file = path.join(dir, encodeCwdDir(cwd), `${sessionId}.jsonl`);
+    fs.mkdirSync(path.dirname(file));
+    fs.writeFileSync(file, `${lines.join('\n')}\n`);
+    let age = 0;
+    return compare(
+      'parse a 50 MB harness log',
+      3,
+      async () => {
+        // Another time of change, or the parse would come from memory.
+        fs.utimesSync(file, 1_000_000 + ++age, 1_000_000 + age);
+        const { messages } = await readCliSessionMessagesAsync(cwd, sessionId, dir);
+        if (messages.length < lines.length - 1) throw new Error('The log was not parsed.');
+      },
+      () => {
+        for (const line of lines) JSON.parse(line);
+      },
+    );
+  });
+}
+
+/** Filling the session lists from 10,000 files, against reading their first 4 KB each. */
+export function benchSessionIndex(): Promise<BenchResult> {
+  const COUNT = 10_000;
+  return inTemporaryFolder(async (dir) => {
+    const projects = new ProjectStore(path.join(dir, 'projects.json'));
+    const sessionsDir = path.join(dir, 'sessions');
+    const writer = new SessionStore(sessionsDir, projects);
+    await writer.ensureDir();
+    const messages = Array.from({ length: 10 }, () => ({ role: 'user' as const, content: 'A prompt of some length. '.repeat(40) }));
+    for (let index = 0; index < COUNT; index++) {
+      const updatedAt = new Date(Date.UTC(2025, 0, 1) + ((index * 7919) % COUNT) * 60_000).toISOString();
+      const session = { ...writer.create({ scope: 'chat', title: `Session ${index}`, cwd: '/home/ana/app' }), updatedAt, messages };
+      fs.writeFileSync(writer.filePath(session.id), JSON.stringify(session, null, 2));
+      writer.evict(session.id);
+    }
+    const files = (await writer.listFiles()).map((name) => path.join(sessionsDir, name));
+    const head = Buffer.allocUnsafe(SESSION_HEAD_BYTES);
+    return compare(
+      'fill the session index from 10,000 files',
+      2,
+      async () => {
+        const store = new SessionStore(sessionsDir, projects);
+        await store.bootstrapIndex();
+        if (store.listMeta().length !== COUNT) throw new Error('Sessions are missing from the index.');
+      },
+      () => {
+        for (const file of files) {
+          const descriptor = fs.openSync(file, 'r');
+          fs.readSync(descriptor, head, 0, SESSION_HEAD_BYTES, 0);
+          fs.closeSync(descriptor);
+        }
+      },
+    );
+  });
+}

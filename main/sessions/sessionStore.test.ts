@@ -1,0 +1,282 @@
+import { fork, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { MULTI_MODEL_ID } from '@/shared/constants/models';
+import type { QueuedMessage, Session } from '@/shared/types/session';
+import type { ChatMessage } from '@/shared/types/transcript';
+import { ProjectStore } from './projectStore';
+import { SessionStore } from './sessionStore';
+
+let dir: string;
+let projects: ProjectStore;
+let store: SessionStore;
+
+beforeEach(() => {
+  dir = fs.mkdtempSync(path.join(os.tmpdir(), 'vexel-sessions-'));
+  projects = new ProjectStore(path.join(dir, 'projects.json'));
+  store = new SessionStore(path.join(dir, 'sessions'), projects);
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+  fs.rmSync(dir, { recursive: true, force: true });
+});
+
+const user = (content: string): ChatMessage => ({ role: 'user', content });
+const reply = (content: string): ChatMessage => ({ role: 'assistant', content });
+const texts = (session: Session | null) => session?.messages.map(({ content }) => content);
+const onDisk = (id: string) => JSON.parse(fs.readFileSync(store.filePath(id), 'utf8')) as Session & Record<string, unknown>;
+const put = (name: string, record: object) => {
+  fs.mkdirSync(path.join(dir, 'sessions'), { recursive: true });
+  fs.writeFileSync(path.join(dir, 'sessions', `${name}.json`), JSON.stringify(record));
+};
+
+async function stored(fields: Partial<Session> = {}): Promise<Session> {
+  const session = Object.assign(store.create({ scope: 'chat' }), { updatedAt: '2025-01-01T00:00:00.000Z' }, fields);
+  return (await store.save(session))!;
+}
+
+describe('a new session', () => {
+  it('is a listed draft until its first write, and then a file that ends with the conversation', async () => {
+    const draft = store.create({ scope: 'chat', permissionMode: 'everything' });
+    expect(await store.get(draft.id)).toBe(draft);
+    expect(store.listMeta()).toMatchObject([{ id: draft.id, title: 'New conversation', permissionMode: 'default' }]);
+    expect(fs.existsSync(store.filePath(draft.id))).toBe(false);
+
+    draft.messages.push(user('hello'));
+    await store.save(draft);
+    await store.updateUsage(draft.id, { used: 1, size: 2 });
+    expect(Object.keys(onDisk(draft.id)).slice(-2)).toEqual(['usage', 'messages']);
+    expect(texts(await store.get(draft.id))).toEqual(['hello']);
+  });
+
+  it('is gone again when it cannot be written', async () => {
+    fs.writeFileSync(path.join(dir, 'sessions'), 'a file where the folder should be');
+    await expect(store.createSession({})).rejects.toThrow(/^createSession: failed to persist session /);
+    expect(store.listMeta()).toEqual([]);
+  });
+});
+
+describe('a running turn', () => {
+  const queue: QueuedMessage[] = [
+    { id: 'q', prompt: ' next ', attachments: [], modelId: 'p/m', permissionMode: 'plan', queuedAt: 1 },
+  ];
+
+  it('writes only its own fields: what the user changed meanwhile stays', async () => {
+    const scheduledRun = { taskId: 't', taskName: 'T', scheduledFor: 1, expiresAt: null, replied: false, outcome: 'succeeded' as const };
+    const { id } = await stored({ messages: [user('old'), reply('old')], scheduledRun });
+    const snapshot: Session = {
+      ...(await store.get(id))!,
+      messages: [user('new')],
+      lastUserPromptAt: '2025-02-02T00:00:00.000Z',
+      permissionMode: 'auto',
+      scheduledRun: { ...scheduledRun, replied: true },
+    };
+    await Promise.all([
+      store.rename(id, 'Renamed'),
+      store.update(id, { pinned: true }),
+      store.updateQueuedMessages(id, queue),
+      store.updateStatus(id, { status: 'in-progress' }),
+      store.updateSessionId(id, 'acp-1'),
+    ]);
+
+    const meanwhile = { title: 'Renamed', pinned: true, queuedMessages: queue, status: 'in-progress', acpSessionId: 'acp-1' };
+    const sent = await store.savePreservingVolatile(snapshot, { touch: true, baselineMessageCount: 2 });
+    expect(sent).toMatchObject({ ...meanwhile, permissionMode: 'auto', lastUserPromptAt: snapshot.lastUserPromptAt });
+    expect(sent?.scheduledRun?.replied).toBe(true);
+
+    snapshot.messages.push(reply('answer'));
+    await store.mergeSnapshot(snapshot, { baselineMessageCount: 2 });
+    expect(onDisk(id)).toMatchObject(meanwhile);
+    expect(texts(onDisk(id))).toEqual(['old', 'old', 'new', 'answer']);
+
+    await store.savePreservingVolatile({ ...snapshot, messages: [] }, { baselineMessageCount: 2 });
+    expect(texts(onDisk(id))).toEqual(['old', 'old']);
+  });
+
+  it('keeps every stored message when it counted more than there are', async () => {
+    const session = await stored({ messages: [user('old')] });
+    await store.mergeSnapshot({ ...session, messages: [reply('late')] }, { baselineMessageCount: 9 });
+    expect(texts(onDisk(session.id))).toEqual(['old', 'late']);
+  });
+});
+
+describe('changes of a stored session', () => {
+  it('run one after the other, so that none is lost', async () => {
+    const { id } = await stored();
+    await Promise.all([
+      ...Array.from({ length: 20 }, (_, used) => store.updateUsage(id, { used, size: 100 })),
+      store.addModelHistoryEntry(id, 'p/a'),
+      store.updatePermissionMode(id, 'yolo'),
+      store.rename(id, 'Last'),
+    ]);
+    expect(onDisk(id)).toMatchObject({ title: 'Last', usage: { used: 19 }, permissionMode: 'yolo', modelHistory: [{ modelId: 'p/a' }] });
+  });
+
+  it.each<[string, (id: string) => Promise<Session | null>, 'written' | 'unwritten' | null]>([
+    ['the same model', (id) => store.addModelHistoryEntry(id, 'p/a'), null],
+    ['the same usage', (id) => store.updateUsage(id, { used: 1, size: 2 }), 'unwritten'],
+    ['the same status', (id) => store.updateStatus(id, { status: 'review', needsInput: true }), null],
+    ['another status', (id) => store.updateStatus(id, { status: 'closed' }), 'written'],
+    ['a session that was seen', (id) => store.clearNeedsInput(id), 'written'],
+    ['an archived session', async (id) => ((await store.update(id, { archived: true })), store.updateStatus(id, { status: 'closed' })), null],
+  ])('%s', async (_name, change, expected) => {
+    const { id, updatedAt } = await stored({
+      status: 'review',
+      needsInput: true,
+      needsInputSince: 5,
+      usage: { used: 1, size: 2 },
+      modelHistory: [{ messageIndex: 0, modelId: 'p/a' }],
+    });
+    const before = fs.statSync(store.filePath(id)).ino;
+    const result = await change(id);
+    if (expected === null) expect(result).toBeNull();
+    else expect(result).toMatchObject({ id, needsInputSince: 5 });
+    if (expected !== null) expect(fs.statSync(store.filePath(id)).ino !== before).toBe(expected === 'written');
+    expect(onDisk(id).updatedAt, 'keeps its place in the list').toBe(updatedAt);
+  });
+
+  it('move it to the top of the list, unless they only archive it', async () => {
+    const [old, recent] = [await stored({ updatedAt: '2025-01-01T00:00:00.000Z' }), await stored({ updatedAt: '2025-01-02T00:00:00.000Z' })];
+    const order = () => store.listMeta().map(({ id }) => id);
+    expect(order()).toEqual([recent.id, old.id]);
+    await store.update(old.id, { archived: true });
+    expect(order()).toEqual([recent.id, old.id]);
+    await store.rename(old.id, 'Touched');
+    expect(order()).toEqual([old.id, recent.id]);
+  });
+
+  it('may give it another id, but never that of another session or of a path', async () => {
+    const [one, other] = [await stored({ messages: [user('one')] }), await stored({ messages: [user('other')] })];
+    await expect(store.update(one.id, { id: other.id })).rejects.toThrow('There already is a session');
+    await expect(store.update(one.id, { id: '../projects' })).rejects.toThrow('Not a session id');
+    await store.update(one.id, { id: 'moved' });
+    expect(texts(await store.get('moved'))).toEqual(['one']);
+    expect(texts(await store.get(other.id))).toEqual(['other']);
+    expect(await store.get(one.id)).toBeNull();
+    expect(store.findMetaSync(one.id)).toBeUndefined();
+  });
+});
+
+describe('deleting', () => {
+  it('leaves nothing that a later change could bring back; only a save does', async () => {
+    const session = await stored();
+    await store.delete(session.id);
+    await store.delete(session.id);
+    expect(store.listMeta()).toEqual([]);
+    expect(await store.rename(session.id, 'x')).toBeNull();
+    expect(await store.mergeSnapshot(session, { baselineMessageCount: 0 })).toBeNull();
+    expect(fs.existsSync(store.filePath(session.id))).toBe(false);
+    expect(await store.save(session)).not.toBeNull();
+  });
+
+  it('that fails is told, and the session stays in the lists', async () => {
+    const { id } = await stored();
+    fs.rmSync(store.filePath(id));
+    fs.mkdirSync(store.filePath(id));
+    await expect(store.delete(id)).rejects.toThrow();
+    expect(store.findMetaSync(id)).toBeDefined();
+  });
+});
+
+describe('old records', () => {
+  const legacy = {
+    conversationId: 'old-1',
+    sessionId: 'acp-9',
+    mode: 'design',
+    title: 'Old',
+    environment: { kind: 'local' },
+    reviewReason: 'needs-input',
+    reviewSince: 7,
+    prs: 3,
+    model: 'multi',
+    modelHistory: [{ messageIndex: 0, modelId: 'multi' }, null],
+    usage: { used: -1, size: 0 },
+    scheduledRun: { taskId: '' },
+    unknownKey: 'kept',
+  };
+
+  it('are healed when read, and the list shows the same', async () => {
+    put('old-1', { ...legacy, messages: [user('hi')] });
+    await store.bootstrapIndex();
+    const healed = {
+      id: 'old-1',
+      acpSessionId: 'acp-9',
+      scope: 'design',
+      status: 'backlog',
+      needsInput: true,
+      needsInputSince: 7,
+      model: MULTI_MODEL_ID,
+      codeMode: 'cli',
+      permissionMode: 'default',
+    };
+    expect(store.listMeta()).toMatchObject([healed]);
+    const session = (await store.rename('old-1', 'New'))!;
+    expect(session).toMatchObject({ ...healed, modelHistory: [{ messageIndex: 0, modelId: MULTI_MODEL_ID }], unknownKey: 'kept' });
+    for (const key of ['prs', 'reviewReason', 'usage', 'scheduledRun']) expect(session).not.toHaveProperty(key);
+    expect((await store.findByAcpSessionId('acp-9'))?.title).toBe('New');
+  });
+
+  it.each([
+    ['fields that are longer than the head of the file', { id: 'a', environment: legacy.environment, description: 'x'.repeat(9000), messages: [] }, true],
+    ['a title like the key of the conversation', { id: 'a', title: 'messages', environment: legacy.environment, messages: [] }, true],
+    ['no conversation', { id: 'a', environment: legacy.environment }, true],
+    ['no environment', { id: 'a', messages: [] }, false],
+    ['an environment of another kind', { id: 'a', environment: { kind: 'local', extra: 1 }, messages: [] }, false],
+  ])('with %s', async (_name, record, listed) => {
+    put('a', record);
+    fs.writeFileSync(path.join(dir, 'sessions', 'torn.json'), '{"id": "torn", "mess');
+    await store.bootstrapIndex();
+    expect(store.listMeta().map(({ id }) => id)).toEqual(listed ? ['a'] : []);
+  });
+
+  it('without a conversation of their own show the text of the file that they point to', async () => {
+    put('stub', { id: 'stub', acpSessionId: 'whole', messages: [] });
+    put('whole', { id: 'whole', messages: [user('hi')] });
+    expect(JSON.parse((await store.readSessionJson('stub'))!)).toMatchObject({ id: 'whole' });
+    expect(await store.readSessionJson('../projects')).toBeNull();
+  });
+});
+
+it('finds the sessions of a project, also those stored under its repository', async () => {
+  const project = await projects.createProject({ name: 'My App', repository: 'ana/app' });
+  const mine = await stored({ repo: 'app' });
+  const other = await stored();
+  expect(await store.getSession(project.id, other.id)).toBeNull();
+  expect((await store.getSession(project.id, mine.id))?.projectId).toBe(project.id);
+  expect(onDisk(mine.id)).toMatchObject({ projectId: project.id, updatedAt: mine.updatedAt });
+  expect(store.listProjectSessionMetas('').map(({ id }) => id)).toEqual([other.id]);
+  expect((await store.listAllSessionsMetas()).map(({ projectId, sessions }) => [projectId, sessions.length])).toEqual([[project.id, 1], ['', 1]]);
+  expect(await store.updateSession('another', mine.id, { title: 'x' })).toBeNull();
+});
+
+it('survives being killed at any moment: every file parses and no written prompt is missing', async () => {
+  let child: ChildProcess | undefined;
+  const acknowledged: Record<string, number> = {};
+  try {
+    for (let round = 0; round < 8; round++) {
+      child = fork(path.join(import.meta.dirname, 'testing', 'writeSessions.ts'), [path.join(dir, 'sessions')], {
+        execArgv: ['--import', 'tsx'],
+        stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+      });
+      child.on('message', ({ id, count }: { id: string; count: number }) => (acknowledged[id] = count));
+      await once(child, 'message');
+      await wait(10 + round * 7);
+      const exit = once(child, 'exit');
+      child.kill('SIGKILL');
+      await exit;
+    }
+  } finally {
+    child?.kill('SIGKILL');
+  }
+  for (const file of await store.listFiles()) expect(() => JSON.parse(fs.readFileSync(path.join(dir, 'sessions', file), 'utf8'))).not.toThrow();
+  await store.bootstrapIndex();
+  for (const [id, count] of Object.entries(acknowledged)) expect((await store.get(id))?.messages.length).toBeGreaterThanOrEqual(count);
+  expect(store.listMeta().length).toBeGreaterThanOrEqual(8);
+}, 60_000);
