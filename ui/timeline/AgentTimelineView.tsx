@@ -1,5 +1,12 @@
 // The conversation of the active session: its messages, and below them what waits for the user and the composer.
 import type { ReactNode } from 'react';
+import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
+import { useActiveSession } from './activeSession';
+import { AgentConversationLayout } from './layout/AgentConversationLayout';
+import { MessageList } from './MessageList';
+import { PermissionPrompt } from './PermissionPrompt';
+import { TodosPanel } from './TodosPanel';
+import { TurnErrorPopup } from './TurnErrorPopup';
 
 export interface AgentTimelineViewProps {
   /** The prompt composer; it stands at the foot. Keep the element the same between renders. */
@@ -8,6 +15,30 @@ export interface AgentTimelineViewProps {
   pinUserMessages?: boolean;
 }
 
-export function AgentTimelineView({ composer }: AgentTimelineViewProps): ReactNode {
-  return composer;
+export function AgentTimelineView({ composer, pinUserMessages }: AgentTimelineViewProps) {
+  const sessionId = useActiveSession((session) => session?.sessionId);
+  const rowCount = useActiveSession((session) => session?.timeline.length);
+  const scrollSignal = useActiveSession((session) => session?.scrollSignal);
+  const streamPhase = useActiveSession((session) => session?.streamPhase);
+  const awaitingResponse = useActiveSession((session) => session?.awaitingResponse);
+  const isLive = useActiveSession((session) => session !== undefined && isTurnLive(session));
+
+  return (
+    <AgentConversationLayout
+      deps={[rowCount, scrollSignal, streamPhase]}
+      resetKey={sessionId}
+      awaitingResponse={awaitingResponse}
+      smoothFollow={isLive}
+      footer={
+        <div className="flex flex-col gap-2 pb-5">
+          <PermissionPrompt />
+          <TodosPanel />
+          <TurnErrorPopup />
+          {composer}
+        </div>
+      }
+    >
+      <MessageList pinUserMessages={pinUserMessages} />
+    </AgentConversationLayout>
+  );
 }

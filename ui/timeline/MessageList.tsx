@@ -1,10 +1,54 @@
 // The rows of the session on screen, or what stands in for them while there are none.
-import type { ReactNode } from 'react';
+import { memo, useRef, type ReactNode } from 'react';
+import { useHasSubagentResumeInvocations } from '@/ui/foundation/session/useSubagentResume';
+import { useActiveSession } from './activeSession';
+import { AgentTimeline } from './AgentTimeline';
+import { useTimelineCopyNormalization } from './useTimelineCopyNormalization';
 
 export interface MessageListProps {
+  /** A prompt stays at the top of the view while its part of the conversation is on screen. */
   pinUserMessages?: boolean;
 }
 
-export function MessageList(_props: MessageListProps): ReactNode {
-  return null;
+export type MessageListViewState = 'loading' | 'empty' | 'ready';
+
+interface ListFacts {
+  isEmpty: boolean;
+  isStreaming: boolean;
+  timelineHydrated: boolean;
+  hasResumeInvocations: boolean;
+}
+
+export function resolveMessageListViewState({ isEmpty, isStreaming, timelineHydrated, hasResumeInvocations }: ListFacts): MessageListViewState {
+  if (!isEmpty || isStreaming || (timelineHydrated && hasResumeInvocations)) return 'ready';
+  return timelineHydrated ? 'empty' : 'loading';
+}
+
+export const MessageList = memo(function MessageList({ pinUserMessages }: MessageListProps) {
+  const sessionId = useActiveSession((session) => session?.sessionId);
+  const state = resolveMessageListViewState({
+    isEmpty: useActiveSession((session) => !session?.timeline.length),
+    isStreaming: useActiveSession((session) => session !== undefined && session.streamPhase !== 'idle'),
+    timelineHydrated: useActiveSession((session) => !session || session.timelineHydrated === true),
+    hasResumeInvocations: useHasSubagentResumeInvocations(sessionId),
+  });
+
+  if (state === 'loading') return <Notice>Loading messages…</Notice>;
+  if (state === 'empty') return <Notice>No messages yet.</Notice>;
+  return (
+    <Column key={sessionId}>
+      <AgentTimeline pinUserMessages={pinUserMessages} />
+    </Column>
+  );
+});
+
+const Notice = ({ children }: { children: string }) => (
+  <div className="flex flex-1 animate-fade-in items-center justify-center text-sm text-muted-foreground">{children}</div>
+);
+
+/** Fades in once, with the conversation that it shows. */
+function Column({ children }: { children: ReactNode }) {
+  const ref = useRef<HTMLDivElement>(null);
+  useTimelineCopyNormalization(ref);
+  return <div ref={ref} className="flex w-full max-w-3xl animate-fade-in flex-col gap-8 pt-6 pb-2">{children}</div>;
 }

@@ -1,6 +1,17 @@
 // The card in which the user allows or refuses what the agent wants to do.
-import type { ReactNode } from 'react';
+import { ChevronDown } from 'lucide-react';
+import { memo, useId, useMemo, useState } from 'react';
+import type { ApprovalKind } from '@/bridge/events';
+import { isToolName, TOOL_LABELS } from '@/shared/tools/toolNames';
+import { Markdown } from '@/ui/components/markdown/Markdown';
+import { ipc } from '@/ui/foundation/ipc';
+import { cn } from '@/ui/foundation/kit/cn';
+import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import type { ApprovalRequest } from '@/ui/foundation/session/types';
+import { useSubagentStore } from '@/ui/foundation/subagentStore';
+import { ActionOptionButton } from './controls/ActionOptionButton';
+import { AnimatedCollapse } from './controls/AnimatedCollapse';
+import { FADED_EDGES, useScrollShadow } from './layout/useScrollShadow';
 
 export interface PermissionPromptProps {
   /** The session to answer for; by default the one on screen. */
@@ -9,6 +20,83 @@ export interface PermissionPromptProps {
   approval?: ApprovalRequest;
 }
 
-export function PermissionPrompt(_props: PermissionPromptProps): ReactNode {
-  return null;
+export const PermissionPrompt = memo(function PermissionPrompt(props: PermissionPromptProps) {
+  const sessionId = useSessionStore((state) => props.sessionId ?? state.activeSessionId);
+  const pending = useSessionStore((state) => state.sessions[sessionId ?? '']?.pendingApproval);
+  const approval = props.approval ?? pending;
+  if (!approval || !sessionId) return null;
+  // Each request is a card of its own, so that it opens expanded.
+  return <RequestCard key={approval.approvalId ?? approval.toolCallId} sessionId={sessionId} approval={approval} />;
+});
+
+function RequestCard({ sessionId, approval }: Required<PermissionPromptProps>) {
+  const { toolCallId, approvalId, subagentSessionId, name = 'other', args = {}, options } = approval;
+  const [collapsed, setCollapsed] = useState(false);
+  const bodyId = useId();
+  const store = useSessionStoreRef();
+  const label = isToolName(name) ? TOOL_LABELS[name] : name;
+
+  const answer = (kind: ApprovalKind) => {
+    const reply = approvalId === undefined ? ipc.approveToolCall(toolCallId, kind) : ipc.approveToolCall(toolCallId, kind, approvalId);
+    reply.catch((error: unknown) => console.error('[permission] answer not delivered:', error));
+    if (subagentSessionId) useSubagentStore.getState().clearApproval(sessionId, subagentSessionId, toolCallId);
+    else store.getState().clearApproval(sessionId, toolCallId);
+  };
+
+  return (
+    <section className="animate-rise-in rounded-xl border bg-surface p-3 shadow-md">
+      {subagentSessionId && <ChildLine parentId={sessionId} childId={subagentSessionId} />}
+      <button
+        type="button"
+        aria-expanded={!collapsed}
+        aria-controls={collapsed ? undefined : bodyId}
+        aria-label={`${collapsed ? 'Expand' : 'Collapse'} permission request for ${label}`}
+        onClick={() => setCollapsed(!collapsed)}
+        className="flex w-full items-center gap-2 rounded-sm px-1 text-left text-sm"
+      >
+        <span aria-hidden className="size-1.5 shrink-0 rounded-full bg-attention" />
+        <span className="truncate font-medium">{label}</span>
+        <span className="shrink-0 text-muted-foreground">requests permission</span>
+        <ChevronDown aria-hidden className={cn('ml-auto text-muted-foreground transition-transform duration-150', collapsed && '-rotate-90')} />
+      </button>
+      <AnimatedCollapse open={!collapsed} keepMounted id={bodyId}>
+        <Arguments args={args} />
+        <div role="group" aria-label="Permission options" className="mt-3 flex flex-wrap gap-2">
+          {options.map(({ kind, label: text }, index) => (
+            <ActionOptionButton key={index} dataKind={kind} primary={index === 0 && kind === 'allow_once'} onClick={() => answer(kind)}>
+              {text}
+            </ActionOptionButton>
+          ))}
+        </div>
+      </AnimatedCollapse>
+    </section>
+  );
+}
+
+function ChildLine({ parentId, childId }: { parentId: string; childId: string }) {
+  const title = useSubagentStore(({ parents }) => parents[parentId]?.children[childId]?.association.title);
+  return <div className="mb-1 truncate px-1 text-xs text-muted-foreground">{`Child: ${title || childId}`}</div>;
+}
+
+export function summariseArgs(args: unknown): { text: string; isJson: boolean } {
+  try {
+    return { text: JSON.stringify(args, null, 2), isJson: true };
+  } catch {
+    return { text: String(args), isJson: false };
+  }
+}
+
+function Arguments({ args }: { args: Record<string, unknown> }) {
+  const { text, isJson } = useMemo(() => summariseArgs(args), [args]);
+  const { ref, state } = useScrollShadow();
+  return (
+    <div
+      ref={ref}
+      data-scroll-top={state.top}
+      data-scroll-bottom={state.bottom}
+      className={cn('mt-3 max-h-32 overflow-y-auto', FADED_EDGES)}
+    >
+      {isJson ? <Markdown compact className="[&_pre]:pt-2.5 [&_pre]:before:hidden">{`\`\`\`json\n${text}\n\`\`\``}</Markdown> : <pre className="font-mono text-xs leading-5 wrap-anywhere whitespace-pre-wrap">{text}</pre>}
+    </div>
+  );
 }

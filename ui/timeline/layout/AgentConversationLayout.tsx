@@ -1,22 +1,65 @@
 // The frame of a conversation: the scroller that follows its end, what lies over it, and the footer below it.
-import type { ReactNode } from 'react';
-import type { StickyScroll } from './useStickyScroll';
+import { ArrowDown } from 'lucide-react';
+import { useState, type ReactNode } from 'react';
+import { CHAT_SCROLLER_ATTR } from '@/shared/constants/app';
+import { ThinkingBar } from './ThinkingBar';
+import { TimelineFade } from './TimelineFade';
+import { useStickyScroll, type ScrollControls, type StickyScrollOptions } from './useStickyScroll';
 
-export interface AgentConversationLayoutProps {
+
+export interface AgentConversationLayoutProps extends Omit<StickyScrollOptions, 'awaitingResponse' | 'onOverflowChange'> {
   /** The conversation. */
   children: ReactNode;
-  /** Whenever one of these changes, the view follows the end of the conversation. */
-  deps: readonly unknown[];
-  /** Which conversation is shown; a new one opens at its end. */
-  resetKey: string | undefined;
   awaitingResponse?: boolean;
-  /** Small growth is glided over instead of jumped. */
-  smoothFollow: boolean;
   footer?: ReactNode;
   /** What lies over the conversation, given the means to scroll it. */
-  renderOverlay?: (scroll: StickyScroll) => ReactNode;
+  renderOverlay?: (controls: ScrollControls) => ReactNode;
 }
 
-export function AgentConversationLayout({ children, footer }: AgentConversationLayoutProps): ReactNode {
-  return <>{children}{footer}</>;
+export function AgentConversationLayout(props: AgentConversationLayoutProps) {
+  const { children, deps, resetKey, awaitingResponse = false, smoothFollow, footer, renderOverlay } = props;
+  const [overflows, setOverflows] = useState(false);
+  const { ref, ...controls } = useStickyScroll({
+    deps: [...deps, overflows],
+    resetKey,
+    awaitingResponse,
+    smoothFollow,
+    onOverflowChange: setOverflows,
+  });
+
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <div className="relative min-h-0 flex-1">
+        <div
+          ref={ref}
+          {...{ [CHAT_SCROLLER_ATTR]: 'true' }}
+          tabIndex={0}
+          role="region"
+          aria-label="Conversation"
+          className="flex h-full flex-col items-center overflow-x-hidden overflow-y-auto px-1.5 outline-none [scrollbar-gutter:stable_both-edges]"
+        >
+          <div className="flex w-full flex-col items-center">{children}</div>
+          <div className="pointer-events-none sticky bottom-0 w-full max-w-3xl shrink-0">
+            <ThinkingBar hideMode={overflows ? 'visibility' : 'display'} />
+          </div>
+        </div>
+        <TimelineFade direction="down" className="absolute inset-x-2.5 top-0" />
+        <TimelineFade direction="up" className="absolute inset-x-2.5 bottom-0" />
+        {renderOverlay?.(controls)}
+        {controls.showJumpToBottom && (
+          <div className="pointer-events-none absolute inset-x-4 bottom-4 mx-auto flex max-w-3xl justify-end">
+            <button
+              type="button"
+              aria-label="Scroll to bottom"
+              onClick={controls.scrollToBottom}
+              className="pointer-events-auto grid size-8 animate-fade-in place-items-center rounded-full border bg-raised text-muted-foreground shadow-lg transition-colors hover:text-foreground"
+            >
+              <ArrowDown />
+            </button>
+          </div>
+        )}
+      </div>
+      {footer && <div className="mx-auto w-full max-w-200 px-4">{footer}</div>}
+    </div>
+  );
 }

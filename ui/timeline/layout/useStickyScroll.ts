@@ -1,11 +1,58 @@
 // How a conversation scrolls: it follows its end until the user reads further up.
-import type { RefObject } from 'react';
+import { useCallback, useLayoutEffect, useRef, useState, type RefCallback } from 'react';
+import { TailFollower } from './tailFollower';
 
-export interface StickyScroll {
-  /** Goes to the scroller, whose first child is the content. */
-  ref: RefObject<HTMLDivElement | null>;
+export interface StickyScrollOptions {
+  /** Whenever one of these changes, the view follows the end of the conversation. */
+  deps: readonly unknown[];
+  /** Which conversation is shown; a new one opens at its end. */
+  resetKey: string | undefined;
+  /** When it turns true the user has sent something, and the view returns to the end. */
+  awaitingResponse: boolean;
+  /** Small growth is glided over instead of jumped. */
+  smoothFollow: boolean;
+  onOverflowChange?: (overflows: boolean) => void;
+}
+
+export interface ScrollControls {
+  scroller: HTMLElement | null;
   showJumpToBottom: boolean;
   scrollToBottom(): void;
   /** To call before scrolling away from the end on the user's behalf. */
   leaveTail(): void;
+}
+
+/** `ref` goes to the scroller, whose children are the content. */
+type StickyScroll = ScrollControls & { ref: RefCallback<HTMLElement> };
+
+export function useStickyScroll(options: StickyScrollOptions): StickyScroll {
+  const { deps, resetKey, awaitingResponse, smoothFollow, onOverflowChange } = options;
+  const [scroller, ref] = useState<HTMLElement | null>(null);
+  const follower = useRef<TailFollower>(null);
+  const [showJumpToBottom, setShowJumpToBottom] = useState(false);
+  const [shownKey, setShownKey] = useState(resetKey);
+  if (shownKey !== resetKey) {
+    setShownKey(resetKey);
+    setShowJumpToBottom(false);
+  }
+
+  useLayoutEffect(() => {
+    if (!scroller) return undefined;
+    const current = new TailFollower(scroller, {
+      onFarFromEnd: setShowJumpToBottom,
+      onOverflow: (overflows) => onOverflowChange?.(overflows),
+    });
+    follower.current = current;
+    return () => current.dispose();
+  }, [scroller, resetKey, onOverflowChange]);
+
+  useLayoutEffect(() => {
+    if (!follower.current) return;
+    follower.current.smooth = smoothFollow;
+    follower.current.check(awaitingResponse, deps);
+  });
+
+  const scrollToBottom = useCallback(() => follower.current?.scrollToBottom(), []);
+  const leaveTail = useCallback(() => follower.current?.leaveTail(), []);
+  return { ref, scroller, showJumpToBottom, scrollToBottom, leaveTail };
 }

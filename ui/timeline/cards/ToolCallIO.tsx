@@ -1,0 +1,77 @@
+// What went into a tool call and what came out, letter by letter, each in a small box that scrolls.
+import type { ReactNode, RefCallback } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
+import { FADED_EDGES, useScrollShadow } from '../layout/useScrollShadow';
+
+interface ScrollablePreProps {
+  children: string;
+  className?: string;
+  /** Gets the scrolling element as well. */
+  elementRef?: RefCallback<HTMLElement>;
+}
+
+export function ScrollablePre({ children, className, elementRef }: ScrollablePreProps) {
+  const { ref, state } = useScrollShadow<HTMLPreElement>(elementRef);
+  return (
+    <pre
+      ref={ref}
+      data-scroll-top={state.top}
+      data-scroll-bottom={state.bottom}
+      className={cn('max-h-24 min-w-0 flex-1 overflow-y-auto font-mono text-xs leading-5 wrap-anywhere whitespace-pre-wrap', FADED_EDGES, className)}
+    >
+      {children}
+    </pre>
+  );
+}
+
+interface LabelProps {
+  children: ReactNode;
+  bold?: boolean;
+  isError?: boolean;
+}
+
+export const Label = ({ children, bold, isError }: LabelProps) => (
+  <span
+    aria-hidden
+    className={cn('w-6 shrink-0 text-right font-mono text-xs leading-5 text-muted-foreground select-none', bold && 'font-semibold', isError && 'text-destructive')}
+  >
+    {children}
+  </span>
+);
+
+interface ToolCallIOProps {
+  input?: string;
+  output: string;
+  showInput?: boolean;
+  showLabels?: boolean;
+  inputLabel?: string;
+  outputLabel?: string;
+  inputBold?: boolean;
+  isError?: boolean;
+  inputRef?: RefCallback<HTMLElement>;
+  outputRef?: RefCallback<HTMLElement>;
+}
+
+export function ToolCallIO({
+  input = '', output, showInput = true, showLabels = true, inputLabel = 'in', outputLabel = 'out',
+  inputBold = false, isError = false, inputRef, outputRef,
+}: ToolCallIOProps) {
+  const hasOutput = output.trim() !== '';
+  if (!showInput && !hasOutput) return null;
+  return (
+    <div className="mt-1 divide-y overflow-hidden rounded-lg border bg-code">
+      {showInput && (
+        <div className="flex gap-2 px-3 py-2">
+          {showLabels && <Label bold={inputBold}>{inputLabel}</Label>}
+          <ScrollablePre elementRef={inputRef}>{input}</ScrollablePre>
+        </div>
+      )}
+      {hasOutput && (
+        <div className="flex gap-2 px-3 py-2">
+          {showLabels && <Label isError={isError}>{outputLabel}</Label>}
+          <ScrollablePre elementRef={outputRef} className={isError ? 'text-destructive' : 'text-muted-foreground'}>{output}</ScrollablePre>
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,36 @@
+// One of the answers that a card offers the user.
+import type { ReactNode } from 'react';
+import { Button } from '@/ui/foundation/kit/Button';
+import { cn } from '@/ui/foundation/kit/cn';
+
+interface ActionOptionButtonProps {
+  onClick: () => void;
+  children: ReactNode;
+  /** The answer that most people look for. */
+  primary?: boolean;
+  /** The answer that is chosen so far. */
+  active?: boolean;
+  ariaPressed?: boolean;
+  dataValue?: string;
+  dataKind?: string;
+}
+
+export const ActionOptionButton = ({ onClick, children, primary, active, ariaPressed, dataValue, dataKind }: ActionOptionButtonProps) => (
+  <Button
+    type="button"
+    variant="outline"
+    size="sm"
+    onClick={onClick}
+    aria-pressed={ariaPressed}
+    data-active={active || undefined}
+    data-value={dataValue}
+    data-kind={dataKind}
+    className={cn(
+      'h-auto min-h-8 shrink justify-start border-transparent bg-selected px-3 py-1.5 text-left wrap-anywhere whitespace-normal hover:bg-foreground/13',
+      active && 'bg-foreground/17',
+      primary && 'bg-accent text-on-accent hover:bg-accent/88',
+    )}
+  >
+    {children}
+  </Button>
+);

@@ -1,0 +1,7 @@
+import { formatDuration } from '@/ui/settings/shared/time';
+
+/** How long something took, to stand after "Worked" or "Thought"; nothing when that isn't known. */
+export function durationPhrase(durationMs: number | undefined): string | undefined {
+  if (durationMs === undefined || !Number.isFinite(durationMs) || durationMs < 0) return undefined;
+  return durationMs < 1000 ? 'briefly' : `for ${formatDuration(Math.round(durationMs / 1000))}`;
+}

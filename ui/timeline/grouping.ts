@@ -1,0 +1,139 @@
+// Which rows of a conversation belong together: a block for each prompt, and in it the runs of work that fold as one.
+import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
+import type { SessionViewState, TimelineItem, ToolCallState } from '@/ui/foundation/session/types';
+
+type Timeline = readonly TimelineItem[];
+
+/** Tool calls by id, as far as grouping reads them. */
+export interface ToolCallLookup {
+  get(id: string): Pick<ToolCallState, 'subagentSessionId'> | undefined;
+}
+
+export interface TimelineBlock {
+  /** The prompt that opens the block; only what precedes the first prompt has none. */
+  userItem: TimelineItem | null;
+  /** Every row of the block, the prompt included. */
+  items: Timeline;
+}
+
+export type TimelineSegment = { type: 'item'; item: TimelineItem } | { type: 'run'; items: Timeline };
+
+/** Rows of different kinds may share an id. */
+export const itemKey = ({ kind, id }: TimelineItem): string => `${kind}-${id}`;
+
+export const isWorkItem = ({ kind }: TimelineItem): boolean => kind === 'thought' || kind === 'tool';
+
+export const hasNativeSubagent = (toolCalls: ToolCallLookup, { kind, id }: TimelineItem): boolean =>
+  kind === 'tool' && Boolean(toolCalls.get(id)?.subagentSessionId);
+
+export function groupIntoBlocks(timeline: Timeline): TimelineBlock[] {
+  const blocks: { userItem: TimelineItem | null; items: TimelineItem[] }[] = [];
+  for (const item of timeline) {
+    const userItem = item.kind === 'user-message' ? item : null;
+    const open = blocks.at(-1);
+    if (open && !userItem) open.items.push(item);
+    else blocks.push({ userItem, items: [item] });
+  }
+  return blocks;
+}
+
+/** Groups a timeline again and again; blocks that stayed the same keep their object, and what draws them rests. */
+export class GrowingBlocks {
+  #blocks: readonly TimelineBlock[] = [];
+
+  of(timeline: Timeline): readonly TimelineBlock[] {
+    this.#blocks = groupIntoBlocks(timeline).map((block, index) => {
+      const old = this.#blocks[index];
+      const isSame = old?.items.length === block.items.length && old.items.every((item, row) => item === block.items[row]);
+      return isSame ? old : block;
+    });
+    return this.#blocks;
+  }
+}
+
+/** Work rows that follow each other become one run; a single one stays alone, as does a call that runs a subagent. */
+export function groupIntoRuns(items: Timeline, isInvocation: (item: TimelineItem) => boolean = () => false): TimelineSegment[] {
+  const runs: TimelineItem[][] = [];
+  let isOpen = false;
+  for (const item of items) {
+    const joins = isWorkItem(item) && !isInvocation(item);
+    if (joins && isOpen) runs.at(-1)!.push(item);
+    else runs.push([item]);
+    isOpen = joins;
+  }
+  return runs.map((run) => (run.length === 1 ? { type: 'item', item: run[0]! } : { type: 'run', items: run }));
+}
+
+/** What is drawn of a block, one below the other. */
+export type BlockPart =
+  | { type: 'row'; item: TimelineItem }
+  /** `end` is the index in the block of the row after the run. */
+  | { type: 'run'; items: Timeline; end: number }
+  | { type: 'artifacts'; items: Timeline }
+  /** Here the agent went on by itself. */
+  | { type: 'wake' };
+
+/** `wakeAt` is the index in the block of the row before which the agent woke; a run that spans it becomes two. */
+export function partsOfBlock({ items }: TimelineBlock, toolCalls: ToolCallLookup, wakeAt?: number): BlockPart[] {
+  const isInvocation = (item: TimelineItem) => hasNativeSubagent(toolCalls, item);
+  const parts: BlockPart[] = [];
+  let end = 0;
+
+  const add = (rows: Timeline) => {
+    for (const segment of groupIntoRuns(rows, isInvocation)) {
+      const run = segment.type === 'run' ? segment.items : [segment.item];
+      const [first] = run as [TimelineItem];
+      const before = parts.at(-1);
+      end += run.length;
+      if (isWorkItem(first) && !isInvocation(first)) parts.push({ type: 'run', items: run, end });
+      else if (first.kind !== 'artifact') parts.push({ type: 'row', item: first });
+      else if (before?.type === 'artifacts') before.items = [...before.items, first];
+      else parts.push({ type: 'artifacts', items: run });
+    }
+  };
+
+  add(items.slice(0, wakeAt));
+  if (wakeAt !== undefined) {
+    parts.push({ type: 'wake' });
+    add(items.slice(wakeAt));
+  }
+  return parts;
+}
+
+/** Whether a run has ended, judged by the row that follows it: only then may it fold. */
+export function isWorkRunSealed(next: TimelineItem | undefined, turnLive: boolean, toolCalls: ToolCallLookup): boolean {
+  if (!turnLive) return true;
+  switch (next?.kind) {
+    case 'routing-decision':
+    case 'compaction':
+    case 'assistant-message':
+      return true;
+    case 'user-message':
+      return !next.steerPending;
+    default:
+      return next !== undefined && hasNativeSubagent(toolCalls, next);
+  }
+}
+
+/** The index of the prompt that the running reply answers, or -1. */
+export function currentTurnStartIndex({ timeline, streamingMessageId }: SessionViewState): number {
+  const reply = streamingMessageId
+    ? timeline.findLastIndex(({ kind, id }) => kind === 'assistant-message' && id === streamingMessageId)
+    : -1;
+  return (reply < 0 ? timeline : timeline.slice(0, reply)).findLastIndex(({ kind }) => kind === 'user-message');
+}
+
+/** Whether a later tool call of the running turn still works, so that the run before it isn't over for the user. */
+export function resolveActiveFollowup(session: SessionViewState, lastRunItem: TimelineItem): boolean {
+  const { timeline, toolCalls, turnStartIndex, backgroundWakeStartIndex = -1 } = session;
+  if (!isTurnLive(session)) return false;
+  const end = timeline.findLastIndex(({ kind, id }) => kind === lastRunItem.kind && id === lastRunItem.id);
+  if (end < 0 || end < (turnStartIndex ?? currentTurnStartIndex(session)) || end < backgroundWakeStartIndex) return false;
+  for (let index = end + 1; index < timeline.length; index++) {
+    const { kind, id } = timeline[index]!;
+    if (kind === 'assistant-message') return false;
+    const call = kind === 'tool' ? toolCalls.get(id) : undefined;
+    if (call && !call.backgrounded && call.status !== 'done' && call.status !== 'error') return true;
+  }
+  return false;
+}

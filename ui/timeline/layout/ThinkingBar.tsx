@@ -1,0 +1,155 @@
+// The line at the foot of a conversation that says what the agent is doing, and for how long.
+import { useEffect, useMemo, useState } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
+import { useSessionRow } from '@/ui/foundation/session/modeSession';
+import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
+import type { RetryActivity, ToolCallState } from '@/ui/foundation/session/types';
+import { elapsedSecondsFrom, formatDuration } from '@/ui/settings/shared/time';
+import { useActiveSession } from '../activeSession';
+import { describeToolVerb } from '../cards/toolVerbs';
+import { COMPACTION_FRAME, COOKING_FRAMES } from './thinkingFrames';
+import { TimelineFade } from './TimelineFade';
+
+const TICK_INTERVAL_MS = 1000;
+const MESSAGE_CYCLE_MS = 6000;
+const TOOL_DEBOUNCE_MS = 500;
+const FADE_EXIT_MS = 200;
+
+interface Started {
+  startedAt: number;
+}
+
+/** When the work began whose time is shown. */
+export const stallClockSource = (
+  streamStartedAt: number | undefined,
+  retry: Started | undefined,
+  compaction: Started | undefined,
+): number | undefined => (compaction && !retry ? compaction.startedAt : (streamStartedAt ?? retry?.startedAt));
+
+export function formatCharCount(count: number | undefined): string {
+  if (count === undefined) return '';
+  if (count < 1000) return `${count} characters`;
+  return count < 1_000_000 ? `${(count / 1000).toFixed(1)}k characters` : `${(count / 1_000_000).toFixed(1)}M characters`;
+}
+
+/** The last tool call while it waits to start; it stays for a moment longer, so that the text doesn't flicker. */
+function useDisplayedTool(): ToolCallState | undefined {
+  const timeline = useActiveSession((session) => session?.timeline);
+  const last = useMemo(() => timeline?.findLast(({ kind }) => kind === 'tool')?.id ?? '', [timeline]);
+  const isPending = useSessionRow('toolCalls', last)?.status === 'pending';
+  const pending = isPending ? last : '';
+  const [displayed, setDisplayed] = useState(pending);
+  if (displayed === '' && pending !== '') setDisplayed(pending);
+
+  useEffect(() => {
+    if (displayed === pending) return undefined;
+    const timer = setTimeout(() => setDisplayed(pending), TOOL_DEBOUNCE_MS);
+    return () => clearTimeout(timer);
+  }, [displayed, pending]);
+  return useSessionRow('toolCalls', displayed);
+}
+
+/** Calls back at an interval while the component is there. */
+function useInterval(callback: () => void, intervalMs: number): void {
+  useEffect(() => {
+    const timer = setInterval(callback, intervalMs);
+    return () => clearInterval(timer);
+  }, [callback, intervalMs]);
+}
+
+function useCounter(intervalMs: number, start: () => number = () => 0): number {
+  const [count, setCount] = useState(start);
+  const [next] = useState(() => () => setCount((before) => before + 1));
+  useInterval(next, intervalMs);
+  return count;
+}
+
+function Spinner({ frames, intervalMs }: { frames: readonly string[]; intervalMs: number }) {
+  const step = useCounter(intervalMs);
+  return <span aria-hidden className="w-4 shrink-0 overflow-hidden text-center font-mono">{frames[step % frames.length]}</span>;
+}
+
+function Elapsed({ since }: { since: number | undefined }) {
+  useCounter(TICK_INTERVAL_MS);
+  return <span className="shrink-0 text-muted-foreground tabular-nums">{formatDuration(elapsedSecondsFrom(since))}</span>;
+}
+
+interface StatusLineProps {
+  since: number | undefined;
+  retry: RetryActivity | undefined;
+  compacting: boolean;
+}
+
+function StatusLine({ since, retry, compacting }: StatusLineProps) {
+  const phrase = useCounter(MESSAGE_CYCLE_MS, () => Math.floor(Math.random() * COOKING_FRAMES.length));
+  const tool = useDisplayedTool();
+  const frames = compacting ? COMPACTION_FRAME : COOKING_FRAMES[phrase % COOKING_FRAMES.length]!;
+  const chars = formatCharCount(tool?.generatedChars);
+
+  let kind = 'normal';
+  let text = (tool && describeToolVerb(tool.name)) ?? frames.message;
+  if (retry) {
+    kind = 'retry';
+    text = `${retry.fromCompaction ? 'Compaction failed, retrying' : 'Retrying'} (attempt ${retry.attempt}/${retry.maxAttempts})…`;
+  } else if (compacting) {
+    kind = 'compaction';
+    text = `${frames.message}…`;
+  } else if (chars) {
+    text += ` (${chars})`;
+  }
+  return (
+    <div className={cn('flex h-5 items-center gap-2 text-sm', retry ? 'text-destructive' : 'text-muted-foreground')}>
+      <Spinner key={frames.message} frames={frames.frames} intervalMs={frames.intervalMs} />
+      <span key={kind} className={cn('truncate', !retry && 'animate-fade-in text-foreground')}>{text}</span>
+      <Elapsed since={since} />
+    </div>
+  );
+}
+
+/** One line that fades in, and out again when its text goes. */
+export function FadeExitText({ text }: { text: string | undefined }) {
+  const [shown, setShown] = useState(text);
+  if (text && text !== shown) setShown(text);
+  useEffect(() => {
+    if (text || !shown) return undefined;
+    const timer = setTimeout(() => setShown(undefined), FADE_EXIT_MS);
+    return () => clearTimeout(timer);
+  }, [text, shown]);
+  if (!shown) return null;
+  return (
+    <div
+      className={cn(
+        'h-5 animate-fade-in truncate pl-6 text-sm text-muted-foreground transition-[height,opacity] duration-200',
+        !text && 'h-0 opacity-0',
+      )}
+    >
+      {shown}
+    </div>
+  );
+}
+
+interface ThinkingBarProps {
+  /** A hidden bar takes no room, or ("visibility") keeps its room. */
+  hideMode?: 'display' | 'visibility';
+}
+
+export function ThinkingBar({ hideMode = 'display' }: ThinkingBarProps) {
+  const sessionId = useActiveSession((session) => session?.sessionId);
+  const isLive = useActiveSession((session) => session !== undefined && isTurnLive(session));
+  const streamStartedAt = useActiveSession((session) => session?.streamStartedAt);
+  const retry = useActiveSession((session) => session?.turnActivity?.retry);
+  const compaction = useActiveSession((session) => session?.turnActivity?.compaction ?? session?.pendingCompaction);
+
+  const isVisible = isLive || compaction !== undefined;
+  if (!isVisible && hideMode === 'display') return null;
+  const since = stallClockSource(streamStartedAt, retry, compaction);
+  return (
+    <div className={cn(!isVisible && 'invisible')}>
+      <TimelineFade direction="up" className="h-3" />
+      <div className="bg-background pt-1 pb-3">
+        {isVisible ? <StatusLine key={since} since={since} retry={retry} compacting={compaction !== undefined} /> : <div className="h-5" />}
+        <FadeExitText key={sessionId} text={isVisible ? retry?.errorMessage : undefined} />
+      </div>
+    </div>
+  );
+}

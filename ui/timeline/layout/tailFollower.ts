@@ -1,0 +1,180 @@
+// Keeps the end of a conversation in view while it grows, until the user reads further up.
+import { prefersReducedMotion } from '../controls/reducedMotion';
+import { listenForTranscriptScrollIntent, SCROLL_INTENT_THRESHOLD_PX, type TranscriptScrollIntent } from './scrollIntent';
+
+/** This close to the end counts as at the end. */
+const BOTTOM_EPSILON_PX = 2;
+/** For how long after a jump on the user's behalf an arrival at the end doesn't mean that the user wants to stay there. */
+const JUMP_INTENT_MS = 1200;
+/** Growth beyond this is jumped over, not glided. */
+const FOLLOW_SNAP_PX = 80;
+const FOLLOW_LAND_PX = 1.5;
+const FOLLOW_TAU_MS = 50;
+const MAX_GLIDE_STEP_MS = 250;
+
+interface Heights {
+  content: number;
+  view: number;
+}
+
+export interface TailFollowerEvents {
+  /** The user is more than a screenful away from the end, or no longer. */
+  onFarFromEnd(isFar: boolean): void;
+  onOverflow(overflows: boolean): void;
+}
+
+export class TailFollower {
+  /** Small growth is glided over. */
+  smooth = false;
+
+  #following = true;
+  #followed: Heights = { content: 0, view: 0 };
+  #awaiting = false;
+  #checkedWith: readonly unknown[] | undefined;
+  #intent: 'none' | 'up' | 'down' | 'jump' = 'none';
+  #upwardWheel = 0;
+  #glide: number | undefined;
+  #jumpTimer: ReturnType<typeof setTimeout> | undefined;
+  readonly #stops: (() => void)[];
+
+  /** The scroller's children are the content. */
+  constructor(private readonly scroller: HTMLElement, private readonly events: TailFollowerEvents) {
+    const onScroll = () => this.#checkScroll();
+    scroller.addEventListener('scroll', onScroll, { passive: true });
+    const resizes = new ResizeObserver(() => this.#checkSize());
+    for (const element of [scroller, ...scroller.children]) resizes.observe(element);
+    this.#stops = [
+      () => scroller.removeEventListener('scroll', onScroll),
+      () => resizes.disconnect(),
+      listenForTranscriptScrollIntent(scroller, (intent) => this.#respond(intent)),
+    ];
+  }
+
+  /** After a render and before it is painted. Nothing happens while the values are the ones of the last call. */
+  check(awaitingResponse: boolean, deps: readonly unknown[]): void {
+    const values = [awaitingResponse, ...deps];
+    if (this.#checkedWith?.length === values.length && values.every((value, index) => value === this.#checkedWith?.[index])) return;
+    this.#checkedWith = values;
+    if (awaitingResponse && !this.#awaiting) this.#following = true;
+    this.#awaiting = awaitingResponse;
+    if (this.#following && this.scroller.scrollHeight !== this.#followed.content) this.#follow();
+    this.events.onOverflow(this.#overflows);
+  }
+
+  scrollToBottom(): void {
+    this.#following = true;
+    this.#intent = 'none';
+    this.#upwardWheel = 0;
+    this.#followed = this.#heights;
+    this.events.onFarFromEnd(false);
+    this.scroller.scrollTo({ top: this.scroller.scrollHeight, behavior: prefersReducedMotion() ? 'instant' : 'smooth' });
+  }
+
+  leaveTail(): void {
+    this.#following = false;
+    this.#upwardWheel = 0;
+    this.#endGlide();
+    this.#intent = 'jump';
+    clearTimeout(this.#jumpTimer);
+    this.#jumpTimer = setTimeout(() => {
+      if (this.#intent === 'jump') this.#intent = 'none';
+    }, JUMP_INTENT_MS);
+    this.#reportDistance();
+  }
+
+  dispose(): void {
+    this.#endGlide();
+    clearTimeout(this.#jumpTimer);
+    for (const stop of this.#stops) stop();
+  }
+
+  get #heights(): Heights {
+    return { content: this.scroller.scrollHeight, view: this.scroller.clientHeight };
+  }
+
+  get #distance(): number {
+    return this.scroller.scrollHeight - this.scroller.scrollTop - this.scroller.clientHeight;
+  }
+
+  get #overflows(): boolean {
+    return this.scroller.scrollHeight > this.scroller.clientHeight;
+  }
+
+  #respond(intent: TranscriptScrollIntent): void {
+    if (intent.type === 'scrollbar') {
+      this.#intent = 'none';
+      this.#stopFollowing();
+    } else if (intent.direction === 'down') {
+      this.#upwardWheel = 0;
+      this.#intent = intent.type === 'key' ? 'none' : 'down';
+      if (intent.type === 'key') this.#checkScroll();
+    } else {
+      this.#intent = 'up';
+      if (intent.type === 'wheel') this.#upwardWheel += intent.distance;
+      const distance = intent.type === 'wheel' ? this.#upwardWheel : intent.type === 'touch' ? intent.distance : Infinity;
+      if (distance >= SCROLL_INTENT_THRESHOLD_PX) this.#stopFollowing();
+    }
+  }
+
+  #stopFollowing(): void {
+    if (!this.#overflows) return;
+    this.#following = false;
+    this.#reportDistance();
+  }
+
+  #checkScroll(): void {
+    if (this.#distance <= BOTTOM_EPSILON_PX && this.#intent !== 'up' && this.#intent !== 'jump') {
+      this.#following = true;
+      this.#intent = 'none';
+      this.#upwardWheel = 0;
+    }
+    this.#reportDistance();
+  }
+
+  #checkSize(): void {
+    this.events.onOverflow(this.#overflows);
+    const { content, view } = this.#heights;
+    if (!this.#following || (content === this.#followed.content && view === this.#followed.view)) this.#reportDistance();
+    else this.#follow();
+  }
+
+  #reportDistance(): void {
+    this.events.onFarFromEnd(!this.#following && this.#distance > this.scroller.clientHeight);
+  }
+
+  #follow(): void {
+    const heights = this.#heights;
+    // What stands below the conversation grew or shrank: the text stays attached to it.
+    const isSameView = heights.view === this.#followed.view;
+    this.#followed = heights;
+    const rest = Math.abs(this.#distance);
+    const glides = this.smooth && isSameView && rest <= FOLLOW_SNAP_PX && !prefersReducedMotion();
+    if (this.#glide !== undefined && glides) return;
+    this.#endGlide();
+    if (glides && rest > FOLLOW_LAND_PX) this.#startGlide();
+    else this.scroller.scrollTop = heights.content - heights.view;
+  }
+
+  /** The target is read again on each frame, so that the glide keeps up with text that goes on growing. */
+  #startGlide(): void {
+    let last = performance.now();
+    const step = () => {
+      this.#glide = undefined;
+      if (!this.#following) return;
+      const now = performance.now();
+      const rest = this.#distance;
+      const isThere = rest <= FOLLOW_LAND_PX;
+      const eased = rest * (1 - Math.exp(-Math.min(now - last, MAX_GLIDE_STEP_MS) / FOLLOW_TAU_MS));
+      // Positions are whole pixels on some screens: a smaller step would never arrive.
+      this.scroller.scrollTop += isThere ? rest : Math.max(1, eased);
+      last = now;
+      if (!isThere) this.#glide = requestAnimationFrame(step);
+    };
+    this.#glide = requestAnimationFrame(step);
+  }
+
+  #endGlide(): void {
+    if (this.#glide !== undefined) cancelAnimationFrame(this.#glide);
+    this.#glide = undefined;
+  }
+}

@@ -1,0 +1,74 @@
+// A run of the agent's work. Once it is over it folds into one line that says how long it took.
+import { memo } from 'react';
+import { useSessionRow } from '@/ui/foundation/session/modeSession';
+import type { TimelineItem } from '@/ui/foundation/session/types';
+import { useActiveSession } from '../activeSession';
+import { Thought } from '../cards/Thought';
+import { ToolCall, type WorkCardProps } from '../cards/ToolCall';
+import { AnimatedCollapse } from '../controls/AnimatedCollapse';
+import { durationPhrase } from '../controls/durationPhrase';
+import { ToolCallHeader } from '../controls/ToolCallHeader';
+import { useAutoCollapse } from '../controls/useAutoCollapse';
+import { itemKey, resolveActiveFollowup } from '../grouping';
+
+export const WorkRow = memo(function WorkRow({ item, ...props }: WorkCardProps & { item: TimelineItem }) {
+  if (item.kind === 'thought') return <Thought messageId={item.id} {...props} />;
+  return item.kind === 'tool' ? <ToolCall toolCallId={item.id} {...props} /> : null;
+});
+
+interface AgentActivityProps {
+  rows: readonly TimelineItem[];
+  /** The run has ended. */
+  sealed: boolean;
+  /** Work of the running turn may still follow the run, before the agent says something. */
+  mayGoOn: boolean;
+  entryAnimate?: (item: TimelineItem) => boolean;
+}
+
+export function AgentActivity({ rows, sealed, mayGoOn, entryAnimate }: AgentActivityProps) {
+  const isFoldable = sealed && rows.length > 1;
+  const [open, setOpen, markTouched] = useAutoCollapse(isFoldable);
+  const Header = mayGoOn ? LiveHeader : RunHeader;
+  return (
+    <div className="flex flex-col">
+      {isFoldable && <Header rows={rows} open={open} onToggle={() => setOpen(!open)} />}
+      <AnimatedCollapse open={!isFoldable || open}>
+        <div className={isFoldable ? 'mt-3 flex flex-col gap-3 border-l pl-4' : 'flex flex-col gap-3'}>
+          {rows.map((item) => (
+            <WorkRow key={itemKey(item)} item={item} animate={entryAnimate?.(item)} onUserExpand={markTouched} />
+          ))}
+        </div>
+      </AnimatedCollapse>
+    </div>
+  );
+}
+
+interface HeaderProps {
+  rows: readonly TimelineItem[];
+  open: boolean;
+  onToggle: () => void;
+}
+
+const useCreatedAt = ({ kind, id }: TimelineItem): number | undefined =>
+  useSessionRow(kind === 'thought' ? 'thoughts' : 'toolCalls', id)?.createdAt;
+
+/** From the start of the run's first item to the start of its last. */
+function runDurationMs(first: number | undefined, last: number | undefined): number | undefined {
+  return first !== undefined && last !== undefined && first >= 0 && last >= first ? last - first : undefined;
+}
+
+function RunHeader({ rows, open, onToggle, working = false }: HeaderProps & { working?: boolean }) {
+  const duration = durationPhrase(runDurationMs(useCreatedAt(rows[0]!), useCreatedAt(rows.at(-1)!)));
+  return (
+    <ToolCallHeader open={open} onToggle={onToggle} status={working ? 'running' : 'done'}>
+      {working ? 'Working' : 'Worked'} {duration}
+    </ToolCallHeader>
+  );
+}
+
+/** Watches the whole session, which a run of the past has no need of. */
+function LiveHeader(props: HeaderProps) {
+  const last = props.rows.at(-1)!;
+  const working = useActiveSession((session) => session !== undefined && resolveActiveFollowup(session, last));
+  return <RunHeader {...props} working={working} />;
+}

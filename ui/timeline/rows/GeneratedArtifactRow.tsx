@@ -1,0 +1,49 @@
+// A file that the agent made.
+import { ArrowRight, File, FileArchive, FileCode, FileImage, FileSpreadsheet, FileText, Calendar, Presentation } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { pathFromFileUri, type GeneratedArtifact } from '@/shared/acp/content';
+import { getLowercaseExtension } from '@/shared/utils/attachments';
+import { ipc } from '@/ui/foundation/ipc';
+import { useSessionRow } from '@/ui/foundation/session/modeSession';
+import { runShellAction } from '@/ui/settings/shared/shellActions';
+
+const ICONS = [
+  [Presentation, '.pptx'],
+  [FileSpreadsheet, '.xlsx .csv'],
+  [FileText, '.docx .pdf .md .markdown'],
+  [FileCode, '.html .htm'],
+  [FileImage, '.png .jpg .jpeg .gif .webp .svg'],
+  [FileArchive, '.zip'],
+  [Calendar, '.ics'],
+] as const;
+
+function artifactIconFor(name: string): ReactNode {
+  const extension = getLowercaseExtension(name);
+  const Icon = ICONS.find(([, extensions]) => extension && extensions.split(' ').includes(extension))?.[0] ?? File;
+  return <Icon aria-hidden className="text-muted-foreground" />;
+}
+
+/** Shows where the file is. What the agent made is never simply run. */
+function showArtifact({ uri }: GeneratedArtifact): void {
+  const path = pathFromFileUri(uri);
+  if (path) void runShellAction(() => ipc.showItemInFolder(path), 'Could not show the file.');
+}
+
+export function GeneratedArtifactRow({ id }: { id: string }) {
+  const artifact = useSessionRow('artifacts', id);
+  if (!artifact) return null;
+  const label = artifact.title || artifact.name;
+  return (
+    <button
+      type="button"
+      title={artifact.uri}
+      disabled={pathFromFileUri(artifact.uri) === undefined}
+      onClick={() => showArtifact(artifact)}
+      className="group flex max-w-full items-center gap-2 rounded-sm text-left text-sm disabled:cursor-not-allowed disabled:opacity-50"
+    >
+      {artifactIconFor(label)}
+      <span className="truncate underline-offset-3 group-enabled:group-hover:underline">{label}</span>
+      <ArrowRight aria-hidden className="size-3.5 text-muted-foreground transition-transform group-enabled:group-hover:translate-x-0.5" />
+    </button>
+  );
+}

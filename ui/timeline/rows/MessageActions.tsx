@@ -1,0 +1,31 @@
+// What can be done with a reply, and what there is to know about it: copy, the model, the time.
+import { cn } from '@/ui/foundation/kit/cn';
+import { CopyIconButton } from '@/ui/panels/shared/CopyIconButton';
+import { messageTimestamp } from './labels';
+
+interface MessageActionsProps {
+  text: string;
+  /** The reply still streams: the bar only keeps its room. */
+  hidden?: boolean;
+  /** Otherwise it shows while the pointer is over the message, or the focus in it. */
+  alwaysVisible?: boolean;
+  modelLabel?: string;
+  createdAt?: number;
+}
+
+export function MessageActions({ text, hidden = false, alwaysVisible = false, modelLabel, createdAt }: MessageActionsProps) {
+  const time = messageTimestamp(createdAt);
+  return (
+    <div
+      inert={hidden && !alwaysVisible}
+      className={cn(
+        'flex h-6 items-center gap-2 text-xs text-muted-foreground transition-opacity',
+        !alwaysVisible && (hidden ? 'invisible' : 'opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100'),
+      )}
+    >
+      <CopyIconButton getText={() => text} label="Copy message" className="-ml-1.25 size-6" />
+      {modelLabel && <span className="truncate">{modelLabel}</span>}
+      {time && <span title={time.title} className="shrink-0">{modelLabel ? `· ${time.label}` : time.label}</span>}
+    </div>
+  );
+}

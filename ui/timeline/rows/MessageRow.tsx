@@ -1,0 +1,62 @@
+// One message of the conversation. It is drawn again when its own record changes, and for nothing else.
+import { memo, useState } from 'react';
+import { MESSAGE_ROW_ATTR } from '@/shared/constants/app';
+import type { ModelInfo } from '@/shared/types/capabilities';
+import { Markdown } from '@/ui/components/markdown/Markdown';
+import { cn } from '@/ui/foundation/kit/cn';
+import { useSessionRow } from '@/ui/foundation/session/modeSession';
+import type { AssistantTimelineMessage } from '@/ui/foundation/session/types';
+import { resolvePromptSummaryLabel } from './labels';
+import { MessageActions } from './MessageActions';
+import { useMonotonicHeight } from './useMonotonicHeight';
+import { UserMessage } from './UserMessage';
+
+interface RowProps {
+  /** It comes in with a movement; only the first value counts. */
+  shouldAnimate: boolean;
+  streaming: boolean;
+  isLastItem: boolean;
+  models: readonly ModelInfo[];
+}
+
+interface MessageRowProps extends RowProps {
+  id: string;
+  pinUserMessages: boolean;
+}
+
+export const MessageRow = memo(function MessageRow({ id, pinUserMessages, ...props }: MessageRowProps) {
+  const message = useSessionRow('messages', id);
+  if (!message) return null;
+  if (message.role === 'assistant') return <AssistantMessage message={message} {...props} />;
+  const { text, attachments, steerPending } = message;
+  return (
+    <UserMessage
+      messageId={id}
+      text={text}
+      attachments={attachments}
+      steerPending={steerPending}
+      sticky={pinUserMessages}
+      shouldAnimate={props.shouldAnimate}
+    />
+  );
+});
+
+function AssistantMessage({ message, shouldAnimate, streaming, isLastItem, models }: RowProps & { message: AssistantTimelineMessage }) {
+  const { id, text, createdAt, requestedModelId, responseModelId } = message;
+  const [enters] = useState(shouldAnimate);
+  const ref = useMonotonicHeight(streaming);
+  return (
+    <div {...{ [MESSAGE_ROW_ATTR]: id }} className={cn('group/message', enters && 'animate-rise-in')}>
+      <div ref={ref}>
+        <Markdown fadeInWords={streaming}>{text}</Markdown>
+      </div>
+      <MessageActions
+        text={text}
+        hidden={streaming}
+        alwaysVisible={isLastItem && !streaming}
+        modelLabel={resolvePromptSummaryLabel(models, requestedModelId, responseModelId)}
+        createdAt={createdAt}
+      />
+    </div>
+  );
+}

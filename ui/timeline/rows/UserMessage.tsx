@@ -1,0 +1,42 @@
+// What the user said.
+import { useState } from 'react';
+import { MESSAGE_ROW_ATTR } from '@/shared/constants/app';
+import type { FileAttachment } from '@/shared/types/attachment';
+import { Markdown } from '@/ui/components/markdown/Markdown';
+import { cn } from '@/ui/foundation/kit/cn';
+import { TimelineFade } from '../layout/TimelineFade';
+import { FADED_EDGES, useScrollShadow } from '../layout/useScrollShadow';
+
+interface UserMessageProps {
+  messageId: string;
+  text: string;
+  attachments?: readonly FileAttachment[];
+  shouldAnimate?: boolean;
+  /** The agent has not taken it up yet. */
+  steerPending?: boolean;
+  /** It stays at the top of the view while the reply to it is on screen. */
+  sticky?: boolean;
+}
+
+export function UserMessage({ messageId, text, attachments = [], shouldAnimate = false, steerPending = false, sticky = false }: UserMessageProps) {
+  const [enters] = useState(shouldAnimate && !steerPending);
+  const { ref, state } = useScrollShadow();
+  return (
+    <div
+      {...{ [MESSAGE_ROW_ATTR]: messageId }}
+      className={cn('flex justify-end', enters && 'animate-rise-in', steerPending && 'opacity-45', sticky && 'sticky top-0 z-1 bg-background pt-4')}
+    >
+      <div className="max-w-4/5 rounded-xl rounded-br-md bg-bubble py-2">
+        <div
+          ref={ref}
+          data-scroll-top={state.top}
+          data-scroll-bottom={state.bottom}
+          className={cn('flex max-h-37.5 flex-col gap-2 overflow-y-auto px-4', FADED_EDGES)}
+        >
+          {text && <Markdown compact className="[&_:is(p,li)]:whitespace-pre-line">{text}</Markdown>}
+        </div>
+      </div>
+      {sticky && <TimelineFade direction="down" className="absolute inset-x-0 top-full" />}
+    </div>
+  );
+}

@@ -1,0 +1,53 @@
+// The small texts of conversation rows: models, times, and what woke the agent.
+import { isAutoModel } from '@/shared/constants/models';
+import type { ModelInfo } from '@/shared/types/capabilities';
+import type { BackgroundSettle } from '@/ui/foundation/session/types';
+import { fullTimestamp, relativeLabel } from '@/ui/settings/shared/time';
+
+type Models = readonly Pick<ModelInfo, 'modelId' | 'name'>[];
+
+/** A model that isn't offered here goes by the last part of its id. */
+export const resolveModelDisplayName = (models: Models, modelId: string): string =>
+  models.find((model) => model.modelId === modelId)?.name || modelId.slice(modelId.lastIndexOf('/') + 1);
+
+/** Which model answered, and which one was asked for where that was another. */
+export function resolvePromptSummaryLabel(models: Models, requestedModelId?: string, responseModelId?: string): string | undefined {
+  const nameOf = (modelId: string) => resolveModelDisplayName(models, modelId);
+  if (isAutoModel(requestedModelId)) {
+    return !responseModelId || isAutoModel(responseModelId) ? 'Auto' : `Auto (${nameOf(responseModelId)})`;
+  }
+  if (requestedModelId && responseModelId && requestedModelId !== responseModelId) {
+    return `${nameOf(requestedModelId)} (${nameOf(responseModelId)})`;
+  }
+  const modelId = responseModelId || requestedModelId;
+  return modelId ? nameOf(modelId) : undefined;
+}
+
+export function resolveRoutingDecisionLabel(models: Models, requestedModelId: string, routedModelId: string): string {
+  const routed = resolveModelDisplayName(models, routedModelId);
+  if (isAutoModel(requestedModelId)) return `Auto picked ${routed}`;
+  return `${resolveModelDisplayName(models, requestedModelId)} was changed to ${routed}`;
+}
+
+export function messageTimestamp(time: number | undefined, now = Date.now(), locale?: string) {
+  if (time === undefined || !Number.isFinite(time)) return null;
+  return { label: relativeLabel(time, now, locale), title: fullTimestamp(time, locale) };
+}
+
+/** Why the agent went on by itself. */
+export function markerLabel(settles: readonly BackgroundSettle[]): string {
+  const command = (settle: BackgroundSettle) => `\`${settle.command}\``;
+  const outcome = ({ status }: BackgroundSettle) => (status === 'error' ? 'failed' : 'finished');
+  const [first] = settles;
+  if (!first) return 'Resumed after a background task finished';
+  if (settles.length === 1) return `Resumed after background task ${command(first)} ${outcome(first)}`;
+  if (settles.every(({ status }) => status === first.status)) {
+    return `Resumed after background tasks ${settles.map(command).join(', ')} ${outcome(first)}`;
+  }
+  return `Resumed after background tasks: ${settles.map((settle) => `${command(settle)} ${outcome(settle)}`).join(', ')}`;
+}
+
+const compact = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 });
+
+/** A token count in few characters: 950, 12.3K, 1.2M. */
+export const formatCompact = (count: number): string => compact.format(count);

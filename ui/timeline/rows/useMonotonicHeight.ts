@@ -1,0 +1,43 @@
+// Text that streams may get shorter for a moment while its Markdown is understood anew. Its row keeps the height that
+// it had, and takes its own again once the text is complete.
+import { useLayoutEffect, useRef, type RefObject } from 'react';
+import { prefersReducedMotion } from '../controls/reducedMotion';
+
+const RELEASE_MS = 120;
+
+export function useMonotonicHeight(streaming: boolean): RefObject<HTMLDivElement | null> {
+  const ref = useRef<HTMLDivElement>(null);
+  const held = useRef({ height: 0, width: 0 });
+
+  // After each render of the row and before it is painted.
+  useLayoutEffect(() => {
+    const row = ref.current;
+    if (!row || (!streaming && held.current.height === 0)) return;
+    // Out of sight nothing can jump, and measuring would lay out what the browser leaves alone.
+    if (!(row.checkVisibility?.({ contentVisibilityAuto: true }) ?? true)) return;
+    if (streaming) hold(row, held.current);
+    else release(row, held.current.height);
+    if (!streaming) held.current = { height: 0, width: 0 };
+  });
+  return ref;
+}
+
+/** Touches the row only when it got shorter: the usual case costs one measurement. */
+function hold(row: HTMLElement, held: { height: number; width: number }): void {
+  const width = row.clientWidth;
+  if (width !== held.width) row.style.minHeight = '';
+  const height = row.scrollHeight;
+  if (width !== held.width || height > held.height) {
+    held.height = height;
+    held.width = width;
+  } else if (height < held.height) {
+    row.style.minHeight = `${held.height}px`;
+  }
+}
+
+function release(row: HTMLElement, held: number): void {
+  row.style.minHeight = '';
+  const natural = row.scrollHeight;
+  if (natural >= held || prefersReducedMotion()) return;
+  row.animate([{ minHeight: `${held}px` }, { minHeight: `${natural}px` }], { duration: RELEASE_MS, easing: 'ease-out' });
+}
