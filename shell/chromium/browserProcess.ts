@@ -35,8 +35,10 @@ export class BrowserProcess {
   readonly ended: Promise<string>;
   private complaint = '';
 
+  /** Without a leftover the process is started before this returns, so that it comes up while the caller goes on. */
   static async start(options: BrowserOptions): Promise<BrowserProcess> {
-    await endLeftover(options.profileDir);
+    const leftover = leftoverPid(options.profileDir);
+    if (leftover !== undefined) await endLeftover(leftover, options.profileDir);
     prepareProfile(options.profileDir);
     return new BrowserProcess(options);
   }
@@ -128,11 +130,10 @@ function prepareProfile(profileDir: string): void {
  * A browser that still runs in this profile was left by a main process that was killed; a second one would hand its
  * window over to it and end. It is about to end by itself, unless it is frozen.
  */
-async function endLeftover(profileDir: string): Promise<void> {
-  const pid = leftoverPid(profileDir);
+async function endLeftover(pid: number, profileDir: string): Promise<void> {
   // The process id may belong to somebody else by now.
-  const { stdout } = pid === undefined ? { stdout: '' } : await run('ps', ['-o', 'args=', '-p', String(pid)]).catch(() => ({ stdout: '' }));
-  if (pid === undefined || !stdout.includes(profileDir)) return;
+  const { stdout } = await run('ps', ['-o', 'args=', '-p', String(pid)]).catch(() => ({ stdout: '' }));
+  if (!stdout.includes(profileDir)) return;
   for (const until = Date.now() + GRACE_MS; isRunning(pid) && Date.now() < until; ) await delay(50);
   await killGroup(pid);
 }

@@ -153,6 +153,14 @@ describe('what the user does', () => {
     await window.page.load('vexel://app/index.html');
   });
 
+  it('opens nothing for a file that is dropped where the page takes none', async () => {
+    const devTools = await user.context().newCDPSession(user);
+    const data = { items: [], files: [`${test.dir}/bridge.js`], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) await devTools.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data });
+    await delay(500);
+    expect(user.context().pages().map((page) => page.url())).toEqual(['https://app.vexel.localhost/index.html']);
+  });
+
   it('draws the context menu that the application gives, and runs what is chosen', async () => {
     const requests: PageEvents['context-menu'][] = [];
     const chosen = vi.fn();

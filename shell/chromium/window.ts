@@ -89,10 +89,12 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     const { browser } = connection;
     this.browser = browser;
     return new Promise((resolve) => {
-      browser.on('Target.targetCreated', ({ targetInfo }) => {
+      const onTarget = ({ targetInfo }: Params) => {
         const { targetId, type, url, openerId } = targetInfo as { targetId: string; type: string; url: string; openerId?: string };
-        if (type !== 'page') return;
+        if (type !== 'page' || targetId === this.targetId) return;
         if (!this.targetId) {
+          // Some browsers have pages of their own from the start.
+          if (!url.startsWith('data:')) return;
           this.targetId = targetId;
           void this.attach(browser).then(resolve, () => {});
         } else if (openerId === this.targetId) {
@@ -100,6 +102,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
           browser.tell('Target.closeTarget', { targetId });
           this.page.requestWindow(url);
         }
+      };
+      browser.on('Target.targetCreated', onTarget);
+      browser.on('Target.targetInfoChanged', (params) => {
+        if (!this.targetId) onTarget(params);
       });
       browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
         if (targetId === this.targetId) this.page.onCrashed(String(status), Number(errorCode));
