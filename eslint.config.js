@@ -19,5 +19,7 @@ export default tseslint.config(
   { files: ['ui/**'], plugins: { 'react-hooks': reactHooks }, rules: { ...reactHooks.configs['recommended-latest']?.rules, ...forbid('@/main/*', '@/shell/*', 'node:*') } },
   { files: ['ui/**/*.test.*'], rules: forbid('@/shell/*') },
   { files: ['main/**'], rules: forbid('@/ui/*', '@/shell/chromium/*') },
+  // The entry chooses the shell.
+  { files: ['main/main.ts'], rules: forbid('@/ui/*') },
   { files: ['shared/**', 'bridge/**'], ignores: ['**/*.test.ts'], rules: forbid('@/main/*', '@/ui/*', '@/shell/*', 'node:*') },
 );

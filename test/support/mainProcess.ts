@@ -1,0 +1,89 @@
+// The whole main process without its window: its services as the application composes them, the scripted agent as
+// its harness, and what a page would ask and hear.
+import fs from 'node:fs';
+import path from 'node:path';
+import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
+import { type IpcResult, type OperationName, type OperationReply, type Operations, PAYLOADS } from '@/bridge/operations';
+import { composeApp, type CompositionRoot, runStartupMaintenance } from '@/main/core/composition';
+import { shutdownSteps } from '@/main/core/shutdown';
+import { registerIpcHandlers } from '@/main/ipc/registerIpcHandlers';
+import type { Channels, MessageSender, Shell } from '@/shell/contract';
+import { harnessExecutable } from '@/test/doubles/harness/executable';
+import type { Script } from '@/test/doubles/harness/script';
+
+const sender = { frameUrl: 'vexel://app/index.html' } as MessageSender;
+
+export interface MainProcess {
+  root: CompositionRoot;
+  /** Everything that was pushed, in order. */
+  events: MainEvent[];
+  ask<O extends OperationName>(operation: O, ...args: Parameters<Operations[O]>): Promise<OperationReply<O>>;
+  /** The next event of this type that fits, also one that came already since the last call for this type. */
+  next<T extends MainEventType>(type: T, fits?: (event: MainEventOf<T>) => boolean): Promise<MainEventOf<T>>;
+  /** As when the user quits; the process of the test goes on. */
+  stop(): Promise<void>;
+}
+
+/** Home, data and harness logs lie in `dir`; a second start with the same folder is a restart. */
+export async function startMainProcess(dir: string, script: Script = {}): Promise<MainProcess> {
+  process.env.HOME = dir;
+  process.env.VEXEL_DESKTOP_CONFIG_DIR = path.join(dir, 'data');
+  process.env.VEXEL_CLI_PATH = await harnessExecutable();
+  process.env.VEXEL_SCRIPT = JSON.stringify({ delayMs: 0, ...script });
+  process.env.VEXEL_SCRIPT_RECORD = path.join(dir, 'record');
+
+  const events: MainEvent[] = [];
+  const waiting = new Set<() => void>();
+  const emit = (event: MainEvent) => {
+    events.push(event);
+    for (const look of waiting) look();
+  };
+  const handlers = new Map<string, Parameters<Channels['handle']>[1]>();
+  const channels = { handle: (name: string, handler: never) => void handlers.set(name, handler), on: () => () => {} } as Channels;
+  const nothing = () => Promise.resolve();
+  const shell = {
+    store: fileStore(path.join(dir, 'store.json')),
+    system: { openPath: nothing, openUrl: nothing, revealItem: nothing },
+    dialogs: { showOpenDialog: async () => [], showErrorBox: nothing },
+  } as unknown as Shell;
+  const root = composeApp({ shell, emit, resourcesPath: dir });
+  registerIpcHandlers({ ...root, channels, appearanceTracker: { getAppearance: () => 'dark', start() {}, dispose() {} } });
+  await runStartupMaintenance(root);
+  await root.sessionManager.restoreTabState();
+
+  const heard = new Map<MainEventType, number>();
+  return {
+    root,
+    events,
+    async ask(operation, ...args) {
+      const payload = (PAYLOADS[operation] as (...given: unknown[]) => unknown)(...args);
+      const result = (await handlers.get(operation)!(sender, payload)) as IpcResult;
+      if (!result.ok) throw Object.assign(new Error(result.error.message), { code: result.error.code });
+      return result.data as never;
+    },
+    next: (type, fits = () => true) =>
+      new Promise((resolve) => {
+        const look = () => {
+          const from = heard.get(type) ?? 0;
+          const index = events.findIndex((event, at) => at >= from && event.type === type && fits(event as never));
+          if (index < 0) return;
+          heard.set(type, index + 1);
+          waiting.delete(look);
+          resolve(events[index] as never);
+        };
+        waiting.add(look);
+        look();
+      }),
+    async stop() {
+      for (const { run } of shutdownSteps(root)) await run();
+    },
+  };
+}
+
+function fileStore(file: string): Shell['store'] {
+  const read = (): Record<string, unknown> => (fs.existsSync(file) ? JSON.parse(fs.readFileSync(file, 'utf8')) : {});
+  return {
+    get: (key) => read()[key],
+    set: async (key, value) => fs.writeFileSync(file, JSON.stringify({ ...read(), [key]: value })),
+  };
+}
