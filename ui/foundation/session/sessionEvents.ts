@@ -5,7 +5,7 @@ import { buildLoadedCollections, pruneInactiveSessionTranscripts } from './loade
 import { isBeingOpened } from './openRequests';
 import { withSession } from './sessionRecord';
 import { toolCallUpdate } from './toolCallEvents';
-import { joinRunningTurn } from './turnEvents';
+import { followRunningTurn } from './turnEvents';
 import type { SessionStoreValues, SessionViewState } from './types';
 
 export const cwd = (session: SessionViewState, event: MainEventOf<'cwd'>): SessionViewState => ({ ...session, cwd: event.cwd });
@@ -35,11 +35,13 @@ type Values = SessionStoreValues;
 
 export function tabState(state: Values, event: MainEventOf<'tabState'>): Partial<Values> {
   const activeSessionId = nextActiveSession(state, event);
-  const streaming = new Set(event.streamingSessionIds);
-  let sessions = activeSessionId === undefined ? state.sessions : withSession(state.sessions, activeSessionId);
-  for (const id of streaming) if (sessions[id]) sessions = withSession(sessions, id, joinRunningTurn);
+  const running = new Set(event.streamingSessionIds);
+  const sessions = activeSessionId === undefined ? state.sessions : withSession(state.sessions, activeSessionId);
   return {
-    sessions,
+    sessions: Object.keys(sessions).reduce(
+      (followed, id) => withSession(followed, id, (session) => followRunningTurn(session, running.has(id))),
+      sessions,
+    ),
     activeSessionId,
     tabs: [...state.tabs.filter(({ scope }) => scope !== event.scope), ...event.tabs],
     streamingSessionIds: mergeStreamingForScope(state.streamingSessionIds, state.tabs, event.streamingSessionIds, event.scope),
@@ -92,7 +94,7 @@ export function loadMessages(state: Values, sessionId: string, event: MainEventO
   const sessions = withSession(state.sessions, sessionId, (session) => {
     const loaded = buildLoadedCollections(session, event);
     const settled = loaded.pendingRestoredToolCallUpdates.reduce(toolCallUpdate, { ...loaded, pendingRestoredToolCallUpdates: [] });
-    return state.streamingSessionIds.includes(sessionId) ? joinRunningTurn(settled) : settled;
+    return state.streamingSessionIds.includes(sessionId) ? followRunningTurn(settled, true) : settled;
   });
   const isVisible = state.activeSessionId === undefined || state.activeSessionId === sessionId;
   return { sessions: (isVisible && pruneInactiveSessionTranscripts(sessions, sessionId)) || sessions };

@@ -135,13 +135,16 @@ it('shows permission requests one after the other, in order, each once', () => {
 it('joins a turn that began before the page was loaded, but no turn that it saw end', () => {
   stubBridge();
   const { tell, session, id } = testSession();
-  const listRunning = () =>
-    tell({ type: 'tabState', scope: 'chat', tabs: [], activeSessionId: null, streamingSessionIds: [id] });
+  const listRunning = (...streamingSessionIds: string[]) =>
+    tell({ type: 'tabState', scope: 'chat', tabs: [], activeSessionId: null, streamingSessionIds });
   tell(loaded([{ type: 'user', content: 'Go' }, { type: 'assistant', content: 'So' }]));
-  listRunning();
+  listRunning(id);
   expect(session()).toMatchObject({ streamPhase: 'streaming', turnStartIndex: 0 });
-  tell(done('end_turn'));
   listRunning();
+  expect(session().streamPhase).toBe('idle');
+  listRunning(id);
+  tell(done('end_turn'));
+  listRunning(id);
   expect(session().streamPhase).toBe('idle');
 });
 

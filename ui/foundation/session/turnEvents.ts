@@ -32,18 +32,20 @@ export const streamStart = (session: SessionViewState): SessionViewState => ({
 });
 
 /**
- * A turn that began before this page was loaded: without its start the user could not stop it. A page that has seen any
- * turn of the session knows better than a list that may be a moment old.
+ * A turn that began before this page was loaded shows as running too, or the user could not stop it. A page that has
+ * seen any turn of the session knows better than a list of running ones, which may be a moment old.
  */
-export function joinRunningTurn(session: SessionViewState): SessionViewState {
-  if (session.turnReplied !== undefined || session.streamPhase !== 'idle' || session.awaitingResponse) return session;
-  const prompt = session.timeline.findLastIndex(({ kind }) => kind === 'user-message');
+export function followRunningTurn(session: SessionViewState, isRunning: boolean): SessionViewState {
+  const { streamPhase, turnReplied, awaitingResponse, timeline, sessionId } = session;
+  const isShown = streamPhase !== 'idle';
+  if (isShown === isRunning || turnReplied !== undefined || awaitingResponse || isDraining(sessionId)) return session;
+  if (!isRunning) return { ...session, streamPhase: 'idle', streamStartedAt: undefined };
+  const prompt = timeline.findLastIndex(({ kind }) => kind === 'user-message');
   return {
     ...session,
     streamPhase: 'streaming',
     streamStartedAt: Date.now(),
-    turnReplied: false,
-    turnStartIndex: prompt < 0 ? session.timeline.length : prompt,
+    turnStartIndex: prompt < 0 ? timeline.length : prompt,
   };
 }
 
