@@ -148,9 +148,12 @@ export async function readCliSessionJsonlRaw(cwd: string, acpSessionId: string, 
 }
 
 /** Adds a title to the log of a session that the harness has not open; without a log nothing is written. */
-export async function appendCliSessionInfo(cwd: string, acpSessionId: string, title: string, sessionsRoot?: string): Promise<void> {
-  const file = await resolveCliSessionPath(cwd, acpSessionId, sessionsRoot);
-  if (file) await logLocks.enqueue(file, () => appendTitle(file, title));
+export function appendCliSessionInfo(cwd: string, acpSessionId: string, title: string, sessionsRoot?: string): Promise<void> {
+  // Looking for the file is part of the queued work: of two titles the later one must come last.
+  return logLocks.enqueue(path.join(cliSessionDir(cwd, sessionsRoot), acpSessionId), async () => {
+    const file = await resolveCliSessionPath(cwd, acpSessionId, sessionsRoot);
+    if (file) await appendTitle(file, title);
+  });
 }
 
 async function appendTitle(file: string, title: string): Promise<void> {

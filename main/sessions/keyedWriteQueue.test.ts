@@ -1,0 +1,22 @@
+import { expect, it } from 'vitest';
+import { KeyedWriteQueue } from './keyedWriteQueue';
+
+it('runs the work of one key in order, whatever fails, and lets other keys pass', async () => {
+  const queue = new KeyedWriteQueue();
+  const done: string[] = [];
+  let release = () => {};
+  const gate = new Promise<void>((resolve) => (release = resolve));
+  const first = queue.enqueue('a', async () => {
+    await gate;
+    throw new Error('first');
+  });
+  const second = queue.enqueue('a', () => done.push('a2'));
+  await queue.enqueue('b', () => done.push('b1'));
+  expect(done).toEqual(['b1']);
+  const idle = queue.idle().then(() => done.push('idle'));
+  release();
+  await expect(first).rejects.toThrow('first');
+  expect(await second).toBe(2);
+  await idle;
+  expect(done).toEqual(['b1', 'a2', 'idle']);
+});

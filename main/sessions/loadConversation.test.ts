@@ -1,0 +1,144 @@
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import type { Session } from '@/shared/types/session';
+import type { ChatMessage } from '@/shared/types/transcript';
+import { encodeCwdDir } from './harnessLog';
+import { buildEmitContext, loadNonStreamingMessages, maybeSyncSessionTitle } from './loadConversation';
+import { ProjectStore } from './projectStore';
+import { SessionStore } from './sessionStore';
+import { readCliSessionMessagesAsync } from './transcriptReaders';
+
+const CWD = '/home/ana/app';
+const START = Date.UTC(2025, 0, 1);
+let root: string;
+let store: SessionStore;
+
+beforeEach(() => {
+  root = fs.mkdtempSync(path.join(os.tmpdir(), 'vexel-load-'));
+  store = new SessionStore(path.join(root, 'records'), new ProjectStore(path.join(root, 'projects.json')));
+});
+afterEach(() => fs.rmSync(root, { recursive: true, force: true }));
+
+const iso = (second: number) => new Date(START + second * 1000).toISOString();
+const line = (second: number, type: string, fields: object = {}) => JSON.stringify({ type, timestamp: iso(second), ...fields });
+const says = (second: number, role: string, text: string) => line(second, 'message', { message: { role, content: [{ type: 'text', text }] } });
+function writeLog(id: string, ...lines: string[]): string {
+  const file = path.join(root, encodeCwdDir(CWD), `${id}.jsonl`);
+  fs.mkdirSync(path.dirname(file), { recursive: true });
+  fs.writeFileSync(file, `${lines.join('\n')}\n`);
+  return file;
+}
+const turn = (second: number, prompt: string, reply?: string): ChatMessage[] => [
+  { role: 'user', content: prompt, timestamp: START + second * 1000 },
+  ...(reply === undefined ? [] : [{ role: 'assistant' as const, content: reply, timestamp: START + second * 1000 + 500 }]),
+];
+const session = (fields: Partial<Session> = {}): Session => ({ ...store.create({ scope: 'chat', acpSessionId: 's', cwd: CWD }), ...fields });
+const shown = async (record: Session) => (await loadNonStreamingMessages(record, root)).messages.map((item) => ('content' in item ? item.content : item.type));
+
+describe('a conversation', () => {
+  it('is the stored one while there is no log', async () => {
+    const messages = turn(0, 'hi', 'hello');
+    expect(await shown(session({ messages }))).toEqual(['hi', 'hello']);
+    expect(await shown(session({ messages, acpSessionId: undefined }))).toEqual(['hi', 'hello']);
+  });
+
+  it('shows every turn once when the log began anew after a failed load, and a crash cut off its end', async () => {
+    const messages = [
+      ...turn(0, 'go on', 'lost with the old log'),
+      // Sent while the harness was still starting, so before the first line of the log that holds it.
+      ...turn(98, 'go on', 'stored'),
+      ...turn(110, 'cut off', 'half a rep'),
+      ...turn(120, 'never logged', 'stored only'),
+      ...turn(130, 'after the restart', 'stored'),
+      ...turn(140, 'last'),
+    ];
+    writeLog(
+      's',
+      line(100, 'session', { id: 's', cwd: CWD }),
+      says(100, 'user', 'go on'),
+      says(101, 'assistant', 'logged'),
+      says(102, 'user', 'a steer'),
+      says(103, 'assistant', 'steered'),
+      says(110, 'user', 'cut off, as the harness expanded it'),
+      says(131, 'user', 'after the restart'),
+      says(132, 'assistant', 'logged too'),
+    );
+    expect(await shown(session({ messages }))).toEqual([
+      'go on',
+      'lost with the old log',
+      'go on',
+      'logged',
+      'a steer',
+      'steered',
+      'cut off, as the harness expanded it',
+      'half a rep',
+      'never logged',
+      'stored only',
+      'after the restart',
+      'logged too',
+      'last',
+    ]);
+  });
+});
+
+describe('the settings that come with it', () => {
+  it('are those of the log where it has them', async () => {
+    writeLog(
+      's',
+      line(0, 'session', { cwd: CWD }),
+      line(0, 'session_info', { name: 'From the log' }),
+      line(0, 'custom', { customType: 'permission_mode', data: { mode: 'auto' } }),
+      says(1, 'user', 'hi'),
+      line(5, 'custom', { customType: 'vexel_error_classification', data: { rawMessage: 'Failed' } }),
+    );
+    const record = session({ modelHistory: [{ messageIndex: 0, modelId: 'p/stored' }], usage: { used: 1, size: 2 }, lastUserPromptAt: iso(1) });
+    const loaded = await loadNonStreamingMessages(record, root);
+    expect(loaded.context.title).toBe('From the log');
+    expect(buildEmitContext(loaded)).toMatchObject({ permissionMode: 'auto', modelId: 'p/stored', usage: { used: 1 }, turnError: { text: 'Failed' } });
+    const sentAgain = await loadNonStreamingMessages({ ...record, lastUserPromptAt: iso(6) }, root);
+    expect(sentAgain.context.turnError).toBeUndefined();
+  });
+
+  it('rename the session after its log, but not the run of a scheduled task', async () => {
+    const scheduledRun = { taskId: 't', taskName: 'T', scheduledFor: 1, expiresAt: null, replied: false, outcome: 'succeeded' as const };
+    const [chat, run] = [session({ title: 'Old' }), session({ title: 'Task', scheduledRun, model: 'p/run' })];
+    for (const record of [chat, run]) await maybeSyncSessionTitle({ sessionStore: store }, record, 'New');
+    expect([chat.title, run.title]).toEqual(['New', 'Task']);
+    expect((await store.get(chat.id))?.title).toBe('New');
+    expect(buildEmitContext(await loadNonStreamingMessages(run, root)).modelId).toBe('p/run');
+  });
+});
+
+describe('parsed logs', () => {
+  const read = (id: string) => readCliSessionMessagesAsync(CWD, id, root);
+
+  it('are kept until the file changes or four others were read', async () => {
+    const files = ['a', 'b', 'c', 'd', 'e'].map((id) => writeLog(id, says(0, 'user', id)));
+    const first = await read('a');
+    expect(await read('a')).toBe(first);
+    fs.appendFileSync(files[0]!, `${says(1, 'assistant', 'more')}\n`);
+    const second = await read('a');
+    expect(second.messages).toHaveLength(2);
+    for (const id of ['b', 'c', 'd', 'a', 'e']) await read(id);
+    expect(await read('a')).toBe(second);
+    const b = await read('b');
+    expect(await read('b')).toBe(b);
+  });
+
+  it('are whole for lines and characters that cross the pieces in which they are read', async () => {
+    const long = 'ä€🚀'.repeat(300_000);
+    writeLog('long', says(0, 'user', `x${long}`), says(1, 'assistant', long), says(2, 'user', 'end'));
+    const { messages } = await read('long');
+    expect(messages.map(({ content }) => content?.length)).toEqual([long.length + 1, long.length, 3]);
+    expect(messages[1]?.content === long).toBe(true);
+  });
+
+  it('are not kept while a character is cut off', async () => {
+    const file = writeLog('cut', says(0, 'user', 'x'));
+    fs.appendFileSync(file, Buffer.from('€').subarray(0, 2));
+    expect(await read('cut')).not.toBe(await read('cut'));
+    expect((await read('nothing')).messages).toEqual([]);
+  });
+});
