@@ -15,11 +15,10 @@ import { AttachmentBlobStore } from '../core/attachmentBlobStore';
 import { SessionCallbackDispatcher } from '../orchestration/sessionCallbacks';
 import { SessionManager } from '../orchestration/sessionManager';
 import { SessionRegistry } from '../orchestration/sessionRegistry';
+import { LocalSessionCreator, SessionStartDecisionResolver, SessionStartWorkflow } from '../orchestration/sessionStart';
 import { createSessionStatusPolicy } from '../orchestration/sessionStatusPolicy';
 import { WebviewMessenger } from '../orchestration/webviewMessenger';
 import { AcpHandler } from '../sessionProvider/acpHandler';
-import type { SessionStart, SessionStartDeps } from '../sessionProvider/handlerTypes';
-import { createOrLoadSession } from '../sessionProvider/sessionState';
 import { TerminalManager } from '../sessionProvider/terminalManager';
 import { ProjectStore } from '../sessions/projectStore';
 import { SessionStore } from '../sessions/sessionStore';
@@ -93,7 +92,11 @@ function startServices(): void {
   handler = new AcpHandler({ getConfig: () => config }, new TerminalManager(), host, {
     registry,
     sessionStore: store,
-    createSessionStart: (deps) => localStart(deps, registry),
+    createSessionStart: (deps) =>
+      new SessionStartWorkflow(
+        new LocalSessionCreator({ registry, onConversationLost: () => {}, ...deps }),
+        new SessionStartDecisionResolver({ sessionStore: store, ...deps }),
+      ),
   });
   sender = createMessagingServices({
     sessionManager: sessions,
@@ -105,19 +108,6 @@ function startServices(): void {
     host,
     acpCallbacks: sessionCallbackDispatcher.createSessionCallbacks(),
   });
-}
-
-function localStart(deps: SessionStartDeps, registry: SessionRegistry): SessionStart {
-  return {
-    resolve: async () => ({ kind: 'local', tracked: null }),
-    start: async ({ acpSessionId, ...request }) => {
-      const tracked = acpSessionId ? deps.localTracked(acpSessionId) : null;
-      if (tracked) return { kind: 'local', state: tracked };
-      const state = await createOrLoadSession(deps.getOrCreateProvider(), { ...request, acpSessionId });
-      registry.setTracked(state.acpSessionId, state);
-      return { kind: 'local', state };
-    },
-  };
 }
 
 const send = (text: string, rest: Partial<MessageInput & SendContext> = {}) => {
@@ -278,6 +268,20 @@ it('writes a running reply when it is asked to, and once', async () => {
   expect(storedTexts()[1]).toMatch(/^assistant: 0 1/);
   await sent;
   expect(storedTexts()).toEqual(['user: /script slow 1', `assistant: ${spoken()}`]);
+});
+
+it.each<[string, Script, string]>([
+  ['that the agent has not answered', {}, '/script hang'],
+  ['whose harness is starting', { startDelayMs: 5000 }, 'Hello'],
+])('keeps a prompt %s when the application quits', async (_, setUp, text) => {
+  script(setUp);
+  const sent = send(text).catch(() => {});
+  await vi.waitFor(() => expect(storedTexts()).toHaveLength(1));
+  if (!setUp.startDelayMs) await when('streamStart');
+  await sender.saveStreamContexts(true);
+  await handler.dispose();
+  await sent;
+  expect(storedTexts()).toEqual([`user: ${text}`]);
 });
 
 describe('what is changed meanwhile', () => {

@@ -44,6 +44,7 @@ export class MessageSender {
       pendingSends: this.pendingSends,
       pendingApprovals: this.pendingApprovals,
       isAgentRunActive: (sessionId) => this.agentRuns.isStreaming(sessionId),
+      quitting: false,
     };
   }
 
@@ -149,11 +150,15 @@ export class MessageSender {
     }
   }
 
-  /** Writes what the running turns have streamed so far, before something ends them from outside. */
-  async saveStreamContexts(turnsEnd = false): Promise<void> {
+  /**
+   * Writes what the running turns have streamed so far, before something ends them from outside. With `quitting`, tool
+   * calls that still run are stored as failed, and from then on prompts without an answer stay in their records.
+   */
+  async saveStreamContexts(quitting = false): Promise<void> {
+    this.sendFlowHost.quitting ||= quitting;
     await Promise.all(
       [...this.streamContexts.values()].map((turn) => {
-        commitPendingSegments(turn, turnsEnd);
+        commitPendingSegments(turn, quitting);
         return persistStreamContext(this.deps.sessionManager, turn);
       }),
     );

@@ -15,6 +15,7 @@ import { hydrateMessageAttachments } from './messageAttachments';
 import {
   getAndPersistSessionState, reportRefusal, sessionStartRequest, syncSessionConfig, type SessionConfig,
 } from './sessionBinding';
+import { takePromptBack } from './sessionCommits';
 import type { PendingSend, StreamContext } from './streamContext';
 import { nextTurnSeq } from './turnSequence';
 import { runAgentStream } from './turnStream';
@@ -30,6 +31,8 @@ export interface SendFlowHost {
   pendingSends: Map<string, PendingSend>;
   pendingApprovals: PendingApprovals;
   isAgentRunActive(sessionId: string): boolean;
+  /** The harness is about to be stopped for good. No composer is left to take an unsent prompt, so the record keeps it. */
+  quitting: boolean;
 }
 
 export interface Send {
@@ -86,8 +89,10 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
       if (record.scheduledRun) pushTitle(deps, record);
       sendable = await resolveAttachments(deps, sessionId, message);
       if (!sendable) return 'unsendable';
-      // Chosen too early to reach the harness by itself.
-      if (pending.modelId || pending.permissionMode) await syncSessionConfig(deps, state, config());
+      // Chosen too early to reach the harness by itself. A failure there was told to the user who chose.
+      if (pending.modelId || pending.permissionMode) {
+        await syncSessionConfig(deps, state, config()).catch((error: unknown) => log.warn({ sessionId }, 'late choice not applied', error));
+      }
     }
 
     // From this look at the signal to the start of the turn nothing may wait: a later stop finds the turn.
@@ -104,7 +109,7 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     await ended;
     return turn.authRequired || turn.undelivered ? 'refused' : 'delivered';
   } finally {
-    if (!sent) await takePromptBack(deps, snap, baselineMessageCount);
+    if (!sent && !host.quitting) await takePromptBack(sessionManager, snap, baselineMessageCount);
   }
 }
 
@@ -141,18 +146,6 @@ async function storePrompt(
   const baselineMessageCount = record.messages.length;
   writes.push(sessionManager.saveSnapshotPreservingStatus(snap, { touch: true, baselineMessageCount }));
   await Promise.all(writes);
-}
-
-async function takePromptBack(
-  { sessionManager }: MessageSenderDeps,
-  snap: TurnSnapshot,
-  baselineMessageCount: number,
-): Promise<void> {
-  try {
-    await sessionManager.saveSnapshotPreservingStatus({ ...snap, messages: [] }, { baselineMessageCount });
-  } catch (error) {
-    log.warn({ sessionId: snap.id }, 'the unsent prompt could not be taken back', error);
-  }
 }
 
 // ---- Up to the harness

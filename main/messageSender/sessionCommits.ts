@@ -1,6 +1,7 @@
 // Turns what a turn has streamed into the messages that its session keeps, and writes them.
 import type { ChatMessage } from '@/shared/types/transcript';
 import { createLogger } from '../core/logging';
+import type { TurnSnapshot } from '../sessions/sessionStore';
 import type { SessionRecords } from './collaborators';
 import type { StreamContext, TextSegment, ToolSegment } from './streamContext';
 
@@ -79,5 +80,18 @@ export async function persistStreamContext(
     await sessionManager.saveSnapshotToSession(snap, { baselineMessageCount });
   } catch (error) {
     log.error({ sessionId: id, acpSessionId }, 'failed to persist streaming conversation', error);
+  }
+}
+
+/** Leaves the record with the messages that it had before the prompt, which goes back to the composer. */
+export async function takePromptBack(
+  sessionManager: Pick<SessionRecords, 'saveSnapshotPreservingStatus'>,
+  snap: TurnSnapshot,
+  baselineMessageCount: number,
+): Promise<void> {
+  try {
+    await sessionManager.saveSnapshotPreservingStatus({ ...snap, messages: [] }, { baselineMessageCount });
+  } catch (error) {
+    log.warn({ sessionId: snap.id }, 'undelivered rollback persist failed', error);
   }
 }

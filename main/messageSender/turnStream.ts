@@ -10,7 +10,7 @@ import { extractPromptErrorDiagnostics, extractTurnErrorData, isAuthRequiredErro
 import type { AcpRequestHandler, StreamCallbacks, ToolCallParams } from '../sessionProvider/types';
 import type { MessageSenderDeps } from './collaborators';
 import type { SendFlowHost } from './sendFlow';
-import { commitPendingSegments, endTextSegment, persistStreamContext } from './sessionCommits';
+import { commitPendingSegments, endTextSegment, persistStreamContext, takePromptBack } from './sessionCommits';
 import type { StreamContext, ToolSegment } from './streamContext';
 import { announcement, isSettled, toolStatus } from './toolCallEvents';
 
@@ -68,21 +68,17 @@ function reportFailedCall(
 }
 
 async function finishTurn(
-  { deps, streamContexts, isAgentRunActive }: SendFlowHost,
+  host: SendFlowHost,
   context: StreamContext,
   { failed, stopReason }: TurnProgress,
 ): Promise<void> {
+  const { deps, streamContexts } = host;
   const { acpHandler, sessionManager, webviewMessenger, sessionStatusPolicy, onTurnSettled } = deps;
   const { id, snap, baselineMessageCount, abortSignal } = context;
   commitPendingSegments(context, true);
-  if (context.authRequired || context.undelivered) {
-    // The prompt goes back to the composer, so the record must not keep it too.
-    await sessionManager
-      .saveSnapshotPreservingStatus({ ...snap, messages: [] }, { baselineMessageCount })
-      .catch((error: unknown) => log.warn({ sessionId: id }, 'undelivered rollback persist failed', error));
-  } else {
-    await persistStreamContext(sessionManager, context);
-  }
+  const returnsToComposer = (context.authRequired || context.undelivered) && !host.quitting;
+  if (returnsToComposer) await takePromptBack(sessionManager, snap, baselineMessageCount);
+  else await persistStreamContext(sessionManager, context);
   streamContexts.delete(id);
   // A restart that waited for this turn happens before the page may send the next prompt.
   await acpHandler.maybeFirePendingRestart().catch((error: unknown) => log.error('deferred restart failed', error));
@@ -90,7 +86,7 @@ async function finishTurn(
   // From here to the return of the send nothing may wait: the page answers with the next queued prompt.
   webviewMessenger.agentDone(id, abortSignal.aborted, stopReason);
   // The agent has gone on by itself before the turn was over; that run ends with an `agentDone` of its own.
-  if (isAgentRunActive(id)) webviewMessenger.streamStart(id);
+  if (host.isAgentRunActive(id)) webviewMessenger.streamStart(id);
   if (failed) void sessionStatusPolicy.turnErrored(id);
   else if (abortSignal.aborted) void sessionStatusPolicy.turnAborted(id);
   else void sessionStatusPolicy.turnCompleted(id);
