@@ -10,12 +10,21 @@ const NOTICES = {
   error: { prefix: 'Error: ', show: toast.error },
 };
 
+const NOTICE_TEST_ID = 'notify-toast';
+
 export function showToast(level: NoticeLevel, message: string): void {
   const { prefix, show } = NOTICES[level];
   show(`${prefix}${message}`, {
     duration: 5000,
     closeButton: true,
     dismissible: true,
-    testId: 'notify-toast',
+    testId: NOTICE_TEST_ID,
   });
+}
+
+/** Takes back the notices that nobody can have read yet or needs any more. */
+export function dismissNotices(): void {
+  for (const shown of toast.getToasts()) {
+    if ('testId' in shown && shown.testId === NOTICE_TEST_ID) toast.dismiss(shown.id);
+  }
 }

@@ -1,5 +1,6 @@
 // Which screen fills the window.
 import { act, cleanup, render, screen } from '@testing-library/react';
+import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import { useUiStore } from '@/ui/foundation/uiStore';
@@ -30,6 +31,7 @@ const FOUND = { type: 'cliStatus', state: 'starting' } as const;
 it('shows what is broken, the gravest first, and the application as soon as nothing is', () => {
   render(<App />);
   expect(heading()).toBeUndefined();
+  tell({ type: 'notify', level: 'error', message: 'Broken file' });
   tell({ type: 'configStatus', configValid: false, configError: 'Unexpected token at line 3' });
   expect(heading()).toBe('The configuration file can’t be read');
   screen.getByText('Unexpected token at line 3');
@@ -42,6 +44,7 @@ it('shows what is broken, the gravest first, and the application as soon as noth
   screen.getByText('/opt/harness');
   tell({ type: 'configStatus', configValid: true }, FOUND);
   screen.getByRole('button', { name: /Switch to (light|dark) mode/ });
+  expect(toast.getToasts()).toEqual([]);
 });
 
 it('follows the system’s appearance; what was pushed is newer than the reply', async () => {

@@ -1,6 +1,7 @@
 // The manner of every screen that stands in for the application: a few centred lines and one way on.
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
+import { dismissNotices } from '@/ui/foundation/toast';
 
 interface RootNoticeProps {
   title: string;
@@ -12,6 +13,8 @@ interface RootNoticeProps {
 }
 
 export function RootNotice({ title, action, onAction, testId, children }: RootNoticeProps) {
+  // Notices that came meanwhile told of the same trouble; it is over when this screen goes.
+  useEffect(() => dismissNotices, []);
   return (
     <main
       data-testid={testId}
