@@ -131,8 +131,6 @@ export interface WindowOptions {
   /** Without a position the desktop places the window. */
   x?: number;
   y?: number;
-  minWidth?: number;
-  minHeight?: number;
   /** `#rrggbb`; stands until the page has painted. */
   backgroundColor: string;
   maximized?: boolean;

@@ -76,7 +76,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       if (frameId === this.mainFrame) this.browserUrl = String(url);
     });
     session.on('Page.loadEventFired', () => {
-      if (this.browserUrl) this.emit('loaded', { url: this.getUrl() });
+      // The blank pages before the first one and after a crash are nobody's business.
+      if (this.browserUrl && !this.crashed) this.emit('loaded', { url: this.getUrl() });
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') session.tell('Page.handleJavaScriptDialog', { accept: true });
@@ -107,6 +108,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.hung = false;
     this.missed = 0;
     this.stream.close();
+    // The browser would show a page of its own about the crash.
+    this.session?.tell('Page.navigate', { url: this.startPage });
     this.emit('gone', { reason: GONE_REASONS[status] ?? 'crashed', exitCode });
   }
 
@@ -132,8 +135,9 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   async load(url: string): Promise<void> {
     const browserUrl = toBrowserUrl(url);
+    const staysHere = browserUrl.includes('#') && !this.crashed && browserUrl.split('#')[0] === this.browserUrl.split('#')[0];
     this.nextStream?.close();
-    const stream = isAppPage(browserUrl, this.context.devServerUrl) ? this.newStream() : undefined;
+    const stream = !staysHere && isAppPage(browserUrl, this.context.devServerUrl) ? this.newStream() : undefined;
     this.nextStream = stream;
     const session = await this.attached;
     const { errorText } = await session.send('Page.navigate', { url: browserUrl });

@@ -193,6 +193,7 @@ it('notices a page that hangs, crashes it on demand, and loads it again', async 
   const events: string[] = [];
   window.page.on('unresponsive', () => events.push('unresponsive'));
   window.page.on('gone', ({ reason }) => events.push(reason));
+  window.page.on('loaded', ({ url }) => events.push(url));
   inPage('while (true) {}').catch(() => {});
   await vi.waitFor(() => expect(events).toEqual(['unresponsive']), { timeout: 10_000 });
   window.page.crash();
@@ -200,4 +201,5 @@ it('notices a page that hangs, crashes it on demand, and loads it again', async 
   expect(window.page.isCrashed()).toBe(true);
   await window.page.load('vexel://app/index.html');
   await expect(inPage(`bridge.invoke('echo', 1)`)).resolves.toBe(1);
+  await vi.waitFor(() => expect(events).toEqual(['unresponsive', 'crashed', 'vexel://app/index.html']));
 }, 30_000);

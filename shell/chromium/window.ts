@@ -96,7 +96,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
           // Some browsers have pages of their own from the start.
           if (!url.startsWith('data:')) return;
           this.targetId = targetId;
-          void this.attach(browser).then(resolve, () => {});
+          this.attach(browser).then(resolve, (error: unknown) => {
+            if (!this.ending && !this.destroyed) this.context.onFailedStart(String(error));
+          });
         } else if (openerId === this.targetId) {
           // The page opened a window past all that keeps it from doing so.
           browser.tell('Target.closeTarget', { targetId });
