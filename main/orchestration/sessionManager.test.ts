@@ -1,0 +1,88 @@
+// Tabs over real session files.
+import fs from 'node:fs/promises';
+import { beforeEach, describe, expect, it } from 'vitest';
+import type { ScheduledRunMarker, Session } from '@/shared/types/session';
+import { useTempDir } from '@/test/support/tempDir';
+import { ProjectStore } from '../sessions/projectStore';
+import { SessionStore } from '../sessions/sessionStore';
+import { SessionManager } from './sessionManager';
+
+const dir = useTempDir();
+let store: SessionStore;
+let values: Map<string, unknown>;
+
+const manager = () =>
+  new SessionManager(store, { get: (key) => values.get(key), set: async (key, value) => void values.set(key, structuredClone(value)) });
+
+const run: ScheduledRunMarker = { taskId: 't', taskName: 'T', scheduledFor: 0, expiresAt: null, replied: false, outcome: 'succeeded' };
+
+async function save(id: string, fields: Partial<Session> = {}): Promise<void> {
+  const draft = store.create({ scope: fields.scope ?? 'chat' });
+  store.evict(draft.id);
+  await store.save({ ...draft, id, ...fields });
+}
+
+beforeEach(() => {
+  store = new SessionStore(dir(), new ProjectStore(`${dir()}/_projects.json`));
+  values = new Map();
+});
+
+describe('after a restart', () => {
+  beforeEach(async () => {
+    for (const id of ['a', 'b']) await save(id);
+    await save('c', { scope: 'code' });
+    await save('r', { scheduledRun: run });
+  });
+
+  it.each([
+    [{ chat: ['gone', 'a', 'r', 'b'], code: ['c'] }, { chat: 'b' }, 'code', { scope: 'code', tabs: ['c'], chat: ['a', 'b'], active: 'b' }],
+    [{ chat: ['a', 'b'], code: 'c' }, { chat: 'gone' }, 'design', { scope: 'design', tabs: [], chat: ['a', 'b'], active: 'a' }],
+    [{ code: ['c'] }, 'c', 'nowhere', { scope: 'code', tabs: ['c'], chat: [], active: undefined }],
+    [['a', 'gone', 'b'], 'b', 'code', { scope: 'chat', tabs: ['a', 'b'], chat: ['a', 'b'], active: 'b' }],
+  ])('brings back from %j, %j, %j what still exists', async (openTabs, activeTab, activeScope, expected) => {
+    values = new Map<string, unknown>([['vexel.openTabs', openTabs], ['vexel.activeTab', activeTab], ['vexel.activeScope', activeScope]]);
+    const before = new Map(values);
+    const tabs = manager();
+    expect(await tabs.restoreTabState()).toBe(true);
+    expect({
+      scope: tabs.activeScope, tabs: tabs.tabs, chat: tabs.tabsForScope('chat'), active: tabs.activeSessionIdForScope('chat'),
+    }).toEqual(expected);
+    expect(values).toEqual(before);
+  });
+});
+
+it('goes to the nearest tab that the rail shows when the active one closes, the right-hand one of two', async () => {
+  const tabs = manager();
+  for (const id of ['a', 'b', 'c', 'd']) await save(id, id === 'c' ? { scheduledRun: run } : {});
+  values.set('vexel.openTabs', { chat: ['a', 'b', 'd'] });
+  await tabs.restoreTabState();
+  await tabs.openSession('b');
+  expect(await tabs.closeTab('b')).toEqual({ switchToId: 'd' });
+  expect(await tabs.closeTab('a')).toEqual({});
+  await tabs.openSession('c');
+  expect(tabs.tabs).toEqual(['d', 'c']);
+  await tabs.openSession('d');
+  // A run's tab lasts only while it is the active one.
+  expect(tabs.tabs).toEqual(['d']);
+  expect(await tabs.closeTab('d')).toEqual({});
+  expect(values.get('vexel.activeTab')).toEqual({});
+});
+
+it("opens a session by the harness's id, and removes the empty stand-in of that name", async () => {
+  await save('real', { acpSessionId: 'acp', scope: 'code' });
+  await save('acp');
+  const tabs = manager();
+  expect(await tabs.openSession('acp')).toMatchObject({ id: 'real' });
+  expect([tabs.activeScope, tabs.tabs]).toEqual(['code', ['real']]);
+  expect(store.listMeta().map(({ id }) => id)).toEqual(['real']);
+  expect(await tabs.resolveFileId('acp')).toBe('real');
+});
+
+it('makes an empty record for a tab whose own is gone, but never over a file that cannot be read', async () => {
+  const tabs = manager();
+  expect(await tabs.openSession('lost', { recreateIfMissing: false })).toBeNull();
+  expect(await tabs.openSession('lost')).toMatchObject({ id: 'lost', title: 'New conversation', messages: [] });
+  await fs.writeFile(store.filePath('broken'), '{"id":"broken","messages":[{"role":"us');
+  await expect(tabs.openSession('broken')).rejects.toThrow('cannot be read');
+  expect(await fs.readFile(store.filePath('broken'), 'utf8')).toContain('"role":"us');
+});

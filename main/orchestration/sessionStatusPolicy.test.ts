@@ -1,0 +1,80 @@
+import { beforeEach, expect, it } from 'vitest';
+import type { Session } from '@/shared/types/session';
+import { createSessionStatusPolicy, type SessionStatusPolicy } from './sessionStatusPolicy';
+
+let record: Pick<Session, 'status' | 'needsInput'>;
+let announced: number;
+let streaming: boolean;
+let policy: SessionStatusPolicy;
+
+beforeEach(() => {
+  record = { status: 'backlog', needsInput: false };
+  announced = 0;
+  streaming = false;
+  const write = async (patch: Partial<Session>) => {
+    const changed = Object.entries(patch).some(([key, value]) => key !== 'needsInputSince' && record[key as 'status'] !== value);
+    Object.assign(record, patch);
+    return changed ? (record as Session) : null;
+  };
+  policy = createSessionStatusPolicy({
+    updateStatus: (_id, patch) => write(patch),
+    clearNeedsInput: () => write({ needsInput: false }),
+    notifySessionMetaChanged: () => void announced++,
+  });
+  policy.setStreamingCheck(() => streaming);
+});
+
+const working = { status: 'in-progress', needsInput: false };
+const waiting = { status: 'review', needsInput: true };
+const idle = { status: 'review', needsInput: false };
+
+type Report = (policy: SessionStatusPolicy) => Promise<void>;
+const sent: Report = (p) => {
+  streaming = true;
+  return p.sendAccepted('s');
+};
+const returned: Report = (p) => {
+  streaming = false;
+  return p.foregroundActivityEnded('s');
+};
+const task = (status: string): Report => (p) => p.backgroundTaskUpdated('s', 'call', status, true);
+
+it.each<[string, [Report, object][]]>([
+  ['a turn', [[sent, working], [(p) => p.turnCompleted('s'), working], [returned, waiting], [(p) => p.markSeen('s'), idle]]],
+  ['a turn that was stopped', [[sent, working], [(p) => p.turnAborted('s'), working], [returned, idle]]],
+  [
+    'a question and its answer',
+    [[sent, working], [(p) => p.promptArrived('s'), waiting], [(p) => p.markSeen('s'), waiting], [(p) => p.promptAnswered('s'), working]],
+  ],
+  [
+    'work that outlives its turn',
+    [
+      [sent, working], [task('in_progress'), working], [(p) => p.turnCompleted('s'), working], [returned, working],
+      [(p) => p.markSeen('s'), working], [task('failed'), idle],
+    ],
+  ],
+  [
+    'a compaction between turns',
+    [[(p) => p.compactionEnded('s'), { status: 'backlog' }], [(p) => p.compactionStarted('s'), working], [(p) => p.compactionEnded('s'), idle]],
+  ],
+  ['a closed session that was at work', [[task('pending'), working], [(p) => p.sessionClosed('s'), idle]]],
+])('shows %s as it goes', async (_name, steps) => {
+  for (const [report, expected] of steps) {
+    await report(policy);
+    expect(record).toMatchObject(expected);
+  }
+});
+
+it('announces real changes only, and survives a write that fails', async () => {
+  await policy.compactionStarted('s');
+  await policy.promptAnswered('s');
+  expect(announced).toBe(1);
+  const broken = createSessionStatusPolicy({
+    updateStatus: () => Promise.reject(new Error('disk full')),
+    clearNeedsInput: () => Promise.reject(new Error('disk full')),
+    notifySessionMetaChanged: () => void announced++,
+  });
+  await broken.turnCompleted('s');
+  await broken.markSeen('s');
+  expect(announced).toBe(1);
+});

@@ -1,0 +1,73 @@
+// The order of what the page gets when the user clicks faster than conversations load.
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { Emit, MainEvent } from '@/bridge/events';
+import { useTempDir } from '@/test/support/tempDir';
+import { ProjectStore } from '../sessions/projectStore';
+import { SessionStore } from '../sessions/sessionStore';
+import { subscribeToSessionMetaChanges } from './sessionLists';
+import { SessionManager } from './sessionManager';
+import { SessionSwitchService } from './sessionSwitch';
+
+const dir = useTempDir();
+let events: MainEvent[];
+let sessionStore: SessionStore;
+let sessionManager: SessionManager;
+let sessionSwitch: SessionSwitchService;
+let services: { emit: Emit; sessionManager: SessionManager; sessionStore: SessionStore; messageSender: typeof messageSender };
+let ids: string[];
+
+const messageSender = { streamingSessionIds: [], isStreaming: () => false, saveStreamContexts: async () => {}, getPendingApprovalMessages: () => [] };
+
+beforeEach(async () => {
+  events = [];
+  sessionStore = new SessionStore(dir(), new ProjectStore(`${dir()}/_projects.json`));
+  sessionManager = new SessionManager(sessionStore, { get: () => undefined, set: async () => {} });
+  const emit = (event: MainEvent) => void events.push(event);
+  services = { emit, sessionManager, sessionStore, messageSender };
+  sessionSwitch = new SessionSwitchService({ ...services, prewarm: async () => null });
+  ids = [];
+  for (const title of ['first', 'second', 'third']) ids.push((await sessionStore.createSession({ scope: 'chat', title })).id);
+});
+
+const shown = () =>
+  events.flatMap((event) => {
+    if (event.type === 'loadMessages' || event.type === 'restoreDraft') return [`${event.type} ${ids.indexOf(event.sessionId)}`];
+    return event.type === 'tabState' ? [`tabState ${event.activeSessionId && ids.indexOf(event.activeSessionId)}`] : [];
+  });
+
+it('shows one conversation after the other, each with its own draft', async () => {
+  await Promise.all([sessionSwitch.switch(ids[0]!, 'typed'), sessionSwitch.switch(ids[1]!, ''), sessionSwitch.pull('chat')]);
+  expect(shown()).toEqual([
+    'tabState 0', 'loadMessages 0', 'restoreDraft 0', 'tabState 1', 'loadMessages 1', 'loadMessages 1', 'tabState 1',
+  ]);
+});
+
+it('lets no earlier click take a new chat away, and loses no draft of one', async () => {
+  const clicks = [sessionSwitch.switch(ids[0]!), sessionSwitch.switch(ids[1]!, 'kept')];
+  await Promise.resolve();
+  await sessionSwitch.startNewChat('chat');
+  expect(await Promise.all(clicks)).toMatchObject([{ id: ids[0] }, null]);
+  expect(sessionManager.activeSessionId).toBeUndefined();
+  expect(shown().filter((line) => line.startsWith('tabState')).at(-1)).toBe('tabState null');
+  expect(sessionManager.getDraft(ids[1]!)).toBe('kept');
+});
+
+it('goes on after a conversation that cannot be shown', async () => {
+  vi.spyOn(sessionStore, 'readSessionJson').mockRejectedValueOnce(new Error('no access'));
+  const failed = sessionSwitch.switch('unknown');
+  const next = sessionSwitch.switch(ids[2]!);
+  await expect(failed).rejects.toThrow('no access');
+  expect(await next).toMatchObject({ id: ids[2] });
+});
+
+it('sends only the newest of several waiting lists', async () => {
+  subscribeToSessionMetaChanges(services);
+  const lists = () => events.flatMap((event) => (event.type === 'sessionMetasChanged' ? [event.sessions.map(({ title }) => title)] : []));
+  sessionManager.notifySessionMetaChanged();
+  sessionManager.notifySessionMetaChanged();
+  await sessionManager.renameSession(ids[0]!, 'renamed');
+  sessionManager.notifySessionMetaChanged();
+  await vi.waitFor(() => expect(lists().at(-1)).toContain('renamed'));
+  expect(lists().length).toBeLessThanOrEqual(2);
+  expect(events.at(-1)).toMatchObject({ type: 'tabState' });
+});
