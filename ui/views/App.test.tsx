@@ -3,11 +3,13 @@ import { act, cleanup, render, screen } from '@testing-library/react';
 import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
+import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { useUiStore } from '@/ui/foundation/uiStore';
 import { App } from './App';
 
 let listeners: Set<(event: MainEvent) => void>;
 const replies: Record<string, unknown> = { getConfig: { preferences: {} } };
+const answer = (reply: unknown, args: unknown[]) => (typeof reply === 'function' ? reply(...args) : reply);
 const tell = (...events: MainEvent[]) => act(() => events.forEach((event) => listeners.forEach((listener) => listener(event))));
 
 beforeEach(() => {
@@ -19,7 +21,7 @@ beforeEach(() => {
     },
   };
   vi.stubGlobal('vexel', new Proxy(api, {
-    get: (own, name: string) => own[name as 'onMessage'] ?? (async () => ({ ok: true, data: await replies[name] })),
+    get: (own, name: string) => own[name as 'onMessage'] ?? (async (...args: unknown[]) => ({ ok: true, data: await answer(replies[name], args) })),
   }));
 });
 afterEach(cleanup);
@@ -47,11 +49,24 @@ it('shows what is broken, the gravest first, and the application as soon as noth
   expect(toast.getToasts()).toEqual([]);
 });
 
+it('keeps a prompt that the harness never got through the reload of the page', async () => {
+  const steps: unknown[] = [];
+  replies.switchTab = (...args: unknown[]) => steps.push(args);
+  vi.spyOn(location, 'reload').mockImplementation(() => steps.push('reload'));
+  useChatStore.getState().addUserMessage('s1', 'unsent');
+  useChatStore.getState().setActiveSession('s1');
+  useChatStore.getState().recoverBouncedDraft('s1', { prompt: 'unsent', attachments: [] });
+  render(<App />);
+  tell(MISSING);
+  await act(async () => screen.getByRole('button', { name: 'Retry' }).click());
+  expect(steps).toEqual([['s1', 'unsent'], 'reload']);
+});
+
 it('follows the system’s appearance; what was pushed is newer than the reply', async () => {
-  let answer = (_appearance: string) => {};
-  replies.getAppearance = new Promise((resolve) => (answer = resolve));
+  let reply = (_appearance: string) => {};
+  replies.getAppearance = new Promise((resolve) => (reply = resolve));
   render(<App />);
   tell({ type: 'appearanceChanged', appearance: 'dark' });
-  await act(async () => answer('light'));
+  await act(async () => reply('light'));
   expect(useUiStore.getState().resolvedTheme).toBe('dark');
 });

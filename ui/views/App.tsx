@@ -8,10 +8,9 @@ import { CliOnboarding } from './root/CliOnboarding';
 import { ErrorBoundary } from './root/ErrorBoundary';
 import { HarnessStartupError } from './root/HarnessStartupError';
 import { InvalidConfig } from './root/InvalidConfig';
+import { reloadPage } from './root/reloadPage';
 import { Topbar } from './root/Topbar';
 import { ViewSession } from './root/ViewSession';
-
-const reload = () => location.reload();
 
 /** The screen that fills the window: first what is broken, then the application. */
 function RootScreen() {
@@ -19,9 +18,9 @@ function RootScreen() {
   const cliStatus = useSessionConfigStore((state) => state.cliStatus);
 
   if (launchError?.reason === 'bundled-harness-missing') return <HarnessStartupError expectedPath={launchError.expectedPath} />;
-  if (!configValid) return <InvalidConfig reason={configError} onRetry={reload} />;
+  if (!configValid) return <InvalidConfig reason={configError} onRetry={reloadPage} />;
   if (cliStatus.state === 'failed') {
-    return <CliOnboarding resolvedCliPath={resolvedCliPath} reason={cliStatus.message} onRetry={reload} />;
+    return <CliOnboarding resolvedCliPath={resolvedCliPath} reason={cliStatus.message} onRetry={reloadPage} />;
   }
   return <ApplicationScreen />;
 }

@@ -1,4 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { reloadPage } from './reloadPage';
 import { RootNotice } from './RootNotice';
 
 interface State {
@@ -21,7 +22,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
     if (!failed) return this.props.children;
     const message = error instanceof Error ? error.message : '';
     return (
-      <RootNotice title="Something went wrong" action="Reload" onAction={() => location.reload()} testId="error-boundary">
+      <RootNotice title="Something went wrong" action="Reload" onAction={reloadPage} testId="error-boundary">
         {message && <p className="text-muted-foreground wrap-anywhere select-text">{message}</p>}
       </RootNotice>
     );

@@ -1,4 +1,5 @@
 import { APP_NAME } from '@/shared/constants/app';
+import { reloadPage } from './reloadPage';
 import { RootNotice, Verbatim } from './RootNotice';
 
 /** Shown when the harness that belongs to the installation is missing. */
@@ -7,7 +8,7 @@ export function HarnessStartupError({ expectedPath }: { expectedPath?: string })
     <RootNotice
       title={`${APP_NAME} installation is broken`}
       action="Reload"
-      onAction={() => location.reload()}
+      onAction={reloadPage}
       testId="harness-startup-error"
     >
       <p>The bundled Vexel harness is missing or damaged in this installation. Please reinstall {APP_NAME}.</p>

@@ -1,0 +1,18 @@
+import { ipc } from '@/ui/foundation/ipc';
+import { streamStoreForScope } from '@/ui/foundation/sessionStores';
+import { useUiStore } from '@/ui/foundation/uiStore';
+
+const DRAFT_WAIT_MS = 1000;
+
+/** Starts the page anew. What stands in the composer goes to the main process first, which gives it back. */
+export async function reloadPage(): Promise<void> {
+  try {
+    const { activeSessionId = '', sessions } = streamStoreForScope(useUiStore.getState().activeAppMode).getState();
+    const draft = sessions[activeSessionId]?.draft;
+    const waited = new Promise((resolve) => setTimeout(resolve, DRAFT_WAIT_MS));
+    if (draft) await Promise.race([ipc.switchTab(activeSessionId, draft), waited]);
+  } catch (error) {
+    console.error('[reloadPage] draft not kept:', error);
+  }
+  location.reload();
+}
