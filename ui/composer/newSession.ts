@@ -1,0 +1,13 @@
+// What the composer of a new session hands to its view.
+import type { FileAttachment } from '@/shared/types/attachment';
+import type { PermissionMode, SessionEnvironment } from '@/shared/types/session';
+
+export interface NewSessionInput {
+  /** The first prompt, trimmed and never empty. */
+  description: string;
+  permissionMode: PermissionMode;
+  model: string;
+  attachments: readonly FileAttachment[];
+  environment: SessionEnvironment;
+  isWorktree: boolean;
+}
