@@ -1,0 +1,122 @@
+// What the page asks about sessions, projects and attached files, answered by the composed main process.
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { FileAttachment } from '@/shared/types/attachment';
+import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
+import { useTempDir } from '@/test/support/tempDir';
+
+const dir = useTempDir();
+let main: MainProcess;
+
+beforeEach(async () => {
+  main = await startMainProcess(dir());
+}, 30_000);
+afterEach(() => main.stop());
+
+const exists = (file: string) => fs.access(file).then(() => true, () => false);
+
+async function projectSession(title: string, name = 'Parser'): Promise<string> {
+  const folderPath = path.join(dir(), name);
+  await fs.mkdir(folderPath, { recursive: true });
+  const { id: projectId } = await main.ask('createProject', { name, folderPath });
+  const session = await main.ask('createAndOpenSession', { projectId, title, mode: 'code', isWorktree: false });
+  expect(session).toMatchObject({ projectId, title, scope: 'code', cwd: folderPath, codeMode: 'chat' });
+  return session.id;
+}
+
+describe('deleting', () => {
+  it('removes a session with all that belongs to it, and shows the next tab', async () => {
+    const [first, second] = [await projectSession('One'), await projectSession('Two')];
+    const panels = { instances: [], activeTabId: '' };
+    await main.ask('setUiState', 'codeWorkPanelTabs', { [first]: panels, [second]: panels });
+    await main.ask('deleteSessionTab', second);
+    expect(await main.next('tabState', ({ activeSessionId }) => activeSessionId === first)).toMatchObject({ tabs: [{ id: first }] });
+    expect((await main.ask('getUiState')).codeWorkPanelTabs).toEqual({ [first]: panels });
+
+    const artifacts = path.join(dir(), 'data', 'artifacts', 'parser', first);
+    await fs.mkdir(artifacts, { recursive: true });
+    await main.ask('deleteSession', '', first);
+    expect(await main.ask('listSessions', 'parser')).toHaveLength(1);
+    await main.ask('deleteSession', 'parser', first);
+    expect(await main.ask('listSessionsMeta')).toEqual([]);
+    expect([await exists(artifacts), await exists(main.root.sessionStore.filePath(first))]).toEqual([false, false]);
+  });
+
+  it('keeps a project and its session when the session cannot be deleted', async () => {
+    const id = await projectSession('Stuck');
+    const refuse = vi.spyOn(main.root.sessionStore, 'delete').mockRejectedValue(new Error('read-only disk'));
+    await expect(main.ask('deleteSession', 'parser', id)).rejects.toThrow('could not be deleted');
+    await expect(main.ask('deleteProject', 'parser')).rejects.toThrow(`Failed to delete session ${id}`);
+    expect(await main.ask('listProjects')).toMatchObject([{ id: 'parser' }]);
+    expect(main.root.sessionManager.tabsForScope('code')).toEqual([id]);
+    refuse.mockRestore();
+    await main.ask('deleteProject', 'parser');
+    expect([await main.ask('listProjects'), await main.ask('listSessionsMeta')]).toEqual([[], []]);
+  });
+});
+
+it('reads only the logs of the harness as transcripts of subagents', async () => {
+  const logs = path.join(dir(), '.config/vexel/harness/sessions');
+  await fs.mkdir(logs, { recursive: true });
+  const line = { type: 'message', timestamp: '2026-01-01T00:00:00Z', message: { role: 'user', content: [{ type: 'text', text: 'Find it' }] } };
+  await fs.writeFile(path.join(logs, 'child.JSONL'), `${JSON.stringify(line)}\n`);
+  await fs.writeFile(path.join(dir(), 'other.jsonl'), `${JSON.stringify(line)}\n`);
+  await fs.symlink(path.join(dir(), 'other.jsonl'), path.join(logs, 'link.jsonl'));
+  expect(await main.ask('readSubagentTranscript', path.join(logs, 'child.JSONL'))).toMatchObject([{ type: 'user', content: 'Find it' }]);
+  for (const name of ['link.jsonl', '../../../../../other.jsonl', 'none.jsonl']) {
+    expect(await main.ask('readSubagentTranscript', `${logs}/${name}`)).toBeNull();
+  }
+});
+
+it('says what lies at a path, and how it reads from the session', async () => {
+  await fs.writeFile(path.join(dir(), 'notes.md'), '# Notes');
+  expect(await main.ask('probePath', '~/notes.md', dir())).toEqual({ kind: 'file', mimeType: 'text/markdown', cwdRelative: 'notes.md' });
+  expect(await main.ask('probePath', '~/notes.md', path.dirname(dir()))).toMatchObject({ kind: 'file', cwdRelative: null });
+  expect(await main.ask('probePath', '/nowhere/at/all')).toEqual({ kind: null, mimeType: null, cwdRelative: null });
+  await expect(main.ask('probePath', 'notes.md')).rejects.toThrow('path must be absolute');
+});
+
+describe('attaching a file', () => {
+  const png = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64');
+  let sessionId: string;
+  let workspace: string;
+
+  beforeEach(async () => {
+    sessionId = await projectSession('Attach');
+    workspace = path.join(dir(), 'Parser');
+  });
+
+  async function attach(file: string, content: string | Uint8Array, ...lines: number[]): Promise<FileAttachment> {
+    await fs.writeFile(file, content);
+    await main.ask('readFileForAttachment', sessionId, file, ...lines);
+    return (await main.next('addAttachment')).attachment;
+  }
+
+  it('takes short text into the message and refers to what the agent can read itself', async () => {
+    const file = path.join(workspace, 'log.txt');
+    expect(await attach(file, 'short')).toEqual({ path: file, content: 'short' });
+    expect(await attach(file, 'a\nb\nc\nd'.padEnd(500_000, '\n'), 2, 3)).toEqual({ path: file, startLine: 2, endLine: 3, content: 'b\nc' });
+    expect(await attach(file, 'ü'.repeat(64_000))).toEqual({ path: file, mimeType: 'text/plain', name: 'log.txt', size: 128_000 });
+    expect(await attach(path.join(workspace, 'dot'), png)).toMatchObject({ mimeType: 'image/png', size: png.length });
+  });
+
+  it('copies what lies elsewhere, also when a link leads there', async () => {
+    const outside = path.join(dir(), 'outside.log');
+    const copy = await attach(outside, 'x'.repeat(300_000));
+    expect(copy).toMatchObject({ path: outside, mimeType: 'text/plain', name: 'outside.log', size: 300_000 });
+    expect(await fs.readFile(main.root.attachmentBlobStore.blobPath(copy.blobId!), 'utf8')).toHaveLength(300_000);
+    await fs.symlink(outside, path.join(workspace, 'link.log'));
+    await main.ask('readFileForAttachment', sessionId, path.join(workspace, 'link.log'));
+    expect((await main.next('addAttachment')).attachment.blobId).toBe(copy.blobId);
+  });
+
+  it('stages pasted bytes', async () => {
+    expect(await main.ask('stageImageAttachment', png, 'photo.JPG')).toMatchObject({ mimeType: 'image/jpeg' });
+    expect(await main.ask('stageImageAttachment', png, 'paste', 'text/html')).toMatchObject({ mimeType: 'image/png' });
+    expect(await main.ask('stageFileAttachment', Buffer.from('text'), 'a.txt')).toEqual({ path: 'a.txt', content: 'text' });
+    expect(await main.ask('stageFileAttachment', Buffer.from([1, 0, 255]), 'a.bin')).toMatchObject({ name: 'a.bin', mimeType: 'application/octet-stream', size: 3 });
+    await expect(main.ask('stageFileAttachment', new Uint8Array(), 'a.txt')).rejects.toThrow('bytes: empty file bytes');
+    await expect(main.ask('stageImageAttachment', new Uint8Array(25 * 1024 * 1024 + 1), 'a.png')).rejects.toThrow('25 MB');
+  });
+});
