@@ -2,6 +2,7 @@
 import { useEffect } from 'react';
 import { ipc } from '@/ui/foundation/ipc';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { ChatViewContainer } from '../chat/ChatViewContainer';
 
 export function ViewSession() {
   useEffect(() => {
@@ -12,7 +13,7 @@ export function ViewSession() {
   return (
     <div className="min-h-0 flex-1">
       <ChatModeSessionProvider>
-        <main />
+        <ChatViewContainer />
       </ChatModeSessionProvider>
     </div>
   );

@@ -1,0 +1,31 @@
+// The conversation on screen, or the composer that begins one.
+import { memo } from 'react';
+import { useSessionStore } from '@/ui/foundation/session/modeSession';
+import { activeSession } from '@/ui/foundation/session/sessionRecord';
+import type { SessionStoreState } from '@/ui/foundation/session/types';
+import { useHasSubagentResumeInvocations } from '@/ui/foundation/session/useSubagentResume';
+import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
+import { handleNewChat } from './newChat';
+import { FirstPromptComposer, PromptComposer } from './PlainComposer';
+
+/** Nothing was said yet, and nothing waits to be. */
+function isBlank(state: SessionStoreState): boolean {
+  const session = activeSession(state);
+  if (!session) return !state.activeSessionId;
+  const { timeline, timelineHydrated, draftRecovered, draft, attachments } = session;
+  return timeline.length === 0 && !!timelineHydrated && !draftRecovered && draft === '' && attachments.length === 0;
+}
+
+const COMPOSER = <PromptComposer />;
+
+export const ChatView = memo(function ChatView() {
+  const activeSessionId = useSessionStore((state) => state.activeSessionId);
+  const hasResumeInvocations = useHasSubagentResumeInvocations(activeSessionId);
+  const begins = useSessionStore(isBlank) && !hasResumeInvocations;
+
+  return (
+    <main className="flex h-full min-w-0 flex-col">
+      {begins ? <FirstPromptComposer onSubmit={handleNewChat} /> : <AgentTimelineView composer={COMPOSER} />}
+    </main>
+  );
+});
