@@ -22,6 +22,7 @@ import {
   queuedMessageSchema,
   type Session,
   sessionEnvironmentSchema,
+  type SessionMeta,
   sessionScopeSchema,
 } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
@@ -129,7 +130,7 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
     }),
     registerHandler(channels, 'deleteSession', async (payload) => {
       const { projectId, id } = validate('deleteSession', deleteSessionSchema, payload);
-      const session = await (projectId ? sessionStore.getSession(projectId, id) : resolveGhostSession(services, id));
+      const session = await (projectId ? findInProject(services, projectId, id) : resolveGhostSession(services, id));
       if (session) {
         const isDeleted = await purgeAndDeleteSession(services, session);
         sessionManager.notifySessionMetaChanged();
@@ -171,10 +172,23 @@ async function placeSession(services: SessionHandlerServices, session: Session):
   }
 }
 
-/** By its id alone only a session may be deleted that no project owns any more. */
-async function resolveGhostSession({ sessionStore, projectStore }: SessionHandlerServices, id: string): Promise<Session | null> {
+/** A record that cannot be read any more still stands in the lists, and that is enough to delete it. */
+async function findInProject(
+  { sessionStore }: SessionHandlerServices,
+  projectId: string,
+  id: string,
+): Promise<Session | SessionMeta | null> {
+  const session = await sessionStore.getSession(projectId, id);
+  if (session || (await sessionStore.get(id))) return session;
   const meta = sessionStore.findMetaSync(id);
-  const session = meta && (await sessionStore.getSession(meta.projectId ?? '', id));
+  return meta && (meta.projectId ?? '') === projectId ? meta : null;
+}
+
+/** By its id alone only a session may be deleted that no project owns any more. */
+async function resolveGhostSession(services: SessionHandlerServices, id: string): Promise<Session | SessionMeta | null> {
+  const { sessionStore, projectStore } = services;
+  const meta = sessionStore.findMetaSync(id);
+  const session = meta && (await findInProject(services, meta.projectId ?? '', id));
   if (!session) return null;
   const { projectId } = session;
   if (!(await projectStore.listProjects()).some((project) => project.id === projectId)) return session;

@@ -43,6 +43,13 @@ describe('deleting', () => {
     expect([await exists(artifacts), await exists(main.root.sessionStore.filePath(first))]).toEqual([false, false]);
   });
 
+  it('removes a session whose file is damaged', async () => {
+    const id = await projectSession('Damaged');
+    await fs.truncate(main.root.sessionStore.filePath(id), 700);
+    await main.ask('deleteSession', 'parser', id);
+    expect(await main.ask('listSessionsMeta')).toEqual([]);
+  });
+
   it('keeps a project and its session when the session cannot be deleted', async () => {
     const id = await projectSession('Stuck');
     const refuse = vi.spyOn(main.root.sessionStore, 'delete').mockRejectedValue(new Error('read-only disk'));
