@@ -114,7 +114,7 @@ async function prewarmCapabilities({ capabilityReader, getDefaultCwd }: Composit
   else startupLog.info(`capabilities pre-warmed in ${elapsed}`);
 }
 
-async function startApplication(shell: Shell): Promise<void> {
+async function startApplication(shell: Shell, pathRepaired: Promise<void>): Promise<void> {
   applyCsp(shell.schemes);
   registerAppProtocolHandler(shell.schemes, path.join(builtFiles, 'ui'));
   const windowStateStore = {
@@ -132,6 +132,8 @@ async function startApplication(shell: Shell): Promise<void> {
   const appearanceTracker = createAppearanceTracker(emit, shell.appearance);
   appearanceTracker.start();
 
+  // From here on other programs are started, which inherit the PATH.
+  await pathRepaired;
   const root = composeApp({ shell, emit, resourcesPath: path.join(builtFiles, '..', 'resources') });
   compositionRoot = root;
   registerAttachmentProtocolHandler(shell.schemes, root.attachmentBlobStore);
@@ -169,21 +171,18 @@ async function main(): Promise<void> {
     devServerUrl: devServerUrl(process.env),
     log: (level, message, properties = {}) => shellLog[level](properties, message),
   });
-  applyUserDataOverride(shell);
-  if (!(await shell.app.requestSingleInstanceLock())) {
-    await shell.app.exit(0);
-    return;
-  }
-  handleUncaughtFailures();
-  listenToTheDesktop(shell);
-  installStdoutPipeGuard([process.stdout, process.stderr]);
-  setLogDir(desktopPaths.dataDir());
-  setAcpLogDir(desktopPaths.dataDir());
-  initPath();
-  shell.schemes.declare(SCHEME_DECLARATIONS);
   try {
+    applyUserDataOverride(shell);
+    if (!(await shell.app.requestSingleInstanceLock())) return await shell.app.exit(0);
+    handleUncaughtFailures();
+    listenToTheDesktop(shell);
+    installStdoutPipeGuard([process.stdout, process.stderr]);
+    setLogDir(desktopPaths.dataDir());
+    setAcpLogDir(desktopPaths.dataDir());
+    const pathRepaired = initPath();
+    shell.schemes.declare(SCHEME_DECLARATIONS);
     await shell.app.whenReady();
-    await startApplication(shell);
+    await startApplication(shell, pathRepaired);
   } catch (error) {
     await handleBootFailure(error, shell);
   }

@@ -2,11 +2,11 @@
 import { spawnSync } from 'node:child_process';
 
 const steps = [
+  ['browser', 'node scripts/ensure-browser.mjs'],
   ['types', 'npm run types --silent'],
   ['lint', 'npm run lint --silent'],
   ['unit tests', 'npx vitest run --project main --project ui'],
   ['build', 'node scripts/build.mjs'],
-  ['browser', 'node scripts/ensure-browser.mjs'],
   ['end-to-end tests', 'npx vitest run --project e2e'],
 ];
 

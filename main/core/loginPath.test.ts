@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { getNativePath, loginPathCache, nativePathCache, runShell } from '@/main/workspace/pathCapture';
+import { loginPath, nativePath, runShell } from '@/main/workspace/pathCapture';
 import { useTempDir } from '@/test/support/tempDir';
 import { initPath } from './loginPath';
 
@@ -14,21 +14,21 @@ const shell = (script: string) => {
 };
 
 beforeEach(() => {
-  nativePathCache.set(undefined);
-  loginPathCache.set(undefined);
+  nativePath.reset();
+  loginPath.reset();
   vi.stubEnv('HOME', dir());
   vi.stubEnv('PATH', '/usr/bin:/bin');
 });
 afterEach(() => vi.unstubAllEnvs());
 
-it('takes the PATH that the login shell prints last', () => {
+it('takes the PATH that the login shell prints last', async () => {
   shell('echo "Welcome /home"; echo "/from/profile:/usr/bin"; echo');
-  initPath();
+  await initPath();
   expect(process.env.PATH).toBe('/from/profile:/usr/bin');
-  expect(getNativePath()).toBe('/usr/bin:/bin');
+  expect(nativePath.get()).toBe('/usr/bin:/bin');
 });
 
-it('puts PATH together from what exists when the login shell is of no use', () => {
+it('puts PATH together from what exists when the login shell is of no use', async () => {
   const made = ['.local/share/fnm/node-versions/v1/installation/bin', '.nvm/versions/node/v2/bin', '.cargo/bin', 'extra'];
   for (const name of made) fs.mkdirSync(path.join(dir(), name), { recursive: true });
   const [fnm, nvm, cargo, extra] = made.map((name) => path.join(dir(), name));
@@ -36,13 +36,13 @@ it('puts PATH together from what exists when the login shell is of no use', () =
   shell(`[ "$2" = -i ] && exit 1; echo "/usr/bin:${extra}:/missing"`);
   vi.stubEnv('FNM_DIR', '');
   vi.stubEnv('NVM_DIR', '');
-  initPath();
+  await initPath();
   const found = process.env.PATH!.split(':').filter((entry) => !/^\/(usr\/local|opt)\//.test(entry));
   expect(found).toEqual(['/usr/bin', '/bin', extra, fnm, nvm, cargo]);
 });
 
-it('gives up on a shell that hangs and ignores signals', () => {
+it('gives up on a shell that hangs and ignores signals', async () => {
   const started = Date.now();
-  expect(runShell(shell("trap '' TERM; sleep 30 & wait"), [], 300)).toBeUndefined();
+  expect(await runShell(shell("trap '' TERM; sleep 30 & wait"), [], 300)).toBeUndefined();
   expect(Date.now() - started).toBeLessThan(5_000);
 });

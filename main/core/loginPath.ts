@@ -3,17 +3,18 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { captureLoginPath, captureNativePath, runShell } from '@/main/workspace/pathCapture';
+import { loginPath, nativePath, runShell } from '@/main/workspace/pathCapture';
 
-export function initPath(): void {
-  captureNativePath();
-  const loginPath = captureLoginPath();
-  if (loginPath) process.env.PATH = loginPath;
-  else fixPath();
+/** The shell may take its time, so the start goes on beside it; no child process starts before this has ended. */
+export async function initPath(): Promise<void> {
+  await nativePath.capture();
+  const reported = await loginPath.capture();
+  if (reported) process.env.PATH = reported;
+  else await fixPath();
 }
 
 /** Puts PATH together from what exists, changes it and returns it. */
-export function fixPath(): string {
+export async function fixPath(): Promise<string> {
   const current = process.env.PATH ?? '';
   if (process.platform === 'win32') return current;
   const home = os.homedir();
@@ -21,7 +22,7 @@ export function fixPath(): string {
   const nvmRoot = process.env.NVM_DIR || path.join(home, '.nvm');
   const candidates = [
     ...current.split(path.delimiter),
-    ...(probeLoginShellPath()?.split(path.delimiter) ?? []),
+    ...((await probeLoginShellPath())?.split(path.delimiter) ?? []),
     path.join(fnmRoot, 'aliases/default/bin'),
   ];
   scanVersionDirs(path.join(fnmRoot, 'node-versions'), 'installation/bin', candidates);
@@ -33,8 +34,8 @@ export function fixPath(): string {
   return process.env.PATH;
 }
 
-export function probeLoginShellPath(): string | undefined {
-  return runShell(process.env.SHELL || '/bin/sh', ['-l', '-c', 'echo $PATH'])?.trim() || undefined;
+export async function probeLoginShellPath(): Promise<string | undefined> {
+  return (await runShell(process.env.SHELL || '/bin/sh', ['-l', '-c', 'echo $PATH']))?.trim() || undefined;
 }
 
 /** Appends the program folder of every version that a version manager has installed. */

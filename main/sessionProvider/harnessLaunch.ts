@@ -6,6 +6,7 @@ import { homedir } from 'node:os';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import semver from 'semver';
+import { loginPath } from '@/main/workspace/pathCapture';
 
 export type HarnessLaunchTarget =
   | { ok: true; command: string; source: 'bundled' | 'detected' }
@@ -77,7 +78,10 @@ export function probeCommonDirs(name: string): string | undefined {
   return COMMON_DIRS.map((dir) => path.join(dir, name)).find((candidate) => existsSync(candidate));
 }
 
+/** Searches the PATH that the login shell reported at the start; where there is none, the shell itself is asked. */
 export function probeViaLoginShell(name: string): string | undefined {
+  const reported = loginPath.get();
+  if (reported) return reported.split(path.delimiter).map((dir) => path.join(dir, name)).find((file) => isRunnable(file));
   const shell = process.env.SHELL;
   if (!shell) return undefined;
   return runForOutput(shell, ['-l', '-c', `command -v ${name}`])

@@ -1,0 +1,31 @@
+// Starts the application with the scripted agent in place of the real one, and with data and a home of its own
+// in .demo/, so that everything can be tried without touching anything. With "--live" the page reloads as you edit.
+import { spawn } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const home = `${root}.demo/home`;
+mkdirSync(home, { recursive: true });
+
+const env = {
+  ...process.env,
+  HOME: home,
+  VEXEL_CLI_PATH: `${root}dist/doubles/harness.js`,
+  VEXEL_USER_DATA_DIR: `${root}.demo/data`,
+};
+
+let server;
+if (process.argv.includes('--live')) {
+  const { createServer } = await import('vite');
+  server = await createServer({ configFile: `${root}vite.config.ts`, server: { host: '127.0.0.1' } });
+  await server.listen();
+  env.VEXEL_DEV_SERVER_URL = server.resolvedUrls.local[0];
+}
+
+const app = spawn(process.execPath, [`${root}dist/main/main.js`], { stdio: 'inherit', env });
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => app.kill(signal));
+app.on('exit', (code) => {
+  void server?.close();
+  process.exit(code ?? 1);
+});

@@ -1,0 +1,115 @@
+// Starts the built application as a process of its own, without a display, and attaches to its real window.
+import { spawn, type ChildProcess } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { createServer } from 'node:net';
+import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { type Browser, chromium, type Page } from 'playwright-core';
+
+const root = fileURLToPath(new URL('../..', import.meta.url));
+export const SCRIPTED_AGENT = path.join(root, 'dist/doubles/harness.js');
+
+export interface LaunchOptions {
+  /** Holds the home and the data directory; a second launch over it finds what the first one left. */
+  dir: string;
+  env?: Record<string, string | undefined>;
+  args?: string[];
+}
+
+export interface Application {
+  page: Page;
+  process: ChildProcess;
+  /** The application's data directory. */
+  dataDir: string;
+  home: string;
+  /** Everything that it printed. */
+  output(): string;
+  /** Settles when the process has ended. */
+  ended: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
+  /** Asks it to end, and waits until it has. */
+  quit(): Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
+  /** Attaches anew, for after the page's process died. */
+  attach(): Promise<Page>;
+}
+
+export function freePort(): Promise<number> {
+  return new Promise((resolve) => {
+    const server = createServer().listen(0, '127.0.0.1', () => {
+      const { port } = server.address() as { port: number };
+      server.close(() => resolve(port));
+    });
+  });
+}
+
+export function startProcess({ dir, env, args = [] }: LaunchOptions, port?: number) {
+  const home = path.join(dir, 'home');
+  const userData = path.join(dir, 'data');
+  mkdirSync(home, { recursive: true });
+  const child = spawn(process.execPath, [path.join(root, 'dist/main/main.js'), ...args], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: {
+      PATH: process.env.PATH,
+      SHELL: '/bin/sh',
+      LANG: 'C.UTF-8',
+      HOME: home,
+      VEXEL_USER_DATA_DIR: userData,
+      VEXEL_CLI_PATH: SCRIPTED_AGENT,
+      VEXEL_E2E: '1',
+      VEXEL_HEADLESS: '1',
+      ...(port !== undefined && { VEXEL_DEBUG_PORT: String(port) }),
+      ...env,
+    },
+  });
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', (text: string) => (output += text));
+  const ended = new Promise<{ code: number | null; signal: NodeJS.Signals | null }>((resolve) => {
+    child.on('exit', (code, signal) => resolve({ code, signal }));
+  });
+  return { child, ended, home, dataDir: path.join(userData, 'app-data'), output: () => output };
+}
+
+export async function launch(options: LaunchOptions): Promise<Application> {
+  const port = await freePort();
+  const { child, ended, output, ...places } = startProcess(options, port);
+  let browser: Browser | undefined;
+
+  async function attach(): Promise<Page> {
+    const deadline = Date.now() + 30_000;
+    for (;;) {
+      try {
+        browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 5_000 });
+        const page = browser.contexts()[0]?.pages()[0];
+        if (page) return page;
+        await browser.close();
+      } catch (error) {
+        if (Date.now() > deadline || child.exitCode !== null) throw new Error(`No window.\n${output()}`, { cause: error });
+      }
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    }
+  }
+
+  const page = await attach();
+  await page.waitForFunction(() => location.protocol === 'https:' && document.querySelector('#root > *') !== null);
+  return {
+    ...places,
+    page,
+    process: child,
+    output,
+    ended,
+    attach,
+    async quit() {
+      child.kill('SIGTERM');
+      const result = await ended;
+      await browser?.close().catch(() => {});
+      return result;
+    },
+  };
+}
+
+/** The processes that still belong to a launch, by the folder that their command lines name. */
+export async function leftovers(dir: string): Promise<string[]> {
+  const { execFileSync } = await import('node:child_process');
+  return execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' })
+    .split('\n')
+    .filter((line) => line.includes(dir) && !line.includes('<defunct>'));
+}

@@ -1,0 +1,96 @@
+// The application as a whole: it starts, says what is wrong with its set-up, survives its page, and ends.
+import { chmodSync, copyFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { useTempDir } from '../support/tempDir';
+import { type Application, launch, leftovers, SCRIPTED_AGENT, startProcess } from './application';
+
+const dir = useTempDir();
+const clean = { code: 0, signal: null };
+
+const heading = (app: Application, name: string) => app.page.getByRole('heading', { name });
+const application = (app: Application) => app.page.getByRole('banner');
+
+test('starts with one window, writes its log as JSON lines, and ends on SIGTERM', async () => {
+  const app = await launch({ dir: dir() });
+  await application(app).waitFor();
+  expect(await app.page.evaluate(() => globalThis.vexel.ping())).toEqual({ ok: true, data: 'pong' });
+  expect(await app.quit()).toEqual(clean);
+  const lines = readFileSync(path.join(app.dataDir, 'logs/main.log'), 'utf8').trim().split('\n');
+  expect(lines.map((line) => JSON.parse(line) as { scope: string }).some(({ scope }) => scope === 'startup')).toBe(true);
+  expect(await leftovers(dir())).toEqual([]);
+});
+
+test('a second start hands over to the first and ends', async () => {
+  const app = await launch({ dir: dir() });
+  const second = startProcess({ dir: dir(), args: ['vexel://oauth/callback?code=1&state=2'] });
+  expect(await second.ended).toEqual(clean);
+  expect(await app.quit()).toEqual(clean);
+});
+
+test('without an agent its screen says so, and Retry finds one that was put in place', async () => {
+  const agent = path.join(dir(), 'vexel');
+  const app = await launch({ dir: dir(), env: { VEXEL_CLI_PATH: agent } });
+  await heading(app, 'Vexel CLI not found').waitFor();
+  copyFileSync(SCRIPTED_AGENT, agent);
+  chmodSync(agent, 0o755);
+  await app.page.getByRole('button', { name: 'Retry' }).click();
+  await application(app).waitFor();
+  await app.quit();
+});
+
+test('follows edits of the configuration file, and says why a broken one cannot be read', async () => {
+  const app = await launch({ dir: dir() });
+  const file = path.join(app.dataDir, 'config.json');
+  const original = readFileSync(file, 'utf8');
+  writeFileSync(file, JSON.stringify({ ...JSON.parse(original), debug: true }));
+  await expect.poll(() => app.page.evaluate(async () => {
+    const reply = await globalThis.vexel.getConfig();
+    return reply.ok && reply.data.debug;
+  }), { timeout: 1_500 }).toBe(true);
+
+  writeFileSync(file, '{ "debug": tru');
+  await heading(app, 'The configuration file can’t be read').waitFor();
+  expect(await app.page.getByText(/JSON/).first().textContent()).toContain('JSON');
+  expect(readFileSync(file, 'utf8')).toBe('{ "debug": tru');
+
+  writeFileSync(file, original);
+  await application(app).waitFor();
+  await app.quit();
+});
+
+test('brings a crashed page back three times, then offers to reload it', async () => {
+  const app = await launch({ dir: dir() });
+  for (const attempt of [1, 2, 3, 4]) {
+    const crash = await app.page.context().newCDPSession(app.page);
+    void crash.send('Page.crash').catch(() => {});
+    const expected = attempt < 4 ? `attempt=${attempt}) reloading renderer` : 'showing renderer crash page';
+    await expect.poll(app.output, { timeout: 15_000 }).toContain(expected);
+    app.page = await app.attach();
+    if (attempt < 4) await application(app).waitFor();
+  }
+  await heading(app, 'Vexel Tavrin stopped rendering').waitFor();
+  await app.page.getByRole('link', { name: 'Reload Vexel Tavrin' }).click();
+  await application(app).waitFor();
+  await app.quit();
+}, 90_000);
+
+test('ends with its window, and when the window’s program is frozen, leaving nothing behind', async () => {
+  const closed = await launch({ dir: dir() });
+  await closed.page.close();
+  expect(await closed.ended).toEqual(clean);
+
+  const frozen = await launch({ dir: dir() });
+  for (const line of await leftovers(path.join(dir(), 'data', 'window'))) process.kill(Number.parseInt(line, 10), 'SIGSTOP');
+  expect(await frozen.quit()).toEqual(clean);
+  expect(await leftovers(dir())).toEqual([]);
+});
+
+test('a data directory that can’t be used ends the start with its reason', async () => {
+  rmSync(dir(), { recursive: true });
+  writeFileSync(dir(), 'a file where the folder should be');
+  const failed = startProcess({ dir: `${dir()}-home`, env: { VEXEL_USER_DATA_DIR: dir() } });
+  expect(await failed.ended).toEqual({ code: 1, signal: null });
+  expect(failed.output()).toContain('failed to start');
+  rmSync(`${dir()}-home`, { recursive: true, force: true });
+});
