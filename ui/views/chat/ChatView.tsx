@@ -4,7 +4,9 @@ import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { activeSession } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStoreState } from '@/ui/foundation/session/types';
 import { useHasSubagentResumeInvocations } from '@/ui/foundation/session/useSubagentResume';
+import { useUiStore } from '@/ui/foundation/uiStore';
 import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
+import { SidebarExpandButton } from '../sessions/sidebarControls';
 import { handleNewChat } from './newChat';
 import { FirstPromptComposer, PromptComposer } from './PlainComposer';
 
@@ -18,13 +20,15 @@ function isBlank(state: SessionStoreState): boolean {
 
 const COMPOSER = <PromptComposer />;
 
-export const ChatView = memo(function ChatView() {
+export const ChatView = memo(function ChatView({ hasSidebar }: { hasSidebar: boolean }) {
+  const isSidebarHidden = useUiStore((state) => state.sidebarCollapsed.chat) && hasSidebar;
   const activeSessionId = useSessionStore((state) => state.activeSessionId);
   const hasResumeInvocations = useHasSubagentResumeInvocations(activeSessionId);
   const begins = useSessionStore(isBlank) && !hasResumeInvocations;
 
   return (
-    <main className="flex h-full min-w-0 flex-col">
+    <main className="relative flex h-full min-w-0 flex-col">
+      {isSidebarHidden && <div className="absolute top-2 left-2 z-10"><SidebarExpandButton /></div>}
       {begins ? <FirstPromptComposer onSubmit={handleNewChat} /> : <AgentTimelineView composer={COMPOSER} />}
     </main>
   );

@@ -1,12 +1,57 @@
-// The chat mode.
-import { useEffect } from 'react';
+// The chat mode: the sidebar with the chats, and the one on screen.
+import { useCallback, useDeferredValue, useEffect } from 'react';
 import { ipc } from '@/ui/foundation/ipc';
+import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
+import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
+import type { SessionStoreState } from '@/ui/foundation/session/types';
+import { useUiStore } from '@/ui/foundation/uiStore';
+import { SessionListErrorNotice } from '../sessions/SessionListErrorNotice';
+import { useScopedSessions } from '../sessions/useSessionLists';
 import { ChatView } from './ChatView';
+import { Sidebar } from './Sidebar';
+
+/** Apart from the rest, so that only this is drawn again when lists change. */
+function ListNotice() {
+  const { error, retry } = useScopedSessions('chat');
+  return <SessionListErrorNotice error={error} onRetry={retry} />;
+}
+
+const isChat = ({ scope }: { scope: string }): boolean => scope === 'chat';
+/** Asked at every token: the answer is kept for as long as the list is the same. */
+const chatsIn = new WeakMap<SessionStoreState['tabs'], boolean>();
+function hasChats(sessions: SessionStoreState['tabs']): boolean {
+  const known = chatsIn.get(sessions) ?? sessions.some(isChat);
+  chatsIn.set(sessions, known);
+  return known;
+}
 
 export function ChatViewContainer() {
+  const hasSidebar = useChatSessionStore(({ tabs, savedSessions }) => hasChats(tabs) || hasChats(savedSessions));
+  const collapsed = useUiStore((state) => state.sidebarCollapsed.chat);
+  const setCollapsed = useCallback((next: boolean) => useUiStore.getState().setSidebarCollapsed('chat', next), []);
+
   useEffect(() => {
     // Answered by the open tabs and the conversation of the active one.
     ipc.requestTabState('chat').catch((error: unknown) => console.error('[ChatViewContainer] requestTabState failed:', error));
   }, []);
-  return <ChatView />;
+
+  // With the first chat the sidebar is simply there; it moves only when it is folded.
+  const moves = useDeferredValue(hasSidebar);
+  return (
+    <div className="flex h-full flex-col">
+      <ListNotice />
+      <ResizableSplit
+        className="min-h-0 flex-1"
+        primary={hasSidebar && <Sidebar />}
+        secondary={<ChatView hasSidebar={hasSidebar} />}
+        storageKey="vexel.chat.sidebarWidth"
+        defaultWidth={256}
+        primaryMaxWidth={400}
+        collapsed={collapsed || !hasSidebar}
+        onCollapsedChange={setCollapsed}
+        hideDividerWhenCollapsed={!hasSidebar}
+        paneTransition={moves}
+      />
+    </div>
+  );
 }

@@ -1,0 +1,126 @@
+// Chats that scheduled tasks have begun.
+import { Pencil, Trash2 } from 'lucide-react';
+import { memo, useMemo } from 'react';
+import type { SessionMetaView } from '@/bridge/events';
+import { ipc } from '@/ui/foundation/ipc';
+import { cn } from '@/ui/foundation/kit/cn';
+import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
+import { isScheduledRun } from '@/ui/foundation/sessionLists';
+import { fullTimestamp, relativeLabel } from '@/ui/settings/shared/time';
+import { InlineRenameInput, useInlineRename } from '../sessions/inlineRename';
+import { ACTIVE_ROW_CLASS, ROW_CLASS, RowHoverAction, UNTIL_ROW_ACTIONS } from '../sessions/sidebarControls';
+import { rowStopProps, useRowFocus } from '../sessions/useRowFocus';
+import { Dot } from './marks';
+import { openChat, run } from './openChat';
+
+export type RunState = 'running' | 'failed' | 'needs-input' | 'seen';
+
+export function runState({ scheduledRun, needsInput }: Pick<SessionMetaView, 'scheduledRun' | 'needsInput'>, streaming: boolean): RunState {
+  if (streaming || !scheduledRun || scheduledRun.outcome === 'running') return 'running';
+  if (scheduledRun.outcome === 'failed') return 'failed';
+  return needsInput ? 'needs-input' : 'seen';
+}
+
+const DOTS = {
+  running: <Dot kind="running" title="Running" />,
+  failed: <Dot kind="failed" title="Failed" />,
+  'needs-input': <Dot kind="attention" title="Needs you" />,
+  seen: null,
+};
+
+export function ScheduledRunsSection() {
+  const savedSessions = useChatSessionStore((state) => state.savedSessions);
+  const tabs = useChatSessionStore((state) => state.tabs);
+  const activeSessionId = useChatSessionStore((state) => state.activeSessionId);
+  const streamingSessionIds = useChatSessionStore((state) => state.streamingSessionIds);
+  const runs = useMemo(
+    () =>
+      savedSessions
+        .filter((session) => session.scope === 'chat' && isScheduledRun(session))
+        .sort((a, b) => b.scheduledRun!.scheduledFor - a.scheduledRun!.scheduledFor),
+    [savedSessions],
+  );
+  const { stop, listProps } = useRowFocus(useMemo(() => runs.map(({ id }) => id), [runs]), activeSessionId);
+  if (runs.length === 0) return null;
+
+  const isStreaming = ({ id, scheduledRun }: SessionMetaView) =>
+    streamingSessionIds.includes(id) && (scheduledRun?.outcome === 'running' || tabs.some((tab) => tab.id === id));
+  return (
+    <section aria-label="Scheduled" className="mt-4 shrink-0">
+      <h2 className="mb-1 px-2 text-xs text-muted-foreground">Scheduled</h2>
+      <div {...listProps} role="list" className="flex max-h-42 flex-col gap-px overflow-y-auto">
+        {runs.map((session) => (
+          <ScheduledRunRow
+            key={session.id}
+            run={session}
+            active={session.id === activeSessionId}
+            streaming={isStreaming(session)}
+            isStop={session.id === stop}
+          />
+        ))}
+      </div>
+    </section>
+  );
+}
+
+const ago = (time: number): string => relativeLabel(time, Date.now());
+
+interface ScheduledRunRowProps {
+  run: SessionMetaView;
+  active: boolean;
+  streaming: boolean;
+  isStop: boolean;
+}
+
+const ScheduledRunRow = memo(function ScheduledRunRow({ run: session, active, streaming, isStop }: ScheduledRunRowProps) {
+  const { id, title, scheduledRun } = session;
+  const { titleRef, ...rename } = useInlineRename(title, (next) => run('renameSession', ipc.renameSession(id, next)));
+  const name = scheduledRun?.taskName ?? title;
+  const tooltip = scheduledRun?.setupError ?? (scheduledRun ? `${name} · ${fullTimestamp(scheduledRun.scheduledFor)}` : title);
+  const tabIndex = isStop ? 0 : -1;
+
+  if (rename.renaming) {
+    return (
+      <div role="listitem" className={ROW_CLASS} data-row={id}>
+        <InlineRenameInput
+          value={rename.value}
+          onChange={rename.setValue}
+          onCommit={rename.finish}
+          onCancel={rename.cancel}
+          ariaLabel="Rename run"
+        />
+      </div>
+    );
+  }
+  return (
+    <div role="listitem" title={tooltip} className={cn(ROW_CLASS, active && ACTIVE_ROW_CLASS)} data-row={id}>
+      <button
+        ref={titleRef}
+        type="button"
+        aria-label={`Open run ${name}`}
+        aria-current={active || undefined}
+        {...rowStopProps(isStop)}
+        onClick={() => void openChat(id, 'openSession')}
+        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-left"
+      >
+        {DOTS[runState(session, streaming)]}
+        <span className="min-w-0 flex-1 truncate">{name}</span>
+        {scheduledRun && (
+          <span className={cn('shrink-0 text-xs text-muted-foreground', UNTIL_ROW_ACTIONS)}>
+            {ago(scheduledRun.scheduledFor)}
+          </span>
+        )}
+      </button>
+      <span className="flex items-center group-hover/row:pr-0.5 group-has-focus-visible/row:pr-0.5">
+        <RowHoverAction icon={<Pencil />} title="Rename" label={`Rename ${title}`} tabIndex={tabIndex} onClick={rename.begin} />
+        <RowHoverAction
+          icon={<Trash2 />}
+          title="Delete"
+          label={`Delete ${title}`}
+          tabIndex={tabIndex}
+          onClick={() => run('deleteSessionTab', ipc.deleteSessionTab(id))}
+        />
+      </span>
+    </div>
+  );
+});

@@ -1,0 +1,143 @@
+// "History": every stored chat, in a list that opens upwards from the foot of the sidebar.
+import { History, Trash2 } from 'lucide-react';
+import { Popover } from 'radix-ui';
+import { memo, useCallback, useMemo, useState, type UIEvent } from 'react';
+import type { SessionMetaView } from '@/bridge/events';
+import { ipc } from '@/ui/foundation/ipc';
+import { cn } from '@/ui/foundation/kit/cn';
+import { MENU_SURFACE } from '@/ui/foundation/kit/menuClasses';
+import { BrowserOverlayGuard } from '@/ui/foundation/kit/overlayGuard';
+import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
+import { isScheduledRun, sortSessionsByRecency } from '@/ui/foundation/sessionLists';
+import { SessionRemoteBadge } from '../sessions/RemoteBadge';
+import { ACTIVE_ROW_CLASS, ROW_CLASS, RowHoverAction } from '../sessions/sidebarControls';
+import { rowStopProps, useRowFocus } from '../sessions/useRowFocus';
+import { openChat, run } from './openChat';
+
+export function SessionList() {
+  const [open, setOpen] = useState(false);
+  const onOpenChange = (next: boolean) => {
+    setOpen(next);
+    // Answered by a fresh list.
+    if (next) run('listSessionsMeta', ipc.listSessionsMeta());
+  };
+  return (
+    <Popover.Root open={open} onOpenChange={onOpenChange}>
+      <Popover.Trigger
+        aria-label="Saved sessions"
+        className="mt-2 flex h-7.5 shrink-0 items-center gap-2 rounded-md px-2 text-muted-foreground transition-colors hover:bg-hover hover:text-foreground data-[state=open]:bg-selected data-[state=open]:text-foreground"
+      >
+        <History />
+        History
+      </Popover.Trigger>
+      <Popover.Portal>
+        <Popover.Content
+          side="top"
+          align="start"
+          sideOffset={4}
+          collisionPadding={8}
+          aria-label="Saved sessions"
+          className={cn(MENU_SURFACE, 'flex max-h-80 w-(--radix-popover-trigger-width) min-w-60 flex-col overflow-hidden p-0')}
+        >
+          <BrowserOverlayGuard />
+          <SavedSessions onOpened={() => setOpen(false)} />
+        </Popover.Content>
+      </Popover.Portal>
+    </Popover.Root>
+  );
+}
+
+const ROW_HEIGHT = 30;
+const LIST_HEIGHT = 320;
+/** Rows drawn beyond both edges, so that quick scrolling shows no gap. */
+const SPARE_ROWS = 12;
+
+function SavedSessions({ onOpened }: { onOpened(): void }) {
+  const savedSessions = useChatSessionStore((state) => state.savedSessions);
+  const activeSessionId = useChatSessionStore((state) => state.activeSessionId);
+  const sessions = useMemo(
+    () => sortSessionsByRecency(savedSessions.filter((session) => session.scope === 'chat' && !isScheduledRun(session))),
+    [savedSessions],
+  );
+  const { stop, stopIndex, listProps } = useRowFocus(useMemo(() => sessions.map(({ id }) => id), [sessions]));
+
+  // There may be thousands: only those in sight exist, and the one that the keyboard is at.
+  const [top, setTop] = useState(0);
+  const onScroll = (event: UIEvent) => setTop(Math.floor(event.currentTarget.scrollTop / ROW_HEIGHT));
+  const first = Math.max(0, top - SPARE_ROWS);
+  const last = Math.min(sessions.length, top + Math.ceil(LIST_HEIGHT / ROW_HEIGHT) + SPARE_ROWS);
+  const shown = sessions.slice(first, last).map((session, offset) => ({ session, index: first + offset }));
+  if (stop !== undefined && (stopIndex < first || stopIndex >= last)) shown.push({ session: sessions[stopIndex]!, index: stopIndex });
+
+  const open = useCallback(
+    (sessionId: string) => {
+      void openChat(sessionId, 'openSession');
+      onOpened();
+    },
+    [onOpened],
+  );
+
+  if (sessions.length === 0) return <p className="px-3 py-2 text-muted-foreground">No saved sessions.</p>;
+  return (
+    <div {...listProps} onScroll={onScroll} className="min-h-0 overflow-y-auto p-1">
+      <div role="list" aria-label="Saved sessions" className="relative" style={{ height: sessions.length * ROW_HEIGHT }}>
+        {shown.map(({ session, index }) => (
+          <SavedSessionRow
+            key={session.id}
+            session={session}
+            index={index}
+            count={sessions.length}
+            active={session.id === activeSessionId}
+            isStop={session.id === stop}
+            onOpen={open}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}
+
+interface SavedSessionRowProps {
+  session: SessionMetaView;
+  index: number;
+  count: number;
+  active: boolean;
+  isStop: boolean;
+  onOpen(sessionId: string): void;
+}
+
+const SavedSessionRow = memo(function SavedSessionRow({ session, index, count, active, isStop, onOpen }: SavedSessionRowProps) {
+  const { id, title } = session;
+  return (
+    <div
+      role="listitem"
+      aria-posinset={index + 1}
+      aria-setsize={count}
+      data-row={id}
+      className={cn(ROW_CLASS, 'absolute inset-x-0', active && ACTIVE_ROW_CLASS)}
+      style={{ top: index * ROW_HEIGHT }}
+    >
+      <span className="ml-2 flex empty:hidden"><SessionRemoteBadge session={session} /></span>
+      <button
+        type="button"
+        aria-label={`Open ${title}`}
+        aria-current={active || undefined}
+        title={title}
+        {...rowStopProps(isStop)}
+        onClick={() => onOpen(id)}
+        className="h-full min-w-0 flex-1 truncate rounded-md px-2 text-left"
+      >
+        {title || 'Untitled'}
+      </button>
+      <span className="flex items-center group-hover/row:pr-0.5 group-has-focus-visible/row:pr-0.5">
+        <RowHoverAction
+          icon={<Trash2 />}
+          title="Delete"
+          label={`Delete ${title}`}
+          tabIndex={isStop ? 0 : -1}
+          onClick={() => run('deleteSessionTab', ipc.deleteSessionTab(id))}
+        />
+      </span>
+    </div>
+  );
+});

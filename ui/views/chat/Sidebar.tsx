@@ -1,0 +1,22 @@
+// The chats beside the conversation: the open ones, the runs of scheduled tasks, and the way to all others.
+import { memo, useMemo } from 'react';
+import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
+import { isScheduledRun, sortSessionsPinnedFirst } from '@/ui/foundation/sessionLists';
+import { ScheduledRunsSection } from './ScheduledRuns';
+import { SessionList } from './SessionList';
+import { Tabs } from './Tabs';
+
+export const Sidebar = memo(function Sidebar() {
+  const tabs = useChatSessionStore((state) => state.tabs);
+  const chats = useMemo(
+    () => sortSessionsPinnedFirst(tabs.filter((tab) => tab.scope === 'chat' && !isScheduledRun(tab))),
+    [tabs],
+  );
+  return (
+    <nav aria-label="Chats" className="flex h-full flex-col bg-sidebar p-2">
+      <Tabs tabs={chats} />
+      <ScheduledRunsSection />
+      <SessionList />
+    </nav>
+  );
+});

@@ -1,0 +1,76 @@
+import { Pencil, Pin, PinOff, X } from 'lucide-react';
+import { memo } from 'react';
+import type { SessionMetaView } from '@/bridge/events';
+import { ipc } from '@/ui/foundation/ipc';
+import { cn } from '@/ui/foundation/kit/cn';
+import { InlineRenameInput, useInlineRename } from '../sessions/inlineRename';
+import { SessionRemoteBadge } from '../sessions/RemoteBadge';
+import { ACTIVE_ROW_CLASS, ROW_CLASS, RowHoverAction, UNTIL_ROW_ACTIONS } from '../sessions/sidebarControls';
+import { rowStopProps } from '../sessions/useRowFocus';
+import { Dot, TabRecoveryDot } from './marks';
+import { run } from './openChat';
+
+interface TabRowProps {
+  tab: SessionMetaView;
+  active: boolean;
+  streaming: boolean;
+  /** The list's stop for the Tab key. */
+  isStop: boolean;
+  onSelect(sessionId: string): void;
+  onClose(sessionId: string): void;
+}
+
+/** An open chat. */
+export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onSelect, onClose }: TabRowProps) {
+  const { id, projectId, title, pinned, needsInput } = tab;
+  const { titleRef, ...rename } = useInlineRename(title, (next) => run('renameSession', ipc.renameSession(id, next)));
+  const tabIndex = isStop ? 0 : -1;
+
+  if (rename.renaming) {
+    return (
+      <div className={ROW_CLASS} data-row={id}>
+        <InlineRenameInput
+          value={rename.value}
+          onChange={rename.setValue}
+          onCommit={rename.finish}
+          onCancel={rename.cancel}
+          ariaLabel="Rename session"
+        />
+      </div>
+    );
+  }
+  const pinWord = pinned ? 'Unpin' : 'Pin';
+  return (
+    <div className={cn(ROW_CLASS, active && ACTIVE_ROW_CLASS)} data-row={id} role="presentation">
+      <button
+        ref={titleRef}
+        type="button"
+        role="tab"
+        aria-selected={active}
+        title={title}
+        {...rowStopProps(isStop)}
+        onClick={() => onSelect(id)}
+        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-left"
+      >
+        {pinned && <Pin aria-label="Pinned" className="size-3.5" />}
+        <span className="min-w-0 flex-1 truncate">{title || 'New chat'}</span>
+        <span className={cn('flex items-center gap-1.5 empty:hidden', UNTIL_ROW_ACTIONS)}>
+          <SessionRemoteBadge session={tab} />
+          <TabRecoveryDot sessionId={id} />
+          {needsInput && !active ? <Dot kind="attention" title="Needs you" /> : streaming && <Dot kind="running" title="Running" />}
+        </span>
+      </button>
+      <span className="flex items-center group-hover/row:pr-0.5 group-has-focus-visible/row:pr-0.5">
+        <RowHoverAction
+          icon={pinned ? <PinOff /> : <Pin />}
+          title={pinWord}
+          label={`${pinWord} ${title || 'chat'}`}
+          tabIndex={tabIndex}
+          onClick={() => run('updateSession', ipc.updateSession(projectId, id, { pinned: !pinned }))}
+        />
+        <RowHoverAction icon={<Pencil />} title="Rename" label={`Rename ${title || 'chat'}`} tabIndex={tabIndex} onClick={rename.begin} />
+        <RowHoverAction icon={<X />} title="Close" label={`Close ${title || 'tab'}`} tabIndex={tabIndex} onClick={() => onClose(id)} />
+      </span>
+    </div>
+  );
+});

@@ -1,0 +1,70 @@
+// The head of the sidebar and the open chats below it, with the keys that go from chat to chat.
+import { useEffect, useMemo, useRef } from 'react';
+import type { SessionMetaView } from '@/bridge/events';
+import { ipc } from '@/ui/foundation/ipc';
+import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
+import { NewEntityButton, SidebarCollapseButton } from '../sessions/sidebarControls';
+import { useRowFocus } from '../sessions/useRowFocus';
+import { openChat, run, startNewChat } from './openChat';
+import { TabRow } from './TabRow';
+
+const selectTab = (sessionId: string): void => void openChat(sessionId, 'switchTab');
+const closeTab = (sessionId: string): void => run('closeTab', ipc.closeTab(sessionId));
+
+/** Round and round; from outside the rail to its nearer end. */
+function cycle(ids: readonly string[], direction: 1 | -1): void {
+  if (ids.length === 0) return;
+  const current = ids.indexOf(useChatSessionStore.getState().activeSessionId ?? '');
+  const next = current >= 0 ? (current + direction + ids.length) % ids.length : direction > 0 ? 0 : ids.length - 1;
+  selectTab(ids[next]!);
+}
+
+function useChatShortcuts(ids: readonly string[]): void {
+  const latest = useRef(ids);
+  useEffect(() => {
+    latest.current = ids;
+  }, [ids]);
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const { key, ctrlKey, metaKey, shiftKey } = event;
+      const begins = key === 'K' && shiftKey && (ctrlKey || metaKey);
+      const cycles = key === 'Tab' && ctrlKey && !metaKey;
+      if (!begins && !cycles) return;
+      event.preventDefault();
+      if (begins) startNewChat();
+      else cycle(latest.current, shiftKey ? -1 : 1);
+    };
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, []);
+}
+
+export function Tabs({ tabs }: { tabs: readonly SessionMetaView[] }) {
+  const activeSessionId = useChatSessionStore((state) => state.activeSessionId);
+  const streamingSessionIds = useChatSessionStore((state) => state.streamingSessionIds);
+  const ids = useMemo(() => tabs.map(({ id }) => id), [tabs]);
+  const { stop, listProps } = useRowFocus(ids, activeSessionId);
+  useChatShortcuts(ids);
+
+  return (
+    <>
+      <div className="mb-2 flex shrink-0 items-center">
+        <NewEntityButton label="New chat" onClick={startNewChat} active={!activeSessionId} />
+        <SidebarCollapseButton />
+      </div>
+      <div {...listProps} role="tablist" aria-orientation="vertical" aria-label="Open chats" className="flex min-h-0 flex-1 flex-col gap-px overflow-y-auto">
+        {tabs.map((tab) => (
+          <TabRow
+            key={tab.id}
+            tab={tab}
+            active={tab.id === activeSessionId}
+            streaming={streamingSessionIds.includes(tab.id)}
+            isStop={tab.id === stop}
+            onSelect={selectTab}
+            onClose={closeTab}
+          />
+        ))}
+      </div>
+    </>
+  );
+}

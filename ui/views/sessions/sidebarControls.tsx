@@ -1,0 +1,74 @@
+// Buttons that the sidebars of all modes share.
+import { PanelLeft, Plus } from 'lucide-react';
+import type { MouseEvent, ReactElement } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
+import { useUiStore } from '@/ui/foundation/uiStore';
+import { IconButton } from '@/ui/settings/shared/IconButton';
+
+interface NewEntityButtonProps {
+  label: string;
+  onClick(): void;
+  active: boolean;
+}
+
+export const NewEntityButton = ({ label, onClick, active }: NewEntityButtonProps) => (
+  <button
+    type="button"
+    aria-current={active || undefined}
+    onClick={onClick}
+    className={cn('flex h-7 min-w-0 flex-1 items-center gap-2 rounded-md px-2 font-medium transition-colors', active ? 'bg-selected' : 'hover:bg-hover')}
+  >
+    <Plus />
+    <span className="truncate">{label}</span>
+  </button>
+);
+
+function toggleSidebar(): void {
+  const { activeAppMode, sidebarCollapsed, setSidebarCollapsed } = useUiStore.getState();
+  setSidebarCollapsed(activeAppMode, !sidebarCollapsed[activeAppMode]);
+}
+
+const ToggleButton = ({ label }: { label: string }) => (
+  <IconButton icon={<PanelLeft />} label={label} onClick={toggleSidebar} className="size-7 p-0" />
+);
+export const SidebarCollapseButton = () => <ToggleButton label="Collapse sidebar" />;
+export const SidebarExpandButton = () => <ToggleButton label="Expand sidebar" />;
+
+/** A row of a sidebar's list. What `RowHoverAction`s need of it is the group. */
+export const ROW_CLASS = 'group/row relative flex h-7.5 shrink-0 items-center rounded-md text-muted-foreground transition-colors hover:bg-hover hover:text-foreground';
+export const ACTIVE_ROW_CLASS = 'bg-selected text-foreground hover:bg-selected';
+
+/** Out of sight, yet there for screen readers, until the row is pointed at or reached with the keyboard. */
+const WITH_ROW =
+  'sr-only group-hover/row:not-sr-only group-has-focus-visible/row:not-sr-only [@media(hover:none)]:not-sr-only';
+/** Gives way to the row's actions. */
+export const UNTIL_ROW_ACTIONS = 'group-hover/row:hidden group-has-focus-visible/row:hidden [@media(hover:none)]:hidden';
+
+interface RowHoverActionProps {
+  icon: ReactElement;
+  label: string;
+  title: string;
+  onClick(): void;
+  tabIndex?: number;
+}
+
+export function RowHoverAction({ icon, label, title, onClick, tabIndex }: RowHoverActionProps) {
+  const press = (event: MouseEvent) => {
+    event.stopPropagation();
+    onClick();
+  };
+  return (
+    <span className={WITH_ROW}>
+      <button
+        type="button"
+        aria-label={label}
+        title={title}
+        tabIndex={tabIndex}
+        onClick={press}
+        className="grid size-6 place-items-center rounded-sm text-muted-foreground transition-colors hover:bg-selected hover:text-foreground [&_.lucide]:size-3.5"
+      >
+        {icon}
+      </button>
+    </span>
+  );
+}

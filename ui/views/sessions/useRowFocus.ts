@@ -1,0 +1,53 @@
+// The keyboard in a list of rows: the list is one stop for Tab, which then goes through what can be done with the row;
+// the arrow keys, Home and End go from row to row.
+import { useCallback, useLayoutEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react';
+
+const KEYS = ['ArrowDown', 'ArrowUp', 'Home', 'End'];
+
+/** `ids` name the rows in their order; `start` is the row to begin at. */
+export function useRowFocus(ids: readonly string[], start?: string) {
+  const listRef = useRef<HTMLDivElement>(null);
+  const [chosen, setChosen] = useState<{ id: string; index: number }>();
+  const wantsFocus = useRef(false);
+  const hasFocus = useRef(false);
+
+  /** The row that was left may be gone: the one in its place is next. */
+  const chosenIndex = chosen ? ids.indexOf(chosen.id) : -1;
+  const index = chosenIndex >= 0 ? chosenIndex : chosen ? Math.min(chosen.index, ids.length - 1) : Math.max(0, ids.indexOf(start ?? ''));
+  const stop = ids[index];
+
+  useLayoutEffect(() => {
+    // An element that is taken away while it has the focus tells nobody.
+    const lostFocus = hasFocus.current && document.activeElement === document.body;
+    if (!wantsFocus.current && !lostFocus) return;
+    wantsFocus.current = false;
+    listRef.current?.querySelector<HTMLElement>('[data-row-stop]')?.focus();
+  });
+
+  const onFocus = useCallback(
+    (event: FocusEvent) => {
+      hasFocus.current = true;
+      const id = event.target.closest<HTMLElement>('[data-row]')?.dataset.row;
+      if (id !== undefined) setChosen({ id, index: ids.indexOf(id) });
+    },
+    [ids],
+  );
+  const onBlur = useCallback(() => {
+    hasFocus.current = false;
+  }, []);
+  const onKeyDown = useCallback(
+    (event: KeyboardEvent) => {
+      if (!KEYS.includes(event.key) || event.altKey || event.ctrlKey || event.metaKey || ids.length === 0) return;
+      event.preventDefault();
+      const last = ids.length - 1;
+      const next = { ArrowDown: Math.min(index + 1, last), ArrowUp: Math.max(index - 1, 0), Home: 0, End: last }[event.key]!;
+      wantsFocus.current = true;
+      setChosen({ id: ids[next]!, index: next });
+    },
+    [ids, index],
+  );
+  return { stop, stopIndex: index, listProps: { ref: listRef, onFocus, onBlur, onKeyDown } };
+}
+
+/** For the element that opens the row. */
+export const rowStopProps = (isStop: boolean) => (isStop ? { tabIndex: 0, 'data-row-stop': '' } : { tabIndex: -1 });
