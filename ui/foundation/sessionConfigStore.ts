@@ -106,7 +106,7 @@ export const INITIAL_SESSION_CONFIG_STORE_STATE: SessionConfigValues = {
   availableCommandsByCwd: {},
 };
 
-const isSamePair = (a: ModelTurnPair, b: ModelTurnPair): boolean =>
+export const sameModelTurnPair = (a: ModelTurnPair, b: ModelTurnPair): boolean =>
   a.modelId === b.modelId && a.thinkingLevel === b.thinkingLevel;
 
 /** The same map when it already has the value, so that no reader is called for nothing. */
@@ -249,7 +249,7 @@ export const useSessionConfigStore = create<SessionConfigState>()((set) => ({
   discardModelTurnSubmission: (sessionId, pair) =>
     set((state) => {
       const record = state.modelTurnBySession[sessionId];
-      if (!record?.submittedPair || !isSamePair(record.submittedPair, pair)) return state;
+      if (!record?.submittedPair || !sameModelTurnPair(record.submittedPair, pair)) return state;
       const { submittedPair: _discarded, ...kept } = record;
       return { modelTurnBySession: { ...state.modelTurnBySession, [sessionId]: kept } };
     }),

@@ -1,10 +1,126 @@
-// The composer at the foot of a conversation.
+// The composer at the foot of a conversation, bound to the session that is on screen.
+import { memo, useEffect, useMemo, useRef } from 'react';
+import { useShallow } from 'zustand/shallow';
+import { COMPOSER_GESTURE_BINDINGS, type ComposerGestureBinding, DEFAULT_COMPOSER_GESTURE } from '@/shared/constants/preferences';
+import type { PermissionMode } from '@/shared/types/session';
+import { Composer } from '@/ui/composer/Composer';
+import type { RichEditorHandle } from '@/ui/composer/editor/RichEditor';
+import { type ModeDefaults, resolveComposerGesture, resolveModeDefaults } from '@/ui/foundation/configDefaults';
+import { errorMessage } from '@/ui/foundation/errorMessage';
+import { ipc } from '@/ui/foundation/ipc';
+import { useSessionScope, useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
+import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
+import { useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
+import { showToast } from '@/ui/foundation/toast';
+import { useConfig } from '@/ui/foundation/useConfig';
+import { makeAttachHandler } from './attachFile';
+import { runAfterModelSync } from './modelSync';
+import { changeModel, changePermissionMode, selectNextTurn } from './nextTurn';
+import { deleteQueued, editQueued, steerQueued } from './queueActions';
+import { QueuePill } from './QueuePill';
+import { hasCompactionActivity, routeComposerAction, type ComposerRoute } from './routeComposerAction';
 
 export interface AgentTimelineComposerProps {
   placeholder?: string;
 }
 
-/** Bound to the active session of the mode on screen. */
-export function AgentTimelineComposer(_props: AgentTimelineComposerProps) {
-  return null;
+export const AgentTimelineComposer = memo(function AgentTimelineComposer({ placeholder }: AgentTimelineComposerProps) {
+  const sessionId = useSessionStore((state) => state.activeSessionId);
+  const scope = useSessionScope();
+  const { config, codeDefaults, chatDefaults } = useConfig();
+  const defaults = useMemo(() => resolveModeDefaults(scope, codeDefaults, chatDefaults), [scope, codeDefaults, chatDefaults]);
+  if (!sessionId) return null;
+  const keyBinding = COMPOSER_GESTURE_BINDINGS[resolveComposerGesture(config)] ?? COMPOSER_GESTURE_BINDINGS[DEFAULT_COMPOSER_GESTURE];
+  // Each session has a text field of its own: undoing never brings back another's text.
+  return <SessionComposer key={sessionId} sessionId={sessionId} defaults={defaults} keyBinding={keyBinding} placeholder={placeholder} />;
+});
+
+interface SessionComposerProps extends AgentTimelineComposerProps {
+  sessionId: string;
+  defaults: ModeDefaults;
+  keyBinding: ComposerGestureBinding;
+}
+
+function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: SessionComposerProps) {
+  const store = useSessionStoreRef();
+  const scope = useSessionScope();
+  const route = useMemo((): ComposerRoute => ({ store, sessionId, scope, defaults }), [store, sessionId, scope, defaults]);
+  const session = useSessionStore(
+    useShallow(({ sessions }) => {
+      const shown = sessions[sessionId];
+      return {
+        draft: shown?.draft,
+        attachments: shown?.attachments,
+        queuedMessages: shown?.queuedMessages,
+        usage: shown?.usage,
+        streamPhase: shown?.streamPhase,
+        // From the moment of sending, so that the user can stop a turn that is still starting.
+        isLive: shown !== undefined && isTurnLive(shown),
+        isCompacting: hasCompactionActivity(shown),
+      };
+    }),
+  );
+  const steeringSupported = useSessionConfigStore((state) => state.steeringSupported);
+  const { modelId, thinkingLevel, permissionMode, isPending } = useSessionConfigStore(useShallow((state) => selectNextTurn(state, route)));
+  const modelTurnPair = useMemo(() => ({ modelId, thinkingLevel }), [modelId, thinkingLevel]);
+
+  const handlers = useMemo(
+    () => ({
+      onChange: (text: string) => store.getState().setDraft(sessionId, text),
+      onSubmit: () => runAfterModelSync(sessionId, () => routeComposerAction(route, 'queue')),
+      onSteer: () => runAfterModelSync(sessionId, () => routeComposerAction(route, 'steer')),
+      onAbort: () => void ipc.abort(sessionId).catch((error: unknown) => showToast('error', errorMessage(error))),
+      onModelChange: (id: string) => changeModel(route, id),
+      onPermissionModeChange: (mode: string) => changePermissionMode(route, mode as PermissionMode),
+      onAttachFile: makeAttachHandler(store, sessionId),
+      onRemoveAttachment: (path: string) => store.getState().removeAttachment(sessionId, path),
+    }),
+    [store, sessionId, route],
+  );
+
+  const editor = useRef<RichEditorHandle>(null);
+  useEffect(() => {
+    // The field that had the focus went with the screen before this one.
+    if (document.activeElement === document.body) editor.current?.focus();
+  }, []);
+
+  const isStreaming = session.streamPhase === 'streaming';
+  return (
+    <Composer
+      scope={scope}
+      sessionId={sessionId}
+      editorRef={editor}
+      placeholder={placeholder}
+      compact
+      value={session.draft}
+      {...handlers}
+      canSubmit={session.streamPhase !== 'cancelling'}
+      isStreaming={session.isLive}
+      queueing={session.isCompacting}
+      steeringSupported={steeringSupported && isStreaming}
+      keyBinding={keyBinding}
+      model={modelId}
+      modelTurnPair={modelTurnPair}
+      isModelTurnPending={isPending}
+      permissionMode={permissionMode}
+      attachments={session.attachments}
+      contextUsage={session.usage}
+      showContextGauge
+      header={
+        session.queuedMessages && session.queuedMessages.length > 0 && (
+          <QueuePill
+            queuedMessages={session.queuedMessages}
+            canSteer={steeringSupported}
+            turnRunning={isStreaming}
+            onSteer={(message) => steerQueued(store, sessionId, message)}
+            onEdit={(message) => {
+              editQueued(store, sessionId, message);
+              editor.current?.focus();
+            }}
+            onDelete={(message) => deleteQueued(store, sessionId, message)}
+          />
+        )
+      }
+    />
+  );
 }

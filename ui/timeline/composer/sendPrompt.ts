@@ -1,8 +1,13 @@
 // One prompt on its way to a turn of its own, and what becomes of it when it does not get there.
 import type { FileAttachment } from '@/shared/types/attachment';
-import type { SendContext } from '@/shared/types/message';
+import type { SendContext, SendOutcome } from '@/shared/types/message';
+import { errorMessage } from '@/ui/foundation/errorMessage';
+import { ipc } from '@/ui/foundation/ipc';
+import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from '@/ui/foundation/session/drainWindows';
+import { buildMessageInput } from '@/ui/foundation/session/messageInput';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
-import type { ModelTurnPair } from '@/ui/foundation/sessionConfigStore';
+import { lastTimelineMessageId } from '@/ui/foundation/session/timelineRows';
+import { useSessionConfigStore, type ModelTurnPair } from '@/ui/foundation/sessionConfigStore';
 
 export interface PromptToSend {
   store: SessionStore;
@@ -18,4 +23,38 @@ export interface PromptToSend {
  * Shows the user's message at once and sends it. Completes when its turn has ended, which may take minutes, and never
  * fails: a prompt that started no turn goes back into the session's composer, with its attachments.
  */
-export async function sendPrompt(_prompt: PromptToSend): Promise<void> {}
+export async function sendPrompt({ store, sessionId, text, attachments, context, modelTurnPair }: PromptToSend): Promise<void> {
+  const { addUserMessage, recoverBouncedDraft, restartQueueDrain, applyEvent } = store.getState();
+  const { noteModelTurnSubmitted, discardModelTurnSubmission } = useSessionConfigStore.getState();
+  const pair = modelTurnPair ?? { modelId: context.modelId, thinkingLevel: null };
+
+  addUserMessage(sessionId, text, { attachments });
+  const bubbleId = lastTimelineMessageId(store.getState().sessions[sessionId]);
+  noteModelTurnSubmitted(sessionId, pair);
+  // Open until the turn begins. Queued prompts wait as long.
+  const window = openDrainWindow(sessionId);
+  const giveBack = () => {
+    discardModelTurnSubmission(sessionId, pair);
+    recoverBouncedDraft(sessionId, { prompt: text, attachments, bubbleId });
+  };
+
+  let outcome: SendOutcome | undefined;
+  let failure: unknown;
+  try {
+    outcome = await ipc.send(buildMessageInput(text, attachments), context, sessionId);
+  } catch (error) {
+    failure = error;
+  }
+  const hasBegun = !holdsDrainWindow(sessionId, window);
+  if (!hasBegun) closeDrainWindow(sessionId);
+
+  if (outcome === undefined) {
+    console.error(`[composer] sending to session ${sessionId} failed:`, failure);
+    if (!hasBegun) giveBack();
+    // Nothing more will tell of this turn's end. By now the next one may be on its way.
+    if (!isDraining(sessionId)) applyEvent({ type: 'error', sessionId, text: errorMessage(failure) });
+  } else if (outcome !== 'delivered') {
+    giveBack();
+    if (outcome === 'unsendable') restartQueueDrain(sessionId);
+  }
+}

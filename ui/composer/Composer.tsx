@@ -1,0 +1,221 @@
+// The prompt box of every session screen. Its host owns the draft, the attachments and what becomes of a prompt; the
+// composer owns the text field, its keys, and the ways in which files get in.
+import { memo, useCallback, useImperativeHandle, useRef, type ReactNode, type Ref } from 'react';
+import { COMPOSER_GESTURE_BINDINGS, type ComposerGestureBinding, DEFAULT_COMPOSER_GESTURE } from '@/shared/constants/preferences';
+import type { FileAttachment } from '@/shared/types/attachment';
+import type { ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
+import type { SessionScope, SessionUsage } from '@/shared/types/session';
+import { isSupportedImagePath, partitionAttachments } from '@/shared/utils/attachments';
+import { cn } from '@/ui/foundation/kit/cn';
+import type { ModelTurnPair } from '@/ui/foundation/sessionConfigStore';
+import { showToast } from '@/ui/foundation/toast';
+import { AttachmentThumb, FileAttachmentPill } from './attachments';
+import { ComposerKeyboardHint, ComposerSendButton, ComposerToolbar } from './controls';
+import { RichEditor, type RichEditorHandle } from './editor/RichEditor';
+import { Spinner } from './Spinner';
+import { useAttachFiles, type AttachFile } from './useAttachFiles';
+
+export interface ComposerProps {
+  scope: SessionScope;
+  sessionId?: string;
+  className?: string;
+  editorRef?: Ref<RichEditorHandle>;
+  /** The accessible name of the text field. */
+  title?: string;
+  placeholder?: string;
+  autoFocus?: boolean;
+  /** One line high, as below a conversation. */
+  compact?: boolean;
+
+  value?: string;
+  onChange?(text: string): void;
+  /** The send button, and the "queue" key. */
+  onSubmit?(): void;
+  /** The "steer" key; without it that submits. */
+  onSteer?(): void;
+  onAbort?(): void;
+  canSubmit?: boolean;
+  disabled?: boolean;
+  /** A turn runs, or is being stopped. */
+  isStreaming?: boolean;
+  /** Prompts wait although no turn runs. */
+  queueing?: boolean;
+  steeringSupported?: boolean;
+  keyBinding?: ComposerGestureBinding;
+
+  /** The model menu shows when this is given. */
+  model?: string;
+  models?: readonly ModelInfo[];
+  modelTurnPair?: ModelTurnPair;
+  isModelTurnPending?: boolean;
+  onModelChange?(modelId: string): void;
+  /** The menu of permission modes shows when this is given. */
+  permissionMode?: string;
+  permissionModes?: readonly PermissionModeInfo[];
+  onPermissionModeChange?(modeId: string): void;
+
+  attachments?: readonly FileAttachment[];
+  onAttachFile?: AttachFile;
+  onRemoveAttachment?(path: string): void;
+
+  /** Stands across the top of the card. */
+  header?: ReactNode;
+  contextUsage?: SessionUsage;
+  showContextGauge?: boolean;
+}
+
+const NO_ATTACHMENTS: readonly FileAttachment[] = [];
+
+const PASTED_TEXT_FILE_NAME = 'pasted-text.txt';
+const PASTED_HTML_FILE_NAME = 'pasted-content.html';
+
+const isImageFile = ({ name, type }: File): boolean => isSupportedImagePath(name) || type.startsWith('image/');
+
+export function Composer(props: ComposerProps) {
+  const {
+    scope, sessionId, className, editorRef, title = 'Prompt input', placeholder = 'Ask anything…', autoFocus, compact = false,
+    value = '', onChange, onSubmit, onSteer, onAbort, canSubmit = true, disabled = false, isStreaming = false, queueing = false,
+    steeringSupported = false, keyBinding = COMPOSER_GESTURE_BINDINGS[DEFAULT_COMPOSER_GESTURE],
+    model, models, modelTurnPair, isModelTurnPending, onModelChange, permissionMode, permissionModes, onPermissionModeChange,
+    attachments = NO_ATTACHMENTS, onAttachFile, onRemoveAttachment, header, contextUsage, showContextGauge = false,
+  } = props;
+  const editor = useRef<RichEditorHandle>(null);
+  useImperativeHandle(editorRef, () => editor.current!);
+  const { attachFiles, isAttaching } = useAttachFiles(attachments, onAttachFile);
+  const isBlocked = disabled || !canSubmit || isAttaching || value.trim() === '';
+
+  const attach = useCallback(
+    (files: readonly File[]) => {
+      if (files.length === 0) return;
+      attachFiles(files).catch((error: unknown) => {
+        console.error('[Composer] failed to attach files:', error);
+        showToast('error', error instanceof Error ? error.message : 'Could not attach the file.');
+      });
+    },
+    [attachFiles],
+  );
+
+  function handleEnter({ metaKey, ctrlKey }: KeyboardEvent) {
+    if (isBlocked) return;
+    const action = metaKey || ctrlKey ? keyBinding.secondaryAction : keyBinding.primaryAction;
+    if (action === 'steer' && onSteer) onSteer();
+    else onSubmit?.();
+  }
+
+  function handlePaste(event: React.ClipboardEvent) {
+    const files = [...event.clipboardData.files];
+    if (files.length === 0) return;
+    event.preventDefault();
+    for (const { name } of files.filter((file) => !isImageFile(file))) {
+      showToast('error', `Only images can be pasted into the conversation (${name || 'unnamed file'}).`);
+    }
+    attach(files.filter(isImageFile));
+  }
+
+  function handleOversizedPaste(text: string, html?: string) {
+    const file = html
+      ? new File([html], PASTED_HTML_FILE_NAME, { type: 'text/html' })
+      : new File([text], PASTED_TEXT_FILE_NAME, { type: 'text/plain' });
+    attachFiles([file]).then(
+      () => showToast('info', `Pasted text (${text.length.toLocaleString('en-US')} chars) was added as an attachment.`),
+      (error: unknown) => {
+        console.error('[Composer] failed to attach pasted text:', error);
+        showToast('error', 'Could not attach the pasted text. Save it to a file and attach it with +.');
+      },
+    );
+  }
+
+  return (
+    <div
+      className={cn('@container', className)}
+      onClick={({ target, currentTarget }) => {
+        // Clicks in a menu get here too; and the text field sets its caret itself.
+        const isOwn = target instanceof Element && currentTarget.contains(target);
+        if (isOwn && !target.closest('button, input, [contenteditable]')) editor.current?.focus();
+      }}
+    >
+      <div
+        className="rounded-xl border bg-surface shadow-md transition-colors focus-within:border-border-emphasis"
+        // Anywhere on the card: a file dropped beside the text would else replace the page.
+        onDragOver={(event) => event.dataTransfer.types.includes('Files') && event.preventDefault()}
+        onDrop={(event) => {
+          const files = [...event.dataTransfer.files];
+          if (files.length === 0) return;
+          event.preventDefault();
+          if (!disabled) attach(files);
+        }}
+      >
+        {header && <div onClick={(event) => event.stopPropagation()}>{header}</div>}
+        <div className="px-4 pt-3">
+          <ComposerAttachmentsRow attachments={attachments} onRemove={onRemoveAttachment} isAttaching={isAttaching} />
+          <RichEditor
+            ref={editor}
+            value={value}
+            onChange={onChange}
+            onKeyDown={handleEnter}
+            onPaste={handlePaste}
+            onOversizedPaste={onAttachFile && handleOversizedPaste}
+            title={title}
+            placeholder={placeholder}
+            autoFocus={autoFocus}
+            disabled={disabled}
+            compact={compact}
+          />
+        </div>
+        <div className="flex items-center gap-1 px-2 pt-1.5 pb-2">
+          <ComposerToolbar
+            scope={scope}
+            sessionId={sessionId}
+            disabled={disabled}
+            onFiles={attach}
+            model={model}
+            models={models}
+            modelTurnPair={modelTurnPair}
+            isModelTurnPending={isModelTurnPending}
+            onModelChange={onModelChange}
+            permissionMode={permissionMode}
+            permissionModes={permissionModes}
+            onPermissionModeChange={onPermissionModeChange}
+            contextUsage={contextUsage}
+            showContextGauge={showContextGauge}
+          />
+          {(isStreaming || queueing) && canSubmit && (
+            <ComposerKeyboardHint canSteer={isStreaming && steeringSupported} keyBinding={keyBinding} />
+          )}
+          <ComposerSendButton
+            isStreaming={isStreaming}
+            queues={isStreaming || queueing}
+            disabled={isBlocked}
+            onAbort={onAbort}
+            onSubmit={() => {
+              onSubmit?.();
+              editor.current?.focus();
+            }}
+          />
+        </div>
+      </div>
+    </div>
+  );
+}
+
+interface ComposerAttachmentsRowProps {
+  attachments: readonly FileAttachment[];
+  onRemove?(path: string): void;
+  isAttaching: boolean;
+}
+
+const ComposerAttachmentsRow = memo(function ComposerAttachmentsRow({ attachments, onRemove, isAttaching }: ComposerAttachmentsRowProps) {
+  if (attachments.length === 0 && !isAttaching) return null;
+  const { imageAttachments, textAttachments } = partitionAttachments(attachments);
+  return (
+    <div className="flex max-h-30 flex-wrap items-center gap-2 overflow-y-auto pt-1.5 pb-2.5">
+      {imageAttachments.map((image, index) => (
+        <AttachmentThumb key={image.path} attachment={image} number={index + 1} onRemove={onRemove} />
+      ))}
+      {textAttachments.map((file) => (
+        <FileAttachmentPill key={file.path} attachment={file} displayedAttachments={textAttachments} onRemove={onRemove} />
+      ))}
+      {isAttaching && <Spinner className="text-muted-foreground" />}
+    </div>
+  );
+});

@@ -1,0 +1,50 @@
+// How much of the agent's context window the session fills.
+import type { SessionUsage } from '@/shared/types/session';
+import { Tooltip } from '@/ui/foundation/kit/Tooltip';
+import { formatCompact } from '@/ui/timeline/rows/labels';
+
+const RADIUS = 8;
+const CIRCUMFERENCE = 2 * Math.PI * RADIUS;
+
+const percent = new Intl.NumberFormat('en-US', { style: 'percent', maximumFractionDigits: 0 });
+
+const isKnown = (usage: SessionUsage | undefined): usage is SessionUsage =>
+  usage !== undefined && Number.isFinite(usage.used) && Number.isFinite(usage.size) && usage.used >= 0 && usage.size > 0;
+
+const Ring = (props: React.SVGProps<SVGCircleElement>) => (
+  <circle cx={10} cy={10} r={RADIUS} fill="none" stroke="currentColor" strokeWidth={2} {...props} />
+);
+
+export function ContextGauge({ usage }: { usage: SessionUsage | undefined }) {
+  if (!isKnown(usage)) {
+    return (
+      <svg aria-hidden viewBox="0 0 20 20" data-empty className="mx-1 size-5 text-muted-foreground/40">
+        <Ring />
+      </svg>
+    );
+  }
+  const ratio = usage.used / usage.size;
+  const tokens = `${formatCompact(usage.used)} / ${formatCompact(usage.size)} tokens`;
+  return (
+    <Tooltip
+      content={
+        <span className="flex flex-col">
+          {`${percent.format(ratio)} context used`}
+          <span className="text-muted-foreground">{tokens}</span>
+        </span>
+      }
+    >
+      <svg role="img" aria-label={`${percent.format(ratio)} context used, ${tokens}`} viewBox="0 0 20 20" className="mx-1 size-5 text-accent">
+        <Ring className="text-muted-foreground/30" />
+        {ratio > 0 && (
+          <Ring
+            strokeDasharray={CIRCUMFERENCE}
+            strokeDashoffset={CIRCUMFERENCE * (1 - Math.min(ratio, 1))}
+            strokeLinecap="round"
+            transform="rotate(-90 10 10)"
+          />
+        )}
+      </svg>
+    </Tooltip>
+  );
+}

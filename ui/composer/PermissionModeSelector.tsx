@@ -1,0 +1,26 @@
+// How much the agent may do without asking, from the next turn on.
+import type { PermissionModeInfo } from '@/shared/types/capabilities';
+import { selectEffectivePermissionModes, selectPermissionModesLoaded, useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
+import { ChoiceMenu } from './ChoiceMenu';
+
+const LOADING_LABEL = 'Loading modes…';
+
+interface PermissionModeSelectorProps {
+  value: string;
+  sessionId?: string;
+  onChange?(modeId: string): void;
+  disabled?: boolean;
+  /** In place of what the agent offers. */
+  permissionModes?: readonly PermissionModeInfo[];
+}
+
+export function PermissionModeSelector({ value, sessionId, onChange, disabled, permissionModes }: PermissionModeSelectorProps) {
+  const offered = useSessionConfigStore((state) => selectEffectivePermissionModes(state, sessionId));
+  const isLoaded = useSessionConfigStore((state) => selectPermissionModesLoaded(state, sessionId));
+  const isLoading = !permissionModes && !isLoaded;
+  const choices = isLoading
+    ? [{ id: '', label: LOADING_LABEL, disabled: true }]
+    : (permissionModes ?? offered).map(({ id, name, description }) => ({ id, label: name, description }));
+  const label = isLoading ? LOADING_LABEL : (choices.find(({ id }) => id === value)?.label ?? 'Select mode');
+  return <ChoiceMenu label={label} title={`Mode: ${label}`} choices={choices} value={value} onChange={onChange} disabled={disabled} />;
+}

@@ -1,0 +1,94 @@
+// How attachments show, in the composer and in messages: images as numbered thumbnails, everything else as a pill.
+import { FileText, TriangleAlert, X } from 'lucide-react';
+import { useState } from 'react';
+import type { FileAttachment } from '@/shared/types/attachment';
+import { attachmentDisplayName, attachmentImageSrc, isImageAttachment } from '@/shared/utils/attachments';
+import { cn } from '@/ui/foundation/kit/cn';
+
+interface Removable {
+  attachment: FileAttachment;
+  onRemove?(path: string): void;
+}
+
+const SIZES = {
+  md: { box: 'size-10 rounded-md', badge: 'bottom-0.5 left-0.5 rounded-sm px-1 text-[10px]/3.5' },
+  mini: { box: 'size-5.5 rounded-sm', badge: 'bottom-0 left-0 rounded-tr-sm px-0.5 text-[9px]/2.5' },
+} as const;
+
+interface AttachmentThumbProps extends Removable {
+  /** Its place among the images of the prompt, from 1. */
+  number: number;
+  size?: keyof typeof SIZES;
+  className?: string;
+}
+
+export function AttachmentThumb({ attachment, number, size = 'md', onRemove, className }: AttachmentThumbProps) {
+  const name = attachmentDisplayName(attachment);
+  const src = isImageAttachment(attachment) ? attachmentImageSrc(attachment) : undefined;
+  const [failedSrc, setFailedSrc] = useState<string>();
+  const { box, badge } = SIZES[size];
+  return (
+    <span className={cn('group relative inline-flex shrink-0', className)}>
+      {src && src !== failedSrc ? (
+        <span role="img" aria-label={`Image #${number}: ${name}`} title={name} className={cn('relative overflow-hidden border', box)}>
+          <img src={src} alt="" draggable={false} onError={() => setFailedSrc(src)} className="size-full object-cover" />
+          <span aria-hidden className={cn('absolute bg-raised/85 text-foreground tabular-nums', badge)}>#{number}</span>
+        </span>
+      ) : (
+        <span
+          role="img"
+          aria-label={`${name} missing`}
+          title={`${name} — image data missing`}
+          className={cn('flex flex-col items-center justify-center border border-dashed border-border-emphasis text-[10px]/3 text-muted-foreground', box)}
+        >
+          <TriangleAlert className="size-3.5" />
+          {size === 'md' && 'missing'}
+        </span>
+      )}
+      {onRemove && <RemoveBadge attachment={attachment} onRemove={onRemove} />}
+    </span>
+  );
+}
+
+function RemoveButton({ attachment, onRemove, className }: Required<Removable> & { className: string }) {
+  const label = `Remove ${attachmentDisplayName(attachment)}`;
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      title={label}
+      onClick={(event) => {
+        event.preventDefault();
+        event.stopPropagation();
+        onRemove(attachment.path);
+      }}
+      className={cn('grid size-4 place-items-center rounded-full text-muted-foreground transition-colors hover:text-foreground [&_.lucide]:size-3', className)}
+    >
+      <X />
+    </button>
+  );
+}
+
+export const RemoveBadge = (props: Required<Removable>) => (
+  <RemoveButton
+    {...props}
+    className="absolute -top-1.5 -right-1.5 border border-border-emphasis bg-raised opacity-0 transition-opacity group-hover:opacity-100 focus-visible:opacity-100"
+  />
+);
+
+interface FileAttachmentPillProps extends Removable {
+  /** Shown beside it; equal names are told apart. */
+  displayedAttachments?: readonly FileAttachment[];
+  className?: string;
+}
+
+export function FileAttachmentPill({ attachment, displayedAttachments, onRemove, className }: FileAttachmentPillProps) {
+  const name = attachmentDisplayName(attachment, displayedAttachments);
+  return (
+    <span title={name} className={cn('inline-flex h-7 min-w-0 items-center gap-1.5 rounded-md border px-2 text-sm', className)}>
+      <FileText aria-hidden className="size-3.5 text-muted-foreground" />
+      <span className="max-w-37.5 truncate">{name}</span>
+      {onRemove && <RemoveButton attachment={attachment} onRemove={onRemove} className="-mr-1" />}
+    </span>
+  );
+}

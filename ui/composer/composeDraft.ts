@@ -1,0 +1,52 @@
+// What stands in the composer of a session that does not exist yet. It outlives that composer, not the page.
+import { create } from 'zustand';
+import type { FileAttachment } from '@/shared/types/attachment';
+import { composeDraftKey } from '@/ui/foundation/session/sessionRecord';
+import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import { restoreSteerAttachments, restoreSteerDraft } from '@/ui/foundation/session/steering';
+
+type Attachments = readonly FileAttachment[];
+
+const NONE: Attachments = [];
+
+/** Attachments by mode and slot; the texts lie in the session stores. */
+const useComposeAttachments = create<Record<string, Attachments>>()(() => ({}));
+
+/** One slot for each mode and project. */
+export function composeDraft(store: SessionStore, projectId?: string) {
+  const { scope, getComposeDraft, setComposeDraft, clearComposeDraft, setDraft, addAttachment } = store.getState();
+  const key = composeDraftKey(scope, projectId);
+  const slot = `${scope}:${key}`;
+  const setAttachments = (change: (attachments: Attachments) => Attachments) =>
+    useComposeAttachments.setState((slots) => ({ [slot]: change(slots[slot] ?? NONE) }));
+  const read = () => ({ text: getComposeDraft(key), attachments: useComposeAttachments.getState()[slot] ?? NONE });
+  return {
+    key,
+    slot,
+    read,
+    setText: (text: string) => setComposeDraft(key, text),
+    attach: (attachment: FileAttachment) =>
+      setAttachments((attachments) => [...attachments.filter(({ path }) => path !== attachment.path), attachment]),
+    detach: (path: string) => setAttachments((attachments) => attachments.filter((attachment) => attachment.path !== path)),
+    /** Empties the slot and gives what was in it. */
+    take() {
+      const taken = read();
+      clearComposeDraft(key);
+      setAttachments(() => NONE);
+      return taken;
+    },
+    /** Puts something back, ahead of what has come since. */
+    giveBack({ text, attachments }: ReturnType<typeof read>) {
+      setComposeDraft(key, restoreSteerDraft(getComposeDraft(key), text));
+      setAttachments((current) => restoreSteerAttachments(current, attachments));
+    },
+    /** What was typed on while the session was being made belongs to its composer. */
+    moveTo(sessionId: string) {
+      const { text, attachments } = this.take();
+      if (text) setDraft(sessionId, text);
+      for (const attachment of attachments) addAttachment(sessionId, attachment);
+    },
+  };
+}
+
+export const useSlotAttachments = (slot: string): Attachments => useComposeAttachments((slots) => slots[slot] ?? NONE);

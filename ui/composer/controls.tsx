@@ -1,0 +1,123 @@
+// The row below a composer's text: what goes with the prompt on the left, its buttons on the right.
+import { ArrowUp, Plus, Square } from 'lucide-react';
+import { memo, useRef } from 'react';
+import type { ComposerAction, ComposerGestureBinding } from '@/shared/constants/preferences';
+import { MOD_ENTER_LABELS } from '@/ui/foundation/kit/platform';
+import { Tooltip } from '@/ui/foundation/kit/Tooltip';
+import { IconButton } from '@/ui/settings/shared/IconButton';
+import type { ComposerProps } from './Composer';
+import { ContextGauge } from './ContextGauge';
+import { ModelSelector } from './ModelSelector';
+import { PermissionModeSelector } from './PermissionModeSelector';
+
+interface ComposerToolbarProps
+  extends Pick<
+    ComposerProps,
+    | 'scope' | 'sessionId' | 'disabled' | 'model' | 'models' | 'modelTurnPair' | 'isModelTurnPending' | 'onModelChange'
+    | 'permissionMode' | 'permissionModes' | 'onPermissionModeChange' | 'contextUsage' | 'showContextGauge'
+  > {
+  onFiles(files: File[]): void;
+}
+
+/** Not drawn again while the user types. */
+export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerToolbarProps) {
+  const { scope, sessionId, disabled, onFiles, model, permissionMode, contextUsage, showContextGauge } = props;
+  const picker = useRef<HTMLInputElement>(null);
+  return (
+    <div className="flex min-w-0 flex-1 items-center gap-0.5">
+      <IconButton label="Attach files" icon={<Plus />} disabled={disabled} onClick={() => picker.current?.click()} className="size-7 p-0" />
+      <input
+        ref={picker}
+        type="file"
+        multiple
+        hidden
+        disabled={disabled}
+        onChange={({ target }) => {
+          onFiles([...(target.files ?? [])]);
+          // So that the same file can be picked again.
+          target.value = '';
+        }}
+      />
+      {permissionMode !== undefined && (
+        <PermissionModeSelector
+          value={permissionMode}
+          sessionId={sessionId}
+          permissionModes={props.permissionModes}
+          onChange={props.onPermissionModeChange}
+          disabled={disabled}
+        />
+      )}
+      {model !== undefined && (
+        <ModelSelector
+          scope={scope}
+          sessionId={sessionId}
+          value={model}
+          models={props.models}
+          modelTurnPair={props.modelTurnPair}
+          isModelTurnPending={props.isModelTurnPending}
+          onChange={props.onModelChange}
+          disabled={disabled}
+        />
+      )}
+      {showContextGauge && <ContextGauge usage={contextUsage} />}
+    </div>
+  );
+});
+
+const ACTION_HINTS: Readonly<Record<ComposerAction, string>> = { queue: 'to queue', steer: 'to steer' };
+
+interface ComposerKeyboardHintProps {
+  canSteer: boolean;
+  keyBinding: ComposerGestureBinding;
+}
+
+export function ComposerKeyboardHint({ canSteer, keyBinding }: ComposerKeyboardHintProps) {
+  const { primaryAction, secondaryAction, modifierKey } = keyBinding;
+  return (
+    <span className="mr-1.5 hidden shrink-0 text-xs text-muted-foreground @2xl:block">
+      {canSteer
+        ? `Enter ${ACTION_HINTS[primaryAction]} · ${MOD_ENTER_LABELS[modifierKey]} ${ACTION_HINTS[secondaryAction]}`
+        : 'Enter to queue'}
+    </span>
+  );
+}
+
+const ROUND = 'grid size-7.5 shrink-0 place-items-center rounded-full transition-colors';
+
+interface ComposerSendButtonProps {
+  isStreaming: boolean;
+  /** The prompt will wait. */
+  queues: boolean;
+  disabled: boolean;
+  onAbort?(): void;
+  onSubmit?(): void;
+}
+
+export function ComposerSendButton({ isStreaming, queues, disabled, onAbort, onSubmit }: ComposerSendButtonProps) {
+  const label = queues ? 'Queue message' : 'Send message';
+  return (
+    <div className="flex items-center gap-1.5">
+      {isStreaming && (
+        <button
+          type="button"
+          aria-label="Stop generating"
+          onClick={onAbort}
+          className={`${ROUND} border border-border-emphasis text-foreground hover:bg-hover active:bg-selected`}
+        >
+          <Square className="size-2.5 fill-current" />
+        </button>
+      )}
+      <Tooltip content={`${label} (Enter)`} open={queues ? undefined : false}>
+        <button
+          type="button"
+          aria-label={label}
+          disabled={disabled}
+          onClick={onSubmit}
+          className={`${ROUND} bg-foreground text-background hover:bg-foreground/88 active:bg-foreground/80 disabled:bg-selected disabled:text-muted-foreground`}
+        >
+          <ArrowUp />
+        </button>
+      </Tooltip>
+    </div>
+  );
+}

@@ -1,0 +1,136 @@
+// The text field of every composer. To its host it is a controlled plain text field.
+import {
+  createLexicalComposerContext,
+  LexicalComposerContext,
+  type LexicalComposerContextWithEditor,
+} from '@lexical/react/LexicalComposerContext';
+import { ContentEditable } from '@lexical/react/LexicalContentEditable';
+import { HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin';
+import { RichTextPlugin } from '@lexical/react/LexicalRichTextPlugin';
+import { $getRoot, $getSelection, $setSelection, createEditor, HISTORY_MERGE_TAG, type LexicalEditor } from 'lexical';
+import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type ReactNode, type Ref } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
+import { HostText } from './hostText';
+import { registerPlainText, type PlainTextHost } from './plainText';
+import { $setRootText, createRangeSelectionAtOffsets, getRootTextContent, getSelectionAnchorOffsetInRoot, resolvePointAtOffset } from './promptText';
+
+export interface RichEditorHandle {
+  focus(): void;
+  /** A position in the text. */
+  setSelectionRange(start: number): void;
+  getText(): string;
+  /** As if it had been typed: the host is told. */
+  setText(text: string): void;
+  getEditorElement(): HTMLElement | null;
+  getEditor(): LexicalEditor;
+  getCaretCoordinates(): { left: number; top: number; height: number };
+  readonly selectionStart: number;
+}
+
+export interface RichEditorProps extends PlainTextHost {
+  ref?: Ref<RichEditorHandle>;
+  value?: string;
+  /** Gets each text that the user has made. */
+  onChange?(text: string): void;
+  onPaste?(event: React.ClipboardEvent): void;
+  onDrop?(event: React.DragEvent): void;
+  /** The accessible name, and the placeholder where none is given. */
+  title: string;
+  placeholder?: string;
+  autoFocus?: boolean;
+  disabled?: boolean;
+  /** One line high while there is no more to show. */
+  compact?: boolean;
+  /** Further behaviour, mounted inside the editor. */
+  plugins?: ReactNode;
+}
+
+function createPromptEditor(value: string): LexicalEditor {
+  const editor = createEditor({
+    namespace: 'ComposerEditor',
+    onError: (error) => console.error('[composer-editor]', error),
+  });
+  editor.update(() => $setRootText(value, false), { tag: HISTORY_MERGE_TAG, discrete: true });
+  return editor;
+}
+
+/** Errors go on to the boundary of the screen around it. */
+const EditorErrorBoundary = ({ children }: { children: ReactNode }) => children;
+
+export function RichEditor(props: RichEditorProps) {
+  const { ref, value = '', onPaste, onDrop, title, placeholder = title, autoFocus = false, disabled = false, compact = false, plugins } = props;
+  const latest = useRef(props);
+  const [editor] = useState(() => createPromptEditor(value));
+  const [context] = useState((): LexicalComposerContextWithEditor => [editor, createLexicalComposerContext(null, null)]);
+  const [hostText] = useState(() => new HostText(editor, value));
+
+  useLayoutEffect(() => {
+    latest.current = props;
+  });
+  useLayoutEffect(() => registerPlainText(editor, () => latest.current), [editor]);
+  useLayoutEffect(() => hostText.listen((text) => latest.current.onChange?.(text)), [hostText]);
+  useLayoutEffect(() => hostText.accept(value), [hostText, value]);
+  useLayoutEffect(() => editor.setEditable(!disabled), [editor, disabled]);
+  useEffect(() => {
+    if (autoFocus) focusEditor(editor);
+  }, [editor, autoFocus]);
+  useImperativeHandle(ref, () => editorHandle(editor), [editor]);
+
+  return (
+    <LexicalComposerContext value={context}>
+      <div className="relative" onDrop={onDrop}>
+        <RichTextPlugin
+          contentEditable={
+            <ContentEditable
+              aria-label={title}
+              aria-multiline
+              aria-disabled={disabled}
+              aria-placeholder={placeholder}
+              placeholder={
+                <div className="pointer-events-none absolute inset-x-0 top-0 truncate text-base text-muted-foreground">{placeholder}</div>
+              }
+              onPaste={onPaste}
+              className={cn(
+                'max-h-60 overflow-y-auto text-base wrap-anywhere whitespace-pre-wrap outline-none',
+                compact ? 'min-h-5.5' : 'min-h-30',
+                disabled && 'pointer-events-none opacity-50',
+              )}
+            />
+          }
+          ErrorBoundary={EditorErrorBoundary}
+        />
+        <HistoryPlugin />
+        {plugins}
+      </div>
+    </LexicalComposerContext>
+  );
+}
+
+function focusEditor(editor: LexicalEditor): void {
+  editor.focus();
+  editor.getRootElement()?.focus({ preventScroll: true });
+}
+
+function editorHandle(editor: LexicalEditor): RichEditorHandle {
+  return {
+    focus: () => focusEditor(editor),
+    setSelectionRange: (start) =>
+      editor.update(() => {
+        const root = $getRoot();
+        if (resolvePointAtOffset(root, start)) $setSelection(createRangeSelectionAtOffsets(root, start, start));
+      }),
+    getText: () => editor.getEditorState().read(getRootTextContent),
+    setText: (text) => editor.update(() => $setRootText(text)),
+    getEditorElement: () => editor.getRootElement(),
+    getEditor: () => editor,
+    getCaretCoordinates() {
+      const selection = window.getSelection();
+      const range = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : undefined;
+      const { left, top, height } = (range ?? editor.getRootElement())?.getBoundingClientRect() ?? { left: 0, top: 0, height: 20 };
+      return { left, top, height };
+    },
+    get selectionStart() {
+      return editor.getEditorState().read(() => getSelectionAnchorOffsetInRoot($getSelection()));
+    },
+  };
+}

@@ -1,0 +1,77 @@
+// Keeps the editor's text and its host's the same. The host gets every change that is made in the editor; what the host
+// itself has set is never told back to it, and a text that only comes back changes nothing, or the caret would jump.
+import { CLEAR_HISTORY_COMMAND, type LexicalEditor } from 'lexical';
+import { $setRootText, getRootTextContent } from './promptText';
+
+/** Marks updates that put the host's text into the editor. */
+export const CONTROLLED_VALUE_TAG = 'controlled-value';
+
+export class HostText {
+  /** The last text that came from the host. */
+  #seen: string;
+  /** Came while characters were being composed, which a change of the document would cut off. */
+  #held: { value: string; typed: string } | undefined;
+  #report: (text: string) => void = () => {};
+
+  constructor(
+    private readonly editor: LexicalEditor,
+    value: string,
+  ) {
+    this.#seen = value;
+  }
+
+  /** The host's text, at each of its changes. */
+  accept(value: string): void {
+    if (value === this.#seen) return;
+    this.#seen = value;
+    const typed = this.#text();
+    if (value === typed) return;
+    if (this.editor.isComposing()) this.#held = { value, typed: this.#held?.typed ?? typed };
+    else this.#replace(value);
+  }
+
+  /** Reports every text that is made in the editor, until the returned function is called. */
+  listen(report: (text: string) => void): () => void {
+    this.#report = report;
+    const stopReporting = this.editor.registerUpdateListener(({ dirtyElements, dirtyLeaves, tags }) => {
+      const isChange = dirtyElements.size > 0 || dirtyLeaves.size > 0;
+      if (isChange && !this.#held && !tags.has(CONTROLLED_VALUE_TAG)) this.#report(this.#text());
+    });
+    // The editor itself ends the composition after this event.
+    const settleSoon = () => void setTimeout(() => this.#settle());
+    const stopWatching = this.editor.registerRootListener((root, before) => {
+      before?.removeEventListener('compositionend', settleSoon);
+      root?.addEventListener('compositionend', settleSoon);
+    });
+    return () => {
+      stopReporting();
+      stopWatching();
+    };
+  }
+
+  #settle(): void {
+    if (!this.#held || this.editor.isComposing()) return;
+    const { value, typed } = this.#held;
+    this.#held = undefined;
+    const text = withTyped(value, typed, this.#text());
+    this.#replace(text);
+    if (text !== value) this.#report(text);
+  }
+
+  #replace(value: string): void {
+    this.editor.update(() => $setRootText(value, value !== ''), { tag: CONTROLLED_VALUE_TAG, discrete: true });
+    this.editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
+  }
+
+  #text(): string {
+    return this.editor.getEditorState().read(getRootTextContent);
+  }
+}
+
+/** The host's new text with what was typed on, from `before` to `now`, since the host made it. */
+export function withTyped(value: string, before: string, now: string): string {
+  if (now === before) return value;
+  if (value === '') return now.startsWith(before) ? now.slice(before.length) : now;
+  if (before !== '' && value.endsWith(before)) return value.slice(0, -before.length) + now;
+  return `${value}\n${now}`;
+}

@@ -1,0 +1,37 @@
+// Attaches files that were picked, dropped or pasted: one after the other, each under a name of its own.
+import { useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { DEFAULT_PASTED_FILE_NAME, type FileAttachment } from '@/shared/types/attachment';
+import { makeUniqueAttachmentPath } from '@/shared/utils/attachments';
+
+/**
+ * Makes one file an attachment of the draft and completes when it is there, with its path. The suggested name is the path
+ * for data that has none on the disk. What it throws is shown to the user.
+ */
+export type AttachFile = (file: File, suggestedName: string) => Promise<string | undefined>;
+
+export function useAttachFiles(attachments: readonly FileAttachment[], onAttachFile: AttachFile | undefined) {
+  const latest = useRef({ attachments, onAttachFile });
+  useLayoutEffect(() => {
+    latest.current = { attachments, onAttachFile };
+  });
+  const before = useRef<Promise<unknown>>(Promise.resolve());
+  const [running, setRunning] = useState(0);
+
+  /** Fails with the first file that cannot be attached; those before it stay. */
+  const attachFiles = useCallback((files: readonly File[]): Promise<void> => {
+    const attachAll = async () => {
+      const given: FileAttachment[] = [];
+      for (const file of files) {
+        const name = makeUniqueAttachmentPath(file.name || DEFAULT_PASTED_FILE_NAME, [...latest.current.attachments, ...given]);
+        given.push({ path: name });
+        await latest.current.onAttachFile?.(file, name);
+      }
+    };
+    setRunning((count) => count + 1);
+    const run = before.current.then(attachAll).finally(() => setRunning((count) => count - 1));
+    before.current = run.catch(() => {});
+    return run;
+  }, []);
+
+  return { attachFiles, isAttaching: running > 0 };
+}

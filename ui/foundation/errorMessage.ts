@@ -1,0 +1,2 @@
+/** What a thrown value says. */
+export const errorMessage = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,77 @@
+// What a session's next turn runs with: its model, thinking level and permission mode, and the user's changes of them.
+import type { ModelThinking } from '@/shared/acp/configOptions';
+import type { ModelInfo } from '@/shared/types/capabilities';
+import type { PermissionMode, SessionScope } from '@/shared/types/session';
+import type { ModeDefaults } from '@/ui/foundation/configDefaults';
+import { errorMessage } from '@/ui/foundation/errorMessage';
+import { ipc } from '@/ui/foundation/ipc';
+import {
+  sameModelTurnPair,
+  selectEffectiveModels,
+  selectModelThinkingSupported,
+  useSessionConfigStore,
+  type ModelTurnPair,
+  type SessionConfigState,
+} from '@/ui/foundation/sessionConfigStore';
+import { showToast } from '@/ui/foundation/toast';
+import { queueModelSync } from './modelSync';
+
+export interface SessionTarget {
+  sessionId: string;
+  scope: SessionScope;
+  /** For what was never chosen in the session. */
+  defaults: ModeDefaults;
+}
+
+export interface NextTurn extends ModelTurnPair {
+  permissionMode: PermissionMode;
+  /** The running turn still uses another model or level. */
+  isPending: boolean;
+}
+
+/** A level only where there are several to choose from. */
+export function resolveModelTurnPair(models: readonly ModelInfo[], modelId: string, thinkingSupported: boolean): ModelTurnPair {
+  const thinking = models.find((model) => model.modelId === modelId)?.thinking as ModelThinking | undefined;
+  const isChoice = thinkingSupported && thinking?.availability === 'multiple' && thinking.levels.length > 1;
+  return { modelId, thinkingLevel: (isChoice && thinking.currentValue) || null };
+}
+
+function pairOf(state: SessionConfigState, { sessionId, scope }: SessionTarget, modelId: string): ModelTurnPair {
+  const { chatModels, codeModels } = selectEffectiveModels(state, sessionId);
+  return resolveModelTurnPair(scope === 'chat' ? chatModels : codeModels, modelId, selectModelThinkingSupported(state, sessionId));
+}
+
+export function selectNextTurn(state: SessionConfigState, target: SessionTarget): NextTurn {
+  const { sessionId, defaults } = target;
+  const modelId = state.modelBySession[sessionId] ?? defaults.model;
+  const permissionMode = state.permissionModeBySession[sessionId] ?? defaults.permissionMode;
+  const record = state.modelTurnBySession[sessionId];
+  // The model may have changed since by another hand, a queued prompt's or the agent's; then that one holds.
+  if (record?.selectedPair.modelId !== modelId) return { ...pairOf(state, target, modelId), permissionMode, isPending: false };
+  return { ...record.selectedPair, permissionMode, isPending: !sameModelTurnPair(record.selectedPair, record.currentPair) };
+}
+
+const currentPair = (target: SessionTarget): ModelTurnPair => {
+  const { modelId, thinkingLevel } = selectNextTurn(useSessionConfigStore.getState(), target);
+  return { modelId, thinkingLevel };
+};
+
+export function changeModel(target: SessionTarget, modelId: string): void {
+  const { sessionId } = target;
+  const { previewModelTurnPair, setSessionModel } = useSessionConfigStore.getState();
+  previewModelTurnPair(sessionId, currentPair(target), pairOf(useSessionConfigStore.getState(), target, modelId));
+  setSessionModel(sessionId, modelId);
+  queueModelSync(sessionId, () => ipc.setModel(modelId, sessionId));
+}
+
+export function changeThinkingLevel(target: SessionTarget, modelId: string, thinkingLevel: string): void {
+  const { sessionId } = target;
+  useSessionConfigStore.getState().previewModelTurnPair(sessionId, currentPair(target), { modelId, thinkingLevel });
+  queueModelSync(sessionId, () => ipc.setModelThinking(modelId, thinkingLevel, sessionId));
+}
+
+/** Reaches a running turn too, so it waits for nothing. */
+export function changePermissionMode({ sessionId }: SessionTarget, mode: PermissionMode): void {
+  useSessionConfigStore.getState().setSessionPermissionMode(sessionId, mode);
+  ipc.setPermissionMode(mode, sessionId).catch((error: unknown) => showToast('error', errorMessage(error)));
+}

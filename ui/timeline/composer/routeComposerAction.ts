@@ -1,0 +1,78 @@
+// What becomes of a submitted draft: a turn of its own, a steer of the running one, or a place in the queue.
+import type { ComposerAction } from '@/shared/constants/preferences';
+import type { QueuedMessage } from '@/shared/types/session';
+import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
+import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import type { SessionViewState } from '@/ui/foundation/session/types';
+import { useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
+import { useSessionUiStore } from '@/ui/foundation/sessionUiStore';
+import { selectNextTurn, type SessionTarget } from './nextTurn';
+import { sendPrompt } from './sendPrompt';
+import { submitSteer } from './submitSteer';
+
+export interface ComposerRoute extends SessionTarget {
+  store: SessionStore;
+}
+
+/** A compaction runs or was asked for. */
+export const hasCompactionActivity = (session: SessionViewState | undefined): boolean =>
+  session?.turnActivity?.compaction !== undefined || session?.pendingCompaction !== undefined;
+
+export const makeQueuedMessage = (
+  prompt: string,
+  attachments: SessionViewState['attachments'],
+  { modelId, permissionMode }: Pick<QueuedMessage, 'modelId' | 'permissionMode'>,
+): QueuedMessage => ({
+  id: crypto.randomUUID(),
+  prompt,
+  attachments: [...attachments],
+  modelId,
+  permissionMode,
+  queuedAt: Date.now(),
+});
+
+/** Takes the draft as it stands now, of the session that the route names, whichever is on screen. */
+export function routeComposerAction(route: ComposerRoute, action: ComposerAction): void {
+  const { store, sessionId, scope } = route;
+  const actions = store.getState();
+  const session = actions.sessions[sessionId];
+  if (!session || session.draft.trim() === '' || session.streamPhase === 'cancelling') return;
+  const { draft, attachments, streamPhase } = session;
+  const config = useSessionConfigStore.getState();
+
+  if (action === 'steer' && streamPhase === 'streaming' && config.steeringSupported) {
+    // The draft stays until the agent has taken it, so that the key may be pressed twice.
+    if (session.pendingSteerSubmissions.includes(draft)) return;
+    void submitSteer({
+      store,
+      sessionId,
+      prompt: draft,
+      attachments,
+      onInjected() {
+        for (const { path } of attachments) actions.removeAttachment(sessionId, path);
+        if (store.getState().sessions[sessionId]?.draft === draft) actions.setDraft(sessionId, '');
+        actions.consumeQueueEditIndex(sessionId);
+      },
+    });
+    return;
+  }
+
+  const { permissionMode, modelId, thinkingLevel } = selectNextTurn(config, route);
+  if (isTurnLive(session) || hasCompactionActivity(session)) {
+    actions.enqueueMessage(sessionId, makeQueuedMessage(draft, attachments, { modelId, permissionMode }));
+  } else {
+    const { activeProject } = useSessionUiStore.getState();
+    const projectId = activeProject.view === 'project' ? activeProject.projectId : undefined;
+    void sendPrompt({
+      store,
+      sessionId,
+      text: draft,
+      attachments,
+      context: { scope, permissionMode, modelId, cwd: '', ...(projectId && { projectId }) },
+      modelTurnPair: { modelId, thinkingLevel },
+    });
+    actions.consumeQueueEditIndex(sessionId);
+  }
+  actions.clearAttachments(sessionId);
+  actions.setDraft(sessionId, '');
+}
