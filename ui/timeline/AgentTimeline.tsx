@@ -19,6 +19,7 @@ import {
   type TimelineBlock,
   type ToolCallLookup,
 } from './grouping';
+import { Pages } from './layout/Pages';
 import { AgentActivity } from './rows/AgentActivity';
 import { GeneratedArtifactRow } from './rows/GeneratedArtifactRow';
 import { CompactionRow, ResumeReasonMarker, RoutingDecisionRow } from './rows/indicators';
@@ -47,6 +48,12 @@ function useModels(sessionId: string | undefined): readonly ModelInfo[] {
   return useMemo(() => [...codeModels, ...chatModels], [codeModels, chatModels]);
 }
 
+/** Turns stand further apart than the rows of one. */
+export const TURN_GAP = '[&>*+*]:mt-8';
+const ROW_GAP = '[&>*+*]:mt-5';
+/** What can be done with a reply shows in the gap below it, and takes room of its own only at the end. */
+const ACTIONS_IN_GAP = '-mb-6';
+
 interface AgentTimelineProps {
   pinUserMessages?: boolean;
 }
@@ -66,17 +73,17 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
   useLayoutEffect(() => known.remember(timeline), [known, timeline]);
 
   if (blocks.length === 0) return wakeStartIndex === 0 ? <ResumeReasonMarker /> : null;
-  const drawn: ReactNode[] = [];
-  let start = 0;
-  for (const block of blocks) {
+  const drawBlock = (block: TimelineBlock, isPlain: boolean) => {
+    const { start } = block;
     const end = start + block.items.length;
     const isLast = end === timeline.length;
     const isLive = liveFrom !== undefined && (end > liveFrom || isLast);
     const wakesHere = wakeStartIndex !== undefined && wakeStartIndex >= start && (wakeStartIndex < end || isLast);
-    drawn.push(
+    return (
       <Block
-        key={itemKey(block.items[0]!)}
+        key={keyOfBlock(block)}
         block={block}
+        isPlain={isPlain}
         toolCalls={toolCalls}
         models={models}
         known={known}
@@ -87,15 +94,21 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
         liveFrom={isLive ? liveFrom - start : undefined}
         next={isLive ? timeline[end] : undefined}
         streamingId={isLive ? streamingId : undefined}
-      />,
+      />
     );
-    start = end;
-  }
-  return drawn;
+  };
+  return <Pages items={blocks} size={8} keyOf={keyOfBlock} heightOf={guessBlockHeight} draw={drawBlock} gap={TURN_GAP} />;
 });
+
+const keyOfBlock = ({ items }: TimelineBlock): string => itemKey(items[0]!);
+
+const guessHeight = ({ kind }: TimelineItem): number => (kind === 'assistant-message' ? 240 : kind === 'user-message' ? 80 : 16);
+const guessBlockHeight = ({ items }: TimelineBlock): number => items.reduce((sum, item) => sum + guessHeight(item), 0);
 
 interface BlockProps {
   block: TimelineBlock;
+  /** Messages show as plain text, and nothing else does. */
+  isPlain: boolean;
   toolCalls: ToolCallLookup;
   models: readonly ModelInfo[];
   known: KnownRows;
@@ -109,34 +122,39 @@ interface BlockProps {
   streamingId: string | undefined;
 }
 
-/** The browser lays out and paints it only near the view. The room at its edges is for the outline of what has the focus. */
-const UNSEEN_COSTS_NOTHING = '-m-1 p-1 empty:hidden [contain-intrinsic-height:auto_80px] [content-visibility:auto]';
-
-/** What can be done with a reply shows in the gap below it, and takes no room of its own before the last row. */
-const ACTIONS_IN_GAP = '-mb-7';
-
-const partKey = (part: BlockPart): string => {
+const keyOfPart = (part: BlockPart): string => {
   if (part.type === 'wake') return part.type;
   return itemKey(part.type === 'row' ? part.item : part.items[0]!);
 };
+const guessPartHeight = (part: BlockPart): number => (part.type === 'row' ? guessHeight(part.item) : 40);
 
 const Block = memo(function Block(props: BlockProps) {
-  const { block, toolCalls, pinUserMessages, isLast, wakeAt } = props;
+  const { block, toolCalls, pinUserMessages, wakeAt } = props;
   const parts = useMemo(() => partsOfBlock(block, toolCalls, wakeAt), [block, toolCalls, wakeAt]);
+  const bodyStart = parts.findIndex((part) => part.type === 'row' && part.item === block.userItem) + 1;
+
+  const drawIn = (part: BlockPart, isPlain: boolean) => {
+    const isReply = part.type === 'row' && part.item.kind === 'assistant-message';
+    const isLastRow = props.isLast && part === parts.at(-1);
+    return (
+      <div key={keyOfPart(part)} className={cn('empty:hidden', isReply && !isLastRow && ACTIONS_IN_GAP)}>
+        {drawPart(part, isPlain ? { ...props, isPlain } : props)}
+      </div>
+    );
+  };
   return (
-    <div {...(block.userItem && { [PROMPT_ANCHOR_ATTR]: block.userItem.id })} className="flex flex-col gap-5">
-      {parts.map((part) => {
-        const drawn = drawPart(part, props);
-        const item = part.type === 'row' ? part.item : undefined;
-        if (pinUserMessages && item && item === block.userItem) return drawn;
-        const hasGap = item?.kind === 'assistant-message' && !(isLast && item === block.items.at(-1));
-        return <div key={partKey(part)} className={cn(UNSEEN_COSTS_NOTHING, hasGap && ACTIONS_IN_GAP)}>{drawn}</div>;
-      })}
+    <div {...(block.userItem && { [PROMPT_ANCHOR_ATTR]: block.userItem.id })} className={ROW_GAP}>
+      {parts.slice(0, bodyStart).map((part) => (
+        // A pinned prompt travels along the whole block.
+        <div key={keyOfPart(part)} className={cn(pinUserMessages && part.type === 'row' && 'sticky top-0 z-1')}>{drawPart(part, props)}</div>
+      ))}
+      <Pages items={parts.slice(bodyStart)} size={16} keyOf={keyOfPart} heightOf={guessPartHeight} draw={drawIn} gap={ROW_GAP} />
     </div>
   );
 });
 
 function drawPart(part: BlockPart, props: BlockProps): ReactNode {
+  if (props.isPlain && part.type !== 'row') return null;
   switch (part.type) {
     case 'wake':
       return <ResumeReasonMarker />;
@@ -167,7 +185,7 @@ function drawPart(part: BlockPart, props: BlockProps): ReactNode {
   }
 }
 
-function drawRow(item: TimelineItem, { block, models, known, pinUserMessages, isLast, liveFrom, streamingId }: BlockProps): ReactNode {
+function drawRow(item: TimelineItem, { block, isPlain, models, known, pinUserMessages, isLast, liveFrom, streamingId }: BlockProps): ReactNode {
   switch (item.kind) {
     case 'routing-decision':
       return <RoutingDecisionRow decision={item.decision} models={models} />;
@@ -179,6 +197,7 @@ function drawRow(item: TimelineItem, { block, models, known, pinUserMessages, is
         <MessageRow
           key={itemKey(item)}
           id={item.id}
+          isPlain={isPlain}
           models={models}
           pinUserMessages={pinUserMessages}
           streaming={item.id === streamingId}

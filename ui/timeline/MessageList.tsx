@@ -2,7 +2,7 @@
 import { memo, useRef, type ReactNode } from 'react';
 import { useHasSubagentResumeInvocations } from '@/ui/foundation/session/useSubagentResume';
 import { useActiveSession } from './activeSession';
-import { AgentTimeline } from './AgentTimeline';
+import { AgentTimeline, TURN_GAP } from './AgentTimeline';
 import { useTimelineCopyNormalization } from './useTimelineCopyNormalization';
 
 export interface MessageListProps {
@@ -50,5 +50,5 @@ const Notice = ({ children }: { children: string }) => (
 function Column({ children }: { children: ReactNode }) {
   const ref = useRef<HTMLDivElement>(null);
   useTimelineCopyNormalization(ref);
-  return <div ref={ref} className="flex w-full max-w-3xl animate-fade-in flex-col gap-8 pt-6 pb-2">{children}</div>;
+  return <div ref={ref} className={`mx-auto max-w-3xl animate-fade-in pt-6 pb-2 ${TURN_GAP}`}>{children}</div>;
 }

@@ -14,6 +14,8 @@ export interface TimelineBlock {
   userItem: TimelineItem | null;
   /** Every row of the block, the prompt included. */
   items: Timeline;
+  /** The index of the first one in the timeline. */
+  start: number;
 }
 
 export type TimelineSegment = { type: 'item'; item: TimelineItem } | { type: 'run'; items: Timeline };
@@ -27,12 +29,12 @@ export const hasNativeSubagent = (toolCalls: ToolCallLookup, { kind, id }: Timel
   kind === 'tool' && Boolean(toolCalls.get(id)?.subagentSessionId);
 
 export function groupIntoBlocks(timeline: Timeline): TimelineBlock[] {
-  const blocks: { userItem: TimelineItem | null; items: TimelineItem[] }[] = [];
-  for (const item of timeline) {
+  const blocks: (TimelineBlock & { items: TimelineItem[] })[] = [];
+  for (const [start, item] of timeline.entries()) {
     const userItem = item.kind === 'user-message' ? item : null;
     const open = blocks.at(-1);
     if (open && !userItem) open.items.push(item);
-    else blocks.push({ userItem, items: [item] });
+    else blocks.push({ userItem, items: [item], start });
   }
   return blocks;
 }
@@ -44,7 +46,7 @@ export class GrowingBlocks {
   of(timeline: Timeline): readonly TimelineBlock[] {
     this.#blocks = groupIntoBlocks(timeline).map((block, index) => {
       const old = this.#blocks[index];
-      const isSame = old?.items.length === block.items.length && old.items.every((item, row) => item === block.items[row]);
+      const isSame = old?.start === block.start && old.items.length === block.items.length && old.items.every((item, row) => item === block.items[row]);
       return isSame ? old : block;
     });
     return this.#blocks;

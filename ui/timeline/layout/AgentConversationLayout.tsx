@@ -36,10 +36,10 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
           tabIndex={0}
           role="region"
           aria-label="Conversation"
-          className="flex h-full flex-col items-center overflow-x-hidden overflow-y-auto px-1.5 outline-none [scrollbar-gutter:stable_both-edges]"
+          className="h-full overflow-x-hidden overflow-y-auto px-1.5 outline-none [scrollbar-gutter:stable_both-edges]"
         >
-          <div className="flex w-full flex-col items-center">{children}</div>
-          <div className="pointer-events-none sticky bottom-0 w-full max-w-3xl shrink-0">
+          <div>{children}</div>
+          <div className="pointer-events-none sticky bottom-0 mx-auto max-w-3xl">
             <ThinkingBar hideMode={overflows ? 'visibility' : 'display'} />
           </div>
         </div>

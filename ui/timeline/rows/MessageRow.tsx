@@ -22,11 +22,14 @@ interface RowProps {
 interface MessageRowProps extends RowProps {
   id: string;
   pinUserMessages: boolean;
+  /** Only the text, as it came: nobody sees it yet. */
+  isPlain: boolean;
 }
 
-export const MessageRow = memo(function MessageRow({ id, pinUserMessages, ...props }: MessageRowProps) {
+export const MessageRow = memo(function MessageRow({ id, pinUserMessages, isPlain, ...props }: MessageRowProps) {
   const message = useSessionRow('messages', id);
   if (!message) return null;
+  if (isPlain) return <div {...{ [MESSAGE_ROW_ATTR]: id }} className="whitespace-pre-wrap">{message.text}</div>;
   if (message.role === 'assistant') return <AssistantMessage message={message} {...props} />;
   const { text, attachments, steerPending } = message;
   return (

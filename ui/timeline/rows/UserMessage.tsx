@@ -21,14 +21,15 @@ interface UserMessageProps {
 export function UserMessage({ messageId, text, attachments = [], shouldAnimate = false, steerPending = false, sticky = false }: UserMessageProps) {
   const [enters] = useState(shouldAnimate && !steerPending);
   const { ref, state } = useScrollShadow();
+  const isLong = text.length > 300 || text.split('\n', 5).length === 5;
   return (
     <div
       {...{ [MESSAGE_ROW_ATTR]: messageId }}
-      className={cn('flex justify-end', enters && 'animate-rise-in', steerPending && 'opacity-45', sticky && 'sticky top-0 z-1 bg-background pt-4')}
+      className={cn('flex justify-end', enters && 'animate-rise-in', steerPending && 'opacity-45', sticky && 'relative bg-background pt-4')}
     >
       <div className="max-w-4/5 rounded-xl rounded-br-md bg-bubble py-2">
         <div
-          ref={ref}
+          ref={isLong ? ref : undefined}
           data-scroll-top={state.top}
           data-scroll-bottom={state.bottom}
           className={cn('flex max-h-37.5 flex-col gap-2 overflow-y-auto px-4', FADED_EDGES)}

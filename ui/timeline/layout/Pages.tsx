@@ -1,0 +1,69 @@
+// A long list in pages. The browser leaves a page that is out of sight alone: it costs no layout and no paint. When the
+// list first shows, only its end is drawn in full; a page further up holds its plain text until it comes near the view.
+// So every item is in the document at any time, and a long list opens as fast as a short one.
+import { useCallback, useState, type ReactNode } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
+
+/** What of a list's end is drawn at once: more than a large window shows. */
+const NEAR_PX = 2000;
+
+interface PagesProps<T> {
+  items: readonly T[];
+  /** Items in a page. */
+  size: number;
+  keyOf: (item: T) => string;
+  /** A guess, for as long as the item was never in sight. */
+  heightOf: (item: T) => number;
+  draw: (item: T, isPlain: boolean) => ReactNode;
+  /** The class name that sets the items apart. */
+  gap: string;
+}
+
+export function Pages<T>({ items, size, keyOf, heightOf, draw, gap }: PagesProps<T>): ReactNode {
+  const pages: ReactNode[] = [];
+  let below = 0;
+  // A page never gives an item to another one, so that nothing is built anew when the list grows.
+  for (let start = Math.floor((items.length - 1) / size) * size; start >= 0; start -= size) {
+    const page = items.slice(start, start + size);
+    const height = page.reduce((sum, item) => sum + heightOf(item), 0);
+    pages.unshift(
+      <Page key={keyOf(page[0]!)} isNear={below < NEAR_PX} height={items.length > size ? height : undefined} gap={gap}>
+        {(isPlain) => page.map((item) => draw(item, isPlain))}
+      </Page>,
+    );
+    below += height;
+  }
+  return pages;
+}
+
+interface PageProps {
+  /** Counts at the first render. */
+  isNear: boolean;
+  /** Without one the page is always laid out: it is the only one. */
+  height: number | undefined;
+  gap: string;
+  children: (isPlain: boolean) => ReactNode;
+}
+
+function Page({ isNear, height, gap, children }: PageProps) {
+  const [isDrawn, setDrawn] = useState(isNear);
+
+  const ref = useCallback((element: HTMLElement | null) => {
+    const onChange = (event: Event) => {
+      if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) setDrawn(true);
+    };
+    element?.addEventListener('contentvisibilityautostatechange', onChange);
+    return () => element?.removeEventListener('contentvisibilityautostatechange', onChange);
+  }, []);
+
+  return (
+    <div
+      ref={ref}
+      // What has the focus at the page's edge keeps its outline.
+      className={cn(gap, height !== undefined && '[content-visibility:auto] [overflow-clip-margin:24px]')}
+      style={height === undefined ? undefined : { containIntrinsicHeight: `auto ${height}px` }}
+    >
+      {children(!isDrawn)}
+    </div>
+  );
+}
