@@ -22,4 +22,6 @@ export default tseslint.config(
   // The entry chooses the shell.
   { files: ['main/main.ts'], rules: forbid('@/ui/*') },
   { files: ['shared/**', 'bridge/**'], ignores: ['**/*.test.ts'], rules: forbid('@/main/*', '@/ui/*', '@/shell/*', 'node:*') },
+  // The bridge script stands on the shell's half of the page.
+  { files: ['bridge/page/**'], rules: forbid('@/main/*', '@/ui/*', '@/shell/chromium/*', 'node:*') },
 );

@@ -8,7 +8,7 @@ import type { Project } from '@/shared/types/project';
 import type { PermissionMode, QueuedMessage, SessionEnvironment, SessionScope } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import type { UiState, UiStateKey } from '@/shared/types/uiState';
-import type { Appearance, ApprovalKind, SessionMetaView } from './events';
+import type { Appearance, ApprovalKind, MainEvent, SessionMetaView } from './events';
 
 export type IpcResult<T = unknown> = { ok: true; data: T } | { ok: false; error: { code: string; message: string } };
 
@@ -233,7 +233,7 @@ export type VexelApi = {
   [O in OperationName]: (...args: Arguments<O>) => Promise<IpcResult<OperationReply<O>>>;
 } & {
   /** Returns at once the function that ends exactly this subscription. */
-  onMessage(callback: (event: import('./events').MainEvent) => void): () => void;
+  onMessage(callback: (event: MainEvent) => void): () => void;
   /** The disk path of a file that was dropped on or picked in the page; empty for one made in memory. */
   getPathForFile(file: unknown): Promise<IpcResult<string>>;
 };
