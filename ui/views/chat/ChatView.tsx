@@ -1,14 +1,17 @@
 // The conversation on screen, or the composer that begins one.
 import { memo } from 'react';
+import { GUTTERED_COLUMN_CLASS } from '@/ui/composer/column';
+import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
+import { cn } from '@/ui/foundation/kit/cn';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { activeSession } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStoreState } from '@/ui/foundation/session/types';
 import { useHasSubagentResumeInvocations } from '@/ui/foundation/session/useSubagentResume';
 import { useUiStore } from '@/ui/foundation/uiStore';
+import { AgentTimelineComposer } from '@/ui/timeline/composer/AgentTimelineComposer';
 import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
 import { SidebarExpandButton } from '../sessions/sidebarControls';
 import { handleNewChat } from './newChat';
-import { FirstPromptComposer, PromptComposer } from './PlainComposer';
 
 /** Nothing was said yet, and nothing waits to be. */
 function isBlank(state: SessionStoreState): boolean {
@@ -18,7 +21,7 @@ function isBlank(state: SessionStoreState): boolean {
   return timeline.length === 0 && !!timelineHydrated && !draftRecovered && draft === '' && attachments.length === 0;
 }
 
-const COMPOSER = <PromptComposer />;
+const COMPOSER = <AgentTimelineComposer />;
 
 export const ChatView = memo(function ChatView({ hasSidebar }: { hasSidebar: boolean }) {
   const isSidebarHidden = useUiStore((state) => state.sidebarCollapsed.chat) && hasSidebar;
@@ -29,7 +32,13 @@ export const ChatView = memo(function ChatView({ hasSidebar }: { hasSidebar: boo
   return (
     <main className="relative flex h-full min-w-0 flex-col">
       {isSidebarHidden && <div className="absolute top-2 left-2 z-10"><SidebarExpandButton /></div>}
-      {begins ? <FirstPromptComposer onSubmit={handleNewChat} /> : <AgentTimelineView composer={COMPOSER} />}
+      {begins ? (
+        <div className={cn(GUTTERED_COLUMN_CLASS, 'min-h-0 flex-1')}>
+          <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />
+        </div>
+      ) : (
+        <AgentTimelineView composer={COMPOSER} />
+      )}
     </main>
   );
 });

@@ -1,5 +1,5 @@
 // The chat mode: the sidebar with the chats, and the one on screen.
-import { useCallback, useDeferredValue, useEffect } from 'react';
+import { useCallback, useDeferredValue, useLayoutEffect } from 'react';
 import { ipc } from '@/ui/foundation/ipc';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
@@ -30,8 +30,8 @@ export function ChatViewContainer() {
   const collapsed = useUiStore((state) => state.sidebarCollapsed.chat);
   const setCollapsed = useCallback((next: boolean) => useUiStore.getState().setSidebarCollapsed('chat', next), []);
 
-  useEffect(() => {
-    // Answered by the open tabs and the conversation of the active one.
+  // Asked before any list is, so that the conversation waits for none. The open tabs and the active one's messages come back.
+  useLayoutEffect(() => {
     ipc.requestTabState('chat').catch((error: unknown) => console.error('[ChatViewContainer] requestTabState failed:', error));
   }, []);
 

@@ -101,7 +101,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({ run: session, active, st
         aria-current={active || undefined}
         {...rowStopProps(isStop)}
         onClick={() => void openChat(id, 'openSession')}
-        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-left"
+        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-left -outline-offset-2"
       >
         {DOTS[runState(session, streaming)]}
         <span className="min-w-0 flex-1 truncate">{name}</span>

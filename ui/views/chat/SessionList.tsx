@@ -125,7 +125,7 @@ const SavedSessionRow = memo(function SavedSessionRow({ session, index, count, a
         title={title}
         {...rowStopProps(isStop)}
         onClick={() => onOpen(id)}
-        className="h-full min-w-0 flex-1 truncate rounded-md px-2 text-left"
+        className="h-full min-w-0 flex-1 truncate rounded-md px-2 text-left -outline-offset-2"
       >
         {title || 'Untitled'}
       </button>

@@ -16,6 +16,7 @@ export const Sidebar = memo(function Sidebar() {
     <nav aria-label="Chats" className="flex h-full flex-col bg-sidebar p-2">
       <Tabs tabs={chats} />
       <ScheduledRunsSection />
+      <div className="flex-1" />
       <SessionList />
     </nav>
   );

@@ -50,7 +50,7 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
         title={title}
         {...rowStopProps(isStop)}
         onClick={() => onSelect(id)}
-        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-left"
+        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-left -outline-offset-2"
       >
         {pinned && <Pin aria-label="Pinned" className="size-3.5" />}
         <span className="min-w-0 flex-1 truncate">{title || 'New chat'}</span>

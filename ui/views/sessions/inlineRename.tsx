@@ -53,8 +53,11 @@ export function InlineRenameInput({ value, onChange, onCommit, onCancel, ariaLab
   const onKeyDown = (event: KeyboardEvent) => {
     // The row and the list around it have keys of their own.
     event.stopPropagation();
-    if (event.key === 'Enter' && !event.nativeEvent.isComposing) onCommit();
-    if (event.key === 'Escape') onCancel();
+    const end = { Enter: onCommit, Escape: onCancel }[event.key];
+    if (!end || event.nativeEvent.isComposing) return;
+    // The title takes the focus now, and must not be pressed by the same key.
+    event.preventDefault();
+    end();
   };
   return (
     <input
