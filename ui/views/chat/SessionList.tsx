@@ -37,6 +37,8 @@ export function SessionList() {
           sideOffset={4}
           collisionPadding={8}
           aria-label="Saved sessions"
+          // Deleting the chat on screen brings another composer, which takes the focus.
+          onFocusOutside={(event) => event.preventDefault()}
           className={cn(MENU_SURFACE, 'flex max-h-80 w-(--radix-popover-trigger-width) min-w-60 flex-col overflow-hidden p-0')}
         >
           <BrowserOverlayGuard />

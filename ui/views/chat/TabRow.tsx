@@ -57,7 +57,7 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
         <span className={cn('flex items-center gap-1.5 empty:hidden', UNTIL_ROW_ACTIONS)}>
           <SessionRemoteBadge session={tab} />
           <TabRecoveryDot sessionId={id} />
-          {needsInput && !active ? <Dot kind="attention" title="Needs you" /> : streaming && <Dot kind="running" title="Running" />}
+          {needsInput && (streaming || !active) ? <Dot kind="attention" title="Needs you" /> : streaming && <Dot kind="running" title="Running" />}
         </span>
       </button>
       <span className="flex items-center group-hover/row:pr-0.5 group-has-focus-visible/row:pr-0.5">

@@ -9,6 +9,7 @@ export function useRowFocus(ids: readonly string[], start?: string) {
   const listRef = useRef<HTMLDivElement>(null);
   const [chosen, setChosen] = useState<{ id: string; index: number }>();
   const wantsFocus = useRef(false);
+  /** Only for the keyboard: after a press of the mouse the composer may have the focus. */
   const hasFocus = useRef(false);
 
   /** The row that was left may be gone: the one in its place is next. */
@@ -26,7 +27,7 @@ export function useRowFocus(ids: readonly string[], start?: string) {
 
   const onFocus = useCallback(
     (event: FocusEvent) => {
-      hasFocus.current = true;
+      hasFocus.current = event.target.matches(':focus-visible');
       const id = event.target.closest<HTMLElement>('[data-row]')?.dataset.row;
       if (id !== undefined) setChosen({ id, index: ids.indexOf(id) });
     },

@@ -1,0 +1,243 @@
+// The chat mode against a main process that answers when it is told to.
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { Profiler } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { MainEvent, SessionMetaView } from '@/bridge/events';
+import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { useChatSessionStore as store } from '@/ui/foundation/session/sessionStore';
+import { useSessionDataStore } from '@/ui/foundation/sessionDataStore';
+import { useSessionUiStore } from '@/ui/foundation/sessionUiStore';
+import { ChatViewContainer } from './ChatViewContainer';
+import { handleNewChat } from './newChat';
+import { Sidebar } from './Sidebar';
+
+type Answer = (...args: unknown[]) => unknown;
+let answers: Record<string, Answer>;
+let calls: unknown[][];
+const callsOf = (name: string) => calls.filter(([called]) => called === name).map(([, ...args]) => args);
+
+const INITIAL = store.getState();
+beforeEach(() => {
+  store.setState(INITIAL, true);
+  answers = { listProjects: () => [], listAllSessionsMetas: () => [], getConfig: () => ({}), newSession: () => ({ sessionId: 'new' }), send: () => 'delivered' };
+  calls = [];
+  const operation = (name: string) => async (...args: unknown[]) => {
+    calls.push([name, ...args]);
+    try {
+      return { ok: true, data: await answers[name]?.(...args) };
+    } catch (error) {
+      return { ok: false, error: { code: 'UNKNOWN', message: (error as Error).message } };
+    }
+  };
+  vi.stubGlobal('vexel', new Proxy({ onMessage: () => () => {} }, { get: (own, name: string) => own[name as 'onMessage'] ?? operation(name) }));
+});
+afterEach(cleanup);
+
+const chat = (id: string, fields: Partial<SessionMetaView> = {}): SessionMetaView =>
+  ({ id, title: id, scope: 'chat', projectId: '', createdAt: '2025-01-01T00:00:00Z', environment: { kind: 'local' }, ...fields }) as SessionMetaView;
+const run = (id: string, scheduledFor: number, outcome: 'running' | 'succeeded' | 'failed', fields: Partial<SessionMetaView> = {}) =>
+  chat(id, { scheduledRun: { taskId: 't', taskName: `task ${id}`, scheduledFor, expiresAt: null, replied: false, outcome }, ...fields });
+
+const tell = (...events: MainEvent[]) => act(() => events.forEach((event) => store.getState().applyEvent(event)));
+const tabState = (tabs: SessionMetaView[], activeSessionId: string | null, streamingSessionIds: string[] = []): MainEvent =>
+  ({ type: 'tabState', scope: 'chat', tabs, activeSessionId, streamingSessionIds });
+const show = () => render(<ChatModeSessionProvider><ChatViewContainer /></ChatModeSessionProvider>);
+const tabs = () => screen.getAllByRole('tab').map((tab) => tab.textContent);
+const selected = () => screen.queryByRole('tab', { selected: true })?.textContent;
+const click = (name: string, role = 'tab') => act(async () => screen.getByRole(role, { name }).click());
+
+/** A reply that waits. */
+function held<T = void>() {
+  let settle: { resolve(value: T): void; reject(error: Error): void };
+  const reply = new Promise<T>((resolve, reject) => (settle = { resolve, reject }));
+  return {
+    answer: () => reply,
+    resolve: (value: T) => act(async () => settle.resolve(value)),
+    reject: (error: Error) => act(async () => settle.reject(error)),
+  };
+}
+
+const at = (day: number) => `2025-02-0${day}T00:00:00Z`;
+
+it('lists open chats pinned first, then by the last prompt, with their marks; runs of tasks apart', () => {
+  show();
+  expect(screen.queryByRole('navigation')).toBeNull();
+  const open = [
+    chat('old', { lastUserPromptAt: at(1) }),
+    chat('never'),
+    chat('new', { lastUserPromptAt: at(2), needsInput: true }),
+    chat('pin', { pinned: true }),
+    run('r1', 1, 'succeeded', { needsInput: true }),
+  ];
+  tell(tabState(open, 'old', ['old', 'r2']), {
+    type: 'sessionMetasChanged',
+    sessions: [...open, run('r2', 2, 'succeeded'), run('r3', 3, 'failed', { needsInput: true }), chat('elsewhere', { scope: 'code' })],
+  });
+  act(() => store.getState().recoverBouncedDraft('old', { prompt: 'again', attachments: [] }));
+  expect(tabs()).toEqual(['pin', 'new', 'old', 'never']);
+  const marks = (row: HTMLElement) => within(row).queryAllByRole('img').map((mark) => mark.title);
+  expect(screen.getAllByRole('tab').map(marks)).toEqual([[], ['Needs you'], ['Unsent draft recovered after sign-in required', 'Running'], []]);
+  const runs = screen.getAllByRole('button', { name: /^Open run/ });
+  expect(runs.map((row) => [row.getAttribute('aria-label'), ...marks(row)])).toEqual([
+    ['Open run task r3', 'Failed'], ['Open run task r2'], ['Open run task r1', 'Needs you'],
+  ]);
+});
+
+it('shows the chat that was clicked last, whatever is told of the clicks before it', async () => {
+  const [a, b, c] = [chat('a'), chat('b'), chat('c')];
+  show();
+  tell(tabState([a, b, c], 'a'));
+  act(() => store.getState().setDraft('c', 'typed'));
+  const slow = { b: held(), c: held() };
+  answers.switchTab = (id) => slow[id as 'b'].answer();
+  await click('b');
+  await click('c');
+  expect(selected()).toBe('c');
+  expect(callsOf('switchTab')).toEqual([['b', undefined], ['c', 'typed']]);
+  tell(tabState([a, b, c], 'b'));
+  await slow.b.resolve();
+  expect(selected()).toBe('c');
+  await slow.c.reject(new Error('This conversation cannot be read.'));
+  expect(selected()).toBe('b');
+  // Closed: the main process names the next one.
+  tell(tabState([a, c], 'c'));
+  expect(selected()).toBe('c');
+});
+
+it('begins a new chat at the click, and an older list of tabs does not take it away', async () => {
+  const [a, b] = [chat('a'), chat('b')];
+  show();
+  tell(tabState([a, b], 'a'));
+  const opening = held();
+  answers.switchTab = opening.answer;
+  await click('b');
+  await click('New chat', 'button');
+  tell(tabState([a, b], 'b'));
+  await opening.resolve();
+  expect(selected()).toBeUndefined();
+  expect(screen.getByRole('button', { name: 'New chat' }).getAttribute('aria-current')).toBe('true');
+  expect(callsOf('startNewChat')).toEqual([['chat']]);
+});
+
+const PROMPT = {
+  description: 'Hello',
+  model: 'm',
+  permissionMode: 'plan',
+  attachments: [],
+  environment: { kind: 'local' },
+  isWorktree: false,
+} as const;
+const words = (id: string) => store.getState().sessions[id]?.timeline.map((row) => store.getState().sessions[id]!.messages.get(row.id)?.text);
+
+it('sends the first prompt into a chat made for it, and what was typed meanwhile goes along', async () => {
+  const made = held<{ sessionId: string }>();
+  answers.newSession = made.answer;
+  const turn = held<string>();
+  answers.send = turn.answer;
+  const sent = handleNewChat(PROMPT);
+  // Told before the reply; there is nothing to show in it yet.
+  tell(tabState([chat('new')], 'new'));
+  expect(store.getState().activeSessionId).toBeUndefined();
+  store.getState().setComposeDraft('chat', 'and more');
+  await made.resolve({ sessionId: 'new' });
+  expect(store.getState()).toMatchObject({ activeSessionId: 'new', composeDrafts: {} });
+  expect(store.getState().sessions.new).toMatchObject({ draft: 'and more', timelineHydrated: true });
+  expect(words('new')).toEqual(['Hello']);
+  expect(callsOf('send')).toEqual([[{ text: 'Hello' }, { scope: 'chat', permissionMode: 'plan', modelId: 'm', cwd: '' }, 'new']]);
+  await turn.resolve('refused');
+  await sent;
+  expect(store.getState().sessions.new).toMatchObject({ draft: 'Hello\nand more', draftRecovered: true });
+  expect(words('new')).toEqual([]);
+});
+
+it('leaves the user at another chat that was opened while the new one was made', async () => {
+  const made = held<{ sessionId: string }>();
+  answers.newSession = made.answer;
+  const sent = handleNewChat(PROMPT);
+  store.getState().setActiveSession('other');
+  store.getState().setComposeDraft('chat', 'for later');
+  await made.resolve({ sessionId: 'new' });
+  await sent;
+  expect(store.getState()).toMatchObject({ activeSessionId: 'other', composeDrafts: { chat: 'for later' } });
+  expect(words('new')).toEqual(['Hello']);
+});
+
+it('begins in the chat on screen while nothing was said there, and never shows the prompt as its draft', async () => {
+  const empty: MainEvent = { type: 'loadMessages', sessionId: 'a', messages: [], context: { permissionMode: 'default', modelHistory: [] } };
+  tell(tabState([chat('a')], 'a'), empty);
+  answers.switchTab = () => tell({ type: 'restoreDraft', sessionId: 'a', scope: 'chat', text: 'Hello' });
+  await act(() => handleNewChat(PROMPT));
+  expect(callsOf('newSession')).toEqual([]);
+  expect(words('a')).toEqual(['Hello']);
+  expect(store.getState().sessions.a!.draft).toBe('');
+});
+
+it('goes from chat to chat with the keys, round and round', async () => {
+  show();
+  tell(tabState([chat('a', { lastUserPromptAt: at(3) }), chat('b', { lastUserPromptAt: at(2) }), run('r', 1, 'succeeded')], 'r'));
+  const press = (key: string, shiftKey = false) => act(async () => void fireEvent.keyDown(window, { key, shiftKey, ctrlKey: true }));
+  const seen: unknown[] = [];
+  for (const shift of [false, true, true]) {
+    await press('Tab', shift);
+    seen.push(selected());
+  }
+  await press('K', true);
+  expect([...seen, selected()]).toEqual(['a', 'b', 'a', undefined]);
+});
+
+it.each([
+  ['Enter', ' Better ', [['a', 'Better']]],
+  ['Enter', '  ', []],
+  ['Escape', 'Better', []],
+])('renames with %s and %j', async (key, text, expected) => {
+  show();
+  tell(tabState([chat('a')], 'a'));
+  await click('Rename a', 'button');
+  const field = screen.getByRole('textbox', { name: 'Rename session' });
+  fireEvent.change(field, { target: { value: text } });
+  fireEvent.keyDown(field, { key });
+  expect(document.activeElement).toBe(screen.getByRole('tab'));
+  expect(callsOf('renameSession')).toEqual(expected);
+});
+
+it('draws only the rows in sight of a long history, and the keys reach them all', async () => {
+  show();
+  const sessions = Array.from({ length: 10_000 }, (_, index) => chat(`s${index}`, { createdAt: new Date(2025, 0, 1, 0, -index).toISOString() }));
+  tell({ type: 'sessionMetasChanged', sessions });
+  await click('Saved sessions', 'button');
+  const list = screen.getByRole('list', { name: 'Saved sessions' });
+  const rows = () => within(list).getAllByRole('listitem');
+  expect(rows().length).toBeLessThan(50);
+  fireEvent.keyDown(list, { key: 'End' });
+  expect(document.activeElement?.textContent).toBe('s9999');
+  expect(rows().at(-1)!.getAttribute('aria-posinset')).toBe('10000');
+  await click('Delete s9999', 'button');
+  expect(callsOf('deleteSessionTab')).toEqual([['s9999']]);
+  await click('Open s3', 'button');
+  expect(callsOf('openSession')).toEqual([['s3', undefined]]);
+  expect(screen.queryByRole('list', { name: 'Saved sessions' })).toBeNull();
+});
+
+it('does not draw the sidebar again for a token or a key', () => {
+  const onRender = vi.fn();
+  tell(tabState([chat('a')], 'a', ['a']), { type: 'streamStart', sessionId: 'a' });
+  render(<Profiler id="sidebar" onRender={onRender}><Sidebar /></Profiler>);
+  onRender.mockClear();
+  tell({ type: 'streamToken', sessionId: 'a', messageId: 'm', token: 'Hi' }, { type: 'streamToken', sessionId: 'a', messageId: 'm', token: '!' });
+  act(() => store.getState().setDraft('a', 'x'));
+  expect(onRender).not.toHaveBeenCalled();
+});
+
+it('says why the lists could not be read, and reads the same ones again', async () => {
+  answers.listAllSessionsMetas = () => Promise.reject(new Error('The disk is gone.'));
+  answers.listSessions = () => [];
+  await act(async () => void show());
+  expect(screen.getByRole('alert').textContent).toContain('The disk is gone.');
+  answers.listAllSessionsMetas = () => [];
+  await click('Retry', 'button');
+  expect(screen.queryByRole('alert')).toBeNull();
+  useSessionDataStore.setState({ sessionListError: { p: 'Only this project.' } });
+  await act(async () => useSessionUiStore.getState().setActiveProject({ view: 'project', projectId: 'p' }));
+  expect(callsOf('listSessions')).toEqual([['p']]);
+  useSessionUiStore.getState().setActiveProject({ view: 'all' });
+});
