@@ -1,6 +1,6 @@
 // The card in which the user allows or refuses what the agent wants to do.
 import { ChevronDown } from 'lucide-react';
-import { memo, useId, useMemo, useState } from 'react';
+import { memo, useId, useMemo, useState, type MouseEvent } from 'react';
 import type { ApprovalKind } from '@/bridge/events';
 import { isToolName, TOOL_LABELS } from '@/shared/tools/toolNames';
 import { Markdown } from '@/ui/components/markdown/Markdown';
@@ -36,7 +36,9 @@ function RequestCard({ sessionId, approval }: Required<PermissionPromptProps>) {
   const store = useSessionStoreRef();
   const label = isToolName(name) ? TOOL_LABELS[name] : name;
 
-  const answer = (kind: ApprovalKind) => {
+  const answer = (kind: ApprovalKind, event: MouseEvent) => {
+    // The second half of a double click falls on the request that has just taken the place of the answered one.
+    if (event.detail > 1) return;
     const reply = approvalId === undefined ? ipc.approveToolCall(toolCallId, kind) : ipc.approveToolCall(toolCallId, kind, approvalId);
     reply.catch((error: unknown) => console.error('[permission] answer not delivered:', error));
     if (subagentSessionId) useSubagentStore.getState().clearApproval(sessionId, subagentSessionId, toolCallId);
@@ -63,7 +65,7 @@ function RequestCard({ sessionId, approval }: Required<PermissionPromptProps>) {
         <Arguments args={args} />
         <div role="group" aria-label="Permission options" className="mt-3 flex flex-wrap gap-2">
           {options.map(({ kind, label: text }, index) => (
-            <ActionOptionButton key={index} dataKind={kind} primary={index === 0 && kind === 'allow_once'} onClick={() => answer(kind)}>
+            <ActionOptionButton key={index} dataKind={kind} primary={index === 0 && kind === 'allow_once'} onClick={(event) => answer(kind, event)}>
               {text}
             </ActionOptionButton>
           ))}

@@ -1,8 +1,9 @@
 // The agent's task list for one session: a header that names the current task, and the whole list on demand.
-import { Check, ChevronDown, Circle, ListChecks, LoaderCircle } from 'lucide-react';
+import { Check, ChevronDown, Circle, ListChecks } from 'lucide-react';
 import { memo, useEffect, useState } from 'react';
 import type { TodoStatus } from '@/shared/tools/toolNames';
 import type { TodoItem } from '@/shared/types/transcript';
+import { Spinner } from '@/ui/composer/Spinner';
 import { cn } from '@/ui/foundation/kit/cn';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { AnimatedCollapse } from './controls/AnimatedCollapse';
@@ -163,6 +164,6 @@ function TodoRow({ item, running }: { item: TodoItem; running: boolean }) {
 
 function RowIcon({ status, running, popping }: { status: TodoStatus; running: boolean; popping: boolean }) {
   if (status === 'completed') return <Check aria-hidden className={cn('size-3.5 text-success', popping && 'animate-pop-in')} />;
-  if (status === 'in_progress' && running) return <LoaderCircle aria-hidden className="size-3.5 animate-spin text-accent" />;
+  if (status === 'in_progress' && running) return <Spinner size="sm" className="mx-px text-accent" />;
   return <Circle aria-hidden className="size-3.5 text-faint" />;
 }

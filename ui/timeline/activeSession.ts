@@ -1,12 +1,8 @@
-// The session on screen, as every part of the timeline reads it.
+// How every part of the timeline reads the session on screen.
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
-import type { SessionStoreState, SessionViewState } from '@/ui/foundation/session/types';
-
-type Session = SessionViewState | undefined;
-
-export const activeSession = ({ sessions, activeSessionId }: SessionStoreState): Session =>
-  activeSessionId ? sessions[activeSessionId] : undefined;
+import { activeSession } from '@/ui/foundation/session/sessionRecord';
+import type { SessionViewState } from '@/ui/foundation/session/types';
 
 /** A value of the session on screen. Like every store selector it runs at each change: it has to be cheap. */
-export const useActiveSession = <T>(select: (session: Session) => T): T =>
+export const useActiveSession = <T>(select: (session: SessionViewState | undefined) => T): T =>
   useSessionStore((state) => select(activeSession(state)));

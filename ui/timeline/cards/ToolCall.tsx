@@ -1,8 +1,8 @@
 // One tool call of the agent: what it does, on what, and on demand what went in and came out.
-import { LoaderCircle } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { isTodoToolName } from '@/shared/tools/toolNames';
 import { extractCommand } from '@/ui/components/markdown/fileReferences';
+import { Spinner } from '@/ui/composer/Spinner';
 import { cn } from '@/ui/foundation/kit/cn';
 import { useAutoScrollBottom } from '@/ui/foundation/useAutoScrollBottom';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
@@ -37,7 +37,7 @@ export function ToolCallTitle({ call }: { call: Pick<ToolCallState, 'name' | 'st
     <>
       <span className="truncate">{toolTitle(call)}</span>
       {call.status === 'error' && <span className="text-destructive">Error</span>}
-      {isWorking && <LoaderCircle aria-hidden className="size-3 animate-spin text-muted-foreground" />}
+      {isWorking && <Spinner size="sm" className="text-muted-foreground" />}
     </>
   );
 }

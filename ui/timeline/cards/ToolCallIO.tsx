@@ -17,7 +17,7 @@ export function ScrollablePre({ children, className, elementRef }: ScrollablePre
       ref={ref}
       data-scroll-top={state.top}
       data-scroll-bottom={state.bottom}
-      className={cn('max-h-24 min-w-0 flex-1 overflow-y-auto font-mono text-xs leading-5 wrap-anywhere whitespace-pre-wrap', FADED_EDGES, className)}
+      className={cn('max-h-24 min-w-0 flex-1 overflow-y-auto font-mono text-xs leading-4.5 wrap-anywhere whitespace-pre-wrap', FADED_EDGES, className)}
     >
       {children}
     </pre>
@@ -33,7 +33,7 @@ interface LabelProps {
 export const Label = ({ children, bold, isError }: LabelProps) => (
   <span
     aria-hidden
-    className={cn('w-6 shrink-0 text-right font-mono text-xs leading-5 text-muted-foreground select-none', bold && 'font-semibold', isError && 'text-destructive')}
+    className={cn('w-6 shrink-0 text-right font-mono text-xs leading-4.5 text-muted-foreground select-none', bold && 'font-semibold', isError && 'text-destructive')}
   >
     {children}
   </span>

@@ -1,10 +1,10 @@
 // One of the answers that a card offers the user.
-import type { ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 
 interface ActionOptionButtonProps {
-  onClick: () => void;
+  onClick: (event: MouseEvent) => void;
   children: ReactNode;
   /** The answer that most people look for. */
   primary?: boolean;

@@ -1,8 +1,9 @@
 // A region that opens and closes with its height. What it holds is not built before it first opens.
 import { useEffect, useState, type ReactNode } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
 import { prefersReducedMotion } from './reducedMotion';
 
-/** The transition takes 150 ms; some ends of transitions are never reported. */
+/** A little more than the transition takes. */
 const CLOSED_AFTER_MS = 250;
 
 interface AnimatedCollapseProps {
@@ -15,43 +16,30 @@ interface AnimatedCollapseProps {
 }
 
 export function AnimatedCollapse({ open, keepMounted = false, id, children }: AnimatedCollapseProps) {
-  const [wasOpen, setWasOpen] = useState(open);
-  const [everOpen, setEverOpen] = useState(open);
-  const [mounted, setMounted] = useState(open);
-  const [expanded, setExpanded] = useState(open);
-
-  if (open !== wasOpen) {
-    setWasOpen(open);
-    setExpanded(false);
-    if (open) {
-      setEverOpen(true);
-      setMounted(true);
-    } else if (!expanded || prefersReducedMotion()) {
-      setMounted(false);
-    }
-  }
+  const [startedOpen] = useState(open);
+  const [lingers, setLingers] = useState(open);
+  if (open && !lingers) setLingers(true);
 
   useEffect(() => {
-    if (open) {
-      const frame = requestAnimationFrame(() => setExpanded(true));
-      return () => cancelAnimationFrame(frame);
-    }
-    const timer = setTimeout(() => setMounted(false), CLOSED_AFTER_MS);
+    if (open || keepMounted || !lingers) return undefined;
+    const timer = setTimeout(() => setLingers(false), prefersReducedMotion() ? 0 : CLOSED_AFTER_MS);
     return () => clearTimeout(timer);
-  }, [open]);
+  }, [open, keepMounted, lingers]);
 
-  const isKept = keepMounted && everOpen;
-  if (!mounted && !isKept) return null;
+  if (!open && !lingers) return null;
   return (
     <div
       id={id}
-      className="timeline-collapse"
-      data-expanded={expanded}
       inert={!open}
       aria-hidden={!open || undefined}
-      onTransitionEnd={(event) => event.target === event.currentTarget && !open && setMounted(false)}
+      className={cn(
+        'grid grid-cols-[minmax(0,1fr)] transition-[grid-template-rows] duration-150 ease-out',
+        open ? 'grid-rows-[1fr]' : 'grid-rows-[0fr]',
+        !startedOpen && 'starting:grid-rows-[0fr]',
+      )}
     >
-      <div>{children}</div>
+      {/* What has the focus at an edge keeps its outline, while the region is open. */}
+      <div className={cn('min-h-0', open ? 'overflow-clip [overflow-clip-margin:4px]' : 'overflow-hidden')}>{children}</div>
     </div>
   );
 }

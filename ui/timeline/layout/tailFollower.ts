@@ -11,6 +11,8 @@ const FOLLOW_SNAP_PX = 80;
 const FOLLOW_LAND_PX = 1.5;
 const FOLLOW_TAU_MS = 50;
 const MAX_GLIDE_STEP_MS = 250;
+/** By then a card that the user opened has its height. */
+const CARD_OPENS_MS = 300;
 
 interface Heights {
   content: number;
@@ -35,16 +37,18 @@ export class TailFollower {
   #upwardWheel = 0;
   #glide: number | undefined;
   #jumpTimer: ReturnType<typeof setTimeout> | undefined;
+  #cardOpens: ReturnType<typeof setTimeout> | undefined;
   readonly #stops: (() => void)[];
 
   /** The scroller's children are the content. */
   constructor(private readonly scroller: HTMLElement, private readonly events: TailFollowerEvents) {
-    const onScroll = () => this.#checkScroll();
-    scroller.addEventListener('scroll', onScroll, { passive: true });
+    const listening = new AbortController();
+    scroller.addEventListener('scroll', () => this.#checkScroll(), { passive: true, signal: listening.signal });
+    scroller.addEventListener('click', ({ target }) => this.#noteClick(target), { capture: true, signal: listening.signal });
     const resizes = new ResizeObserver(() => this.#checkSize());
     for (const element of [scroller, ...scroller.children]) resizes.observe(element);
     this.#stops = [
-      () => scroller.removeEventListener('scroll', onScroll),
+      () => listening.abort(),
       () => resizes.disconnect(),
       listenForTranscriptScrollIntent(scroller, (intent) => this.#respond(intent)),
     ];
@@ -85,6 +89,7 @@ export class TailFollower {
   dispose(): void {
     this.#endGlide();
     clearTimeout(this.#jumpTimer);
+    clearTimeout(this.#cardOpens);
     for (const stop of this.#stops) stop();
   }
 
@@ -116,6 +121,18 @@ export class TailFollower {
     }
   }
 
+  /** Who opens a card wants to read it where it is: the view follows only when its end still shows afterwards. */
+  #noteClick(target: EventTarget | null): void {
+    if (!this.#following || !(target instanceof Element) || !target.closest('[aria-expanded="false"]')) return;
+    this.#endGlide();
+    clearTimeout(this.#cardOpens);
+    this.#cardOpens = setTimeout(() => {
+      this.#cardOpens = undefined;
+      this.#following = this.#distance <= BOTTOM_EPSILON_PX;
+      this.#reportDistance();
+    }, CARD_OPENS_MS);
+  }
+
   #stopFollowing(): void {
     if (!this.#overflows) return;
     this.#following = false;
@@ -143,6 +160,7 @@ export class TailFollower {
   }
 
   #follow(): void {
+    if (this.#cardOpens !== undefined) return;
     const heights = this.#heights;
     // What stands below the conversation grew or shrank: the text stays attached to it.
     const isSameView = heights.view === this.#followed.view;

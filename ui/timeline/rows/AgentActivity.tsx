@@ -1,5 +1,6 @@
 // A run of the agent's work. Once it is over it folds into one line that says how long it took.
-import { memo } from 'react';
+import { memo, useState } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
 import type { TimelineItem } from '@/ui/foundation/session/types';
 import { useActiveSession } from '../activeSession';
@@ -28,12 +29,18 @@ interface AgentActivityProps {
 export function AgentActivity({ rows, sealed, mayGoOn, entryAnimate }: AgentActivityProps) {
   const isFoldable = sealed && rows.length > 1;
   const [open, setOpen, markTouched] = useAutoCollapse(isFoldable);
+  // Rows that are about to fold stay where they are; only those that the user brings back stand below their header.
+  const [isNested, setNested] = useState(false);
   const Header = mayGoOn ? LiveHeader : RunHeader;
+  const toggle = () => {
+    if (!open) setNested(true);
+    setOpen(!open);
+  };
   return (
     <div className="flex flex-col">
-      {isFoldable && <Header rows={rows} open={open} onToggle={() => setOpen(!open)} />}
+      {isFoldable && <Header rows={rows} open={open} onToggle={toggle} />}
       <AnimatedCollapse open={!isFoldable || open}>
-        <div className={isFoldable ? 'mt-3 flex flex-col gap-3 border-l pl-4' : 'flex flex-col gap-3'}>
+        <div className={cn('flex flex-col gap-3', isFoldable && 'mt-3', isNested && 'border-l pl-4')}>
           {rows.map((item) => (
             <WorkRow key={itemKey(item)} item={item} animate={entryAnimate?.(item)} onUserExpand={markTouched} />
           ))}

@@ -5,7 +5,7 @@ import { messageTimestamp } from './labels';
 
 interface MessageActionsProps {
   text: string;
-  /** The reply still streams: the bar only keeps its room. */
+  /** The reply still streams: only the bar's room is there. */
   hidden?: boolean;
   /** Otherwise it shows while the pointer is over the message, or the focus in it. */
   alwaysVisible?: boolean;
@@ -14,13 +14,13 @@ interface MessageActionsProps {
 }
 
 export function MessageActions({ text, hidden = false, alwaysVisible = false, modelLabel, createdAt }: MessageActionsProps) {
+  if (hidden) return <div className="h-6" />;
   const time = messageTimestamp(createdAt);
   return (
     <div
-      inert={hidden && !alwaysVisible}
       className={cn(
-        'flex h-6 items-center gap-2 text-xs text-muted-foreground transition-opacity',
-        !alwaysVisible && (hidden ? 'invisible' : 'opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100'),
+        'flex h-6 animate-fade-in items-center gap-2 text-xs text-muted-foreground transition-opacity',
+        !alwaysVisible && 'opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100',
       )}
     >
       <CopyIconButton getText={() => text} label="Copy message" className="-ml-1.25 size-6" />

@@ -2,7 +2,9 @@
 import { useState } from 'react';
 import { MESSAGE_ROW_ATTR } from '@/shared/constants/app';
 import type { FileAttachment } from '@/shared/types/attachment';
+import { partitionAttachments } from '@/shared/utils/attachments';
 import { Markdown } from '@/ui/components/markdown/Markdown';
+import { AttachmentThumb, FileAttachmentPill } from '@/ui/composer/attachments';
 import { cn } from '@/ui/foundation/kit/cn';
 import { TimelineFade } from '../layout/TimelineFade';
 import { FADED_EDGES, useScrollShadow } from '../layout/useScrollShadow';
@@ -21,7 +23,8 @@ interface UserMessageProps {
 export function UserMessage({ messageId, text, attachments = [], shouldAnimate = false, steerPending = false, sticky = false }: UserMessageProps) {
   const [enters] = useState(shouldAnimate && !steerPending);
   const { ref, state } = useScrollShadow();
-  const isLong = text.length > 300 || text.split('\n', 5).length === 5;
+  const { imageAttachments, textAttachments } = partitionAttachments(attachments);
+  const isLong = attachments.length > 0 || text.length > 300 || text.split('\n', 5).length === 5;
   return (
     <div
       {...{ [MESSAGE_ROW_ATTR]: messageId }}
@@ -34,7 +37,17 @@ export function UserMessage({ messageId, text, attachments = [], shouldAnimate =
           data-scroll-bottom={state.bottom}
           className={cn('flex max-h-37.5 flex-col gap-2 overflow-y-auto px-4', FADED_EDGES)}
         >
+          {imageAttachments.length > 0 && (
+            <div className="flex flex-wrap gap-2">
+              {imageAttachments.map((image, index) => <AttachmentThumb key={image.path} attachment={image} number={index + 1} />)}
+            </div>
+          )}
           {text && <Markdown compact className="[&_:is(p,li)]:whitespace-pre-line">{text}</Markdown>}
+          {textAttachments.length > 0 && (
+            <div className="flex flex-wrap gap-2">
+              {textAttachments.map((file) => <FileAttachmentPill key={file.path} attachment={file} displayedAttachments={textAttachments} />)}
+            </div>
+          )}
         </div>
       </div>
       {sticky && <TimelineFade direction="down" className="absolute inset-x-0 top-full" />}

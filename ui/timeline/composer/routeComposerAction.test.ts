@@ -1,0 +1,142 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { stubBridge, testSession } from '@/ui/foundation/session/testSession';
+import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
+import { changeModel, selectNextTurn } from './nextTurn';
+import { runAfterModelSync } from './modelSync';
+import { editQueued, steerQueued } from './queueActions';
+import { routeComposerAction } from './routeComposerAction';
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  useSessionConfigStore.setState({ ...INITIAL_SESSION_CONFIG_STORE_STATE, steeringSupported: true });
+});
+
+const image = { path: 'a.png', mimeType: 'image/png', blobId: 'blob' };
+
+/** A session with a draft, and a main process that answers these calls when the test wants it to. */
+function compose(draft = 'hello', calledLater = ['send', 'steer']) {
+  const test = testSession();
+  const { id, store, actions, session, rows } = test;
+  const settle: Record<string, { resolve(value?: unknown): void; reject(error: Error): void }> = {};
+  const later = (name: string) => () => new Promise((resolve, reject) => (settle[name] = { resolve, reject }));
+  const calls = stubBridge(Object.fromEntries(calledLater.map((name) => [name, later(name)])));
+  const route = { store, sessionId: id, scope: 'chat', defaults: { model: 'm', permissionMode: 'default' } } as const;
+  actions.setActiveSession(id);
+  actions.setDraft(id, draft);
+  return {
+    ...test,
+    route,
+    settle,
+    submit: (action: 'queue' | 'steer' = 'queue') => routeComposerAction(route, action),
+    made: (name: string) => calls.filter(([call]) => call === name).map(([, ...args]) => args),
+    state: () => ({ draft: session().draft, rows: rows(), queue: session().queuedMessages.map(({ prompt }) => prompt) }),
+  };
+}
+
+it('empties the composer at once and queues what follows, also while the turn is still starting', async () => {
+  const { submit, state, made, id, actions, settle, session, tell } = compose(' hello ');
+  actions.addAttachment(id, image);
+  submit();
+  expect(state()).toEqual({ draft: '', rows: [' hello '], queue: [] });
+  const context = { scope: 'chat', permissionMode: 'default', modelId: 'm', cwd: '' };
+  expect([made('send'), session().attachments]).toEqual([[[{ text: ' hello ', attachments: [image] }, context, id]], []]);
+  actions.setDraft(id, 'second');
+  submit('steer');
+  expect(state()).toMatchObject({ draft: '', queue: ['second'] });
+  tell({ type: 'streamStart' }, { type: 'agentDone', stopReason: 'end_turn' });
+  settle.send!.resolve('delivered');
+  await vi.waitFor(() => expect(made('send')).toHaveLength(2));
+  expect(state()).toEqual({ draft: '', rows: [' hello ', 'second'], queue: [] });
+});
+
+it.each(['refused', 'aborted', 'unsendable', new Error('No agent')])('gives the prompt back when it started no turn: %s', async (end) => {
+  const { submit, state, id, actions, settle, session } = compose();
+  actions.addAttachment(id, image);
+  submit();
+  actions.setDraft(id, 'typed since');
+  if (end instanceof Error) settle.send!.reject(end);
+  else settle.send!.resolve(end);
+  await vi.waitFor(() => expect(state()).toEqual({ draft: 'hello\ntyped since', rows: [], queue: [] }));
+  expect(session()).toMatchObject({ attachments: [image], awaitingResponse: false });
+  expect(session().error?.text).toBe(end instanceof Error ? 'Error: No agent' : undefined);
+});
+
+it('ends the waiting, and keeps the message, when the answer to a turn that began is lost', async () => {
+  const { submit, state, settle, session, tell } = compose();
+  submit();
+  tell({ type: 'streamStart' });
+  settle.send!.reject(new Error('Connection lost'));
+  await vi.waitFor(() => expect(session()).toMatchObject({ streamPhase: 'idle', awaitingResponse: false }));
+  expect(state()).toEqual({ draft: '', rows: ['hello'], queue: [] });
+});
+
+it('steers a running turn once, and leaves the composer alone until the agent has taken it', async () => {
+  const { submit, state, made, settle, id, actions, session, tell } = compose('go on');
+  tell({ type: 'streamStart' });
+  submit('steer');
+  submit('steer');
+  expect([state().draft, made('steer')]).toEqual(['go on', [[id, 'go on', []]]]);
+  actions.addAttachment(id, image);
+  settle.steer!.resolve({ status: 'injected' });
+  await vi.waitFor(() => expect(state()).toEqual({ draft: '', rows: ['go on'], queue: [] }));
+  expect([session().attachments, made('send')]).toEqual([[image], []]);
+});
+
+it('has one place for a steer that comes back while its answer is on the way', async () => {
+  const { submit, state, settle, tell, session } = compose('go on');
+  tell({ type: 'streamStart' });
+  submit('steer');
+  tell({ type: 'streamCancelling', steerPrompt: 'go on', steerPrompts: ['go on'] }, { type: 'agentDone', aborted: true });
+  settle.steer!.resolve({ status: 'injected' });
+  await vi.waitFor(() => expect(session().pendingSteerSubmissions).toEqual([]));
+  expect(state()).toEqual({ draft: 'go on', rows: [], queue: [] });
+});
+
+it('takes a queued prompt back to its place, and into the composer ahead of the text there', async () => {
+  const { submit, state, settle, id, store, actions, session, tell } = compose('one');
+  tell({ type: 'streamStart' });
+  submit();
+  for (const text of ['two', 'three']) {
+    actions.setDraft(id, text);
+    submit();
+  }
+  const [, second] = session().queuedMessages;
+  steerQueued(store, id, second!);
+  expect(state().queue).toEqual(['one', 'three']);
+  settle.steer!.resolve({ status: 'rejected' });
+  await vi.waitFor(() => expect(state().queue).toEqual(['one', 'two', 'three']));
+  actions.setDraft(id, 'typing');
+  editQueued(store, id, second!);
+  expect(state()).toMatchObject({ draft: 'two\ntyping', queue: ['one', 'three'] });
+  submit();
+  expect(state()).toMatchObject({ draft: '', queue: ['one', 'two\ntyping', 'three'] });
+});
+
+it('sends after the change of the model, once, and in the session in which it was submitted', async () => {
+  const { route, submit, settle, made, id, actions, tell } = compose('hello', ['setModel', 'send']);
+  changeModel(route, 'b');
+  const chosen = () => selectNextTurn(useSessionConfigStore.getState(), route);
+  expect(chosen()).toMatchObject({ modelId: 'b', isPending: true });
+  runAfterModelSync(id, submit);
+  runAfterModelSync(id, submit);
+  actions.setActiveSession('another');
+  await vi.waitFor(() => expect(made('setModel')).toEqual([['b', id]]));
+  expect(made('send')).toEqual([]);
+  settle.setModel!.resolve();
+  await vi.waitFor(() => expect(made('send')).toHaveLength(1));
+  expect(made('send')[0]).toMatchObject([{ text: 'hello' }, { modelId: 'b' }, id]);
+  tell({ type: 'streamStart' });
+  expect(chosen()).toMatchObject({ modelId: 'b', isPending: false });
+});
+
+it('keeps the text when the change before it failed', async () => {
+  const { route, submit, settle, made, id, state } = compose('hello', ['setModel', 'send']);
+  changeModel(route, 'b');
+  runAfterModelSync(id, submit);
+  await vi.waitFor(() => expect(made('setModel')).toHaveLength(1));
+  settle.setModel!.reject(new Error('Unknown model'));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect([state().draft, made('send')]).toEqual(['hello', []]);
+  runAfterModelSync(id, submit);
+  expect(made('send')).toHaveLength(1);
+});
