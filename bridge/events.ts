@@ -165,7 +165,7 @@ interface MainEvents {
 
   // Session lists, tabs and navigation
   tabState: { scope: SessionScope; tabs: SessionMetaView[]; activeSessionId: string | null; streamingSessionIds: string[] };
-  loadMessages: { sessionId: string; messages: TranscriptItem[]; context: LoadMessagesContext };
+  loadMessages: { sessionId: string; scope?: SessionScope; messages: TranscriptItem[]; context: LoadMessagesContext };
   restoreDraft: { text: string; scope: SessionScope; sessionId: string };
   sessionMetasChanged: { sessions: SessionMetaView[] };
   sessionsChanged: { projectId: string };
