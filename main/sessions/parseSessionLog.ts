@@ -74,139 +74,136 @@ interface ToolCallBlock {
 const isObject = (value: unknown): value is Raw => typeof value === 'object' && value !== null;
 const isRecord = (value: unknown): value is Raw => isObject(value) && !Array.isArray(value);
 const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
-const isToolCall = (block: unknown): block is ToolCallBlock =>
-  isObject(block) && block.type === 'toolCall' && typeof block.id === 'string' && typeof block.name === 'string';
-const isUserLine = (event: HarnessLogEvent): boolean => event.message?.role === 'user' && event.type === 'message';
 const messageTime = (event: HarnessLogEvent): number => event.message?.timestamp ?? event.time;
 
-export const parseSessionJsonl = (log: string): ParsedSession => buildSession(readEvents(log, []));
-
-/** Adds the readable lines of a text, in the file's order. */
-export function readEvents(log: string, events: HarnessLogEvent[]): HarnessLogEvent[] {
-  for (const line of log.split('\n')) {
-    const trimmed = line.trim();
-    const event = trimmed ? parseEvent(trimmed) : null;
-    if (event) events.push(event);
-  }
-  return events;
+export function parseSessionJsonl(log: string): ParsedSession {
+  const lines = log.split('\n');
+  const parse = (parser: SessionLogParser) => lines.every((line) => parser.add(line)) && parser.finish();
+  return parse(new SessionLogParser()) || parse(new SessionLogParser(true)) || emptyParsedSession();
 }
 
-/** Takes the events over: it sorts them and changes their ids. */
-export function buildSession(events: HarnessLogEvent[]): ParsedSession {
-  const result = emptyParsedSession();
-  if (events.length === 0) return result;
-  // Lines of the same time stay in the file's order.
-  if (events.some(({ time }, index) => time < (events[index - 1]?.time ?? time))) events.sort((a, b) => a.time - b.time);
+/**
+ * Takes the lines of a log one after the other. Nearly every log is in the order of its times, and then nothing but
+ * the conversation is kept of it. One that is not has to be taken again from its start, by a parser that sorts.
+ */
+export class SessionLogParser {
+  private readonly builder = new ConversationBuilder();
+  private readonly events: HarnessLogEvent[] = [];
+  private lastTime = -Infinity;
 
-  const header = events.find(({ type }) => type === 'session');
-  result.createdAt = header?.timestamp;
-  result.cwd = header?.cwd;
-  result.title = events.findLast(({ type, name }) => type === 'session_info' && name)?.name;
+  constructor(private readonly sorts = false) {}
 
-  const calls = repairToolCallIds(events);
-  new ConversationBuilder(events, calls, result).build();
+  /** False for a line that is older than the one before; then this parser is of no more use. */
+  add(line: string): boolean {
+    const trimmed = line.trim();
+    const event = trimmed ? parseEvent(trimmed) : null;
+    if (!event) return true;
+    if (this.sorts) {
+      this.events.push(event);
+      return true;
+    }
+    if (event.time < this.lastTime) return false;
+    this.lastTime = event.time;
+    this.builder.add(event);
+    return true;
+  }
 
-  result.turnError = extractTurnError(events);
-  result.todos = extractTodos(result.messages);
-  result.updatedAt ??= result.createdAt;
-  return result;
+  finish(): ParsedSession {
+    // Lines of the same time stay in the file's order.
+    for (const event of this.events.sort((a, b) => a.time - b.time)) this.builder.add(event);
+    return this.builder.finish();
+  }
 }
 
 interface LoggedCall {
   start: number;
-  /** A result stands somewhere in the log, before or after the call. */
   answered: boolean;
 }
 
-/**
- * The harness may use a tool-call id again in another turn, but the page finds calls by id: each one gets the number of
- * its assistant line as a prefix, and results and subagents are pointed to it. Gives the calls by their new ids.
- */
-function repairToolCallIds(events: readonly HarnessLogEvent[]): Map<string, LoggedCall> {
-  const calls = new Map<string, LoggedCall>();
-  /** The number of an assistant line by the line's id. */
-  const lineNumbers = new Map<string, number>();
-  const firstOf = new Map<string, string>();
-  let assistantLine = -1;
-  for (const event of events) {
-    if (event.type !== 'message' || event.message?.role !== 'assistant') continue;
-    assistantLine++;
-    if (event.id) lineNumbers.set(event.id, assistantLine);
-    for (const block of event.message.content) {
-      if (!isToolCall(block)) continue;
-      const id = `loaded-${assistantLine}-${block.id}`;
-      if (!firstOf.has(block.id)) firstOf.set(block.id, id);
-      calls.set(id, { start: messageTime(event), answered: false });
-      block.id = id;
-    }
-  }
-
-  const resolve = (event: HarnessLogEvent, id: string): string => {
-    const ofParent = `loaded-${lineNumbers.get(event.parentId ?? '')}-${id}`;
-    return calls.has(ofParent) ? ofParent : (firstOf.get(id) ?? id);
-  };
-  for (const event of events) {
-    const { message, data } = event;
-    if (event.type === 'message' && message?.role === 'toolResult' && message.toolCallId) {
-      message.toolCallId = resolve(event, message.toolCallId);
-      const call = calls.get(message.toolCallId);
-      if (call) call.answered = true;
-    } else if (event.customType === SUBAGENT_RECORD_TYPE && isObject(data) && typeof data.toolCallId === 'string' && data.toolCallId) {
-      data.toolCallId = resolve(event, data.toolCallId);
-    }
-  }
-  return calls;
+/** Stands among the messages until their final places are known. */
+interface ModelChange {
+  role: 'model-change';
+  id?: string;
+  /** The model, unless several shared the session. */
+  modelId?: string;
+  multiModel: boolean;
 }
 
-/** Walks the lines once, in time order, and writes what they give into the result. */
+/** Puts a conversation together from the lines of its log, given in the order of their times. */
 class ConversationBuilder {
-  /** Chat messages so far; extra entries don't count as such. */
-  private messageCount = 0;
-  private readonly subagents = new Map<string, SubagentItem>();
+  private readonly result = emptyParsedSession();
+  private readonly entries: (ChatEntry | ModelChange)[] = [];
+  private readonly failure = new LastFailure();
+
+  /** By the ids that the messages carry. */
+  private readonly calls = new Map<string, LoggedCall>();
+  private unansweredCalls = 0;
+  /** The new id of each logged call id where it came first. */
+  private readonly firstOf = new Map<string, string>();
+  private assistantLines = 0;
+  /** The number of an assistant line by the line's id. */
+  private readonly lineNumbers = new Map<string, number>();
+  /** Points what came before its call to it, once all calls are known. */
+  private readonly lateRepairs: (() => void)[] = [];
   /** The calls of replies that have both thoughts and others. */
   private readonly thoughtful: { thinkCalls: ChatToolCall[]; calls: ChatToolCall[] }[] = [];
+
+  private readonly subagents = new Map<string, SubagentItem>();
   /** The reply that the next rating belongs to. */
   private ratingTarget: AssistantChatMessage | undefined;
   private multiModel = false;
   private readonly multiModelByChange = new Map<string, boolean>();
 
-  constructor(
-    private readonly events: readonly HarnessLogEvent[],
-    private readonly calls: ReadonlyMap<string, LoggedCall>,
-    private readonly result: ParsedSession,
-  ) {
-    for (const { customType, parentId, data } of events) {
-      if (customType === MULTI_MODEL_ENABLED && parentId) this.multiModelByChange.set(parentId, data === true);
-    }
-  }
-
-  build(): void {
-    for (const event of this.events) {
-      if (event.type === 'message') this.addMessage(event);
-      else if (event.type === 'custom') this.readCustom(event);
-      else if (event.type === 'model_change') this.changeModel(event);
-      else if (event.type === 'compaction') {
-        this.result.messages.push({
+  add(event: HarnessLogEvent): void {
+    const { result } = this;
+    this.failure.see(event);
+    switch (event.type) {
+      case 'message':
+        this.addMessage(event);
+        break;
+      case 'custom':
+        this.readCustom(event);
+        break;
+      case 'session':
+        if (result.createdAt !== undefined) break;
+        result.createdAt = event.timestamp;
+        result.cwd = event.cwd;
+        break;
+      case 'session_info':
+        result.title = event.name || result.title;
+        break;
+      case 'model_change': {
+        const modelId = event.provider && event.modelId ? `${event.provider}/${event.modelId}` : undefined;
+        this.entries.push({ role: 'model-change', id: event.id, modelId, multiModel: this.multiModel });
+        break;
+      }
+      case 'compaction':
+        this.entries.push({
           type: 'compaction',
           role: 'compaction',
           content: null,
           id: event.id ?? compactionMarkerId(),
           tokensBefore: event.tokensBefore,
         });
-      }
+        break;
     }
-    this.measureThinking();
   }
 
-  private push(message: ChatEntry): void {
-    this.result.messages.push(message);
-    this.messageCount++;
+  finish(): ParsedSession {
+    const { result } = this;
+    for (const repair of this.lateRepairs) repair();
+    this.placeMessages();
+    this.measureThinking();
+    result.turnError = this.failure.turnError();
+    result.todos = extractTodos(result.messages);
+    result.updatedAt ??= result.createdAt;
+    return result;
   }
 
   private addMessage(event: HarnessLogEvent): void {
     const { message } = event;
     if (message?.role === 'user') {
-      this.push({ role: 'user', content: readBlocks(message).text, messageId: event.id, timestamp: messageTime(event) });
+      this.entries.push({ role: 'user', content: readBlocks(message).text, messageId: event.id, timestamp: messageTime(event) });
       this.ratingTarget = undefined;
     } else if (message?.role === 'assistant') {
       this.addReply(event, message);
@@ -218,28 +215,12 @@ class ConversationBuilder {
     this.result.updatedAt = event.timestamp;
   }
 
-  private addToolResult(event: HarnessLogEvent, message: HarnessMessage): void {
-    const id = message.toolCallId ?? '';
-    const timestamp = messageTime(event);
-    this.push({
-      role: 'tool',
-      content: readBlocks(message).text,
-      tool_call_id: id,
-      name: message.toolName ?? '',
-      success: message.isError !== true && message.details?.isError !== true,
-      details: message.details,
-      timestamp,
-    });
-    const start = this.calls.get(id)?.start;
-    if (start !== undefined && timestamp > start) this.result.toolCallDurations.set(id, timestamp - start);
-  }
-
   private addReply(event: HarnessLogEvent, message: HarnessMessage): void {
     const timestamp = messageTime(event);
     const { text: content, thoughts, calls } = readBlocks(message);
     const thinkCalls = thoughts.map((thought, index): ChatToolCall => {
       const id = `think-${event.id ?? event.timestamp}-${index}`;
-      this.push({
+      this.entries.push({
         role: 'tool',
         content: thought.replace(/^Thinking:\s*/, ''),
         tool_call_id: id,
@@ -249,6 +230,7 @@ class ConversationBuilder {
       });
       return { id, name: 'think', args: {} };
     });
+    this.renameCalls(event, calls);
     if (thinkCalls.length > 0 && calls.length > 0) this.thoughtful.push({ thinkCalls, calls });
     const toolCalls = [...thinkCalls, ...calls];
     const reply: AssistantChatMessage = {
@@ -261,22 +243,69 @@ class ConversationBuilder {
       timestamp,
       tool_calls: toolCalls.length > 0 ? toolCalls : undefined,
     };
-    this.push(reply);
+    this.entries.push(reply);
     if (content.trim() !== '') this.ratingTarget = reply;
+  }
 
-    // A call without a result would look as if it still ran.
-    for (const { id, name } of calls) {
-      const call = this.calls.get(id);
-      if (!call || call.answered) continue;
-      call.answered = true;
-      this.push({ role: 'tool', content: '', tool_call_id: id, name, success: false });
+  /**
+   * The harness may use a tool-call id again in another turn, but the page finds calls by id: each one gets the number
+   * of its assistant line as a prefix.
+   */
+  private renameCalls(event: HarnessLogEvent, calls: readonly ChatToolCall[]): void {
+    const line = this.assistantLines++;
+    if (event.id) this.lineNumbers.set(event.id, line);
+    for (const call of calls) {
+      const id = `loaded-${line}-${call.id}`;
+      if (!this.firstOf.has(call.id)) this.firstOf.set(call.id, id);
+      if (!this.calls.has(id)) this.unansweredCalls++;
+      this.calls.set(id, { start: messageTime(event), answered: false });
+      call.id = id;
     }
   }
 
-  private readCustom({ customType, data }: HarnessLogEvent): void {
+  /** The new id of the call that a line names: that of the line's parent, else where the id came first. */
+  private callIdFor({ parentId = '' }: HarnessLogEvent, loggedId: string): string | undefined {
+    const ofParent = `loaded-${this.lineNumbers.get(parentId)}-${loggedId}`;
+    return this.calls.has(ofParent) ? ofParent : this.firstOf.get(loggedId);
+  }
+
+  private addToolResult(event: HarnessLogEvent, message: HarnessMessage): void {
+    const loggedId = message.toolCallId ?? '';
+    const id = this.callIdFor(event, loggedId);
+    const timestamp = messageTime(event);
+    const output: ToolChatMessage = {
+      role: 'tool',
+      content: readBlocks(message).text,
+      tool_call_id: id ?? loggedId,
+      name: message.toolName ?? '',
+      success: message.isError !== true && message.details?.isError !== true,
+      details: message.details,
+      timestamp,
+    };
+    this.entries.push(output);
+    if (id !== undefined) this.answer(id, timestamp);
+    else {
+      this.lateRepairs.push(() => {
+        output.tool_call_id = this.callIdFor(event, loggedId) ?? loggedId;
+        this.answer(output.tool_call_id, timestamp);
+      });
+    }
+  }
+
+  private answer(id: string, at: number): void {
+    const call = this.calls.get(id);
+    if (!call) return;
+    if (!call.answered) this.unansweredCalls--;
+    call.answered = true;
+    if (at > call.start) this.result.toolCallDurations.set(id, at - call.start);
+  }
+
+  private readCustom(event: HarnessLogEvent): void {
+    const { customType, data } = event;
     switch (customType) {
       case MULTI_MODEL_ENABLED:
         this.multiModel = data === true;
+        if (event.parentId) this.multiModelByChange.set(event.parentId, this.multiModel);
         break;
       case PERMISSION_MODE_RECORD:
         if (isObject(data) && isPermissionMode(data.mode)) this.result.permissionMode = data.mode;
@@ -288,14 +317,14 @@ class ConversationBuilder {
       }
       case ROUTED_MODEL_RESOLUTION: {
         const decision = parseRoutingDecision(data);
-        if (decision) this.result.messages.push(decision);
+        if (decision) this.entries.push(decision);
         break;
       }
       case VEXEL_ARTIFACTS:
-        this.result.messages.push(...parseGeneratedArtifacts(data));
+        this.entries.push(...parseGeneratedArtifacts(data));
         break;
       case SUBAGENT_RECORD_TYPE:
-        this.addSubagent(parseSubagentRecord(data));
+        this.addSubagent(event, parseSubagentRecord(data));
         break;
       case BASH_BACKGROUND_SETTLE:
         if (isObject(data) && typeof data.toolCallId === 'string' && data.toolCallId) {
@@ -306,8 +335,13 @@ class ConversationBuilder {
   }
 
   /** A subagent has one entry, where it started, which shows its latest state. */
-  private addSubagent(subagent: SubagentRecord | undefined): void {
+  private addSubagent(event: HarnessLogEvent, subagent: SubagentRecord | undefined): void {
     if (!subagent) return;
+    const { toolCallId } = subagent;
+    if (toolCallId) {
+      const point = () => (subagent.toolCallId = this.callIdFor(event, toolCallId) ?? toolCallId);
+      if (point() === toolCallId) this.lateRepairs.push(point);
+    }
     const known = this.subagents.get(subagent.id);
     if (known) {
       known.subagent = subagent;
@@ -315,14 +349,37 @@ class ConversationBuilder {
     }
     const item: SubagentItem = { type: 'subagent', role: 'subagent', content: null, subagent };
     this.subagents.set(subagent.id, item);
-    this.result.messages.push(item);
+    this.entries.push(item);
   }
 
-  private changeModel({ id, provider, modelId }: HarnessLogEvent): void {
-    const multiModel = this.multiModelByChange.get(id ?? '') ?? this.multiModel;
-    const model = multiModel ? MULTI_MODEL_ID : provider && modelId ? `${provider}/${modelId}` : undefined;
+  /** Gives calls without a result a failed one, or they would look as if they still ran, and notes the models. */
+  private placeMessages(): void {
+    const { messages } = this.result;
+    /** Other entries than chat messages don't count. */
+    let messageCount = 0;
+    for (const entry of this.entries) {
+      if (entry.role === 'model-change') {
+        this.changeModel(entry, messageCount);
+        continue;
+      }
+      messages.push(entry);
+      if (!('type' in entry)) messageCount++;
+      if (this.unansweredCalls === 0 || entry.role !== 'assistant') continue;
+      for (const { id, name } of entry.tool_calls ?? []) {
+        const call = this.calls.get(id);
+        if (!call || call.answered) continue;
+        call.answered = true;
+        this.unansweredCalls--;
+        messages.push({ role: 'tool', content: '', tool_call_id: id, name, success: false });
+        messageCount++;
+      }
+    }
+  }
+
+  private changeModel({ id, modelId, multiModel }: ModelChange, messageIndex: number): void {
+    const model = (this.multiModelByChange.get(id ?? '') ?? multiModel) ? MULTI_MODEL_ID : modelId;
     const { modelHistory } = this.result;
-    if (model && model !== modelHistory.at(-1)?.modelId) modelHistory.push({ messageIndex: this.messageCount, modelId: model });
+    if (model && model !== modelHistory.at(-1)?.modelId) modelHistory.push({ messageIndex, modelId: model });
   }
 
   /** The log has no times for thoughts: they count as long as the first of the reply's other calls took to answer. */
@@ -335,6 +392,9 @@ class ConversationBuilder {
     }
   }
 }
+
+const isToolCall = (block: unknown): block is ToolCallBlock =>
+  isObject(block) && block.type === 'toolCall' && typeof block.id === 'string' && typeof block.name === 'string';
 
 function readBlocks(message: HarnessMessage): { text: string; thoughts: string[]; calls: ChatToolCall[] } {
   const texts: string[] = [];
@@ -427,31 +487,41 @@ function parseSubagentRecord(data: unknown): SubagentRecord | undefined {
 /** How many lines a failure and the reply that it ended may lie apart. */
 const MAX_PAIR_DISTANCE = 3;
 
-const isClassification = (event: HarnessLogEvent): boolean => event.customType === TURN_ERROR_CLASSIFICATION;
+/** What a line says of a failure: the final error of a reply, nothing, or that another turn begins here. */
+type LineNote = string | undefined | typeof TURN_BOUNDARY;
+const TURN_BOUNDARY = Symbol('turn boundary');
 
-function extractTurnError(events: readonly HarnessLogEvent[]): TurnError | undefined {
-  const index = events.findLastIndex((event) => isClassification(event) || isUserLine(event));
-  const event = events[index];
-  if (!event || !isClassification(event) || !isRecord(event.data)) return undefined;
-  const { reason, retryAtMs, rawMessage } = event.data;
-  const message = nearestAssistantError(events, index) ?? visibleRawMessage(rawMessage);
-  if (!message) return undefined;
-  const data = parseTurnErrorData({ kind: reason, retryAtMs });
-  return {
-    text: message,
-    ...(data && data.kind !== 'auth' && { ...data, kind: data.kind }),
-    occurredAt: event.timestamp,
-  };
-}
+/** Watches the lines go by for the last failure that no prompt followed, and for the replies around it. */
+class LastFailure {
+  private recent: LineNote[] = [];
+  private found: { event: HarnessLogEvent; before: LineNote[]; after: LineNote[] } | undefined;
 
-function nearestAssistantError(events: readonly HarnessLogEvent[], index: number): string | undefined {
-  for (let at = index - 1; at >= Math.max(0, index - MAX_PAIR_DISTANCE); at--) {
-    const event = events[at]!;
-    if (isClassification(event) || isUserLine(event)) break;
-    const message = finalError(event);
-    if (message) return message;
+  see(event: HarnessLogEvent): void {
+    const isUser = event.type === 'message' && event.message?.role === 'user';
+    const isFailure = event.customType === TURN_ERROR_CLASSIFICATION;
+    const note = isUser || isFailure ? TURN_BOUNDARY : finalError(event);
+    if (isUser) this.found = undefined;
+    else if (isFailure) this.found = { event, before: [...this.recent], after: [] };
+    else if (this.found && this.found.after.length < MAX_PAIR_DISTANCE) this.found.after.push(note);
+    this.recent.push(note);
+    if (this.recent.length > MAX_PAIR_DISTANCE) this.recent.shift();
   }
-  return events.slice(index + 1, index + 1 + MAX_PAIR_DISTANCE).map(finalError).find(Boolean);
+
+  turnError(): TurnError | undefined {
+    if (!this.found || !isRecord(this.found.event.data)) return undefined;
+    const { event, before, after } = this.found;
+    const { reason, retryAtMs, rawMessage } = this.found.event.data;
+    const ofThisTurn = before.slice(before.lastIndexOf(TURN_BOUNDARY) + 1).reverse();
+    const paired = [...ofThisTurn, ...after].find((note) => typeof note === 'string');
+    const message = paired ?? visibleRawMessage(rawMessage);
+    if (!message) return undefined;
+    const data = parseTurnErrorData({ kind: reason, retryAtMs });
+    return {
+      text: message,
+      ...(data && data.kind !== 'auth' && { ...data, kind: data.kind }),
+      occurredAt: event.timestamp,
+    };
+  }
 }
 
 /** The error of an assistant line, unless it only says that the harness tries again. */

@@ -19,7 +19,10 @@ export const SESSION_HEAD_BYTES = 4096;
 
 const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
 const number = (value: unknown): number | undefined => (typeof value === 'number' ? value : undefined);
-const oneOf = <T>(values: readonly T[], value: unknown): T | undefined => values.find((known) => known === value);
+/** Old records hold times as numbers; whoever compares them reads both. */
+const storedTime = (value: unknown) => (text(value) ?? number(value) ?? '') as string;
+const oneOf = <T>(values: readonly T[], value: unknown): T | undefined =>
+  (values as readonly unknown[]).includes(value) ? (value as T) : undefined;
 
 export function toMeta(session: Session): SessionMeta {
   return {
@@ -59,16 +62,14 @@ export function rawToMeta(raw: RawSession): SessionMeta | null {
   const environment = sessionEnvironmentSchema.safeParse(raw.environment);
   if (typeof id !== 'string' || !environment.success) return null;
   const board = DEFAULT_SESSION_BOARD_FIELDS;
-  const time = (value: unknown) => (text(value) ?? number(value) ?? '') as string;
   const usage = sessionUsageSchema.safeParse(raw.usage);
-  const scheduledRun = raw.scheduledRun === undefined ? undefined : validScheduledRunMarker(raw.scheduledRun);
-  return {
+  const meta: SessionMeta = {
     id,
     acpSessionId: text(raw.acpSessionId) ?? text(raw.sessionId),
     environment: environment.data,
     title: text(raw.title) ?? '',
-    createdAt: time(raw.createdAt),
-    updatedAt: time(raw.updatedAt),
+    createdAt: storedTime(raw.createdAt),
+    updatedAt: storedTime(raw.updatedAt),
     lastUserPromptAt: text(raw.lastUserPromptAt),
     scope: scopeOf(raw),
     projectId: text(raw.projectId) || undefined,
@@ -89,8 +90,10 @@ export function rawToMeta(raw: RawSession): SessionMeta | null {
     isWorktree: raw.isWorktree === true,
     baseRef: text(raw.baseRef) ?? '',
     cwd: text(raw.cwd),
-    ...(scheduledRun ? { scheduledRun } : {}),
   };
+  const scheduledRun = raw.scheduledRun === undefined ? undefined : validScheduledRunMarker(raw.scheduledRun);
+  if (scheduledRun) meta.scheduledRun = scheduledRun;
+  return meta;
 }
 
 const MESSAGES_KEY = Buffer.from('"messages"');
@@ -98,10 +101,12 @@ const COMMA = 0x2c;
 const CLOSING_BRACE = 0x7d;
 
 /** The fields before the conversation, when they all lie in the file's first bytes. Changes the buffer. */
-function parseHead(head: Buffer): unknown {
-  let end = head.indexOf(MESSAGES_KEY) - 1;
+function parseHead(head: Buffer, length: number): unknown {
+  const key = head.indexOf(MESSAGES_KEY);
+  // Behind the length stands what was read before.
+  if (key < 0 || key + MESSAGES_KEY.length > length) return undefined;
+  let end = key - 1;
   while (end > 0 && (head[end]! <= 0x20 || head[end] === COMMA)) end--;
-  if (end <= 0) return undefined;
   head[end + 1] = CLOSING_BRACE;
   try {
     return JSON.parse(head.toString('utf8', 0, end + 2));
@@ -122,7 +127,7 @@ export function readRecordHead(file: string, buffer = Buffer.allocUnsafe(SESSION
   } finally {
     fs.closeSync(descriptor);
   }
-  const raw = parseHead(buffer.subarray(0, length)) ?? (JSON.parse(fs.readFileSync(file, 'utf8')) as unknown);
+  const raw = parseHead(buffer, length) ?? (JSON.parse(fs.readFileSync(file, 'utf8')) as unknown);
   return typeof raw === 'object' && raw !== null ? (raw as RawSession) : null;
 }
 

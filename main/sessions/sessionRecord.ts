@@ -29,8 +29,7 @@ export function messagesLast<T extends { messages?: unknown }>(record: T): T {
   return { ...rest, messages } as T;
 }
 
-export const scopeOf = (raw: RawSession): SessionScope =>
-  [raw.scope, raw.mode].find(isAppMode) ?? 'code';
+export const scopeOf = ({ scope, mode }: RawSession): SessionScope => (isAppMode(scope) ? scope : isAppMode(mode) ? mode : 'code');
 
 /** The mode in which several models shared a session was once stored as "multi". */
 export const healModelId = <T>(modelId: T): T | typeof MULTI_MODEL_ID => (modelId === 'multi' ? MULTI_MODEL_ID : modelId);

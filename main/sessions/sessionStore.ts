@@ -36,7 +36,7 @@ const log = createLogger('sessionStore');
 
 const DEFAULT_TITLE = 'New conversation';
 /** So many files are read before other work gets its turn. */
-const READ_BATCH = 200;
+const READ_BATCH = 500;
 
 export interface CreateSessionInput {
   scope: SessionScope;

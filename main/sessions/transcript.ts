@@ -11,6 +11,7 @@ import type {
   TranscriptItem,
   UserChatMessage,
 } from '@/shared/types/transcript';
+import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import type { BackgroundSettle } from './parseSessionLog';
 
 /** A prompt and its twin in the log may lie so far apart. */
@@ -138,5 +139,7 @@ const timestampsDisagree = (a: UserChatMessage, b: UserChatMessage): boolean =>
   a.timestamp !== undefined && b.timestamp !== undefined && Math.abs(a.timestamp - b.timestamp) > PAIR_TIMESTAMP_TOLERANCE_MS;
 
 /** Attached files follow the prompt's text, each on a line of its own. */
-const isSentForm = (logged: string, { content, attachments }: UserChatMessage): boolean =>
-  logged === content || (!!attachments?.length && logged.startsWith(`${content}\n`));
+function isSentForm(logged: string, { content, attachments }: UserChatMessage): boolean {
+  const sent = imageReferenceWireText(content);
+  return logged === sent || (!!attachments?.length && logged.startsWith(`${sent}\n`));
+}

@@ -1,8 +1,9 @@
 // Reads and parses the harness's log of a session. The last few parses are kept, so that going back and forth between
 // conversations does not parse long logs again.
+import { isUtf8 } from 'node:buffer';
 import fs from 'node:fs/promises';
-import { resolveCliSessionPath, type HarnessLogEvent } from './harnessLog';
-import { buildSession, emptyParsedSession, readEvents, type ParsedSession } from './parseSessionLog';
+import { resolveCliSessionPath } from './harnessLog';
+import { SessionLogParser, emptyParsedSession, type ParsedSession } from './parseSessionLog';
 
 const MAX_CACHE_ENTRIES = 4;
 const MAX_CACHE_SOURCE_BYTES = 128 * 1024 * 1024;
@@ -35,26 +36,32 @@ function cacheDrop(file: string): void {
 }
 
 /**
- * Reads and parses piece by piece, so that a long log keeps nothing else waiting. `bytes` is the length of the text as
- * it was understood: other than the file's when that is no valid UTF-8.
+ * Reads and parses piece by piece, so that a long log keeps nothing else waiting. `valid` tells whether the bytes were
+ * whole characters. Nothing when the parser could not take the lines.
  */
-async function readLog(handle: fs.FileHandle): Promise<{ events: HarnessLogEvent[]; bytes: number }> {
-  const events: HarnessLogEvent[] = [];
-  let bytes = 0;
+async function readLog(handle: fs.FileHandle, parser: SessionLogParser): Promise<{ parsed: ParsedSession; valid: boolean } | undefined> {
+  let valid = true;
   let buffer = Buffer.allocUnsafe(PIECE_BYTES);
   let filled = 0;
+  let position = 0;
   for (;;) {
     if (filled === buffer.length) buffer = Buffer.concat([buffer], buffer.length * 2);
-    const { bytesRead } = await handle.read(buffer, filled, buffer.length - filled);
-    filled += bytesRead;
-    // Whole lines only: the last one may go on in the next piece.
-    const end = bytesRead === 0 ? filled : buffer.lastIndexOf(NEWLINE, filled - 1) + 1;
-    const text = buffer.toString('utf8', 0, end);
-    bytes += Buffer.byteLength(text);
-    readEvents(text, events);
-    if (bytesRead === 0) return { events, bytes };
-    buffer.copyWithin(0, end, filled);
-    filled -= end;
+    const { bytesRead } = await handle.read(buffer, filled, buffer.length - filled, position);
+    const read = buffer.subarray(0, filled + bytesRead);
+    // Only whole lines are taken: the last one may go on in the next piece.
+    let start = 0;
+    for (let end = read.indexOf(NEWLINE, filled); end >= 0; end = read.indexOf(NEWLINE, start)) {
+      if (!parser.add(read.toString('utf8', start, end))) return undefined;
+      start = end + 1;
+    }
+    if (bytesRead === 0) {
+      if (!parser.add(read.toString('utf8', start))) return undefined;
+      return { parsed: parser.finish(), valid: valid && isUtf8(read.subarray(start)) };
+    }
+    valid &&= isUtf8(read.subarray(0, start));
+    read.copyWithin(0, start);
+    filled = read.length - start;
+    position += bytesRead;
   }
 }
 
@@ -72,11 +79,12 @@ export async function readCliSessionMessagesAsync(cwd: string, acpSessionId: str
       parsedSessionCache.set(file, cached);
       return cached.parsed;
     }
-    const { events, bytes } = await readLog(handle);
+    const read = (await readLog(handle, new SessionLogParser())) ?? (await readLog(handle, new SessionLogParser(true)));
+    if (!read) return emptyParsedSession();
+    const { parsed, valid } = read;
     const after = await handle.stat();
-    const parsed = buildSession(events);
     // A log that grew meanwhile, or was cut in the middle of a character, has more to say at the next read.
-    const whole = after.mtimeMs === before.mtimeMs && after.size === before.size && after.size === bytes;
+    const whole = after.mtimeMs === before.mtimeMs && after.size === before.size && valid;
     if (whole) cachePut(file, { mtimeMs: after.mtimeMs, size: after.size, parsed });
     return parsed;
   } catch {
