@@ -83,6 +83,14 @@ describe('a conversation', () => {
   });
 });
 
+it('gives prompts of the log their attachments back, however long the harness took to start', async () => {
+  const [prompt] = turn(0, 'look') as [ChatMessage];
+  const attachments = [{ path: 'a.png', mimeType: 'image/png', blobId: 'b' }];
+  writeLog('s', says(60, 'user', 'look'), says(61, 'assistant', 'nice'));
+  const { messages } = await loadNonStreamingMessages(session({ messages: [{ ...prompt, attachments } as ChatMessage] }), root);
+  expect(messages).toMatchObject([{ type: 'user', attachments }, { type: 'assistant' }]);
+});
+
 describe('the settings that come with it', () => {
   it('are those of the log where it has them', async () => {
     writeLog(

@@ -89,26 +89,34 @@ interface StoredTurn {
  */
 export function completeFromRecord(logged: readonly ChatEntry[], stored: readonly ChatMessage[]): ChatEntry[] {
   const turns = splitTurns(stored);
-  const prompts = logged.flatMap((entry, index) => (isUserTextMessage(entry) ? [{ index, time: entry.timestamp ?? NaN }] : []));
+  const prompts = logged.flatMap((entry, index) => (isUserTextMessage(entry) ? [{ entry, index, time: entry.timestamp ?? NaN }] : []));
   const missing = new Map<number, ChatMessage[]>();
   const insert = (index: number, messages: readonly ChatMessage[]) => {
     missing.set(index, [...(missing.get(index) ?? []), ...messages]);
   };
-  const known: ChatMessage[] = [];
+  const entries = [...logged];
+  /** Old messages without a time: only their place and text can tell which prompt of the log they are. */
+  const untimed: ChatMessage[] = [];
   turns.forEach(({ prompt, replies }, turn) => {
     const sentAt = prompt.timestamp;
+    if (sentAt === undefined) {
+      untimed.push(prompt);
+      return;
+    }
     const nextSentAt = turns[turn + 1]?.prompt.timestamp ?? Infinity;
-    const twin = prompts.find(({ time }) => sentAt !== undefined && time >= sentAt && time < nextSentAt);
-    if (sentAt !== undefined && !twin) {
+    const twin = prompts.find(({ time }) => time >= sentAt && time < nextSentAt);
+    if (!twin) {
       const later = logged.findIndex((entry) => 'timestamp' in entry && (entry.timestamp ?? 0) > sentAt);
       insert(later < 0 ? logged.length : later, [prompt, ...replies]);
       return;
     }
-    known.push(prompt);
-    if (twin && !hasReply(logged, twin.index)) insert(twin.index + 1, replies);
+    if (prompt.attachments) entries[twin.index] = { ...twin.entry, attachments: prompt.attachments };
+    if (!hasReply(logged, twin.index)) insert(twin.index + 1, replies);
   });
-  const entries = mergeUserAttachments(logged, known);
-  return [...entries, undefined].flatMap((entry, index) => [...(missing.get(index) ?? []), ...(entry ? [entry] : [])]);
+  return [...mergeUserAttachments(entries, untimed), undefined].flatMap((entry, index) => [
+    ...(missing.get(index) ?? []),
+    ...(entry ? [entry] : []),
+  ]);
 }
 
 function splitTurns(stored: readonly ChatMessage[]): StoredTurn[] {

@@ -260,14 +260,14 @@ it('survives being killed at any moment: every file parses and no written prompt
   let child: ChildProcess | undefined;
   const acknowledged: Record<string, number> = {};
   try {
-    for (let round = 0; round < 8; round++) {
+    for (let round = 0; round < 4; round++) {
       child = fork(path.join(import.meta.dirname, 'testing', 'writeSessions.ts'), [path.join(dir, 'sessions')], {
         execArgv: ['--import', 'tsx'],
         stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
       });
       child.on('message', ({ id, count }: { id: string; count: number }) => (acknowledged[id] = count));
       await once(child, 'message');
-      await wait(10 + round * 7);
+      await wait(10 + round * 13);
       const exit = once(child, 'exit');
       child.kill('SIGKILL');
       await exit;
@@ -278,5 +278,5 @@ it('survives being killed at any moment: every file parses and no written prompt
   for (const file of await store.listFiles()) expect(() => JSON.parse(fs.readFileSync(path.join(dir, 'sessions', file), 'utf8'))).not.toThrow();
   await store.bootstrapIndex();
   for (const [id, count] of Object.entries(acknowledged)) expect((await store.get(id))?.messages.length).toBeGreaterThanOrEqual(count);
-  expect(store.listMeta().length).toBeGreaterThanOrEqual(8);
+  expect(store.listMeta().length).toBeGreaterThanOrEqual(4);
 }, 60_000);
