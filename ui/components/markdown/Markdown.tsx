@@ -1,5 +1,15 @@
 // Draws a Markdown text: the agent's replies as they stream, the user's messages, tool arguments and files.
-import type { ComponentType } from 'react';
+import { clsx } from 'clsx';
+import type { Element } from 'hast';
+import type { Components } from 'hast-util-to-jsx-runtime';
+import { useId, useMemo, type ComponentProps, type ComponentType } from 'react';
+import { MarkdownCode, MarkdownPre } from './CodeBlock';
+import { GrowingTree } from './growingTree';
+import './markdown.css';
+import { MarkdownLink } from './MarkdownLink';
+import { MarkdownView } from './markdownView';
+import { createPipeline, type UrlTransform } from './pipeline';
+import { filterUrl } from './urlFilter';
 
 /** How much of a text is drawn; beyond it a notice says how much is missing. */
 export const MAX_MARKDOWN_CHARS = 64_000;
@@ -20,9 +30,37 @@ export interface MarkdownProps {
   truncatedSubject?: string;
   /** Replace the component of an element, by tag. Keep the object the same between renders. */
   components?: Readonly<Record<string, ComponentType<never>>>;
-  urlTransform?: (url: string, attribute: string) => string;
+  /** Decides which addresses the text may carry. Keep the function the same between renders. */
+  urlTransform?: UrlTransform;
 }
 
-export function Markdown({ children, className }: MarkdownProps) {
-  return <div className={className} {...{ [COPY_ROOT_ATTR]: '' }}>{children}</div>;
+/** A wide table scrolls in a box of its own. */
+const MarkdownTable = ({ node: _node, ...attributes }: ComponentProps<'table'> & { node?: Element }) =>
+  <div className="markdown-table"><table {...attributes} /></div>;
+
+const ELEMENTS: Components = { a: MarkdownLink, pre: MarkdownPre, code: MarkdownCode, table: MarkdownTable };
+
+const count = (chars: number): string => chars.toLocaleString('en-US');
+
+export function Markdown({
+  children: source, className, compact = false, fadeInWords = false, maxChars = MAX_MARKDOWN_CHARS,
+  truncatedSubject = 'message', components, urlTransform = filterUrl,
+}: MarkdownProps) {
+  const id = useId();
+  const view = useMemo(() => {
+    const tree = new GrowingTree(createPipeline(urlTransform, id), new Set(Object.keys(components ?? {})));
+    return new MarkdownView(tree, { ...ELEMENTS, ...components } as Components);
+  }, [components, urlTransform, id]);
+
+  const isCut = source.length > maxChars;
+  return (
+    <div className={clsx('markdown', compact && 'markdown-compact', className)} {...{ [COPY_ROOT_ATTR]: '' }}>
+      {view.draw(isCut ? source.slice(0, maxChars) : source, fadeInWords)}
+      {isCut && (
+        <p className="markdown-cut">
+          {`… ${truncatedSubject} truncated — showing ${count(maxChars)} of ${count(source.length)} characters`}
+        </p>
+      )}
+    </div>
+  );
 }

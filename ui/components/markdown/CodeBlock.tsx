@@ -1,0 +1,38 @@
+// Code in a Markdown text: blocks in a frame with their copy button, and inline code.
+import { clsx } from 'clsx';
+import type { Element } from 'hast';
+import { createContext, useContext, useRef, type ComponentProps, type ReactNode } from 'react';
+import { CopyIconButton } from '@/ui/panels/shared/CopyIconButton';
+
+/** True for what is drawn inside a code block. */
+export const InsidePreContext = createContext(false);
+
+interface CodeBlockPreProps extends ComponentProps<'pre'> {
+  /** Stand in the corner before the copy button. */
+  cornerActions?: ReactNode;
+  rootClassName?: string;
+  testId?: string;
+}
+
+export function CodeBlockPre({ children, cornerActions, rootClassName, testId, ...attributes }: CodeBlockPreProps) {
+  const pre = useRef<HTMLPreElement>(null);
+  return (
+    <InsidePreContext value={true}>
+      <div className={clsx('markdown-block', rootClassName)} data-testid={testId}>
+        <pre {...attributes} ref={pre}>{children}</pre>
+        <div className="markdown-block-actions">
+          {cornerActions}
+          <CopyIconButton label="Copy code" getText={() => pre.current?.textContent ?? ''} />
+        </div>
+      </div>
+    </InsidePreContext>
+  );
+}
+
+export const MarkdownPre = ({ node: _node, ...attributes }: ComponentProps<'pre'> & { node?: Element }) =>
+  <CodeBlockPre {...attributes} />;
+
+export function MarkdownCode({ node: _node, className, ...attributes }: ComponentProps<'code'> & { node?: Element }) {
+  const isBlock = useContext(InsidePreContext);
+  return <code {...attributes} className={clsx(isBlock ? 'hljs' : 'markdown-inline-code', className)} />;
+}

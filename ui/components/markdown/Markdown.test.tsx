@@ -1,0 +1,71 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { Markdown } from './Markdown';
+import { filterUrl } from './urlFilter';
+
+const openUrl = vi.fn(async () => ({ ok: true, data: undefined }));
+beforeEach(() => void Object.assign(globalThis, { vexel: { openUrl } }));
+afterEach(() => {
+  cleanup();
+  openUrl.mockClear();
+});
+
+const textOf = (source: string): string | null => render(<Markdown>{source}</Markdown>).container.textContent;
+
+it.each([
+  ['time 12:30:45, note:+1: and word:smile:', 'time 12:30:45, note:+1: and word:smile:'],
+  ['so :smile: `:smile: a:smile:`', 'so 😄 :smile: a:smile:'],
+  ['a <b onclick="x()">b</b>', 'a <b onclick="x()">b</b>'],
+  ['<script>alert(1)</script>', '<script>alert(1)</script>'],
+])('shows %s', (source, expected) => expect(textOf(source)).toBe(expected));
+
+it('cuts a text that is too long, and says so', () => {
+  expect(textOf('x'.repeat(64_000))).toHaveLength(64_000);
+  expect(textOf('x'.repeat(64_001))).toMatch(/^x{64000}… message truncated — showing 64,000 of 64,001 characters$/);
+});
+
+it('opens links with the operating system, and only those that are safe', () => {
+  render(<Markdown>{'[web](https://a.b/c) [part](#top) [file](docs/guide.md:12) [script](javascript:alert(1)) [app](vexel://x)'}</Markdown>);
+  const click = (name: string): boolean => fireEvent.click(screen.getByText(name));
+  expect(['web', 'part', 'file', 'script', 'app'].filter(click)).toEqual(['part']);
+  expect(openUrl.mock.calls).toEqual([['https://a.b/c']]);
+  expect(screen.getByText('script').getAttribute('href')).toBe('');
+});
+
+it.each([
+  'javascript:alert(1)', ' JavaScript:x', 'java\nscript:x', 'data:text/html,x', 'vbscript:x', 'javascript:/a.b/', 'blob:x',
+])('keeps the address %j out of the page', (url) => expect(filterUrl(url)).toBe(''));
+
+it.each(['https://a.b', 'docs/a.md:3', 'guide.md:12-20', 'C:%5Cwork%5Ca.c', '#top', 'a?b=c:d', 'mailto:a@b.c'])(
+  'lets the address %s through', (url) => expect(filterUrl(url)).toBe(url));
+
+it('copies exactly the code', async () => {
+  const writeText = vi.fn(async () => undefined);
+  vi.stubGlobal('navigator', { clipboard: { writeText } });
+  render(<Markdown>{'```ts\nif (a < b) {\n\treturn "c";\n\n}\n```'}</Markdown>);
+  fireEvent.click(screen.getByRole('button', { name: 'Copy code' }));
+  expect(writeText).toHaveBeenCalledWith('if (a < b) {\n\treturn "c";\n\n}');
+  vi.unstubAllGlobals();
+});
+
+it('fades new words only, and keeps what is drawn when the reply ends', () => {
+  const start = 'First.\n\nSee [the docs][1].\n\n';
+  const { container, rerender } = render(<Markdown fadeInWords>{start}</Markdown>);
+  const fading = () => [...container.querySelectorAll('.animate-word-fade-in')].map((span) => span.textContent);
+  expect(fading()).toEqual([]);
+  rerender(<Markdown fadeInWords>{`${start}Two words\n\n`}</Markdown>);
+  expect(fading()).toEqual(['Two', 'words']);
+
+  const first = screen.getByText('First.');
+  rerender(<Markdown>{`${start}Two words\n\n[1]: https://a.b`}</Markdown>);
+  expect(container.querySelector('span')).toBeNull();
+  expect(screen.getByText('First.')).toBe(first);
+  expect(screen.getByText('the docs').getAttribute('href')).toBe('https://a.b');
+});
+
+it('lets a caller draw an element itself, and gives it the whole element', () => {
+  const Table = ({ node }: { node?: { children: unknown[] } }) => <i>{JSON.stringify(node).match(/"td"/g)?.length} cells</i>;
+  const components = { table: Table };
+  render(<Markdown components={components}>{'| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | 4 |'}</Markdown>);
+  expect(screen.getByText('4 cells')).toBeTruthy();
+});

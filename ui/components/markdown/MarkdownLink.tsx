@@ -1,0 +1,16 @@
+// A link in a Markdown text. The page itself never goes anywhere: links leave through the operating system.
+import type { Element } from 'hast';
+import type { ComponentProps, MouseEvent } from 'react';
+import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
+import { ipc } from '@/ui/foundation/ipc';
+
+export function MarkdownLink({ node: _node, href, ...attributes }: ComponentProps<'a'> & { node?: Element }) {
+  if (href?.startsWith('#')) return <a {...attributes} href={href} />;
+  const isExternal = href !== undefined && isSafeExternalUrl(href);
+  const open = (event: MouseEvent) => {
+    event.preventDefault();
+    // The operating system tells the user itself when nothing can open the address.
+    if (isExternal) ipc.openUrl(href).catch(() => undefined);
+  };
+  return <a {...attributes} href={href} onClick={open} data-inert={isExternal ? undefined : ''} />;
+}

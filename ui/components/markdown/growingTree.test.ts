@@ -1,0 +1,63 @@
+// However a text arrives, it is drawn like the same text read at once, and only its end is parsed.
+import { renderToStaticMarkup } from 'react-dom/server';
+import { expect, it } from 'vitest';
+import { GrowingTree } from './growingTree';
+import { MarkdownView } from './markdownView';
+import { createPipeline, type Pipeline } from './pipeline';
+
+const pipeline = createPipeline((url) => url, 'id');
+const newView = (through: Pipeline = pipeline) => new MarkdownView(new GrowingTree(through, new Set()), {});
+
+const markup = (view: MarkdownView, source: string, growing: boolean): string =>
+  renderToStaticMarkup(view.draw(source, growing)).replaceAll(' markdown-run-past', '');
+
+/** Without the spans of words and code, and without blanks that only stand between elements. */
+const plain = (html: string): string => html.replace(/<\/?span[^>]*>/g, '').replace(/\n+(?=<)|(?<=>)\n+/g, '');
+
+const CODE = Array.from({ length: 16 }, (_, index) => `  if (a < ${index}) { return "x"; } // note`).join('\n');
+const LINES = [
+  'some text', 'more **bold** words', '', '', '', '- item', '- two', '  second paragraph', '  - nested', '* star', '1. one',
+  '2. two', '10) ten', '# Head', '---', '===', '- - -', '* * *', '```js', CODE, '```', '~~~', '    indented', '> quote', '> - item',
+  '| a | b |', '|---|---|', '| 1 | 2 |', '<div>', '<!-- c', '-->', '-', '2.', '- [x] done', '`code` :smile: x:smile:', '"title"',
+];
+const DEFINITIONS = ['[one]: /1', '[two]: </2> "t', 'see [one] and [x][two]', 'a note[^1]', '[^1]: the note', '> [two]: /q'];
+
+function random(seed: number): (below: number) => number {
+  let state = seed;
+  return (below) => {
+    state = (state * 1103515245 + 12345) % 2 ** 31;
+    return Math.floor((state / 2 ** 31) * below);
+  };
+}
+
+it.each([
+  ['at every step', LINES, 20],
+  ['at the end, with definitions that come late', [...LINES, ...DEFINITIONS, ...DEFINITIONS], 50],
+])('draws a growing text like the whole one %s', (_when, lines, runs) => {
+  for (let seed = 1; seed <= runs; seed += 1) {
+    const next = random(seed * 7919);
+    const source = Array.from({ length: 4 + next(18) }, () => lines[next(lines.length)]).join('\n');
+    const view = newView();
+    for (let end = 0; end < source.length; end = Math.min(source.length, end + 1 + next(24))) {
+      const drawn = markup(view, source.slice(0, end), true);
+      if (lines === LINES) expect(plain(drawn), JSON.stringify(source.slice(0, end))).toBe(plain(markup(newView(), source.slice(0, end), false)));
+    }
+    expect(markup(view, source, false), JSON.stringify(source)).toBe(markup(newView(), source, false));
+  }
+}, 60_000);
+
+it.each([
+  ['paragraphs', (n: number) => `Paragraph ${n} of a long reply, with a few words more.\n\n`],
+  ['a list', (n: number) => `${n + 1}. item ${n} of a long list\n`],
+  ['a table', (n: number) => (n === 0 ? '| a | b |\n|---|---|\n' : `| row | ${n} |\n`)],
+  ['a code block', (n: number) => (n === 0 ? '```ts\n' : `const value${n} = "${n}"; // a line\n`)],
+])('parses no more at the end of %s than at its start', (_what, piece) => {
+  let parsed = 0;
+  const view = newView({ ...pipeline, parse: (source) => { parsed = source.length; return pipeline.parse(source); } });
+  let source = '';
+  for (let n = 0; n < 400; n += 1) {
+    source += piece(n);
+    view.draw(source, true);
+    expect(parsed).toBeLessThan(1200);
+  }
+});

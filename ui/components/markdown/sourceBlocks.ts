@@ -1,0 +1,75 @@
+// Tells which blocks of a growing Markdown text no later character can change. A wrong "yes" would leave a reply drawn
+// wrongly, so every doubt is a "no": the block then merely stays among those that are parsed again.
+import type { Code, List, Nodes, RootContent } from 'mdast';
+
+export const startOf = (node: Nodes): number => node.position?.start.offset ?? 0;
+export const endOf = (node: Nodes): number => node.position?.end.offset ?? 0;
+
+export const lineStart = (text: string, offset: number): number => text.lastIndexOf('\n', offset - 1) + 1;
+
+/** The offset behind the line break that ends this line; 0 while the line is not complete. */
+export const nextLine = (text: string, offset: number): number => text.indexOf('\n', offset) + 1;
+
+const hasBlankLine = (text: string): boolean => /\n[ \t]*\r?\n/.test(text);
+
+const isFenced = (code: Code, text: string): boolean => /[`~]/.test(text.charAt(startOf(code)));
+
+/** A fenced code block without its closing line; it may still be growing. */
+export function isOpenFence(node: Nodes, text: string): node is Code {
+  if (node.type !== 'code' || !isFenced(node, text)) return false;
+  const source = text.slice(startOf(node), endOf(node));
+  const fence = /^(?:`+|~+)/.exec(source)?.[0] ?? '';
+  const lastLine = source.slice(source.lastIndexOf('\n') + 1);
+  return !source.includes('\n') || !new RegExp(`^ {0,3}${fence[0]}{${fence.length},}[ \\t]*\\r?$`).test(lastLine);
+}
+
+/** A line that is still being written and may yet turn out to be the next item of the list above it. */
+const mayBecomeItem = (text: string, offset: number): boolean =>
+  nextLine(text, offset) === 0 && /^(?:[-+*](?:[ \t].*)?|\d{1,9}(?:[.)].*)?)$/.test(text.slice(offset));
+
+function isFinal(node: RootContent, next: RootContent | undefined, text: string): boolean {
+  const end = endOf(node);
+  const isClosedFence = node.type === 'code' && isFenced(node, text) && !isOpenFence(node, text);
+  if (node.type === 'heading' || node.type === 'thematicBreak' || isClosedFence) {
+    return nextLine(text, end) > 0;
+  }
+  if (next === undefined) return false;
+  const start = startOf(next);
+  if (hasBlankLine(text.slice(end, start))) return node.type !== 'list' || !mayBecomeItem(text, start);
+  // Without a blank line between them the next block can fall back into this one until it has two whole lines: a
+  // table, for instance, is only one once the line below its head is complete.
+  const second = nextLine(text, start);
+  return second > 0 && nextLine(text, second) > 0;
+}
+
+/** How many of the leading blocks are final and not needed to parse what follows them. */
+export function countFinalBlocks(nodes: readonly RootContent[], text: string): number {
+  let count = 0;
+  for (const [index, node] of nodes.entries()) {
+    if (!isFinal(node, nodes[index + 1], text)) break;
+    // Below indented code the parser takes fewer lines for the start of a list.
+    if (node.type !== 'code' || isFenced(node, text)) count = index + 1;
+  }
+  return count;
+}
+
+/** How many of a list's items are final: those before the last line that is surely an item of its own. */
+export const countFinalItems = (list: List, text: string): number =>
+  Math.max(0, list.children.findLastIndex((item) => {
+    // Without content it can still turn out to be text of the item before, and `* *` a line across the page.
+    const mayBecomeRule = nextLine(text, startOf(item)) === 0 && /^[-*\s]+$/.test(text.slice(startOf(item)));
+    return item.children.length > 0 && !mayBecomeRule;
+  }));
+
+export const isLoose = (list: List): boolean => Boolean(list.spread) || list.children.some((item) => item.spread);
+
+/** Whether the first items of a list, by themselves, make it a loose one. */
+export const startsLoose = (list: List, items: number, text: string): boolean =>
+  list.children.slice(0, items).some((item, index) => {
+    const next = list.children[index + 1];
+    return Boolean(item.spread) || (next !== undefined && hasBlankLine(text.slice(endOf(item), startOf(next))));
+  });
+
+/** What makes two lists one: the same bullet, or the same sign behind the number. */
+export const listMarker = (list: List, text: string): string | undefined =>
+  /^\d{0,9}([-+*.)])/.exec(text.slice(startOf(list), startOf(list) + 10))?.[1];

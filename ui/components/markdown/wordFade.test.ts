@@ -1,0 +1,42 @@
+import type { Element, Root } from 'hast';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { advanceRevealed, createWordFadeQueue, rehypeWordFade } from './wordFade';
+
+beforeEach(() => void vi.useFakeTimers({ now: 1000 }));
+afterEach(() => void vi.useRealTimers());
+
+const element = (tagName: string, ...children: Element['children']): Element => ({ type: 'element', tagName, properties: {}, children });
+const text = (value: string) => ({ type: 'text' as const, value });
+const words = (from: number, to: number): string => Array.from({ length: to - from }, (_, index) => `w${from + index}`).join(' ');
+
+function spans(node: Root | Element): Element[] {
+  return node.children.flatMap((child) =>
+    child.type !== 'element' ? [] : child.tagName === 'span' ? [child] : spans(child));
+}
+
+it('starts the words of a batch one after another, and none later than 280 ms', () => {
+  const queue = createWordFadeQueue();
+  const draw = (count: number) => rehypeWordFade(queue)({ type: 'root', children: [element('p', text(words(0, count)))] });
+  draw(20);
+  expect(queue.surfaceAt.map((at) => at - 1000)).toEqual([0, 40, 80, 120, 160, 200, 240, ...Array<number>(13).fill(280)]);
+  vi.setSystemTime(1100);
+  draw(24);
+  expect(queue.surfaceAt.slice(20).map((at) => at - 1000)).toEqual([320, 360, 380, 380]);
+
+  vi.setSystemTime(1400);
+  advanceRevealed(queue, 1400);
+  expect(queue.revealed).toBe(2);
+});
+
+it('lets a running fade be when the text is drawn again, and places a word that moved into its course', () => {
+  const queue = createWordFadeQueue();
+  const draw = (...children: Element['children']) => {
+    const tree: Root = { type: 'root', children: [element('p', ...children), element('pre', text('no words'))] };
+    rehypeWordFade(queue)(tree);
+    return spans(tree).map((span) => span.properties.style);
+  };
+  expect(draw(text('a **b'))).toEqual(['animation-delay: 0ms', 'animation-delay: 40ms']);
+  vi.setSystemTime(1030);
+  expect(draw(text('a **b'))).toEqual(['animation-delay: 0ms', 'animation-delay: 40ms']);
+  expect(draw(text('a '), element('strong', text('b')))).toEqual(['animation-delay: 0ms', 'animation-delay: -30ms']);
+});

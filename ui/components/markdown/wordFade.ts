@@ -1,0 +1,96 @@
+// Fades the words of a streaming reply in one after another. The schedule lives in a queue beside the text, so that
+// drawing the text again does not start a fade over; the motion itself is the style sheet's.
+import type { Element, ElementContent, Root } from 'hast';
+
+export const WORD_FADE_DURATION_MS = 350;
+const WORD_FADE_STEP_MS = 40;
+/** No word waits longer than this for its turn, however many arrive at once. */
+const STAGGER_WINDOW_MS = 280;
+const FADE_CLASS = 'animate-word-fade-in';
+const FADE_DONE_CLASS = 'animate-word-fade-done';
+
+export interface WordFadeQueue {
+  /** Number of the first word in the tree that is transformed next: only the end of a long text is. */
+  first: number;
+  /** Words with a lower number are shown without a fade. */
+  revealed: number;
+  /** How many words the text has up to the end of the last transformed tree. */
+  total: number;
+  /** When each word's fade starts (epoch milliseconds), by word number. */
+  surfaceAt: number[];
+  /** When each scheduled word was first drawn where it stands now, by word number. */
+  shownAt: number[];
+  nextSurfaceAt: number;
+  /** The elements around each scheduled word, by word number. */
+  tags: string[];
+}
+
+export const createWordFadeQueue = (): WordFadeQueue =>
+  ({ first: 0, revealed: 0, total: 0, surfaceAt: [], shownAt: [], nextSurfaceAt: 0, tags: [] });
+
+/** Fading has just been switched on: what is there already never fades. */
+export function resetQueue(queue: WordFadeQueue): void {
+  Object.assign(queue, createWordFadeQueue(), { revealed: Number.MAX_SAFE_INTEGER });
+}
+
+/** Counts the leading words whose fade is over as revealed. */
+export function advanceRevealed(queue: WordFadeQueue, now: number): void {
+  for (; queue.revealed < queue.total; queue.revealed += 1) {
+    const start = queue.surfaceAt[queue.revealed];
+    if (start === undefined || start + WORD_FADE_DURATION_MS > now) return;
+  }
+}
+
+function joinQueue(queue: WordFadeQueue, word: number, chain: string, now: number): number {
+  const start = Math.min(Math.max(now, queue.nextSurfaceAt), now + STAGGER_WINDOW_MS);
+  queue.surfaceAt[word] = start;
+  queue.shownAt[word] = now;
+  queue.tags[word] = chain;
+  queue.nextSurfaceAt = Math.max(start + WORD_FADE_STEP_MS, queue.nextSurfaceAt);
+  return start;
+}
+
+/** A word that moved into other markup (its `**` was closed) starts no later than the word before it. */
+function promoteIfChainChanged(queue: WordFadeQueue, word: number, chain: string, start: number, now: number): number {
+  if (queue.tags[word] === chain) return start;
+  queue.tags[word] = chain;
+  queue.shownAt[word] = now;
+  return (queue.surfaceAt[word] = Math.min(start, queue.surfaceAt[word - 1] ?? start));
+}
+
+function wordSpan(queue: WordFadeQueue, word: number, text: string, chain: string, now: number): Element {
+  const children: ElementContent[] = [{ type: 'text', value: text }];
+  if (word < queue.revealed) {
+    return { type: 'element', tagName: 'span', properties: { className: [FADE_DONE_CLASS] }, children };
+  }
+  const known = queue.surfaceAt[word];
+  const start = known === undefined
+    ? joinQueue(queue, word, chain, now)
+    : promoteIfChainChanged(queue, word, chain, known, now);
+  // The delay counts from when the page got the element. A new delay on an element that is there already would move
+  // its running animation ahead, so it stays the same as long as the word stays where it is.
+  const style = `animation-delay: ${start - (queue.shownAt[word] ?? now)}ms`;
+  return { type: 'element', tagName: 'span', properties: { className: [FADE_CLASS], style }, children };
+}
+
+/** Puts each word outside code blocks into a span. The nodes below the root are replaced, never changed. */
+export function rehypeWordFade(queue: WordFadeQueue = createWordFadeQueue()) {
+  return (tree: Root): void => {
+    const now = Date.now();
+    let word = queue.first;
+
+    const walk = (element: Element, chain: string): Element => {
+      if (element.tagName === 'pre' || element.children.length === 0) return element;
+      const children = element.children.flatMap((child): ElementContent[] => {
+        if (child.type === 'element') return [walk(child, chain === '' ? child.tagName : `${chain}>${child.tagName}`)];
+        if (child.type !== 'text') return [child];
+        return (child.value.match(/\s+|\S+/g) ?? []).map((run) =>
+          /\s/.test(run) ? { type: 'text', value: run } : wordSpan(queue, word++, run, chain, now));
+      });
+      return { ...element, children };
+    };
+
+    tree.children = tree.children.map((node) => (node.type === 'element' ? walk(node, '') : node));
+    queue.total = word;
+  };
+}
