@@ -1,5 +1,5 @@
 // The conversation on screen, or the composer that begins one.
-import { memo } from 'react';
+import { memo, useState } from 'react';
 import { GUTTERED_COLUMN_CLASS } from '@/ui/composer/column';
 import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -17,9 +17,13 @@ import { handleNewChat } from './newChat';
 function isBlank(state: SessionStoreState): boolean {
   const session = activeSession(state);
   if (!session) return !state.activeSessionId;
-  const { timeline, timelineHydrated, draftRecovered, draft, attachments } = session;
-  return timeline.length === 0 && !!timelineHydrated && !draftRecovered && draft === '' && attachments.length === 0;
+  const { timeline, timelineHydrated, draftRecovered, draft, attachments, queuedMessages } = session;
+  const hasPrompt = !!draftRecovered || draft !== '' || attachments.length > 0 || queuedMessages.length > 0;
+  return timeline.length === 0 && !!timelineHydrated && !hasPrompt;
 }
+
+/** Until the main process has told which chat is open, the composer keeps out of sight, or it would flash up. */
+const AFTER_A_MOMENT = 'animate-fade-in [animation-delay:250ms] [animation-fill-mode:backwards]';
 
 const COMPOSER = <AgentTimelineComposer />;
 
@@ -28,12 +32,14 @@ export const ChatView = memo(function ChatView({ hasSidebar }: { hasSidebar: boo
   const activeSessionId = useSessionStore((state) => state.activeSessionId);
   const hasResumeInvocations = useHasSubagentResumeInvocations(activeSessionId);
   const begins = useSessionStore(isBlank) && !hasResumeInvocations;
+  const [atStart, setAtStart] = useState(true);
+  if (atStart && !begins) setAtStart(false);
 
   return (
     <main className="relative flex h-full min-w-0 flex-col">
       {isSidebarHidden && <div className="absolute top-2 left-2 z-10"><SidebarExpandButton /></div>}
       {begins ? (
-        <div className={cn(GUTTERED_COLUMN_CLASS, 'min-h-0 flex-1')}>
+        <div className={cn(GUTTERED_COLUMN_CLASS, 'min-h-0 flex-1', atStart && AFTER_A_MOMENT)}>
           <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />
         </div>
       ) : (
