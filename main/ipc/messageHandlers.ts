@@ -43,7 +43,6 @@ export interface MessageServices extends WorkspaceServices, AttachmentServices {
     | 'ensureSession'
     | 'getSessionState'
     | 'readModelThinking'
-    | 'resolveElicitation'
     | 'resolveSessionStartDecision'
     | 'setModelThinking'
     | 'steer'
@@ -51,7 +50,7 @@ export interface MessageServices extends WorkspaceServices, AttachmentServices {
   >;
   messageSender: Pick<
     MessageSender,
-    'abortSession' | 'isStreaming' | 'resolveApproval' | 'send' | 'setModel' | 'setPermissionMode'
+    'abortSession' | 'resolveApproval' | 'resolveElicitation' | 'send' | 'setModel' | 'setPermissionMode'
   >;
   sessionManager: {
     loadSession(id: string): Promise<Session | null>;
@@ -62,7 +61,7 @@ export interface MessageServices extends WorkspaceServices, AttachmentServices {
     notifySessionMetaChanged(): void;
   };
   sessionSwitch: { switch(sessionId: string, draft?: string): Promise<unknown> };
-  sessionStatusPolicy: { markSeen(sessionId: string): Promise<void>; promptAnswered(sessionId: string): Promise<void> };
+  sessionStatusPolicy: { markSeen(sessionId: string): Promise<void> };
 }
 
 // ---- Payloads
@@ -157,9 +156,8 @@ export function registerMessageHandlers(services: MessageServices): OperationNam
       sessionStatusPolicy.markSeen(validate('markSessionSeen', sessionTargetSchema, payload).sessionId),
     ),
     registerHandler(channels, 'elicitationResponse', (payload) => {
-      const reply = validate('elicitationResponse', elicitationResponseSchema, payload);
-      const sessionId = acpHandler.resolveElicitation(reply.id, reply.value);
-      if (sessionId !== null && messageSender.isStreaming(sessionId)) void sessionStatusPolicy.promptAnswered(sessionId);
+      const { id, value } = validate('elicitationResponse', elicitationResponseSchema, payload);
+      messageSender.resolveElicitation(id, value);
     }),
   ];
 }

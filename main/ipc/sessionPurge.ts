@@ -15,7 +15,7 @@ const log = createLogger('session-purge');
 export interface PurgeServices {
   host: Pick<PlatformHost, 'paths'>;
   acpHandler: Pick<AcpHandler, 'closeSession'>;
-  messageSender: Pick<MessageSender, 'abortSession' | 'hasActiveTurnActivity'>;
+  messageSender: Pick<MessageSender, 'abortSession' | 'isBusy'>;
   sessionManager: Pick<SessionManager, 'deleteSessionTab'>;
   uiStateStore: UiStateStore;
 }
@@ -61,7 +61,7 @@ export async function purgeAndDeleteSession(services: PurgeServices, session: Pu
 }
 
 async function endAcpSession({ acpHandler, messageSender }: PurgeServices, { id, acpSessionId }: PurgedSession): Promise<void> {
-  if (messageSender.hasActiveTurnActivity(id)) await messageSender.abortSession(id);
+  if (messageSender.isBusy(id)) await messageSender.abortSession(id);
   await acpHandler.closeSession(id, acpSessionId);
 }
 

@@ -92,6 +92,7 @@ function startServices(): void {
   handler = new AcpHandler({ getConfig: () => config }, new TerminalManager(), host, {
     registry,
     sessionStore: store,
+    providerOptions: { elicitation: true },
     createSessionStart: (deps) =>
       new SessionStartWorkflow(
         new LocalSessionCreator({ registry, onConversationLost: () => {}, ...deps }),
@@ -173,12 +174,33 @@ describe('a turn', () => {
 
     sender.resolveApproval(waiting[0]!.approvalId!, 'allow_once');
     expect(sender.getPendingApprovalMessages(session.id)).toEqual([waiting[1]]);
-    await new Promise((done) => setTimeout(done, 50));
+    await store.whenWritten();
     expect(stored()).toMatchObject({ status: 'review', needsInput: true });
     sender.resolveApproval(waiting[1]!.approvalId!, 'reject_once');
     await vi.waitFor(() => expect(stored()).toMatchObject({ status: 'in-progress', needsInput: false }));
     await sent;
     expect(spoken()).toContain('Allowed: 1 of 2');
+  });
+
+  it('waits in the same way for the answer to a question, which can be shown again', async () => {
+    const sent = send(`/script ${JSON.stringify([{ together: ['permission', 'question select'] }])}`);
+    await Promise.all([when('requestApproval'), when('elicitationRequest')]);
+    const [question] = sender.getPendingElicitationMessages(session.id);
+    expect(question).toEqual(eventsOf('elicitationRequest')[0]);
+
+    sender.resolveElicitation(question!.id, { value: 'red', cancelled: false });
+    await store.whenWritten();
+    expect(stored()).toMatchObject({ status: 'review', needsInput: true });
+    sender.resolveApproval(eventsOf('requestApproval')[0]!.approvalId!, 'allow_once');
+    expect(await sent).toBe('delivered');
+    expect(spoken()).toContain('"red"');
+    expect(sender.getPendingElicitationMessages(session.id)).toEqual([]);
+  });
+
+  it('keeps two messages of the agent apart', async () => {
+    const update = { sessionUpdate: 'agent_message_chunk', messageId: 'second', content: { type: 'text', text: 'Two.' } };
+    await send(`/script ${JSON.stringify([{ say: 'One.' }, { update }])}`);
+    expect(storedTexts().slice(1)).toEqual(['assistant: One.', 'assistant: Two.']);
   });
 
   it('goes on by itself when the agent does, without touching the record', async () => {
@@ -253,10 +275,14 @@ describe('a stop', () => {
   });
 });
 
-it('keeps half a reply when the agent dies, and goes on in a new one', async () => {
-  expect(await send('/script die')).toBe('delivered');
+it('keeps half a reply when the agent dies, hands back its steers, and goes on in a new one', async () => {
+  const sent = send('/script slow 1; die');
+  await when('streamToken');
+  await handler.steer(session.id, 'Left');
+  expect(await sent).toBe('delivered');
   expect(eventsOf('error')).toHaveLength(1);
-  expect(storedTexts()).toEqual(['user: /script die', 'assistant: This sentence has a beginning, and then']);
+  expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
+  expect(storedTexts()).toEqual(['user: /script slow 1; die', `assistant: ${spoken()}`]);
   expect(await send('/script state')).toBe('delivered');
   expect(received('session/load')).toHaveLength(1);
 });
@@ -284,6 +310,22 @@ it.each<[string, Script, string]>([
   expect(storedTexts()).toEqual([`user: ${text}`]);
 });
 
+it('leaves the next turn alone when the stopped one has ended by itself', async () => {
+  script({ methods: { '_vexel/steering': { delayMs: 1000 } } });
+  const sent = send(`/script ${JSON.stringify([{ say: 'Done.' }])}`);
+  await when('usageUpdate');
+  void handler.steer(session.id, 'Left');
+  // Waits half a second for the steer, while the turn ends.
+  await new Promise((done) => setTimeout(done, 100));
+  const stopped = sender.abortSession(session.id);
+  await sent;
+  const next = send('/script slow 1');
+  await stopped;
+  await next;
+  expect(eventsOf('agentDone').map(({ stopReason }) => stopReason)).toEqual(['end_turn', 'end_turn']);
+  expect(received('session/cancel')).toEqual([]);
+});
+
 describe('what is changed meanwhile', () => {
   it('outlives the turn, and the next prompt runs with it, also after a restart', async () => {
     const sent = send('/script slow 1');
@@ -305,6 +347,13 @@ describe('what is changed meanwhile', () => {
     await send('/script state', { permissionMode: stored().permissionMode });
     expect(JSON.parse(/\{[\s\S]*\}/.exec(spoken())![0])).toMatchObject({ model: modelId, mode: 'plan' });
     expect(stored()).toMatchObject(changed);
+  });
+
+  it('is set again when the agent has changed its mode by itself', async () => {
+    await send('/script mode yolo');
+    events = [];
+    await send('/script state');
+    expect(spoken()).toContain('"mode": "default"');
   });
 
   it('counts for a prompt whose session is still starting', async () => {

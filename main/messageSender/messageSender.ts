@@ -6,8 +6,10 @@ import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
 import { getSessionModel, type PermissionMode, type Session } from '@/shared/types/session';
 import { createLogger } from '../core/logging';
+import { describeElicitation } from '../orchestration/elicitationForm';
 import type { PendingApprovals, SteerEvent } from '../sessionProvider/handlerTypes';
 import { isAuthRequiredError } from '../sessionProvider/turnErrors';
+import type { ElicitationReply } from '../sessionProvider/types';
 import { AgentRunStreamer } from './agentRunStreamer';
 import type { MessageSenderDeps } from './collaborators';
 import { runCommand } from './commandFlow';
@@ -59,7 +61,12 @@ export class MessageSender {
     return this.streamContexts.has(sessionId) || this.agentRuns.isStreaming(sessionId);
   }
 
-  /** Also true for a send that has not reached the agent yet, and until its end is fully recorded. */
+  /** Also true for a send that has not reached the agent yet. */
+  isBusy(sessionId: string): boolean {
+    return this.pendingSends.has(sessionId) || this.isStreaming(sessionId);
+  }
+
+  /** From the moment when the page is told that a turn begins until its end is fully recorded. */
   hasActiveTurnActivity(sessionId: string): boolean {
     return this.acceptedSendIds.has(sessionId) || this.isStreaming(sessionId);
   }
@@ -68,6 +75,12 @@ export class MessageSender {
   getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[] {
     const requests = this.streamContexts.get(sessionId)?.pendingApprovals ?? [];
     return [...requests].filter(([approvalId]) => this.pendingApprovals.has(approvalId)).map(([, request]) => request);
+  }
+
+  /** The same for the questions that wait. */
+  getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[] {
+    const questions = this.deps.acpHandler.getPendingElicitations(sessionId);
+    return questions.map(({ requestId, params }) => ({ type: 'elicitationRequest', ...describeElicitation(requestId, sessionId, params) }));
   }
 
   /** Tells the page what the harness offers in this folder. */
@@ -105,8 +118,7 @@ export class MessageSender {
 
   /** Runs a slash command in the session on the screen; nothing of it is shown. Never fails. */
   sendCommand(command: string, args: string, fallbackCwd: string): Promise<void> {
-    const isBusy = (sessionId: string) => this.pendingSends.has(sessionId) || this.isStreaming(sessionId);
-    return runCommand(this.deps, isBusy, { command, args, fallbackCwd });
+    return runCommand(this.deps, (sessionId) => this.isBusy(sessionId), { command, args, fallbackCwd });
   }
 
   /** Stops the session's turn, also one that is still starting. Completes when the harness has been asked to stop. */
@@ -127,6 +139,8 @@ export class MessageSender {
     turn.abortSignal.aborted = true;
     const { acpHandler, webviewMessenger } = this.deps;
     await acpHandler.awaitSteersSettled(sessionId, STEER_SETTLE_TIMEOUT_MS);
+    // It has ended by itself meanwhile: a cancel would hit the next one.
+    if (this.streamContexts.get(sessionId) !== turn) return;
 
     const steers = turn.steerPrompts.splice(0);
     this.steerSnapshotTaken.add(turn);
@@ -164,19 +178,29 @@ export class MessageSender {
     );
   }
 
-  // ---- Permission requests
+  // ---- What the agent asks the user. An id that waits no more changes nothing.
 
-  /** An id that waits no more changes nothing. */
   resolveApproval(approvalId: string, kind: PermissionOptionKind): void {
     const answer = this.pendingApprovals.get(approvalId);
     this.pendingApprovals.delete(approvalId);
     answer?.(kind);
     for (const turn of this.streamContexts.values()) {
       if (!turn.pendingApprovals.delete(approvalId)) continue;
-      // The session waits for the user until the last request is answered.
-      if (this.getPendingApprovalMessages(turn.id).length === 0) void this.deps.sessionStatusPolicy.promptAnswered(turn.id);
+      this.promptAnswered(turn.id);
       return;
     }
+  }
+
+  resolveElicitation(requestId: string, reply: ElicitationReply): void {
+    const sessionId = this.deps.acpHandler.resolveElicitation(requestId, reply);
+    if (sessionId !== null && this.isStreaming(sessionId)) this.promptAnswered(sessionId);
+  }
+
+  /** The session waits for the user until the last request is answered. */
+  private promptAnswered(sessionId: string): void {
+    const { acpHandler, sessionStatusPolicy } = this.deps;
+    const waiting = this.getPendingApprovalMessages(sessionId).length + acpHandler.getPendingElicitations(sessionId).length;
+    if (waiting === 0) void sessionStatusPolicy.promptAnswered(sessionId);
   }
 
   // ---- Model and permission mode. A send that is starting takes the change over; a running turn never writes them.

@@ -80,6 +80,9 @@ async function finishTurn(
   if (returnsToComposer) await takePromptBack(sessionManager, snap, baselineMessageCount);
   else await persistStreamContext(sessionManager, context);
   streamContexts.delete(id);
+  // A turn that was broken off takes up no more steers.
+  const steers = context.steerPrompts.splice(0).map(({ text }) => text);
+  if (steers.length > 0 && (failed || abortSignal.aborted)) webviewMessenger.steerQueueDropped(id, steers);
   // A restart that waited for this turn happens before the page may send the next prompt.
   await acpHandler.maybeFirePendingRestart().catch((error: unknown) => log.error('deferred restart failed', error));
 
@@ -171,6 +174,8 @@ export function buildStreamCallbacks(
     },
     onToken(text, messageId, attribution) {
       finalizeThink();
+      // Two messages in a row stay two.
+      if (messageId !== context.activeMessageId) endTextSegment(context);
       context.streamingText += text;
       context.activeMessageId = messageId;
       webviewMessenger.streamToken(sessionId, messageId, text, attribution);

@@ -1,7 +1,7 @@
 // The road of a conversation through the whole main process, with the scripted agent as a child process.
 import fs from 'node:fs';
 import path from 'node:path';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import type { Session } from '@/shared/types/session';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
 import { useTempDir } from '@/test/support/tempDir';
@@ -65,6 +65,32 @@ it('shows a waiting permission request again to a new page, and completes its co
   await main.ask('approveToolCall', request.toolCallId, 'allow_once', request.approvalId);
   expect(await sent).toBe('delivered');
   expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({ type: 'assistant', content: 'All tests pass.' });
+}, 20_000);
+
+it('completes the conversation of a turn that began while a new page was loading', async () => {
+  const main = await start();
+  const id = await newChat(main);
+  main.root.sessionSwitch.pageReplaced();
+  const sent = main.ask('send', { text: '/script slow 1' }, context, id);
+  await main.next('streamToken');
+  const from = main.events.length;
+  await main.ask('requestTabState', 'chat');
+  expect(main.events.slice(from).map(({ type }) => type)).toContain('streamStart');
+  await sent;
+  await main.next('loadMessages');
+  expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({ type: 'assistant', content: '0 1 2 3 ' });
+}, 20_000);
+
+it('deletes a session whose first prompt is on its way, which then never arrives', async () => {
+  const main = await start({ startDelayMs: 500 });
+  const id = await newChat(main);
+  const sent = main.ask('send', { text: 'Too late' }, context, id);
+  await vi.waitFor(() => expect(stored(id).messages).toHaveLength(1));
+  await main.ask('deleteSession', '', id);
+  expect(await sent).toBe('aborted');
+  await main.root.acpHandler.ensureInitialized();
+  expect(fs.readFileSync(path.join(dir(), 'record'), 'utf8')).not.toContain('Too late');
+  expect(main.root.sessionStore.listMeta()).toEqual([]);
 }, 20_000);
 
 it('goes on in a new harness after the old one died, and says when the agent has forgotten the conversation', async () => {

@@ -1,6 +1,8 @@
 // Which card asks the user a question of the harness. The harness sends a form schema; the application shows one
 // confirmation, one choice, several choices or one line of text.
+import type { MainEventOf } from '@/bridge/events';
 import { isRecord } from '@/shared/acp/capabilities';
+import type { ElicitationParams } from '../sessionProvider/types';
 
 export interface ElicitationForm {
   kind: 'confirm' | 'select' | 'multiSelect' | 'input';
@@ -8,6 +10,16 @@ export interface ElicitationForm {
   title?: string;
   options?: string[];
   placeholder?: string;
+}
+
+/** The question as the page gets it. */
+export function describeElicitation(
+  id: string,
+  sessionId: string | null,
+  { message, schema, subagentSessionId }: ElicitationParams,
+): Omit<MainEventOf<'elicitationRequest'>, 'type'> {
+  const { title = message, ...form } = classifyElicitation(schema, message);
+  return { id, sessionId, subagentSessionId, title, ...form };
 }
 
 const texts = (values: unknown[]): string[] => values.filter((value) => typeof value === 'string');

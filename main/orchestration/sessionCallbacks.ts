@@ -24,7 +24,7 @@ import { createLogger } from '../core/logging';
 import type { RunBoundary } from '../messageSender/collaborators';
 import type { ElicitationParams, JsonRecord, SessionCallbacks } from '../sessionProvider/types';
 import { CommandAdvertisementBuffer } from './commandAdvertisementBuffer';
-import { classifyElicitation } from './elicitationForm';
+import { describeElicitation } from './elicitationForm';
 import type { SessionRegistry } from './sessionRegistry';
 import type { SessionStatusPolicy } from './sessionStatusPolicy';
 import type { WebviewMessenger } from './webviewMessenger';
@@ -229,11 +229,10 @@ export class SessionCallbackDispatcher {
     else this.commandBuffer.add(acpSessionId, commands);
   }
 
-  private askUser(id: string, acpSessionId: string, { message, schema, subagentSessionId }: ElicitationParams): void {
+  private askUser(id: string, acpSessionId: string, question: ElicitationParams): void {
     const { registry, webviewMessenger, sessionStatusPolicy } = this.deps;
     const sessionId = registry.getSessionId(acpSessionId);
-    const { title = message, ...form } = classifyElicitation(schema, message);
-    webviewMessenger.elicitationRequest({ id, sessionId, subagentSessionId, title, ...form });
+    webviewMessenger.elicitationRequest(describeElicitation(id, sessionId, question));
     if (sessionId !== null) void sessionStatusPolicy.promptArrived(sessionId);
   }
 

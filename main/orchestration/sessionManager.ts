@@ -1,6 +1,7 @@
 // The open tabs of each mode, which of them is active, and the drafts typed into them. It holds ids only: records are
 // read from the store each time. Ids from outside may be the application's or the harness's; tabs hold the former.
 import { EventEmitter } from 'node:events';
+import { isRecord } from '@/shared/acp/capabilities';
 import {
   APP_MODES,
   DEFAULT_APP_MODE,
@@ -17,7 +18,6 @@ import {
 } from '@/shared/types/session';
 import { createLogger } from '../core/logging';
 import type { PlatformStore } from '../core/platformHost';
-import { isAppQuitting } from '../core/quitting';
 import type { SessionRecords } from '../messageSender/collaborators';
 import type { SessionStore, SnapshotOptions, TurnSnapshot } from '../sessions/sessionStore';
 
@@ -42,9 +42,6 @@ export interface ClosedTab {
 
 const textList = (value: unknown): string[] =>
   Array.isArray(value) && value.every((item) => typeof item === 'string') ? value : [];
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Raises `sessionMetaChanged` when lists have to be told anew; whoever changes what they show calls for it. */
 export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> implements SessionRecords {
@@ -359,9 +356,8 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> imp
     if (snapshot.messages.length > 0) await this.store.mergeSnapshot(snapshot, options);
   }
 
-  /** Without messages it takes the prompt back, whose text the composer then has. No composer is left at the end. */
+  /** Without messages it takes the prompt back, whose text the composer then has. */
   async saveSnapshotPreservingStatus(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<void> {
-    if (snapshot.messages.length === 0 && isAppQuitting()) return;
     await this.store.savePreservingVolatile(snapshot, options);
   }
 }

@@ -16,7 +16,14 @@ let sessionSwitch: SessionSwitchService;
 let services: { emit: Emit; sessionManager: SessionManager; sessionStore: SessionStore; messageSender: typeof messageSender };
 let ids: string[];
 
-const messageSender = { streamingSessionIds: [], isStreaming: () => false, saveStreamContexts: async () => {}, getPendingApprovalMessages: () => [] };
+const messageSender = {
+  streamingSessionIds: [],
+  isBusy: () => false,
+  isStreaming: () => false,
+  saveStreamContexts: async () => {},
+  getPendingApprovalMessages: () => [],
+  getPendingElicitationMessages: () => [],
+};
 
 beforeEach(async () => {
   events = [];

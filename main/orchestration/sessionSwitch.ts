@@ -1,5 +1,6 @@
 // Brings a session onto the screen: its tab, its conversation, its draft, and what of it still waits for the user.
 // Requests run one after the other in the order of the clicks, so that the last one has the last word.
+import type { MainEventOf } from '@/bridge/events';
 import type { Session, SessionScope } from '@/shared/types/session';
 import { createLogger } from '../core/logging';
 import type { MessageSender } from '../messageSender/messageSender';
@@ -14,7 +15,12 @@ export interface SessionSwitchDeps extends SessionListServices {
   sessionStore: SessionStore;
   messageSender: Pick<
     MessageSender,
-    'getPendingApprovalMessages' | 'isStreaming' | 'saveStreamContexts' | 'streamingSessionIds'
+    | 'getPendingApprovalMessages'
+    | 'getPendingElicitationMessages'
+    | 'isBusy'
+    | 'isStreaming'
+    | 'saveStreamContexts'
+    | 'streamingSessionIds'
   >;
   /** Asks the harness early what it offers in the session's folder. */
   prewarm(context: SessionContext): Promise<unknown>;
@@ -31,7 +37,9 @@ export class SessionSwitchService {
   private readonly waiting = new Set<WaitingSwitch>();
   /** The step of the running switch that makes its session the active one. */
   private opening: Promise<unknown> = Promise.resolve();
-  /** Turns that began before the current page and that it has not been told of. */
+  /** The page has not asked for anything yet, so it may have missed what was pushed. */
+  private isPageNew = false;
+  /** Turns that began before the current page could hear of them and that it has not been told of. */
   private unseenTurns = new Set<string>();
   /** Conversations that a page got in the middle of a turn: it lacks what came between reading and showing. */
   private readonly incomplete = new Set<string>();
@@ -46,6 +54,7 @@ export class SessionSwitchService {
 
   /** Takes either id. Null when there is nothing to open, or a new chat was begun meanwhile. */
   switch(id: string, draft?: string): Promise<Session | null> {
+    this.meetPage();
     const request: WaitingSwitch = { id, isDropped: false };
     this.waiting.add(request);
     return this.enqueue(async () => {
@@ -69,6 +78,7 @@ export class SessionSwitchService {
 
   /** Sends again what is active in a mode. */
   pull(scope: SessionScope): Promise<void> {
+    this.meetPage();
     return this.enqueue(async () => {
       const { sessionManager, sessionStore } = this.deps;
       const id = sessionManager.activeSessionIdForScope(scope);
@@ -97,7 +107,7 @@ export class SessionSwitchService {
     void this.deps.prewarm(session);
     const isResumed = this.unseenTurns.delete(id) && messageSender.isStreaming(id);
     if (isResumed) await messageSender.saveStreamContexts();
-    await this.sendConversation(isResumed ? id : session);
+    emit(await this.readConversation((isResumed && (await this.deps.sessionStore.get(id))) || session));
     if (isResumed && messageSender.isStreaming(id)) {
       this.incomplete.add(id);
       emit({ type: 'streamStart', sessionId: id });
@@ -106,30 +116,37 @@ export class SessionSwitchService {
     if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
     // Not through the messenger: the user has been notified of them.
     for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);
+    for (const question of messageSender.getPendingElicitationMessages(id)) emit(question);
   }
 
-  /** Takes an id where the record has to be read anew. */
-  private async sendConversation(given: Session | string): Promise<void> {
-    const session = typeof given === 'string' ? await this.deps.sessionStore.get(given) : given;
-    if (!session) return;
+  private async readConversation(session: Session): Promise<MainEventOf<'loadMessages'>> {
     const loaded = await loadNonStreamingMessages(session);
     await maybeSyncSessionTitle(this.deps, session, loaded.context.title);
-    this.deps.emit({ type: 'loadMessages', sessionId: session.id, messages: loaded.messages, context: buildEmitContext(loaded) });
+    const { id: sessionId, scope } = session;
+    return { type: 'loadMessages', sessionId, scope, messages: loaded.messages, context: buildEmitContext(loaded) };
   }
 
-  /** A new page knows nothing of the turns that are running. */
   pageReplaced(): void {
-    this.unseenTurns = new Set(this.deps.messageSender.streamingSessionIds);
+    this.isPageNew = true;
     this.incomplete.clear();
+  }
+
+  /** A new page knows nothing of the turns that are running when it first asks. */
+  private meetPage(): void {
+    if (!this.isPageNew) return;
+    this.isPageNew = false;
+    this.unseenTurns = new Set(this.deps.messageSender.streamingSessionIds);
   }
 
   /** Completes a conversation that was shown in the middle of its turn, unless its next turn has begun already. */
   turnEnded(sessionId: string): void {
     if (!this.incomplete.has(sessionId)) return;
     this.enqueue(async () => {
-      if (this.deps.messageSender.isStreaming(sessionId)) return;
+      const session = await this.deps.sessionStore.get(sessionId);
+      const conversation = session && (await this.readConversation(session));
+      if (!conversation || this.deps.messageSender.isBusy(sessionId)) return;
       this.incomplete.delete(sessionId);
-      await this.sendConversation(sessionId);
+      this.deps.emit(conversation);
     }).catch((error: unknown) => log.warn({ sessionId }, 'the conversation could not be completed', error));
   }
 }

@@ -45,13 +45,15 @@ import type {
 import { ModelThinking } from './modelThinking';
 import { createRequestHandler, PermissionRequests } from './requestHandler';
 import { busyBreakdown, type BusyContext, RestartGate, type RestartOutcome } from './restartGate';
-import { applyConfigOptionResponse, type ProviderCapabilities, resolveProviderCapabilities } from './sessionState';
+import { applyConfigOptionResponse, applyConfigOptionUpdate, type ProviderCapabilities, resolveProviderCapabilities } from './sessionState';
+import { settledWithin } from './settledWithin';
 import { Steering } from './steering';
 import type { TerminalManager } from './terminalManager';
 import type {
   AcpRequestHandler,
   ElicitationReply,
   LocalSessionProvider,
+  PendingElicitation,
   SessionCallbacks,
   SessionProvider,
   SessionState,
@@ -177,6 +179,11 @@ export class AcpHandler {
     if (known) return known;
     const provider = this.createProvider(config, {
       ...callbacks,
+      onConfigOptionUpdate: (acpSessionId, configOptions, modelThinkingSupported) => {
+        const state = this.options.registry.getTracked(acpSessionId);
+        if (state) applyConfigOptionUpdate(state, configOptions);
+        callbacks.onConfigOptionUpdate(acpSessionId, configOptions, modelThinkingSupported);
+      },
       onReadiness: (ready) => this.options.onReadiness?.(ready),
       onConnectionLost: (acpSessionIds) => this.connectionLost(key, provider, acpSessionIds),
     });
@@ -409,11 +416,18 @@ export class AcpHandler {
     this.sessionProvider(acpSessionId)?.setRequestHandler(acpSessionId, handler);
   }
 
+  /** The questions that wait for the user in a session, to be shown again. */
+  getPendingElicitations(sessionId: string): PendingElicitation[] {
+    const acpSessionId = this.resolveAcpSessionId(sessionId);
+    const provider = acpSessionId === undefined ? null : this.sessionProvider(acpSessionId);
+    return provider && acpSessionId !== undefined ? provider.getPendingElicitations(acpSessionId) : [];
+  }
+
   /** Answers a question of the harness; null when it waits no more, or its session is bound no more. */
   resolveElicitation(requestId: string, reply: ElicitationReply): string | null {
     for (const provider of [...this.providers.values(), ...this.remoteProviders.values()]) {
       const acpSessionId = provider.resolveElicitation(requestId, reply);
-      if (acpSessionId !== null) return this.options.registry.getSessionId(acpSessionId);
+      if (acpSessionId !== null) return this.requestingSessionId(acpSessionId);
     }
     return null;
   }
@@ -508,13 +522,16 @@ export class AcpHandler {
 
   /** Ends the running turn; the session stays bound. */
   async cancelTurn(acpSessionId: string): Promise<void> {
-    const { toolCallIds, childToolCallIds } = this.permissions.cancelSession(acpSessionId);
-    if (toolCallIds.length > 0) {
-      const report = this.sessionCallbacks?.onPermissionRequestsCancelled?.bind(this.sessionCallbacks);
-      report?.(acpSessionId, toolCallIds);
-      for (const [subagentSessionId, ids] of childToolCallIds) report?.(acpSessionId, ids, subagentSessionId);
-    }
+    this.cancelPermissionRequests(acpSessionId);
     await this.sessionProvider(acpSessionId)?.cancel(acpSessionId);
+  }
+
+  private cancelPermissionRequests(acpSessionId: string): void {
+    const { toolCallIds, childToolCallIds } = this.permissions.cancelSession(acpSessionId);
+    if (toolCallIds.length === 0) return;
+    const report = this.sessionCallbacks?.onPermissionRequestsCancelled?.bind(this.sessionCallbacks);
+    report?.(acpSessionId, toolCallIds);
+    for (const [subagentSessionId, ids] of childToolCallIds) report?.(acpSessionId, ids, subagentSessionId);
   }
 
   /** Ends the running turn and forgets the binding; the conversation stays open in the harness. Takes either id. */
@@ -703,7 +720,12 @@ export class AcpHandler {
       `[mcp-diag] disposeHandler: cancelling ${acpSessionIds.length} session(s) across ${providers.length} provider(s), ` +
         `pendingPermissionResolvers=${this.permissions.size}, inFlightSessionPromises=${registry.inFlightCount()}`,
     );
-    // All of this happens before the first wait, so that new work finds nothing of the old.
+    // All of this happens before the first wait, so that new work finds nothing of the old. What waits for the user
+    // leaves the screen while its session can still be told.
+    for (const acpSessionId of acpSessionIds) {
+      this.cancelPermissionRequests(acpSessionId);
+      current?.releaseSessionRequests(acpSessionId);
+    }
     registry.clearAll();
     this.providers.clear();
     this.providerConfigKey = null;
@@ -712,14 +734,4 @@ export class AcpHandler {
     await Promise.all(acpSessionIds.map((acpSessionId) => settledWithin(DISPOSE_TIMEOUT_MS, current?.cancel(acpSessionId))));
     await Promise.all(providers.map((provider) => settledWithin(DISPOSE_TIMEOUT_MS, provider.dispose())));
   }
-}
-
-/** Waits for the step's end, however it ends, but not longer than this. */
-async function settledWithin(timeoutMs: number, step: Promise<unknown> | undefined): Promise<void> {
-  let timer: NodeJS.Timeout | undefined;
-  const timeout = new Promise<void>((resolve) => {
-    timer = setTimeout(resolve, timeoutMs);
-  });
-  await Promise.race([Promise.resolve(step).then(() => undefined, () => undefined), timeout]);
-  clearTimeout(timer);
 }

@@ -172,9 +172,11 @@ describe('a running harness', () => {
 
     const asking = send(provider, sessionId, '/script question');
     await vi.waitFor(() => expect(callbacks.onElicitation).toHaveBeenCalledTimes(3), 5000);
+    const open = callbacks.onElicitation.mock.lastCall![0] as string;
+    expect(provider.getPendingElicitations(sessionId)).toMatchObject([{ requestId: open, params: { message: 'Which colour?' } }]);
     await provider.closeSession(sessionId);
     expect((await asking).done).toEqual(['cancelled']);
-    const open = callbacks.onElicitation.mock.lastCall![0] as string;
+    expect(callbacks.onElicitationCancelled).toHaveBeenLastCalledWith(sessionId, open, undefined);
     expect(provider.resolveElicitation(open, { cancelled: true })).toBeNull();
   });
 
@@ -241,6 +243,8 @@ describe('a harness that fails', () => {
     const pid = provider.getProcessInfo().pid;
     const pending = send(provider, sessionId, '/script hang');
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    // Its output may end before it does; the exit of the application then waits for it too.
+    provider.handleConnectionLoss();
     const disposed = provider.dispose();
     vi.advanceTimersByTime(5000);
     vi.useRealTimers();

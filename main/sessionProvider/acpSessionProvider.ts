@@ -38,6 +38,7 @@ import {
   rejectWaiting,
   takeWaiting,
   type AcpClientDeps,
+  type WaitingElicitation,
   type WaitingRequest,
 } from './pendingRequests';
 import { runSendMessageFlow } from './sendFlow';
@@ -57,6 +58,7 @@ import type {
   LocalProviderOptions,
   LocalSessionProvider,
   OpenSessionOptions,
+  PendingElicitation,
   SessionCallbacks,
   SetConfigOptionParams,
   StreamCallbacks,
@@ -83,6 +85,8 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
   private startController: AbortController | null = null;
   private abortListener: (() => void) | null = null;
   private authAbortController: AbortController | null = null;
+  /** The end of every process that was stopped; false once one has survived. */
+  private stopped: Promise<boolean> = Promise.resolve(true);
 
   agentInfo: Implementation | null = null;
   agentCapabilities: AgentCapabilities | null = null;
@@ -95,7 +99,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
   private readonly streamRouter = new StreamCallbackRouter();
   private readonly subagents = new SubagentRegistry();
   private readonly trackersBySession = new Map<string, TurnCompleteTracker>();
-  private readonly elicitationResolvers = new Map<string, WaitingRequest<ElicitationReply>>();
+  private readonly elicitationResolvers = new Map<string, WaitingElicitation>();
   private readonly extMethodResolvers = new Map<string, WaitingRequest<unknown>>();
   private readonly callbacks: SessionCallbacks;
   private readonly subagentReplay: SubagentRequestLifecycle;
@@ -195,9 +199,8 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     try {
       const peer = await this.createPeer(start.signal);
       child = peer.process;
-      if (start.signal.aborted) void stopProcess(child);
-      start.signal.throwIfAborted();
       this.adoptPeer(peer);
+      start.signal.throwIfAborted();
       this.readDeclarations(await peer.connection.initialize(this.initializeParams()));
       // Disposed while it answered.
       start.signal.throwIfAborted();
@@ -301,6 +304,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     }
   }
 
+  /** Waits for processes that were stopped before, too: a lost connection does not mean that its process is gone. */
   async dispose(): Promise<boolean> {
     this.startController?.abort(new Error('acp provider shut down'));
     this.ready = false;
@@ -317,7 +321,8 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     const child = this.process;
     this.process = null;
     this.connection = null;
-    return child ? stopProcess(child) : true;
+    if (child) this.stopped = Promise.all([this.stopped, stopProcess(child)]).then((gone) => gone.every(Boolean));
+    return this.stopped;
   }
 
   // ---- Sessions
@@ -406,6 +411,12 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
 
   buildClient(): ClientApp {
     return buildClient(this.clientDeps);
+  }
+
+  getPendingElicitations(sessionId: string): PendingElicitation[] {
+    return [...this.elicitationResolvers]
+      .filter(([, { acpSessionId, stale }]) => !stale && (this.subagents.getParentSessionId(acpSessionId) ?? acpSessionId) === sessionId)
+      .map(([requestId, { params }]) => ({ requestId, params }));
   }
 
   resolveElicitation(requestId: string, reply: ElicitationReply): string | null {

@@ -18,7 +18,7 @@ import { errorMessage } from '../core/errors';
 import { createLogger } from '../core/logging';
 import { takeWaiting, type AcpClientDeps, type WaitingRequest } from './pendingRequests';
 import { handleExtNotification, handleSessionUpdate } from './sessionUpdates';
-import type { AcpRequestHandler, ElicitationReply, JsonRecord, PermissionToolCall, SessionNotification } from './types';
+import type { AcpRequestHandler, ElicitationParams, ElicitationReply, JsonRecord, PermissionToolCall, SessionNotification } from './types';
 
 const log = createLogger('acp');
 
@@ -156,16 +156,21 @@ export async function handleElicitation(
   deps: AcpClientDeps,
   signal: AbortSignal,
 ): Promise<CreateElicitationResponse> {
-  const { sessionId, toolCallId, message } = params;
+  const { sessionId, toolCallId } = params;
   const isForm = CreateElicitationRequest.isForm(params as never);
   if (!isForm || typeof sessionId !== 'string' || signal.aborted) return { action: 'cancel' };
   const parentSessionId = deps.subagents.getParentSessionId(sessionId);
   if (parentSessionId !== undefined && !deps.requestHandlersBySession.has(parentSessionId)) return { action: 'cancel' };
 
-  const schema = params.requestedSchema as JsonRecord;
   const parent = parentSessionId ?? sessionId;
   const subagentSessionId = parentSessionId === undefined ? undefined : sessionId;
   const requestId = randomUUID();
+  const question: ElicitationParams = {
+    message: params.message as string,
+    schema: params.requestedSchema as JsonRecord,
+    ...(typeof toolCallId === 'string' && { toolCallId }),
+    ...(subagentSessionId !== undefined && { subagentSessionId }),
+  };
 
   const reply = await new Promise<ElicitationReply>((resolve, reject) => {
     const onAbort = (): void => {
@@ -178,17 +183,15 @@ export async function handleElicitation(
       settle(value);
     };
     signal.addEventListener('abort', onAbort, { once: true });
-    deps.elicitationResolvers.set(requestId, { resolve: settling(resolve), reject: settling(reject), acpSessionId: sessionId });
-    notifyLater(deps.elicitationResolvers, requestId, () =>
-      deps.callbacks.onElicitation(requestId, parent, {
-        message: message as string,
-        schema,
-        ...(typeof toolCallId === 'string' && { toolCallId }),
-        ...(subagentSessionId !== undefined && { subagentSessionId }),
-      }),
-    );
+    deps.elicitationResolvers.set(requestId, {
+      resolve: settling(resolve),
+      reject: settling(reject),
+      acpSessionId: sessionId,
+      params: question,
+    });
+    notifyLater(deps.elicitationResolvers, requestId, () => deps.callbacks.onElicitation(requestId, parent, question));
   });
-  return elicitationResultFromValue(schema, reply);
+  return elicitationResultFromValue(question.schema, reply);
 }
 
 /** The answer under the form's first required field, else its first field. */

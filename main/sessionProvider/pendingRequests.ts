@@ -3,7 +3,7 @@
 import type { StreamCallbackRouter } from './streamRouter';
 import type { SubagentRegistry } from './subagentRegistry';
 import type { SubagentRequestLifecycle } from './subagentReplay';
-import type { AcpRequestHandler, ElicitationReply, SessionCallbacks } from './types';
+import type { AcpRequestHandler, ElicitationParams, ElicitationReply, SessionCallbacks } from './types';
 
 /** A request of the harness that is held until somebody answers it. */
 export interface WaitingRequest<T> {
@@ -15,6 +15,11 @@ export interface WaitingRequest<T> {
   stale?: boolean;
 }
 
+export interface WaitingElicitation extends WaitingRequest<ElicitationReply> {
+  /** As it was asked, so that it can be shown again. */
+  params: ElicitationParams;
+}
+
 /** What a provider keeps for its connection; it outlives the connection. */
 export interface AcpClientDeps {
   requestHandlersBySession: Map<string, AcpRequestHandler>;
@@ -22,7 +27,7 @@ export interface AcpClientDeps {
   streamRouter: StreamCallbackRouter;
   subagents: SubagentRegistry;
   subagentReplay: SubagentRequestLifecycle;
-  elicitationResolvers: Map<string, WaitingRequest<ElicitationReply>>;
+  elicitationResolvers: Map<string, WaitingElicitation>;
   extMethodResolvers: Map<string, WaitingRequest<unknown>>;
 }
 
@@ -33,17 +38,20 @@ export function takeWaiting<T>(waiting: Map<string, WaitingRequest<T>>, id: stri
   return entry;
 }
 
-/** Fails every waiting request, or those of one session; answers how many. */
+const parentOf = ({ subagents }: AcpClientDeps, sessionId: string): string => subagents.getParentSessionId(sessionId) ?? sessionId;
+
+/** Fails every waiting request, or those of one session; answers how many. Questions also leave the screen. */
 export function rejectWaiting(deps: AcpClientDeps, error: Error, acpSessionId?: string): number {
-  let count = 0;
-  for (const waiting of [deps.elicitationResolvers, deps.extMethodResolvers] as Map<string, WaitingRequest<unknown>>[]) {
-    for (const [id, entry] of [...waiting]) {
-      if (acpSessionId !== undefined && entry.acpSessionId !== acpSessionId) continue;
-      takeWaiting(waiting, id)?.reject(error);
-      count += 1;
-    }
+  const { elicitationResolvers, extMethodResolvers, callbacks } = deps;
+  const isMeant = ([, entry]: [string, { acpSessionId: string }]) => acpSessionId === undefined || entry.acpSessionId === acpSessionId;
+  const questions = [...elicitationResolvers].filter(isMeant);
+  for (const [id, entry] of questions) {
+    takeWaiting(elicitationResolvers, id)?.reject(error);
+    callbacks.onElicitationCancelled(parentOf(deps, entry.acpSessionId), id, entry.params.subagentSessionId);
   }
-  return count;
+  const calls = [...extMethodResolvers].filter(isMeant);
+  for (const [id] of calls) takeWaiting(extMethodResolvers, id)?.reject(error);
+  return questions.length + calls.length;
 }
 
 // ---- Cancelling what waits for the user
@@ -78,8 +86,7 @@ export function cancelSessionTreeRequests(deps: AcpClientDeps, parent: string): 
 
 export function cancelAllSessionTreeRequests(deps: AcpClientDeps): void {
   const { subagents, requestHandlersBySession, elicitationResolvers } = deps;
-  const parentOf = (sessionId: string): string => subagents.getParentSessionId(sessionId) ?? sessionId;
-  const asking = [...elicitationResolvers.values()].map(({ acpSessionId }) => parentOf(acpSessionId));
+  const asking = [...elicitationResolvers.values()].map(({ acpSessionId }) => parentOf(deps, acpSessionId));
   for (const parent of new Set([...requestHandlersBySession.keys(), ...subagents.parentSessionIds, ...asking])) {
     cancelSessionTreeRequests(deps, parent);
   }

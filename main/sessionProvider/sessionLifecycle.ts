@@ -8,6 +8,7 @@ import type {
 } from '@agentclientprotocol/sdk';
 import { VENDOR_KEY } from '@/shared/acp/vendor';
 import { createLogger } from '../core/logging';
+import { settledWithin } from './settledWithin';
 import type { StreamCallbackRouter } from './streamRouter';
 import type { SubagentRegistry } from './subagentRegistry';
 import type { SubagentRequestLifecycle } from './subagentReplay';
@@ -17,6 +18,8 @@ import type { AcpConnection, AcpRequestHandler, OpenSessionOptions, SetConfigOpt
 const log = createLogger('acp');
 
 export const NOT_CONNECTED = 'Connection not initialized';
+/** A harness that hangs must not keep the user from deleting its session. */
+const CLOSE_TIMEOUT_MS = 5_000;
 
 export interface SessionLifecycleDeps {
   getConnection(): AcpConnection | null;
@@ -82,11 +85,8 @@ export class SessionLifecycle {
       return;
     }
     log.info({ acpSessionId: sessionId }, 'closeSession');
-    try {
-      await connection.closeSession({ sessionId });
-    } catch (error) {
-      log.warn('closeSession error', error);
-    }
+    const closed = connection.closeSession({ sessionId }).catch((error: unknown) => log.warn('closeSession error', error));
+    await settledWithin(CLOSE_TIMEOUT_MS, closed);
     this.deps.trackersBySession.get(sessionId)?.dispose();
     this.deps.trackersBySession.delete(sessionId);
     this.deps.streamRouter.drop(sessionId);

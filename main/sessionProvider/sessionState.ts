@@ -44,6 +44,16 @@ export function applyConfigOptionResponse(
   if (option.configId === PERMISSION_MODE_OPTION_ID) state.permissionMode = String(option.value);
 }
 
+/**
+ * Takes over options that the harness changed by itself, so that the mode on the screen is set again with the next
+ * prompt. Its model stays: a change by the agent comes as a tool call, which the conversation keeps.
+ */
+export function applyConfigOptionUpdate(state: SessionState, configOptions: SessionConfigOption[]): void {
+  state.configOptions = configOptions;
+  state.availableModels = readModels(configOptions) ?? state.availableModels;
+  state.permissionMode = readCurrentPermissionMode(configOptions) ?? state.permissionMode;
+}
+
 export interface OpenSessionRequest extends OpenSessionOptions {
   cwd: string;
   /** The application's own id; absent for a discovery session. */

@@ -84,8 +84,8 @@ describe('tool calls', () => {
   it.each([
     [{ name: null, kind: 'edit' }, 'edit', undefined],
     [{ title: 'Agent', kind: 'other' }, 'subagent', 'subagent'],
-    [{ name: 'frobnicate' }, 'other', 'other'],
-    [{ title: '' }, 'other', undefined],
+    [{ name: 'frobnicate' }, 'other', undefined],
+    [{ title: 'Still running the tests' }, 'other', undefined],
   ])('%o is named %s, and %s in an update', (call, name, updateName) => {
     expect([toolCallParams(call).name, toolCallUpdateParams(call).name]).toEqual([name, updateName]);
   });
@@ -144,7 +144,7 @@ describe('subagents', () => {
     deps.requestHandlersBySession.set('parent', { cancelPermissionRequests } as unknown as AcpRequestHandler);
     update('parent', announce('child'));
     const resolve = vi.fn();
-    deps.elicitationResolvers.set('q', { resolve, reject: vi.fn(), acpSessionId: 'child' });
+    deps.elicitationResolvers.set('q', { resolve, reject: vi.fn(), acpSessionId: 'child', params: { message: '', schema: {} } });
     update('parent', announce('child', { state: 'idle', stopReason: 'end_turn' }));
     expect(resolve).not.toHaveBeenCalled();
     update('parent', announce('child', { state: 'idle', stopReason: 'cancelled' }));

@@ -2,6 +2,7 @@
 import { STEER_INJECTED, type SteerResult } from '@/shared/acp/results';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import type { SteerEvent } from './handlerTypes';
+import { settledWithin } from './settledWithin';
 import type { SessionProvider } from './types';
 
 type SteerListener = (event: SteerEvent) => void;
@@ -40,13 +41,7 @@ export class Steering {
   /** Waits for the steers in flight now, not for later ones. */
   async awaitSettled(sessionId: string, timeoutMs: number): Promise<void> {
     const pending = this.pendingSteersBySession.get(sessionId);
-    if (!pending) return;
-    let timer: NodeJS.Timeout | undefined;
-    const timeout = new Promise<void>((resolve) => {
-      timer = setTimeout(resolve, timeoutMs);
-    });
-    await Promise.race([Promise.allSettled([...pending]), timeout]);
-    clearTimeout(timer);
+    if (pending) await settledWithin(timeoutMs, Promise.allSettled([...pending]));
   }
 }
 

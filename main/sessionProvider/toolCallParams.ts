@@ -14,11 +14,11 @@ export function toolCallParams(call: JsonRecord): ToolCallParams {
   };
 }
 
-/** An update names only what changed: absent fields stay absent. */
+/** An update names only what changed: absent fields stay absent. A new title alone is no new name. */
 export function toolCallUpdateParams(update: JsonRecord): ToolCallParams {
-  const rawName = update.name === null ? undefined : rawToolName(update);
+  const name = update.name === null ? 'other' : resolveToolName(rawToolName(update));
   return {
-    ...(rawName && { name: resolveToolName(rawName) }),
+    ...(name !== 'other' && { name }),
     ...(isRecord(update.rawInput) && { args: update.rawInput }),
     ...sharedParams(update),
     ...(update.rawOutput !== undefined && { rawOutput: update.rawOutput }),

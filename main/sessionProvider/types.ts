@@ -160,6 +160,12 @@ export interface ElicitationParams {
   subagentSessionId?: string;
 }
 
+/** A question that waits for the user. */
+export interface PendingElicitation {
+  requestId: string;
+  params: ElicitationParams;
+}
+
 export interface ElicitationReply {
   value?: string | boolean;
   cancelled: boolean;
@@ -311,6 +317,8 @@ export interface SessionProvider {
   getSubagentContext(childSessionId: string): SubagentContext | undefined;
   nextSubagentReplayAttempt(parentSessionId: string): number;
   discardPendingSubagentReplay(parentSessionId: string, replayAttempt: number): void;
+  /** What the running turn of a session, or its subagents, wait for the user to answer. */
+  getPendingElicitations(sessionId: string): PendingElicitation[];
   /** Answers the session that had asked, or null when nothing waits under this id. */
   resolveElicitation(requestId: string, reply: ElicitationReply): string | null;
   rejectElicitation(requestId: string, error: Error): boolean;
