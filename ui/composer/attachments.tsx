@@ -39,7 +39,7 @@ export function AttachmentThumb({ attachment, number, size = 'md', onRemove, cla
           role="img"
           aria-label={`${name} missing`}
           title={`${name} — image data missing`}
-          className={cn('flex flex-col items-center justify-center border border-dashed border-border-emphasis text-[10px]/3 text-muted-foreground', box)}
+          className={cn('flex flex-col items-center justify-center border border-dashed border-border-emphasis text-[9px]/3 text-muted-foreground', box)}
         >
           <TriangleAlert className="size-3.5" />
           {size === 'md' && 'missing'}

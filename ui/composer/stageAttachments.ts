@@ -5,22 +5,23 @@ import { ipc } from '@/ui/foundation/ipc';
 
 const MEGABYTE = 1024 * 1024;
 
-async function bytesOf(file: File, what: string): Promise<Uint8Array> {
-  if (file.size > MAX_ATTACHMENT_BYTES) {
-    throw new Error(`${what} is too large (${Math.round(file.size / MEGABYTE)} MB) — the attachment limit is 25 MB.`);
-  }
-  return new Uint8Array(await file.arrayBuffer());
+export function checkAttachmentSize({ size }: File, what: 'Image' | 'File'): void {
+  if (size <= MAX_ATTACHMENT_BYTES) return;
+  throw new Error(`${what} is too large (${Math.round(size / MEGABYTE)} MB) — the attachment limit is 25 MB.`);
 }
 
+const bytesOf = async (file: File): Promise<Uint8Array> => new Uint8Array(await file.arrayBuffer());
+
 export async function stagePastedImage(file: File, path: string): Promise<FileAttachment> {
-  const bytes = await bytesOf(file, 'Image');
-  const { blobId, mimeType } = await ipc.stageImageAttachment(bytes, path, getImageMimeType(file.name) ?? 'image/png');
+  checkAttachmentSize(file, 'Image');
+  const { blobId, mimeType } = await ipc.stageImageAttachment(await bytesOf(file), path, getImageMimeType(file.name) ?? 'image/png');
   return { path, mimeType, blobId };
 }
 
 export async function stagePastedFile(file: File, path: string): Promise<FileAttachment> {
   if (file.size === 0) throw new Error('File is empty.');
-  return ipc.stageFileAttachment(await bytesOf(file, 'File'), path);
+  checkAttachmentSize(file, 'File');
+  return ipc.stageFileAttachment(await bytesOf(file), path);
 }
 
 /** The name alone says whether it is an image. */

@@ -1,9 +1,19 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
-import { $getRoot, $getSelection, $isRangeSelection, INSERT_LINE_BREAK_COMMAND, KEY_ENTER_COMMAND, PASTE_COMMAND, UNDO_COMMAND } from 'lexical';
+import {
+  $getRoot,
+  $getSelection,
+  $isRangeSelection,
+  INSERT_LINE_BREAK_COMMAND,
+  INSERT_PARAGRAPH_COMMAND,
+  KEY_ENTER_COMMAND,
+  PASTE_COMMAND,
+  UNDO_COMMAND,
+} from 'lexical';
 import { createRef, useState } from 'react';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { withTyped } from './hostText';
 import { MAX_INLINE_PASTE_CHARS } from './plainText';
+import { resolvePointAtOffset } from './promptText';
 import { RichEditor, type RichEditorHandle, type RichEditorProps } from './RichEditor';
 
 afterEach(cleanup);
@@ -25,36 +35,106 @@ function edit(props: Partial<RichEditorProps> = {}) {
   render(<Host />);
   const handle = ref.current!;
   const editor = handle.getEditor();
+  const type = (text: string) =>
+    act(() =>
+      editor.update(
+        () => {
+          if (!$isRangeSelection($getSelection())) $getRoot().selectEnd();
+          $getSelection()!.insertText(text);
+        },
+        { discrete: true },
+      ),
+    );
   return {
     editor,
     handle,
     reported,
+    type,
     setValue: (text: string) => act(() => setValue(text)),
-    type: (text: string) =>
-      act(() =>
-        editor.update(
-          () => {
-            if (!$isRangeSelection($getSelection())) $getRoot().selectEnd();
-            const selection = $getSelection();
-            if ($isRangeSelection(selection)) selection.insertText(text);
-          },
-          { discrete: true },
-        ),
-      ),
     command: (...command: Parameters<typeof editor.dispatchCommand>) => act(async () => void editor.dispatchCommand(...command)),
     shown: () => screen.getByRole('textbox').textContent,
   };
 }
 
-it('reports what is typed, never what the host has set', async () => {
-  const { type, setValue, reported, command, shown, handle, editor } = edit({ value: 'stored' });
+it('reports what is typed, never what the host has set, and keeps the caret when a text comes back', async () => {
+  const { type, setValue, reported, command, shown, handle } = edit({ value: 'stored' });
   expect([shown(), reported]).toEqual(['stored', []]);
   type('!');
   handle.setSelectionRange(2);
   type('-');
   expect([reported, handle.selectionStart]).toEqual([['stored!', 'st-ored!'], 3]);
-  setValue('');
-  expect([shown(), reported.length]).toEqual(['', 2]);
+
+  setValue('other');
   await command(UNDO_COMMAND, undefined);
-  expect(editor.getEditorState().read(() => $getRoot().getTextContent())).toBe('');
+  expect([shown(), reported.length]).toEqual(['other', 2]);
+  type(' text');
+  await command(UNDO_COMMAND, undefined);
+  expect(shown()).toBe('other');
+});
+
+it('leaves Enter to the host and breaks lines with Shift', async () => {
+  const onKeyDown = vi.fn();
+  const { type, command, reported } = edit({ onKeyDown });
+  type('ab');
+  await command(KEY_ENTER_COMMAND, new KeyboardEvent('keydown', { key: 'Enter' }));
+  expect([onKeyDown.mock.calls.length, reported]).toEqual([1, ['ab']]);
+  await command(INSERT_LINE_BREAK_COMMAND, false);
+  expect(reported.at(-1)).toBe('ab');
+  type('c');
+  await command(INSERT_PARAGRAPH_COMMAND, undefined);
+  type('d');
+  expect(reported.at(-1)).toBe('ab\nc\nd');
+  await command(KEY_ENTER_COMMAND, new KeyboardEvent('keydown', { key: 'Enter', isComposing: true }));
+  expect(onKeyDown).toHaveBeenCalledTimes(1);
+});
+
+it.each([
+  { name: 'keeps line breaks and tabs', text: 'a\n\tb', html: '<h1>a</h1>b', draft: 'a\n\tb' },
+  { name: 'ignores markup without text', html: '<img>', draft: '' },
+  { name: 'takes the longest', text: 'x'.repeat(MAX_INLINE_PASTE_CHARS), draft: 'x'.repeat(MAX_INLINE_PASTE_CHARS) },
+  { name: 'hands over what is longer', text: 'x'.repeat(MAX_INLINE_PASTE_CHARS + 1), html: '<p>', draft: '', oversized: '<p>' },
+  { name: 'leaves files and their names to the host', text: 'photo.png', files: ['photo.png'], draft: '' },
+  { name: 'takes the text that comes with its picture', text: '1\t2', html: '<table>', files: ['cells.png'], draft: '1\t2' },
+])('paste: $name', async ({ text = '', html = '', files = [], draft, oversized }) => {
+  const onOversizedPaste = vi.fn();
+  const { editor, command, handle } = edit({ onOversizedPaste });
+  editor.update(() => void $getRoot().selectEnd(), { discrete: true });
+  const clipboardData = { files, getData: (type: string) => ({ 'text/plain': text, 'text/html': html })[type] ?? '' };
+  await command(PASTE_COMMAND, Object.assign(new Event('paste'), { clipboardData }) as unknown as ClipboardEvent);
+  expect(handle.getText()).toBe(draft);
+  expect(onOversizedPaste.mock.calls).toEqual(oversized ? [[text, oversized]] : []);
+});
+
+it('never cuts off characters that are being composed', async () => {
+  const { editor, type, setValue, shown, reported } = edit();
+  type('に');
+  const composing = vi.spyOn(editor, 'isComposing').mockReturnValue(true);
+  setValue('came back\nに');
+  type('ほん');
+  expect([shown(), reported.length]).toEqual(['にほん', 1]);
+  composing.mockReturnValue(false);
+  editor.getRootElement()!.dispatchEvent(new Event('compositionend'));
+  await vi.waitFor(() => expect(reported.at(-1)).toBe('came back\nにほん'));
+  expect(shown()).toBe('came backにほん');
+});
+
+it.each([
+  { value: 'new', before: 'a', now: 'a', text: 'new' },
+  { value: '', before: 'sent', now: 'sent and more', text: ' and more' },
+  { value: 'back\nab', before: 'ab', now: 'abc', text: 'back\nabc' },
+  { value: 'back', before: '', now: 'abc', text: 'back\nabc' },
+])('joins "$value" with what was typed from "$before" to "$now"', ({ value, before, now, text }) => {
+  expect(withTyped(value, before, now)).toBe(text);
+});
+
+it('finds the text beside a position', () => {
+  const { editor } = edit({ value: 'ab\n\ncd' });
+  const places = editor.getEditorState().read(() => {
+    const texts = $getRoot().getAllTextNodes();
+    return [0, 2, 3, 4, 5, 99].map((offset) => {
+      const point = resolvePointAtOffset($getRoot(), offset)!;
+      return `${texts.find((node) => node.getKey() === point.key)?.getTextContent()} ${point.offset}`;
+    });
+  });
+  expect(places).toEqual(['ab 0', 'ab 2', 'cd 0', 'cd 0', 'cd 1', 'cd 2']);
 });

@@ -1,6 +1,6 @@
 // Keeps the editor's text and its host's the same. The host gets every change that is made in the editor; what the host
 // itself has set is never told back to it, and a text that only comes back changes nothing, or the caret would jump.
-import { CLEAR_HISTORY_COMMAND, type LexicalEditor } from 'lexical';
+import { CLEAR_HISTORY_COMMAND, HISTORY_MERGE_TAG, type LexicalEditor } from 'lexical';
 import { $setRootText, getRootTextContent } from './promptText';
 
 /** Marks updates that put the host's text into the editor. */
@@ -59,8 +59,12 @@ export class HostText {
   }
 
   #replace(value: string): void {
-    this.editor.update(() => $setRootText(value, value !== ''), { tag: CONTROLLED_VALUE_TAG, discrete: true });
+    // Undoing goes back to the new text and no further.
     this.editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
+    this.editor.update(() => $setRootText(value, value !== ''), {
+      tag: [CONTROLLED_VALUE_TAG, HISTORY_MERGE_TAG],
+      discrete: true,
+    });
   }
 
   #text(): string {

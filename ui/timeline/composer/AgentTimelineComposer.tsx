@@ -1,5 +1,5 @@
 // The composer at the foot of a conversation, bound to the session that is on screen.
-import { memo, useEffect, useMemo, useRef } from 'react';
+import { memo, useCallback, useEffect, useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/shallow';
 import { COMPOSER_GESTURE_BINDINGS, type ComposerGestureBinding, DEFAULT_COMPOSER_GESTURE } from '@/shared/constants/preferences';
 import type { PermissionMode } from '@/shared/types/session';
@@ -16,9 +16,8 @@ import { useConfig } from '@/ui/foundation/useConfig';
 import { makeAttachHandler } from './attachFile';
 import { runAfterModelSync } from './modelSync';
 import { changeModel, changePermissionMode, selectNextTurn } from './nextTurn';
-import { deleteQueued, editQueued, steerQueued } from './queueActions';
-import { QueuePill } from './QueuePill';
 import { hasCompactionActivity, routeComposerAction, type ComposerRoute } from './routeComposerAction';
+import { TimelineComposerHeader } from './TimelineComposerHeader';
 
 export interface AgentTimelineComposerProps {
   placeholder?: string;
@@ -51,7 +50,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       return {
         draft: shown?.draft,
         attachments: shown?.attachments,
-        queuedMessages: shown?.queuedMessages,
+        hasQueue: shown !== undefined && shown.queuedMessages.length > 0,
         usage: shown?.usage,
         streamPhase: shown?.streamPhase,
         // From the moment of sending, so that the user can stop a turn that is still starting.
@@ -79,12 +78,12 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
   );
 
   const editor = useRef<RichEditorHandle>(null);
+  const focusEditor = useCallback(() => editor.current?.focus(), []);
   useEffect(() => {
     // The field that had the focus went with the screen before this one.
-    if (document.activeElement === document.body) editor.current?.focus();
-  }, []);
+    if (document.activeElement === document.body) focusEditor();
+  }, [focusEditor]);
 
-  const isStreaming = session.streamPhase === 'streaming';
   return (
     <Composer
       scope={scope}
@@ -97,7 +96,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       canSubmit={session.streamPhase !== 'cancelling'}
       isStreaming={session.isLive}
       queueing={session.isCompacting}
-      steeringSupported={steeringSupported && isStreaming}
+      steeringSupported={steeringSupported && session.streamPhase === 'streaming'}
       keyBinding={keyBinding}
       model={modelId}
       modelTurnPair={modelTurnPair}
@@ -106,21 +105,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       attachments={session.attachments}
       contextUsage={session.usage}
       showContextGauge
-      header={
-        session.queuedMessages && session.queuedMessages.length > 0 && (
-          <QueuePill
-            queuedMessages={session.queuedMessages}
-            canSteer={steeringSupported}
-            turnRunning={isStreaming}
-            onSteer={(message) => steerQueued(store, sessionId, message)}
-            onEdit={(message) => {
-              editQueued(store, sessionId, message);
-              editor.current?.focus();
-            }}
-            onDelete={(message) => deleteQueued(store, sessionId, message)}
-          />
-        )
-      }
+      header={session.hasQueue && <TimelineComposerHeader sessionId={sessionId} onEdited={focusEditor} />}
     />
   );
 }

@@ -1,8 +1,9 @@
 // Makes a file an attachment of a session's draft. The main process reads what lies on the disk; the page hands over
 // what exists only in its memory.
 import { isSupportedImagePath } from '@/shared/utils/attachments';
-import { stageAttachment } from '@/ui/composer/stageAttachments';
+import { checkAttachmentSize, stageAttachment } from '@/ui/composer/stageAttachments';
 import type { AttachFile } from '@/ui/composer/useAttachFiles';
+import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 
@@ -10,12 +11,21 @@ export const makeAttachHandler = (store: SessionStore, sessionId: string): Attac
   async (file, suggestedName) => {
     const path = await ipc.getPathForFile(file);
     if (path) {
-      // Answered once the attachment has arrived, as an event.
-      if (isSupportedImagePath(path)) await ipc.readImageForAttachment(sessionId, path);
-      else await ipc.readFileForAttachment(sessionId, path);
+      await attachFromDisk(sessionId, path, file);
       return path;
     }
     const attachment = await stageAttachment(file, suggestedName);
     store.getState().addAttachment(sessionId, attachment);
     return attachment.path;
   };
+
+/** Completes once the attachment has arrived, as an event. */
+async function attachFromDisk(sessionId: string, path: string, file: File): Promise<void> {
+  const isImage = isSupportedImagePath(path);
+  if (isImage) checkAttachmentSize(file, 'Image');
+  try {
+    await (isImage ? ipc.readImageForAttachment(sessionId, path) : ipc.readFileForAttachment(sessionId, path));
+  } catch (error) {
+    throw new Error(`Could not attach ${file.name}: ${errorMessage(error)}`, { cause: error });
+  }
+}

@@ -43,7 +43,7 @@ it('empties the composer at once and queues what follows, also while the turn is
   actions.setDraft(id, 'second');
   submit('steer');
   expect(state()).toMatchObject({ draft: '', queue: ['second'] });
-  tell({ type: 'streamStart' }, { type: 'agentDone', stopReason: 'end_turn' });
+  tell({ type: 'streamStart' }, { type: 'agentDone', aborted: false, stopReason: 'end_turn' });
   settle.send!.resolve('delivered');
   await vi.waitFor(() => expect(made('send')).toHaveLength(2));
   expect(state()).toEqual({ draft: '', rows: [' hello ', 'second'], queue: [] });

@@ -1,0 +1,149 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { KEY_ENTER_COMMAND } from 'lexical';
+import { createRef } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { VexelApi } from '@/bridge/operations';
+import { COMPOSER_GESTURE_BINDINGS } from '@/shared/constants/preferences';
+import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { useChatStore } from '@/ui/foundation/session/sessionStore';
+import { useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
+import { composeDraft } from './composeDraft';
+import { Composer, type ComposerProps } from './Composer';
+import type { RichEditorHandle } from './editor/RichEditor';
+import { EmptyStateComposer } from './EmptyStateComposer';
+import { PermissionModeSelector } from './PermissionModeSelector';
+
+const toast = vi.hoisted(() => vi.fn());
+vi.mock('@/ui/foundation/toast', () => ({ showToast: toast }));
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  toast.mockClear();
+});
+afterEach(cleanup);
+
+function compose(props: Partial<ComposerProps>) {
+  const called: string[] = [];
+  const editorRef = createRef<RichEditorHandle>();
+  const call = (name: string) => () => void called.push(name);
+  const element = (more?: Partial<ComposerProps>) => (
+    <Composer
+      scope="chat"
+      editorRef={editorRef}
+      value="hello"
+      onSubmit={call('submit')}
+      onSteer={call('steer')}
+      onAbort={call('abort')}
+      {...props}
+      {...more}
+    />
+  );
+  const { rerender } = render(element());
+  return {
+    called,
+    change: (more: Partial<ComposerProps>) => rerender(element(more)),
+    press: (modifier: KeyboardEventInit = {}) =>
+      act(async () => void editorRef.current!.getEditor().dispatchCommand(KEY_ENTER_COMMAND, new KeyboardEvent('keydown', { key: 'Enter', ...modifier }))),
+  };
+}
+
+const steerFirst = COMPOSER_GESTURE_BINDINGS['steer-on-enter'];
+
+it.each([
+  { name: 'Enter', props: {}, key: {}, called: ['submit'] },
+  { name: 'Ctrl+Enter', props: {}, key: { ctrlKey: true }, called: ['steer'] },
+  { name: '⌘Enter', props: {}, key: { metaKey: true }, called: ['steer'] },
+  { name: 'Enter that steers', props: { keyBinding: steerFirst }, key: {}, called: ['steer'] },
+  { name: 'Ctrl+Enter that queues', props: { keyBinding: steerFirst }, key: { ctrlKey: true }, called: ['submit'] },
+  { name: 'Ctrl+Enter where nothing can be steered', props: { onSteer: undefined }, key: { ctrlKey: true }, called: ['submit'] },
+  { name: 'Enter without words', props: { value: ' \n' }, key: {}, called: [] },
+  { name: 'Enter while the turn is being stopped', props: { canSubmit: false }, key: {}, called: [] },
+  { name: 'Enter in a disabled composer', props: { disabled: true }, key: {}, called: [] },
+])('$name calls $called', async ({ props, key, called: expected }) => {
+  const { called, press } = compose(props);
+  await press(key);
+  expect(called).toEqual(expected);
+});
+
+it('shows what its buttons and keys do', () => {
+  const { change, called } = compose({});
+  const labels = () => screen.getAllByRole('button').map((button) => button.getAttribute('aria-label'));
+  expect(labels()).toEqual(['Attach files', 'Send message']);
+  change({ isStreaming: true, steeringSupported: true });
+  expect(labels()).toEqual(['Attach files', 'Stop generating', 'Queue message']);
+  expect(screen.getByText('Enter to queue · Ctrl+Enter to steer')).toBeTruthy();
+  fireEvent.click(screen.getByLabelText('Stop generating'));
+  fireEvent.click(screen.getByLabelText('Queue message'));
+  expect(called).toEqual(['abort', 'submit']);
+  change({ queueing: true });
+  expect([labels(), screen.queryByText('Enter to queue') !== null]).toEqual([['Attach files', 'Queue message'], true]);
+});
+
+it('attaches one file after the other under names of their own, and sends nothing meanwhile', async () => {
+  const attached: string[] = [];
+  let finish = () => {};
+  const onAttachFile = (file: File, name: string) => {
+    attached.push(name);
+    if (file.size === 0) return Promise.reject(new Error('File is empty.'));
+    return new Promise<string>((resolve) => (finish = () => resolve(name)));
+  };
+  const { press, called } = compose({ onAttachFile, attachments: [{ path: 'a.png' }] });
+  const files = [new File(['1'], 'a.png'), new File(['2'], 'a.png'), new File([], 'empty'), new File(['3'], 'never')];
+  fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: { files, types: ['Files'] } });
+  await vi.waitFor(() => expect(attached).toEqual(['a (1).png']));
+  await press();
+  expect(called).toEqual([]);
+  await act(async () => finish());
+  await act(async () => finish());
+  await vi.waitFor(() => expect(toast).toHaveBeenCalledWith('error', 'File is empty.'));
+  expect(attached).toEqual(['a (1).png', 'a (2).png', 'empty']);
+  await press();
+  expect(called).toEqual(['submit']);
+});
+
+it('takes only images from the clipboard and names the rest', async () => {
+  const attached: string[] = [];
+  compose({ onAttachFile: async (_file, name) => void attached.push(name) as undefined });
+  const files = [new File(['1'], 'plan.pdf', { type: 'application/pdf' }), new File(['2'], 'shot.png', { type: 'image/png' })];
+  await act(async () => void fireEvent.paste(screen.getByRole('textbox'), { clipboardData: { files, getData: () => '' } }));
+  expect(toast.mock.calls).toEqual([['error', 'Only images can be pasted into the conversation (plan.pdf).']]);
+  expect(attached).toEqual(['shot.png']);
+});
+
+it('empties the composer of a new chat at once, and brings a prompt back that made none', async () => {
+  globalThis.vexel = { onMessage: () => () => {}, getConfig: async () => ({ ok: true, data: {} }) } as unknown as VexelApi;
+  const draft = composeDraft(useChatStore);
+  draft.setText(' first words ');
+  draft.attach({ path: 'a.md', content: '' });
+  let fail = (_error: Error) => {};
+  const onSubmit = vi.fn(() => new Promise<void>((_resolve, reject) => (fail = reject)));
+  render(<ChatModeSessionProvider><EmptyStateComposer mode="chat" onSubmit={onSubmit} /></ChatModeSessionProvider>);
+  await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
+  expect(onSubmit).toHaveBeenCalledWith(expect.objectContaining({ description: 'first words', attachments: [{ path: 'a.md', content: '' }] }));
+  expect([draft.read(), screen.getByRole('status').textContent]).toEqual([{ text: '', attachments: [] }, 'Preparing your session…']);
+  act(() => draft.setText('typed since'));
+  await act(async () => fail(new Error('Failed to create conversation')));
+  expect(draft.read()).toEqual({ text: ' first words \ntyped since', attachments: [{ path: 'a.md', content: '' }] });
+  expect(toast).toHaveBeenCalledWith('error', 'Failed to create conversation');
+  act(() => draft.moveTo('new'));
+  expect(draft.read().text).toBe('');
+});
+
+it('offers the permission modes of the agent and reports only a change', async () => {
+  const onChange = vi.fn();
+  const { rerender } = render(<PermissionModeSelector value="plan" onChange={onChange} />);
+  expect(screen.getByRole('button').textContent).toBe('Loading modes…');
+  const permissionModes = [{ id: 'default', name: 'Ask' }, { id: 'plan', name: 'Plan' }];
+  act(() => useSessionConfigStore.getState().applyEvent({ type: 'globalCapabilities', permissionModes }));
+  expect(screen.getByRole('button').title).toBe('Mode: Plan');
+  for (const mode of ['Plan', 'Ask']) {
+    fireEvent.keyDown(screen.getByRole('button'), { key: 'Enter' });
+    fireEvent.click(await screen.findByRole('menuitem', { name: mode }));
+    await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByRole('button')));
+  }
+  expect(onChange.mock.calls).toEqual([['default']]);
+  fireEvent.keyDown(screen.getByRole('button'), { key: 'Enter' });
+  expect(await screen.findAllByRole('menuitem')).toHaveLength(2);
+  rerender(<PermissionModeSelector value="gone" onChange={onChange} disabled />);
+  expect([screen.queryAllByRole('menuitem').length, screen.getByRole('button').textContent]).toEqual([0, 'Select mode']);
+});
