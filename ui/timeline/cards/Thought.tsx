@@ -7,6 +7,7 @@ import { durationPhrase } from '../controls/durationPhrase';
 import { ToolCallHeader } from '../controls/ToolCallHeader';
 import { useAutoCollapse } from '../controls/useAutoCollapse';
 import { FADED_EDGES, useScrollShadow } from '../layout/useScrollShadow';
+import { LongText } from './LongText';
 import { ToolCallShell, ToolCallTitle, type WorkCardProps } from './ToolCall';
 
 export function Thought({ messageId, ...props }: WorkCardProps & { messageId: string }) {
@@ -47,7 +48,7 @@ function ThoughtText({ text }: { text: string }) {
       data-scroll-bottom={state.bottom}
       className={`mt-1 max-h-40 overflow-y-auto border-l pl-3 text-sm wrap-anywhere whitespace-pre-wrap text-muted-foreground ${FADED_EDGES}`}
     >
-      {text}
+      <LongText>{text}</LongText>
     </div>
   );
 }

@@ -2,6 +2,7 @@
 import type { ReactNode, RefCallback } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { FADED_EDGES, useScrollShadow } from '../layout/useScrollShadow';
+import { LongText } from './LongText';
 
 interface ScrollablePreProps {
   children: string;
@@ -19,7 +20,7 @@ export function ScrollablePre({ children, className, elementRef }: ScrollablePre
       data-scroll-bottom={state.bottom}
       className={cn('max-h-24 min-w-0 flex-1 overflow-y-auto font-mono text-xs leading-4.5 wrap-anywhere whitespace-pre-wrap', FADED_EDGES, className)}
     >
-      {children}
+      <LongText>{children}</LongText>
     </pre>
   );
 }

@@ -2,6 +2,7 @@
 import { ArrowDown } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { CHAT_SCROLLER_ATTR } from '@/shared/constants/app';
+import { GUTTERED_COLUMN_CLASS } from '@/ui/composer/column';
 import { ThinkingBar } from './ThinkingBar';
 import { TimelineFade } from './TimelineFade';
 import { useStickyScroll, type ScrollControls, type StickyScrollOptions } from './useStickyScroll';
@@ -59,7 +60,7 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
           </div>
         )}
       </div>
-      {footer && <div className="mx-auto w-full max-w-200 px-4">{footer}</div>}
+      {footer && <div className={GUTTERED_COLUMN_CLASS}>{footer}</div>}
     </div>
   );
 }

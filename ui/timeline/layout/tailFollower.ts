@@ -59,9 +59,10 @@ export class TailFollower {
     const values = [awaitingResponse, ...deps];
     if (this.#checkedWith?.length === values.length && values.every((value, index) => value === this.#checkedWith?.[index])) return;
     this.#checkedWith = values;
-    if (awaitingResponse && !this.#awaiting) this.#following = true;
+    const hasSent = awaitingResponse && !this.#awaiting;
     this.#awaiting = awaitingResponse;
-    if (this.#following && this.scroller.scrollHeight !== this.#followed.content) this.#follow();
+    if (hasSent) this.#following = true;
+    if (hasSent || (this.#following && this.scroller.scrollHeight !== this.#followed.content)) this.#follow();
     this.events.onOverflow(this.#overflows);
   }
 

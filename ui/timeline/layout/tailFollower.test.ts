@@ -1,0 +1,130 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { TailFollower } from './tailFollower';
+
+const VIEW = 500;
+let content = 2000;
+let resized = () => {};
+let scroller: HTMLElement;
+let follower: TailFollower;
+const onFarFromEnd = vi.fn();
+
+const distance = () => content - scroller.scrollTop - VIEW;
+const wheel = (deltaY: number) => scroller.dispatchEvent(new WheelEvent('wheel', { deltaY }));
+const key = (name: string) => scroller.dispatchEvent(new KeyboardEvent('keydown', { key: name }));
+function scrollTo(top: number): void {
+  scroller.scrollTop = top;
+  scroller.dispatchEvent(new Event('scroll'));
+}
+function grow(by: number): void {
+  content += by;
+  resized();
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('ResizeObserver', class {
+    constructor(callback: () => void) { resized = callback; }
+    observe() {}
+    disconnect() {}
+  });
+  content = 2000;
+  scroller = document.createElement('div');
+  let top = 0;
+  Object.defineProperties(scroller, {
+    clientHeight: { value: VIEW },
+    scrollHeight: { get: () => content },
+    scrollTop: { get: () => top, set: (value: number) => { top = Math.max(0, Math.min(value, content - VIEW)); } },
+  });
+  scroller.innerHTML = '<button aria-expanded="false">Worked</button>';
+  follower = new TailFollower(scroller, { onFarFromEnd, onOverflow: () => {} });
+  follower.check(false, []);
+});
+
+afterEach(() => {
+  follower.dispose();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+it('opens at the end and follows it', () => {
+  expect(distance()).toBe(0);
+  grow(200);
+  expect(distance()).toBe(0);
+});
+
+it.each<[string, () => void, boolean]>([
+  ['the wheel turns 3 px up', () => wheel(-3), true],
+  ['the wheel turns 3 px and 1 px up', () => { wheel(-3); wheel(-1); }, false],
+  ['the wheel turns up, down and up', () => { wheel(-3); wheel(1); wheel(-1); }, true],
+  ['a page up is read', () => key('PageUp'), false],
+  ['the prompt rail jumps', () => follower.leaveTail(), false],
+])('after %s, following goes on or not', (_case, gesture, follows) => {
+  gesture();
+  grow(200);
+  expect(distance()).toBe(follows ? 0 : 200);
+});
+
+it('leaves the view alone while the user reads, and offers the way back from a screenful on', () => {
+  wheel(-240);
+  scrollTo(1200);
+  grow(100);
+  expect(scroller.scrollTop).toBe(1200);
+  expect(onFarFromEnd).toHaveBeenLastCalledWith(false);
+  grow(200);
+  expect(onFarFromEnd).toHaveBeenLastCalledWith(true);
+  follower.scrollToBottom();
+  expect(onFarFromEnd).toHaveBeenLastCalledWith(false);
+  grow(100);
+  expect(distance()).toBe(0);
+});
+
+it('follows again once the user has scrolled back down to the end, or sends something', () => {
+  wheel(-240);
+  scrollTo(1000);
+  scrollTo(content);
+  grow(200);
+  expect(distance()).toBe(200);
+  wheel(100);
+  scrollTo(content);
+  grow(200);
+  expect(distance()).toBe(0);
+
+  wheel(-240);
+  scrollTo(1000);
+  follower.check(true, []);
+  expect(distance()).toBe(0);
+});
+
+it('does not take an arrival at the end for a wish to stay there just after a jump', () => {
+  follower.leaveTail();
+  scrollTo(content);
+  grow(200);
+  expect(distance()).toBe(200);
+  vi.advanceTimersByTime(1200);
+  scrollTo(content);
+  grow(200);
+  expect(distance()).toBe(0);
+});
+
+it('glides over small growth and jumps over large growth', () => {
+  follower.smooth = true;
+  grow(50);
+  expect(distance()).toBe(50);
+  vi.advanceTimersByTime(32);
+  expect(distance()).toBeGreaterThan(0);
+  expect(distance()).toBeLessThan(50);
+  grow(100);
+  expect(distance()).toBe(0);
+  grow(20);
+  vi.advanceTimersByTime(1000);
+  expect(distance()).toBe(0);
+});
+
+it('keeps a card in place that the user opens', () => {
+  scroller.querySelector('button')!.click();
+  const { scrollTop } = scroller;
+  grow(150);
+  vi.advanceTimersByTime(300);
+  grow(30);
+  expect(scroller.scrollTop).toBe(scrollTop);
+});

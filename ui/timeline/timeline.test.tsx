@@ -1,0 +1,259 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { MainEventOf } from '@/bridge/events';
+import type { TranscriptItem } from '@/shared/types/transcript';
+import { ModeSessionProvider, TimelineSessionProvider } from '@/ui/foundation/session/modeSession';
+import { loaded, stubBridge, testSession } from '@/ui/foundation/session/testSession';
+import { useSubagentStore } from '@/ui/foundation/subagentStore';
+import { AgentTimelineView } from './AgentTimelineView';
+import { PermissionPrompt } from './PermissionPrompt';
+import { describeTurnError } from './TurnErrorPopup';
+import { sanitizeCopiedFragment } from './useTimelineCopyNormalization';
+
+const drawnTexts = vi.hoisted(() => [] as string[]);
+vi.mock('@/ui/components/markdown/Markdown', () => ({
+  Markdown: ({ children }: { children: string }) => {
+    drawnTexts.push(children);
+    return <div>{children}</div>;
+  },
+}));
+
+let test: ReturnType<typeof testSession>;
+const tell: typeof test.tell = (...events) => act(() => test.tell(...events));
+const wrapper = ({ children }: { children: React.ReactNode }) => (
+  <ModeSessionProvider value={{ store: test.store, scope: 'chat' }}>{children}</ModeSessionProvider>
+);
+/** In steps, so that what is drawn at one moment can set off what comes next. */
+function wait(ms: number): void {
+  for (let left = ms; left > 0; left -= 100) act(() => vi.advanceTimersByTime(Math.min(100, left)));
+}
+const show = () => render(<AgentTimelineView composer={<textarea aria-label="Prompt" />} />, { wrapper });
+
+const user = (id: string, content = id): TranscriptItem => ({ type: 'user', messageId: id, content });
+const reply = (id: string, content = id): TranscriptItem => ({ type: 'assistant', messageId: id, content });
+const tool = (id: string, extra: Partial<TranscriptItem> = {}): TranscriptItem =>
+  ({ type: 'tool', id, name: 'read', args: { path: `${id}.ts` }, result: 'text', success: true, ...extra }) as TranscriptItem;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  test = testSession();
+  test.actions.setActiveSession(test.id);
+  drawnTexts.length = 0;
+});
+
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+it('says whether a conversation still loads or is empty', () => {
+  show();
+  expect(screen.getByText('Loading messages…')).toBeDefined();
+  tell(loaded([]));
+  expect(screen.getByText('No messages yet.')).toBeDefined();
+  tell({ type: 'streamStart' });
+  expect(screen.queryByText('No messages yet.')).toBeNull();
+});
+
+it('draws one message again for a streamed word, and none for a key in the composer', () => {
+  tell(loaded([user('u1'), tool('c1'), reply('a1'), user('u2'), reply('a2')]));
+  show();
+  act(() => test.actions.addUserMessage(test.id, 'u3'));
+  tell({ type: 'streamStart' }, { type: 'streamToken', messageId: 'a3', token: 'Hello' });
+  drawnTexts.length = 0;
+  tell({ type: 'streamToken', messageId: 'a3', token: ' there' });
+  act(() => test.actions.setDraft(test.id, 'typing'));
+  expect(drawnTexts).toEqual(['Hello there']);
+  // What ends with the turn is about its own rows.
+  tell({ type: 'agentDone', aborted: false, stopReason: 'end_turn' });
+  expect(drawnTexts.filter((text) => /u1|a1|u2|a2/.test(text))).toEqual([]);
+});
+
+it('holds every message of a long conversation, and draws only its end in full', () => {
+  tell(loaded(Array.from({ length: 200 }, (_, n) => [user(`u${n}`), reply(`a${n}`, `Answer ${n}.`)]).flat()));
+  const { container } = show();
+  const rows = [...container.querySelectorAll('[data-message-row]')];
+  expect(rows).toHaveLength(400);
+  expect(rows[1]!.textContent).toBe('Answer 0.');
+  expect(container.querySelectorAll('[data-prompt-anchor]')).toHaveLength(200);
+  expect(drawnTexts).toContain('Answer 199.');
+  expect(drawnTexts.length).toBeLessThan(60);
+  // The browser says that a page has come near the view.
+  act(() => {
+    const event = Object.assign(new Event('contentvisibilityautostatechange'), { skipped: false });
+    rows[1]!.closest('[style*="contain-intrinsic"]')?.dispatchEvent(event);
+  });
+  expect(drawnTexts).toContain('Answer 0.');
+});
+
+it('folds a run of work once the agent speaks, and leaves one alone that the user has opened', () => {
+  tell(loaded([user('u1')]), { type: 'streamStart' });
+  show();
+  const work = (id: string) => [{ type: 'toolCall', toolCallId: id, name: 'read' }, { type: 'toolCallResult', toolCallId: id, success: true }] as const;
+  tell(...work('c1'), ...work('c2'));
+  expect(screen.getAllByText('Read')).toHaveLength(2);
+  expect(screen.queryByText(/^Worked/)).toBeNull();
+
+  tell({ type: 'streamToken', messageId: 'a1', token: 'Done.' });
+  expect(screen.getByRole('button', { name: 'Worked briefly', expanded: true })).toBeDefined();
+  wait(399);
+  expect(screen.getAllByText('Read')).toHaveLength(2);
+  wait(700);
+  expect(screen.queryByText('Read')).toBeNull();
+
+  fireEvent.click(screen.getByRole('button', { name: 'Worked briefly' }));
+  tell(...work('c3'), { type: 'streamToken', messageId: 'a2', token: 'More.' }, { type: 'agentDone', aborted: false });
+  wait(2000);
+  expect(screen.getAllByText('Read')).toHaveLength(3);
+});
+
+it('leaves the runs of earlier turns folded while a new turn runs', () => {
+  const artifact = { type: 'artifact', role: 'artifact', content: null, artifact: { uri: 'file:///a.pdf', name: 'a.pdf' } } as const;
+  tell(loaded([user('u1'), tool('c1'), tool('c2'), artifact]));
+  show();
+  act(() => test.actions.addUserMessage(test.id, 'go on'));
+  tell({ type: 'streamStart' });
+  expect(screen.getByRole('button', { name: /^Worked/, expanded: false })).toBeDefined();
+});
+
+it('shows a command open while it runs, with its output, and a failed call in its details', () => {
+  tell(loaded([user('u1')]), { type: 'streamStart' });
+  show();
+  tell(
+    { type: 'toolCall', toolCallId: 'c1', name: 'bash', args: { command: 'npm test\nnpm run lint' } },
+    { type: 'toolCallUpdate', toolCallId: 'c1', content: '1 passed' },
+  );
+  expect(screen.getByText('npm test')).toBeDefined();
+  expect(screen.getByText('1 passed')).toBeDefined();
+  tell({ type: 'toolCallResult', toolCallId: 'c1', success: true, content: '2 passed' });
+  wait(1100);
+  expect(screen.queryByText('2 passed')).toBeNull();
+
+  tell({ type: 'toolCall', toolCallId: 'c2', name: 'read', args: { path: 'gone.ts' } });
+  tell({ type: 'toolCallResult', toolCallId: 'c2', success: false, content: 'No such file' });
+  fireEvent.click(screen.getByRole('button', { name: /^Read\s*Error$/ }));
+  expect(screen.getByText('No such file').className).toContain('text-destructive');
+});
+
+const asks = (toolCallId: string, extra: Partial<MainEventOf<'requestApproval'>> = {}): MainEventOf<'requestApproval'> => ({
+  type: 'requestApproval',
+  sessionId: test.id,
+  toolCallId,
+  approvalId: `approval of ${toolCallId}`,
+  name: 'execute',
+  args: { command: toolCallId },
+  options: [{ kind: 'allow_once', label: 'Allow once' }, { kind: 'reject_once', label: 'Reject' }],
+  ...extra,
+});
+
+it('asks for each permission in its turn; a double click answers only the first', () => {
+  const calls = stubBridge();
+  tell(loaded([user('u1')]), { type: 'streamStart' });
+  show();
+  tell(asks('first'), asks('second'));
+  expect(screen.getByText(/"command": "first"/)).toBeDefined();
+  fireEvent.click(screen.getByRole('button', { name: 'Allow once' }), { detail: 1 });
+  fireEvent.click(screen.getByRole('button', { name: 'Allow once' }), { detail: 2 });
+  expect(screen.getByText(/"command": "second"/)).toBeDefined();
+  fireEvent.click(screen.getByRole('button', { name: 'Reject' }));
+  expect(screen.queryByText('requests permission')).toBeNull();
+  expect(calls).toEqual([
+    ['approveToolCall', 'first', 'allow_once', 'approval of first'],
+    ['approveToolCall', 'second', 'reject_once', 'approval of second'],
+  ]);
+});
+
+it("answers a subagent's request for its own child, and leaves the session's alone", () => {
+  const calls = stubBridge();
+  const request = asks('c1', { subagentSessionId: 'child', approvalId: undefined, name: 'unheard_of' });
+  useSubagentStore.getState().requestApproval(request);
+  tell(asks('own'));
+  render(<PermissionPrompt sessionId={test.id} approval={request} />, { wrapper });
+  expect(screen.getByText('Child: child')).toBeDefined();
+  expect(screen.getByRole('button', { name: 'Collapse permission request for unheard_of' })).toBeDefined();
+  fireEvent.click(screen.getByRole('button', { name: 'Allow once' }));
+  expect(calls).toEqual([['approveToolCall', 'c1', 'allow_once']]);
+  expect(useSubagentStore.getState().pendingApprovals).toEqual([]);
+  expect(test.session().pendingApproval?.toolCallId).toBe('own');
+});
+
+it('says what the agent does, and for how long', () => {
+  tell(loaded([]));
+  show();
+  act(() => test.actions.addUserMessage(test.id, 'go'));
+  expect(screen.getByText('0s')).toBeDefined();
+  tell({ type: 'streamStart' }, { type: 'toolCall', toolCallId: 'c1', name: 'write', status: 'pending', generatedChars: 1234 });
+  wait(61_000);
+  expect(screen.getByText('Writing (1.2k characters)')).toBeDefined();
+  expect(screen.getByText('1m 1s')).toBeDefined();
+
+  tell({ type: 'toolCallResult', toolCallId: 'c1', success: true });
+  wait(499);
+  expect(screen.getByText('Writing (1.2k characters)')).toBeDefined();
+  wait(1);
+  expect(screen.queryByText(/^Writing/)).toBeNull();
+
+  tell({ type: 'agentActivity', event: { kind: 'auto_retry_start', attempt: 2, maxAttempts: 5, errorMessage: 'No answer' } });
+  expect(screen.getByText('Retrying (attempt 2/5)…')).toBeDefined();
+  expect(screen.getByText('No answer')).toBeDefined();
+  tell({ type: 'agentActivity', event: { kind: 'auto_retry_end' } }, { type: 'agentActivity', event: { kind: 'compaction_start' } });
+  wait(200);
+  expect(screen.queryByText('No answer')).toBeNull();
+  expect(screen.getByText('Compacting…')).toBeDefined();
+});
+
+it('lists the tasks until all are done; a list that was done from the start never shows', () => {
+  const tasks = (...statuses: ('pending' | 'in_progress' | 'completed')[]) =>
+    ({ type: 'todosUpdate', todos: statuses.map((status, id) => ({ id, content: `Task ${id}`, activeForm: `Doing ${id}`, status })) }) as const;
+  tell(loaded([user('u1')]), tasks('completed'));
+  show();
+  expect(screen.queryByText('Tasks')).toBeNull();
+
+  tell(tasks('completed', 'in_progress', 'pending'));
+  expect(screen.getByText('Doing 1')).toBeDefined();
+  expect(screen.getByText('1 of 3 done')).toBeDefined();
+  fireEvent.click(screen.getByRole('button', { name: 'Expand todos' }));
+  expect(screen.getByText('Task 2')).toBeDefined();
+
+  tell(tasks('completed', 'completed', 'completed'));
+  wait(2000);
+  expect(screen.getByText('Tasks')).toBeDefined();
+  wait(400);
+  expect(screen.queryByText('Tasks')).toBeNull();
+  tell(tasks('completed', 'pending'));
+  expect(screen.getByText('Tasks')).toBeDefined();
+});
+
+it('shows why a turn failed until the user dismisses it', () => {
+  tell(loaded([user('u1')]), { type: 'error', text: 'No answer', kind: 'transport_failure' });
+  show();
+  expect(screen.getByRole('alert').textContent).toBe('Connection errorNo answer');
+  fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));
+  expect(screen.queryByRole('alert')).toBeNull();
+});
+
+it.each([
+  [{ text: 'Full', kind: 'rate_limit', retryAtMs: Infinity }, 'Rate limited', /^Retry available at .* \(Full\)$/],
+  [{ text: 'Full', kind: 'rate_limit', retryAtMs: 1 }, 'Rate limited', /^Full$/],
+  [{ text: 'No answer', kind: 'stream_interrupted', displacedDetail: 'Too long' }, 'Connection error', /^Too long \(No answer\)$/],
+  [{ text: 'Odd' }, 'Request failed', /^Odd Try sending again\. If this conversation keeps failing, start a new session\.$/],
+] as const)('describes the failure %o', (error, title, detail) => {
+  const described = describeTurnError({ ...error, ...('retryAtMs' in error && { retryAtMs: Math.min(error.retryAtMs, Date.now() + 60_000) }) });
+  expect(described.title).toBe(title);
+  expect(described.detail).toMatch(detail);
+});
+
+it('shows a session of no store, as a subagent has, without touching the active one', () => {
+  tell(loaded([user('u1', 'of the parent')]));
+  const child = testSession();
+  child.tell(loaded([user('c1', 'of the child')]));
+  render(<TimelineSessionProvider session={child.session()}><AgentTimelineView /></TimelineSessionProvider>, { wrapper });
+  expect(screen.getByText('of the child')).toBeDefined();
+  expect(screen.queryByText('of the parent')).toBeNull();
+});
+
+it("copies a conversation's structure without its looks", () => {
+  const template = document.createElement('template');
+  template.innerHTML = '<style>p{}</style><p class="x" style="color:red" data-testid="t">A <a class="y" href="https://example.com">link</a></p>';
+  expect(sanitizeCopiedFragment(template.content)).toBe('<p>A <a href="https://example.com">link</a></p>');
+});
