@@ -1,5 +1,5 @@
 // The chat mode: the sidebar with the chats, and the one on screen.
-import { useCallback, useDeferredValue, useLayoutEffect } from 'react';
+import { useCallback, useDeferredValue, useEffect, useState } from 'react';
 import { ipc } from '@/ui/foundation/ipc';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
@@ -30,16 +30,20 @@ export function ChatViewContainer() {
   const collapsed = useUiStore((state) => state.sidebarCollapsed.chat);
   const setCollapsed = useCallback((next: boolean) => useUiStore.getState().setSidebarCollapsed('chat', next), []);
 
-  // Asked before any list is, so that the conversation waits for none. The open tabs and the active one's messages come back.
-  useLayoutEffect(() => {
-    ipc.requestTabState('chat').catch((error: unknown) => console.error('[ChatViewContainer] requestTabState failed:', error));
+  const [isShown, setShown] = useState(false);
+  useEffect(() => {
+    // Answered by the conversation of the open chat and by the tabs.
+    ipc.requestTabState('chat')
+      .catch((error: unknown) => console.error('[ChatViewContainer] requestTabState failed:', error))
+      .finally(() => setShown(true));
   }, []);
 
   // With the first chat the sidebar is simply there; it moves only when it is folded.
   const moves = useDeferredValue(hasSidebar);
   return (
     <div className="flex h-full flex-col">
-      <ListNotice />
+      {/* The lists may be long: the conversation goes first. */}
+      {isShown && <ListNotice />}
       <ResizableSplit
         className="min-h-0 flex-1"
         primary={hasSidebar && <Sidebar />}

@@ -4,11 +4,28 @@ import { ipc } from '@/ui/foundation/ipc';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { ChatViewContainer } from '../chat/ChatViewContainer';
 
-export function ViewSession() {
-  useEffect(() => {
+const LISTS_WAIT_MS = 1000;
+
+/** Thousands of sessions take a while: what is on screen goes first, and has come once the tabs are told. */
+function askForLists(): () => void {
+  const stop = () => {
+    unsubscribe();
+    clearTimeout(timer);
+  };
+  const ask = () => {
+    stop();
     // Answered by `sessionMetasChanged` too, which fills the lists.
     ipc.listSessionsMeta().catch(() => {});
-  }, []);
+  };
+  const unsubscribe = ipc.onMessage(({ type }) => {
+    if (type === 'tabState') ask();
+  });
+  const timer = setTimeout(ask, LISTS_WAIT_MS);
+  return stop;
+}
+
+export function ViewSession() {
+  useEffect(askForLists, []);
 
   return (
     <div className="min-h-0 flex-1">
