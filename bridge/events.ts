@@ -1,6 +1,8 @@
 // Everything that the main process tells the page, as one union of plain records on one channel.
 // A new event is a new member here; the page's router (ui/foundation/eventDispatcher.ts) decides who gets it.
-import type { GeneratedArtifact } from '@/shared/acp/content';
+import type { BackgroundWaitCommand, GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
+import type { AgentActivityEvent } from '@/shared/acp/notifications';
+import type { PermissionOptionKind, ToolCallStatus } from '@/shared/acp/protocol';
 import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification } from '@/shared/acp/subagents';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
@@ -13,21 +15,11 @@ export const MAIN_EVENT_CHANNEL = 'main-event';
 /** A session as the page sees it: without a project its `projectId` is the empty text. */
 export type SessionMetaView = SessionMeta & { projectId: string };
 
-export type ToolStatus = 'pending' | 'in_progress' | 'completed' | 'failed';
-
-export interface BackgroundWaitCommand {
-  command: string;
-  startedAt?: string;
-}
-
 /** Shown in the agent's order, under its own label. */
 export interface ApprovalOption {
-  kind: ApprovalKind;
+  kind: PermissionOptionKind;
   label: string;
 }
-
-export const APPROVAL_KINDS = ['allow_once', 'allow_always', 'reject_once', 'reject_always'] as const;
-export type ApprovalKind = (typeof APPROVAL_KINDS)[number];
 
 /** A tool call's fields as they are known so far. */
 interface ToolCallFields {
@@ -36,31 +28,11 @@ interface ToolCallFields {
   locations?: ToolCallLocation[];
   subagentSessionId?: string;
   content?: string;
-  status?: ToolStatus;
+  status?: ToolCallStatus;
   generatedChars?: number;
   backgroundWaitCommands?: BackgroundWaitCommand[];
   /** The tool handed its work to the background. */
   handoff?: boolean;
-}
-
-/** The answering model, where it isn't the one that was asked for. */
-export interface ModelAttribution {
-  requestedModelId?: string;
-  responseModelId?: string;
-}
-
-/** A retry or compaction that the agent announces during a turn; each kind has fields of its own. */
-export interface AgentActivity {
-  kind:
-    | 'auto_retry_start'
-    | 'auto_retry_end'
-    | 'summarization_retry_scheduled'
-    | 'summarization_retry_finished'
-    | 'compaction_start'
-    | 'compaction_end';
-  reason?: string;
-  errorMessage?: string;
-  [field: string]: unknown;
 }
 
 export interface AgentStatus {
@@ -95,7 +67,7 @@ interface MainEvents {
     diffs?: ToolDiff[];
   };
   error: { sessionId: string } & TurnError;
-  agentActivity: { sessionId: string; event: AgentActivity };
+  agentActivity: { sessionId: string; event: AgentActivityEvent };
   routedModel: { sessionId: string; requestedModelId: string; routedModelId: string };
   authRequired: { sessionId: string };
   agentDone: { sessionId: string; aborted: boolean; stopReason?: string };

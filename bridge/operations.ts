@@ -1,6 +1,7 @@
 // Everything that the page can ask of the main process: one typed table that both halves import.
 // To add an operation: its signature in `Operations`, its payload in `PAYLOADS`, and its handler in a family
 // below main/ipc/. The arguments become one record under their names; the reply arrives as an `IpcResult`.
+import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
@@ -8,7 +9,7 @@ import type { Project } from '@/shared/types/project';
 import type { PermissionMode, QueuedMessage, SessionEnvironment, SessionScope } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import type { UiState, UiStateKey } from '@/shared/types/uiState';
-import type { Appearance, ApprovalKind, MainEvent, SessionMetaView } from './events';
+import type { Appearance, MainEvent, SessionMetaView } from './events';
 
 export type IpcResult<T = unknown> = { ok: true; data: T } | { ok: false; error: { code: string; message: string } };
 
@@ -82,7 +83,7 @@ export interface Operations {
   readModelThinking(sessionId: string): void;
   setModelThinking(modelId: string, value: string, sessionId: string): void;
   setPermissionMode(permissionMode: PermissionMode, sessionId: string): void;
-  approveToolCall(toolCallId: string, kind: ApprovalKind, approvalId?: string): void;
+  approveToolCall(toolCallId: string, kind: PermissionOptionKind, approvalId?: string): void;
   markSessionSeen(sessionId: string): void;
   elicitationResponse(id: string, value: { value?: string | boolean; cancelled: boolean }): void;
 

@@ -4,19 +4,17 @@ import type { z } from 'zod';
 import type { IpcResult, OperationName, OperationReply } from '@/bridge/operations';
 import { serializeError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { isRecord } from '@/shared/acp/capabilities';
 import { devServerUrl } from '@/shared/constants/build';
 import { APP_HOST, APP_SCHEME } from '@/shared/constants/schemes';
 import type { Channels, MessageSender } from '@/shell/contract';
 
 const log = createLogger('ipc');
 
-const isPlainRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 /** What the log says of a request: the names of its fields, never their values. */
 export function requestProps(channel: string, args: readonly unknown[]): Record<string, unknown> {
   const [payload] = args;
-  if (!isPlainRecord(payload)) return { dir: 'request', channel };
+  if (!isRecord(payload)) return { dir: 'request', channel };
   const { sessionId } = payload;
   return {
     dir: 'request',

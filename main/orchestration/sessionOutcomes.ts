@@ -8,8 +8,6 @@ export interface SessionOutcomeDeps {
   applyOutcome(sessionId: string, outcome?: TurnOutcome): Promise<void>;
 }
 
-export type SessionOutcomeScheduler = ReturnType<typeof createSessionOutcomeScheduler>;
-
 export function createSessionOutcomeScheduler({ isStreaming, applyOutcome }: SessionOutcomeDeps) {
   const deferred = new Map<string, TurnOutcome>();
 

@@ -2,7 +2,6 @@
 // in a remote workspace, and one discovery session for each folder. Keeps the order in which they came.
 import { homedir } from 'node:os';
 import { createLogger } from '../core/logging';
-import type { BoundSessions } from '../sessionProvider/handlerTypes';
 import type { SessionState } from '../sessionProvider/types';
 
 const log = createLogger('SessionRegistry');
@@ -10,7 +9,7 @@ const log = createLogger('SessionRegistry');
 type Matches = (state: SessionState) => boolean;
 type Start = Promise<SessionState | null>;
 
-export class SessionRegistry implements BoundSessions {
+export class SessionRegistry {
   private readonly tracked = new Map<string, SessionState>();
   private readonly inFlight = new Map<string, Start>();
   /** Apart from the tracked ones: whoever asks for those means sessions of this machine. */

@@ -1,7 +1,7 @@
 // The one writer of session events: one method for each, so that every event has the same fields wherever it comes
 // from. It also remembers the slash commands of each folder, for a page that loads after they were announced.
-import type { Emit, MainEvent, MainEventOf, MainEventType, ModelAttribution } from '@/bridge/events';
-import type { GeneratedArtifact } from '@/shared/acp/content';
+import type { Emit, MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
+import type { GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 import type { PermissionMode, SessionUsage } from '@/shared/types/session';

@@ -1,5 +1,5 @@
-// The façade over the real client and the scripted agent as a child process. The registry and the session start are
-// the least that the handler needs of them.
+// The façade over the real client and the scripted agent as a child process. The session start is the least that the
+// handler needs of it.
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -9,47 +9,18 @@ import type { MainEvent } from '@/bridge/events';
 import { cloneDefaultConfig } from '@/shared/types/config';
 import { harnessExecutable } from '@/test/doubles/harness/executable';
 import type { Script } from '@/test/doubles/harness/script';
+import { SessionRegistry } from '../orchestration/sessionRegistry';
 import { AcpHandler } from './acpHandler';
-import type { AcpHandlerOptions, ApprovalPrompt, BoundSessions, PendingApprovals, SessionStartDeps } from './handlerTypes';
+import type { AcpHandlerOptions, ApprovalPrompt, PendingApprovals, SessionStartDeps } from './handlerTypes';
 import { createOrLoadSession } from './sessionState';
 import { TerminalManager } from './terminalManager';
 import type { LocalSessionProvider, SessionCallbacks, SessionState } from './types';
 
-class Registry implements BoundSessions {
-  readonly tracked = new Map<string, SessionState>();
-  readonly remote = new Map<string, SessionState>();
-  readonly discovery = new Map<string, SessionState>();
-  readonly creations = new Map<string, Promise<SessionState | null>>();
-  getTracked = (id: string) => this.tracked.get(id) ?? null;
-  deleteTracked = (id: string) => void this.tracked.delete(id);
-  findTracked = (matches: (state: SessionState) => boolean) => [...this.tracked.values()].find(matches) ?? null;
-  someTracked = (matches: (state: SessionState) => boolean) => [...this.tracked.values()].some(matches);
-  trackedCount = () => this.tracked.size;
-  trackedIds = () => [...this.tracked.keys()];
-  deleteInFlight = () => {};
-  inFlightCount = () => 0;
-  getRemote = (id: string) => this.remote.get(id) ?? null;
-  setRemote = (id: string, state: SessionState) => void this.remote.set(id, state);
-  deleteRemote = (id: string) => void this.remote.delete(id);
-  remoteIds = () => [...this.remote.keys()];
-  findRemote = (matches: (state: SessionState) => boolean) => [...this.remote.values()].find(matches) ?? null;
-  getDiscovery = (cwd: string) => this.discovery.get(cwd) ?? null;
-  setDiscovery = (cwd: string, state: SessionState) => void this.discovery.set(cwd, state);
-  deleteDiscovery = (cwd: string) => void this.discovery.delete(cwd);
-  findDiscovery = (matches: (state: SessionState) => boolean) => [...this.discovery.values()].find(matches) ?? null;
-  clearDiscovery = () => [this.discovery, this.creations].forEach((map) => map.clear());
-  getDiscoveryPromise = (cwd: string) => this.creations.get(cwd) ?? null;
-  setDiscoveryPromise = (cwd: string, creation: Promise<SessionState | null>) => void this.creations.set(cwd, creation);
-  deleteDiscoveryPromise = (cwd: string) => void this.creations.delete(cwd);
-  lookupState = (id: string) => this.getTracked(id) ?? this.getRemote(id);
-  getSessionId = (id: string) => this.lookupState(id)?.id ?? null;
-  clearAll = () => [this.tracked, this.discovery, this.creations].forEach((map) => map.clear());
-}
-
 let executable: string;
 let home: string;
-let registry: Registry;
+let registry: SessionRegistry;
 let handler: AcpHandler;
+let terminalManager: TerminalManager;
 let config: ReturnType<typeof cloneDefaultConfig>;
 let events: MainEvent[];
 let callbacks: SessionCallbacks;
@@ -80,7 +51,8 @@ beforeEach(() => {
     onExtMethod: vi.fn(),
     onExtNotification: vi.fn(),
   };
-  registry = new Registry();
+  registry = new SessionRegistry();
+  terminalManager = new TerminalManager();
   script({});
 });
 
@@ -113,7 +85,7 @@ function startHandler(rest: Partial<AcpHandlerOptions> = {}): void {
       try {
         const state = await createOrLoadSession(provider, { ...request, acpSessionId });
         if (guard.isStale()) return { kind: 'local', state: null };
-        registry.tracked.set(state.acpSessionId, state);
+        registry.setTracked(state.acpSessionId, state);
         return { kind: 'local', state };
       } finally {
         guard.release();
@@ -131,7 +103,7 @@ function startHandler(rest: Partial<AcpHandlerOptions> = {}): void {
     editor: { openFile: async () => {} },
     emit: (event: MainEvent) => void events.push(event),
   };
-  handler = new AcpHandler({ getConfig: () => config }, new TerminalManager(), host, {
+  handler = new AcpHandler({ getConfig: () => config }, terminalManager, host, {
     registry,
     sessionStore: { get: async () => null },
     createSessionStart,
@@ -216,11 +188,15 @@ describe('sessions and prompts', () => {
     handler.setSessionStreamFactory(() => ({}));
     const { acpSessionId } = await bind('s1');
     await handler.ensureDiscoverySession(home);
+    const command = terminalManager.create('sleep', { args: ['60'], cwd: home });
+    const { proc } = terminalManager.get(command)!;
     const dying = send(acpSessionId, 'die 1');
     await dying.done;
     expect(dying).toMatchObject({ text: 'This sentence has a beginning, and then', ended: expect.stringMatching(/^error: ./) });
-    await vi.waitFor(() => expect([registry.trackedCount(), registry.discovery.size]).toEqual([0, 0]));
+    await vi.waitFor(() => expect([registry.trackedCount(), registry.isDiscoverySessionInitialized()]).toEqual([0, false]));
     expect(closed).toHaveBeenCalledExactlyOnceWith('s1', undefined);
+    // The commands that it had run end with it: nobody else would end them.
+    await vi.waitFor(() => expect(proc.signalCode).toBe('SIGTERM'));
 
     const again = await bind('s1', acpSessionId);
     expect(again.acpSessionId).toBe(acpSessionId);
@@ -323,11 +299,11 @@ describe('discovery sessions', () => {
     expect(await handler.getProviderCapabilities(home)).toMatchObject({ models: one?.availableModels });
     handler.disposeDiscoverySession(home);
     await vi.waitFor(() => expect(received('session/close')).toHaveLength(1));
-    expect([registry.discovery.size, invalidated]).toEqual([0, [home]]);
+    expect([registry.getDiscovery(home), invalidated]).toEqual([null, [home]]);
 
     script({ methods: { 'session/new': { error: { code: -32603, message: 'no room' } } } });
     expect((await handler.getProviderCapabilities(home)).error?.message).toContain('no room');
-    expect(registry.creations.size).toBe(0);
+    expect(registry.getDiscoveryPromise(home)).toBeNull();
   });
 
   it('drops what a stopped harness, or one asked for a folder that is gone, still answers', async () => {
@@ -352,7 +328,7 @@ describe('discovery sessions', () => {
     answer({ sessionId: 'b' });
     expect(await gone).toBeNull();
     expect(closeSession).toHaveBeenCalledExactlyOnceWith('b');
-    expect(registry.discovery.size).toBe(0);
+    expect(registry.getDiscovery(home)).toBeNull();
   });
 });
 

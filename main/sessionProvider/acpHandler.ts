@@ -259,6 +259,8 @@ export class AcpHandler {
       const { registry } = this.options;
       for (const acpSessionId of registry.trackedIds()) this.forgetTracked(acpSessionId);
       registry.clearDiscovery();
+      // Nobody is left to end the commands that it had run here.
+      this.terminalManager.cleanup();
     });
   }
 

@@ -1,14 +1,14 @@
 // One plain session of the harness for each folder, never prompted: from it the application learns the models,
 // permission modes and commands that the harness offers there before any conversation exists.
 import { createLogger } from '../core/logging';
-import type { BoundSessions } from './handlerTypes';
+import type { SessionRegistry } from '../orchestration/sessionRegistry';
 import { createOrLoadSession } from './sessionState';
 import type { LocalSessionProvider, SessionState } from './types';
 
 const log = createLogger('acpHandler');
 
 export interface DiscoverySessionsDeps {
-  registry: BoundSessions;
+  registry: SessionRegistry;
   getOrCreateProvider(): LocalSessionProvider;
   /** The running provider; never creates one. */
   getProvider(): LocalSessionProvider | null;

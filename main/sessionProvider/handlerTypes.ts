@@ -5,6 +5,7 @@ import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { DesktopConfig } from '@/shared/types/config';
 import type { Session } from '@/shared/types/session';
+import type { SessionRegistry } from '../orchestration/sessionRegistry';
 import type {
   JsonRecord,
   LocalProviderOptions,
@@ -34,35 +35,6 @@ export interface ConfigReader {
   getConfig(): DesktopConfig;
 }
 
-/** The sessions that are bound now; see `SessionRegistry`. Keys are the harness's ids unless said otherwise. */
-export interface BoundSessions {
-  getTracked(acpSessionId: string): SessionState | null;
-  deleteTracked(acpSessionId: string): void;
-  findTracked(matches: (state: SessionState) => boolean): SessionState | null;
-  someTracked(matches: (state: SessionState) => boolean): boolean;
-  trackedCount(): number;
-  trackedIds(): string[];
-  /** The key is the host session id before the first bind. */
-  deleteInFlight(key: string): void;
-  inFlightCount(): number;
-  getRemote(acpSessionId: string): SessionState | null;
-  setRemote(acpSessionId: string, state: SessionState): void;
-  deleteRemote(acpSessionId: string): void;
-  remoteIds(): string[];
-  findRemote(matches: (state: SessionState) => boolean): SessionState | null;
-  getDiscovery(cwd: string): SessionState | null;
-  setDiscovery(cwd: string, state: SessionState): void;
-  deleteDiscovery(cwd: string): void;
-  findDiscovery(matches: (state: SessionState) => boolean): SessionState | null;
-  clearDiscovery(): void;
-  getDiscoveryPromise(cwd: string): Promise<SessionState | null> | null;
-  setDiscoveryPromise(cwd: string, creation: Promise<SessionState | null>): void;
-  deleteDiscoveryPromise(cwd: string): void;
-  lookupState(acpSessionId: string): SessionState | null;
-  getSessionId(acpSessionId: string): string | null;
-  clearAll(): void;
-}
-
 /** Stops the attachments to remote workspaces; absent where sessions run only on this machine. */
 export interface RemoteAttachments {
   stopSession(sessionId: string): void;
@@ -70,7 +42,7 @@ export interface RemoteAttachments {
 }
 
 export interface AcpHandlerOptions {
-  registry: BoundSessions;
+  registry: SessionRegistry;
   sessionStore: { get(id: string): Promise<Session | null> };
   /** Builds the session start over the handler's own look-ups; called once, by the constructor. */
   createSessionStart(deps: SessionStartDeps): SessionStart;

@@ -5,6 +5,7 @@
 import { isRecord } from '@/shared/acp/capabilities';
 import { canonicalizeArtifactUri, parseModelAttribution, type GeneratedArtifact } from '@/shared/acp/content';
 import { SESSION_METADATA_UPDATES, SESSION_UPDATE, type SessionUpdateKind } from '@/shared/acp/protocol';
+import type { SubagentAssociation } from '@/shared/acp/subagents';
 import { GLOBAL_TODO_SCOPE_KIND, readTodoSnapshotFromResult } from '@/shared/tools/todos';
 import { isTodoToolName } from '@/shared/tools/toolNames';
 import type { AvailableCommand } from '@/shared/types/capabilities';
@@ -19,7 +20,6 @@ import type {
   SessionCallbacks,
   SessionNotification,
   StreamCallbacks,
-  SubagentAssociation,
   ToolCallParams,
 } from './types';
 

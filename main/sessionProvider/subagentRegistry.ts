@@ -1,7 +1,11 @@
 // Which child sessions (subagents) the harness has announced, and under which parent.
 import { isDeepStrictEqual } from 'node:util';
-import { readSubagentDirectedMessage, stripCurrentSubagentSnapshot } from '@/shared/acp/subagents';
-import type { SessionNotification, SubagentAssociation } from './types';
+import {
+  readSubagentDirectedMessage,
+  stripCurrentSubagentSnapshot,
+  type SubagentAssociation,
+  type SubagentNotification,
+} from '@/shared/acp/subagents';
 
 export type AnnounceResult = 'announced' | 'updated' | 'duplicate' | 'conflict';
 
@@ -44,7 +48,7 @@ export class SubagentRegistry {
   }
 
   /** A message that a parent sends to one of its own registered children. */
-  isParentDirectedMessage(notification: SessionNotification): boolean {
+  isParentDirectedMessage(notification: SubagentNotification): boolean {
     const identity = readSubagentDirectedMessage(notification);
     return identity !== undefined && this.getParentSessionId(identity.childSessionId) === notification.sessionId;
   }

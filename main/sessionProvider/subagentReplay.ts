@@ -4,10 +4,12 @@ import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import {
   readSubagentDirectedMessage,
   stripCurrentSubagentSnapshot,
+  type SubagentAssociation,
+  type SubagentDirectedMessage,
   subagentDirectedMessageKey,
 } from '@/shared/acp/subagents';
 import type { RegistryCheckpoint, SubagentRegistry } from './subagentRegistry';
-import type { DirectedMessageIdentity, SessionCallbacks, SessionNotification, SubagentAssociation } from './types';
+import type { SessionCallbacks, SessionNotification } from './types';
 
 interface ReplayAttempt {
   id: number;
@@ -15,7 +17,7 @@ interface ReplayAttempt {
   registrySnapshot: RegistryCheckpoint;
   updates: SubagentAssociation[];
   notifications: SessionNotification[];
-  parentDirectedMessages: Map<string, { identity: DirectedMessageIdentity; notification: SessionNotification }>;
+  parentDirectedMessages: Map<string, { identity: SubagentDirectedMessage; notification: SessionNotification }>;
 }
 
 /** One sequence for all connections, so that an attempt's number names one start. */

@@ -123,7 +123,7 @@ export class TerminalManager {
     this.exitSink = listener;
   }
 
-  /** Ends everything, at shutdown. */
+  /** Ends everything. */
   cleanup(): void {
     for (const [terminalId, entry] of this.terminals) {
       terminate(entry);

@@ -1,10 +1,10 @@
 // Turns a tool call, or an update of one, from the harness's form into the one that the application knows.
 import { isRecord } from '@/shared/acp/capabilities';
-import { readSubagentSessionLink } from '@/shared/acp/content';
+import { type BackgroundWaitCommand, readSubagentSessionLink } from '@/shared/acp/content';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
 import { resolveToolName } from '@/shared/tools/toolNames';
 import type { ToolCallLocation } from '@/shared/types/transcript';
-import type { BackgroundWaitCommand, JsonRecord, ToolCallParams } from './types';
+import type { JsonRecord, ToolCallParams } from './types';
 
 export function toolCallParams(call: JsonRecord): ToolCallParams {
   return {

@@ -20,7 +20,7 @@ import type {
   SessionConfigOption,
   SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk';
-import type { GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
+import type { BackgroundWaitCommand, GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
 import type { StopReason } from '@/shared/acp/protocol';
 import type {
   AuthStatusInfo,
@@ -40,6 +40,7 @@ import type {
   SteerResult,
   SubmitFeedbackResult,
 } from '@/shared/acp/results';
+import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification } from '@/shared/acp/subagents';
 import type { FeedbackParams } from '@/shared/acp/vendor';
 import type { AvailableCommand, ModelInfo } from '@/shared/types/capabilities';
 import type { TodoItem, ToolCallLocation, ToolDiff } from '@/shared/types/transcript';
@@ -87,11 +88,6 @@ export interface HarnessProcessInfo {
 
 // ---- what a turn streams
 
-export interface BackgroundWaitCommand {
-  command: string;
-  startedAt?: string;
-}
-
 /** A tool call, or an update of one, in the one form that the rest of the application knows. */
 export interface ToolCallParams {
   /** Absent only in updates. */
@@ -127,29 +123,13 @@ export interface StreamCallbacks {
 
 // ---- what a connection reports about its sessions
 
-/** A child session as its parent's connection announced it, without the update's kind. */
-export interface SubagentAssociation extends JsonRecord {
-  sessionId: string;
-  cwd?: string;
-  state?: JsonRecord;
-  capabilities?: unknown;
-}
-
 /** A `session/update` notification as received; only the two ids are relied on. */
-export interface SessionNotification {
-  sessionId: string;
-  update: JsonRecord & { sessionUpdate: string };
-}
-
-export interface DirectedMessageIdentity {
-  childSessionId: string;
-  sourceMessageId: string;
-}
+export type SessionNotification = SubagentNotification;
 
 export interface SubagentReplayCommit {
   updates: SubagentAssociation[];
   notifications: SessionNotification[];
-  directedMessages: DirectedMessageIdentity[];
+  directedMessages: SubagentDirectedMessage[];
 }
 
 export interface ElicitationParams {

@@ -7,6 +7,12 @@ export interface ModelAttribution {
   responseModelId: string;
 }
 
+/** A command in the background that a tool call waits for. */
+export interface BackgroundWaitCommand {
+  command: string;
+  startedAt?: string;
+}
+
 /** Reads `_meta.vexel` of an agent message chunk. */
 export function parseModelAttribution(meta: unknown): ModelAttribution | undefined {
   const { requestedModelId, responseModelId } = vendorMeta(meta);

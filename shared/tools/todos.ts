@@ -1,14 +1,13 @@
 // The todo list that every todo tool's result carries, in harness logs and in live results alike.
+import { isRecord } from '@/shared/acp/capabilities';
 import type { TodoItem, TodoSnapshot } from '@/shared/types/transcript';
 import { isTodoStatus } from './toolNames';
 
 /** The scope of the session-wide list. */
 export const GLOBAL_TODO_SCOPE_KIND = 'global';
 
-const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
-
 export function normalizeTodoItem(value: unknown): TodoItem | undefined {
-  if (!isObject(value)) return undefined;
+  if (!isRecord(value)) return undefined;
   const { id, content, status, activeForm, note } = value;
   if (typeof content !== 'string' || !isTodoStatus(status)) return undefined;
   if (id !== undefined && !Number.isFinite(id)) return undefined;
@@ -25,13 +24,13 @@ export function normalizeTodoItem(value: unknown): TodoItem | undefined {
 
 /** Reads the `details` of a todo tool's result. One bad item rejects the whole list: half a list would mislead. */
 export function readTodoSnapshot(details: unknown): TodoSnapshot | undefined {
-  if (!isObject(details) || typeof details.schemaVersion !== 'number') return undefined;
+  if (!isRecord(details) || typeof details.schemaVersion !== 'number') return undefined;
   const { scope, todos } = details;
-  if (!isObject(scope) || typeof scope.kind !== 'string' || !Array.isArray(todos)) return undefined;
+  if (!isRecord(scope) || typeof scope.kind !== 'string' || !Array.isArray(todos)) return undefined;
   const items = todos.map(normalizeTodoItem);
   return items.every((item) => item !== undefined) ? { scopeKind: scope.kind, todos: items } : undefined;
 }
 
 /** The same from a live tool call's raw output. */
 export const readTodoSnapshotFromResult = (rawOutput: unknown): TodoSnapshot | undefined =>
-  isObject(rawOutput) ? readTodoSnapshot(rawOutput.details) : undefined;
+  isRecord(rawOutput) ? readTodoSnapshot(rawOutput.details) : undefined;

@@ -1,14 +1,16 @@
 // The card in which the user allows or refuses what the agent wants to do.
 import { ChevronDown } from 'lucide-react';
 import { memo, useId, useMemo, useState, type MouseEvent } from 'react';
-import type { ApprovalKind } from '@/bridge/events';
+import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import { isToolName, TOOL_LABELS } from '@/shared/tools/toolNames';
 import { Markdown } from '@/ui/components/markdown/Markdown';
+import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import type { ApprovalRequest } from '@/ui/foundation/session/types';
 import { useSubagentStore } from '@/ui/foundation/subagentStore';
+import { showToast } from '@/ui/foundation/toast';
 import { ActionOptionButton } from './controls/ActionOptionButton';
 import { AnimatedCollapse } from './controls/AnimatedCollapse';
 import { FADED_EDGES, useScrollShadow } from './layout/useScrollShadow';
@@ -36,11 +38,16 @@ function RequestCard({ sessionId, approval }: Required<PermissionPromptProps>) {
   const store = useSessionStoreRef();
   const label = isToolName(name) ? TOOL_LABELS[name] : name;
 
-  const answer = (kind: ApprovalKind, event: MouseEvent) => {
+  const answer = (kind: PermissionOptionKind, event: MouseEvent) => {
     // The second half of a double click falls on the request that has just taken the place of the answered one.
     if (event.detail > 1) return;
     const reply = approvalId === undefined ? ipc.approveToolCall(toolCallId, kind) : ipc.approveToolCall(toolCallId, kind, approvalId);
-    reply.catch((error: unknown) => console.error('[permission] answer not delivered:', error));
+    reply.catch((error: unknown) => {
+      // The agent still waits, so the question comes back.
+      showToast('error', errorMessage(error));
+      if (subagentSessionId) useSubagentStore.getState().requestApproval(approval);
+      else store.getState().applyEvent(approval);
+    });
     if (subagentSessionId) useSubagentStore.getState().clearApproval(sessionId, subagentSessionId, toolCallId);
     else store.getState().clearApproval(sessionId, toolCallId);
   };

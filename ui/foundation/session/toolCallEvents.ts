@@ -1,5 +1,6 @@
 // A session's tool calls: announced, updated, finished, or left running in the background.
-import type { MainEventOf, ToolStatus } from '@/bridge/events';
+import type { MainEventOf } from '@/bridge/events';
+import type { ToolCallStatus as AcpStatus } from '@/shared/acp/protocol';
 import type { RowMap } from './rowMap';
 import { placeRow } from './timelineRows';
 import type { BackgroundSettle, SessionStoreValues, SessionViewState, ToolCallState, ToolCallStatus } from './types';
@@ -37,7 +38,7 @@ export function toolCall(session: SessionViewState, event: MainEventOf<'toolCall
   return withToolCall(before ? session : { ...session, ...placeRow(session, { kind: 'tool', id }) }, call);
 }
 
-const STATUSES: Record<ToolStatus, ToolCallStatus> = {
+const STATUSES: Record<AcpStatus, ToolCallStatus> = {
   pending: 'pending',
   in_progress: 'running',
   completed: 'done',

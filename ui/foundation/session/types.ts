@@ -1,7 +1,7 @@
 // What a session store holds: one `SessionViewState` for each session that the page has touched, and the rows of its
 // timeline. Records are replaced, never changed.
-import type { BackgroundWaitCommand, MainEvent, MainEventOf, SessionMetaView } from '@/bridge/events';
-import type { GeneratedArtifact } from '@/shared/acp/content';
+import type { MainEvent, MainEventOf, SessionMetaView } from '@/bridge/events';
+import type { BackgroundWaitCommand, GeneratedArtifact } from '@/shared/acp/content';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { QueuedMessage, SessionScope, SessionUsage } from '@/shared/types/session';
 import type {
