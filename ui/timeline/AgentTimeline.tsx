@@ -9,6 +9,7 @@ import type { TimelineItem } from '@/ui/foundation/session/types';
 import { useSubagentResumeTimeline } from '@/ui/foundation/session/useSubagentResume';
 import { selectEffectiveModels, useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
 import { useActiveSession } from './activeSession';
+import { ToolCall } from './cards/ToolCall';
 import {
   currentTurnStartIndex,
   GrowingBlocks,
@@ -205,6 +206,9 @@ function drawRow(item: TimelineItem, { block, isPlain, models, known, pinUserMes
           shouldAnimate={liveFrom !== undefined && known.isNew(item)}
         />
       );
+    case 'tool':
+      // A call that runs a subagent: it stands alone.
+      return isPlain ? null : <ToolCall toolCallId={item.id} />;
     default:
       return null;
   }

@@ -81,7 +81,7 @@ it('holds every message of a long conversation, and draws only its end in full',
   // The browser says that a page has come near the view.
   act(() => {
     const event = Object.assign(new Event('contentvisibilityautostatechange'), { skipped: false });
-    rows[1]!.closest('[style*="contain-intrinsic"]')?.dispatchEvent(event);
+    rows[1]!.closest('[class*="content-visibility"]')?.dispatchEvent(event);
   });
   expect(drawnTexts).toContain('Answer 0.');
 });
@@ -161,6 +161,21 @@ it('asks for each permission in its turn; a double click answers only the first'
     ['approveToolCall', 'first', 'allow_once', 'approval of first'],
     ['approveToolCall', 'second', 'reject_once', 'approval of second'],
   ]);
+});
+
+it('asks again when an answer did not get through', async () => {
+  let isBroken = true;
+  const calls = stubBridge({ approveToolCall: () => { if (isBroken) throw new Error('The bridge is down'); } });
+  tell(loaded([user('u1')]), asks('c1'));
+  show();
+  fireEvent.click(screen.getByRole('button', { name: 'Allow once' }));
+  expect(screen.queryByText('requests permission')).toBeNull();
+  await act(async () => {});
+  isBroken = false;
+  fireEvent.click(screen.getByRole('button', { name: 'Allow once' }));
+  await act(async () => {});
+  expect(screen.queryByText('requests permission')).toBeNull();
+  expect(calls).toHaveLength(2);
 });
 
 it("answers a subagent's request for its own child, and leaves the session's alone", () => {

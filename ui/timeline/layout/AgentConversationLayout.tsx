@@ -37,7 +37,7 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
           tabIndex={0}
           role="region"
           aria-label="Conversation"
-          className="h-full overflow-x-hidden overflow-y-auto px-1.5 outline-none [scrollbar-gutter:stable_both-edges]"
+          className="h-full overflow-x-hidden overflow-y-auto px-1.5 -outline-offset-2 [scrollbar-gutter:stable_both-edges]"
         >
           <div>{children}</div>
           <div className="pointer-events-none sticky bottom-0 mx-auto max-w-3xl">

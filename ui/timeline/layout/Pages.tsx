@@ -27,7 +27,7 @@ export function Pages<T>({ items, size, keyOf, heightOf, draw, gap }: PagesProps
     const page = items.slice(start, start + size);
     const height = page.reduce((sum, item) => sum + heightOf(item), 0);
     pages.unshift(
-      <Page key={keyOf(page[0]!)} isNear={below < NEAR_PX} height={items.length > size ? height : undefined} gap={gap}>
+      <Page key={keyOf(page[0]!)} isNear={below < NEAR_PX} isOnly={items.length <= size} height={height} gap={gap}>
         {(isPlain) => page.map((item) => draw(item, isPlain))}
       </Page>,
     );
@@ -39,13 +39,15 @@ export function Pages<T>({ items, size, keyOf, heightOf, draw, gap }: PagesProps
 interface PageProps {
   /** Counts at the first render. */
   isNear: boolean;
-  /** Without one the page is always laid out: it is the only one. */
-  height: number | undefined;
+  /** It is always laid out then. */
+  isOnly: boolean;
+  /** Counts until the browser has seen the page's own. */
+  height: number;
   gap: string;
   children: (isPlain: boolean) => ReactNode;
 }
 
-function Page({ isNear, height, gap, children }: PageProps) {
+function Page({ isNear, isOnly, height, gap, children }: PageProps) {
   const [isDrawn, setDrawn] = useState(isNear);
 
   const ref = useCallback((element: HTMLElement | null) => {
@@ -60,8 +62,8 @@ function Page({ isNear, height, gap, children }: PageProps) {
     <div
       ref={ref}
       // What has the focus at the page's edge keeps its outline.
-      className={cn(gap, height !== undefined && '[content-visibility:auto] [overflow-clip-margin:24px]')}
-      style={height === undefined ? undefined : { containIntrinsicHeight: `auto ${height}px` }}
+      className={cn(gap, !isOnly && '[content-visibility:auto] [overflow-clip-margin:24px]')}
+      style={{ containIntrinsicHeight: `auto ${height}px` }}
     >
       {children(!isDrawn)}
     </div>
