@@ -1,7 +1,6 @@
 // The main process's entry. Start and stop read here from top to bottom; what the steps do stands elsewhere.
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { registerIpcHandlers } from '@/main/ipc/registerIpcHandlers';
 import { createEmitter } from '@/main/ipc/emitter';
 import { attachContextMenu } from '@/main/workspace/contextMenu';
 import { APP_NAME } from '@/shared/constants/app';
@@ -16,7 +15,7 @@ import {
   isOrgConnectorCallbackUrl,
   queueOrgConnectorCallbackUrl,
 } from './core/callbackUrls';
-import { composeApp, type CompositionRoot, runStartupMaintenance } from './core/composition';
+import type { CompositionRoot } from './core/composition';
 import { plainString } from './core/errors';
 import { createLogger, setLogDir } from './core/logging';
 import { initPath } from './core/loginPath';
@@ -132,6 +131,11 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   const appearanceTracker = createAppearanceTracker(emit, shell.appearance);
   appearanceTracker.start();
 
+  // Most of the program is loaded while the window comes up.
+  const [{ composeApp, runStartupMaintenance }, { registerIpcHandlers }] = await Promise.all([
+    import('./core/composition'),
+    import('./ipc/registerIpcHandlers'),
+  ]);
   // From here on other programs are started, which inherit the PATH.
   await pathRepaired;
   const root = composeApp({ shell, emit, resourcesPath: path.join(builtFiles, '..', 'resources') });
@@ -188,4 +192,5 @@ async function main(): Promise<void> {
   }
 }
 
-await main();
+// Not awaited here: what is imported later waits for this module.
+void main();

@@ -20,7 +20,7 @@ const nodeProgram = (entry, outDir, banner) => ({
     emptyOutDir: true,
     target: 'node20',
     minify: false,
-    rolldownOptions: { input: entry, output: { format: 'es', entryFileNames: '[name].js', banner } },
+    rolldownOptions: { input: entry, output: { format: 'es', entryFileNames: '[name].js', chunkFileNames: '[name].js', banner } },
   },
 });
 
