@@ -1,48 +1,19 @@
 // How fast long conversations and long lists of them are read.
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
-import os from 'node:os';
 import path from 'node:path';
 import { encodeCwdDir } from '@/main/sessions/harnessLog';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SESSION_HEAD_BYTES } from '@/main/sessions/sessionMeta';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import { readCliSessionMessagesAsync } from '@/main/sessions/transcriptReaders';
-
-interface BenchResult {
-  name: string;
-  /** Milliseconds. */
-  value: number;
-  base: number;
-  ratio: number;
-  aim: number;
-}
+import { bestOf, inTemporaryFolder, type Measurement, timed } from './measurement';
 
 const RUNS = 8;
 
-/** The best of a few runs: whatever else the machine does can only add to the time. */
-async function compare(name: string, aim: number, measured: () => unknown, compared: () => unknown): Promise<BenchResult> {
-  const time = async (work: () => unknown) => {
-    const start = performance.now();
-    await work();
-    return performance.now() - start;
-  };
-  let value = Infinity;
-  let base = Infinity;
-  for (let run = 0; run < RUNS; run++) {
-    base = Math.min(base, await time(compared));
-    value = Math.min(value, await time(measured));
-  }
-  return { name, value, base, ratio: value / base, aim };
-}
-
-async function inTemporaryFolder<T>(work: (dir: string) => Promise<T>): Promise<T> {
-  const dir = fs.mkdtempSync(path.join(os.tmpdir(), 'vexel-bench-'));
-  try {
-    return await work(dir);
-  } finally {
-    fs.rmSync(dir, { recursive: true, force: true });
-  }
+async function compare(name: string, aim: number, measured: () => unknown, compared: () => unknown): Promise<Measurement> {
+  const best = await bestOf(RUNS, () => timed(measured), () => timed(compared));
+  return { name, unit: 'ms', ...best, aim: { ratio: aim } };
 }
 
 /** A conversation like those of real work: prompts, thoughts, tool calls, and outputs of a few kilobytes. */
@@ -72,7 +43,7 @@ function* harnessLogLines(cwd: string, sessionId: string): Generator<string> {
 }
 
 /** Reading and parsing a 50 MB harness log, against `JSON.parse` of its lines alone. */
-export function benchHarnessLogParse(): Promise<BenchResult> {
+export function benchHarnessLogParse(): Promise<Measurement> {
   return inTemporaryFolder(async (dir) => {
     const cwd = '/home/ana/app';
     const sessionId = randomUUID();
@@ -104,7 +75,7 @@ export function benchHarnessLogParse(): Promise<BenchResult> {
 }
 
 /** Filling the session lists from 10,000 files, against reading their first 4 KB each. */
-export function benchSessionIndex(): Promise<BenchResult> {
+export function benchSessionIndex(): Promise<Measurement> {
   const COUNT = 10_000;
   return inTemporaryFolder(async (dir) => {
     const projects = new ProjectStore(path.join(dir, 'projects.json'));

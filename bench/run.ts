@@ -1,0 +1,45 @@
+// Runs the measurements and prints a table. An argument chooses those whose name contains it: `npm run bench -- typing`.
+import { setTimeout as delay } from 'node:timers/promises';
+import { benchBridge } from './bridge';
+import { type Measurement, removeFolders, TABLE_HEAD, tableRow } from './measurement';
+import { benchHarnessLogParse, benchSessionIndex } from './sessions';
+import { benchIdle, benchStart } from './start';
+import { endWindows } from './windows';
+
+const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
+  start: benchStart,
+  idle: benchIdle,
+  bridge: benchBridge,
+  'reading a log': benchHarnessLogParse,
+  'reading the session index': benchSessionIndex,
+};
+
+/** Far more than any of them needs. */
+const TIME_LIMIT_MS = 90_000;
+
+async function leaveNothing(): Promise<void> {
+  await endWindows();
+  removeFolders();
+}
+
+for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+  process.once(signal, () => void leaveNothing().finally(() => process.exit(1)));
+}
+
+const wanted = process.argv.slice(2).join(' ').toLowerCase();
+const chosen = Object.entries(BENCHES).filter(([name]) => name.includes(wanted));
+if (chosen.length === 0) console.error(`Nothing is called "${wanted}". There are: ${Object.keys(BENCHES).join(', ')}.`);
+
+console.log(TABLE_HEAD);
+for (const [name, bench] of chosen) {
+  const late = delay(TIME_LIMIT_MS, undefined, { ref: false }).then(() => Promise.reject(new Error('took too long')));
+  try {
+    for (const measurement of [await Promise.race([bench(), late])].flat()) console.log(tableRow(measurement));
+  } catch (error) {
+    console.log(`${name} failed:`, error);
+    process.exitCode = 1;
+    await leaveNothing();
+  }
+}
+if (chosen.length === 0) process.exitCode = 1;
+process.exit();

@@ -1,0 +1,58 @@
+// How long the user looks at an empty screen, and what the application costs while nothing happens.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { setTimeout as delay } from 'node:timers/promises';
+import { bestOf, inTemporaryFolder, median, type Measurement } from './measurement';
+import { residentMemory, withApplication, withBlankPage, withNewApplication } from './windows';
+
+const STARTS = 6;
+const PINGS = 300;
+
+/** From the start of the process to the first painted content, against the same browser with a blank page. */
+export function benchStart(): Promise<Measurement[]> {
+  return inTemporaryFolder(async (dir) => {
+    const application = () => withApplication(dir, async ({ paintedAfter }) => paintedAfter);
+    const blank = () => withBlankPage(dir, async ({ paintedAfter }) => paintedAfter);
+    // The very first start makes the browser's profile.
+    await Promise.all([application(), blank()]);
+    return [{ name: 'start to first painted content', unit: 'ms', ...(await bestOf(STARTS, application, blank)), aim: { ratio: 1.5 } }];
+  });
+}
+
+/** A small operation from the page to the main process and back, against one question of the debugging protocol. */
+export function benchIdle(): Promise<Measurement[]> {
+  return withNewApplication(async ({ page, pid }) => {
+    // What a start leaves to be done.
+    await delay(3000);
+    const pings = await page.evaluate<number[]>(`(async () => {
+      const times = [];
+      for (let count = 0; count < ${PINGS}; count++) {
+        const start = performance.now();
+        await vexel.ping();
+        times.push(performance.now() - start);
+      }
+      return times;
+    })()`);
+    const session = await page.context().newCDPSession(page);
+    const questions: number[] = [];
+    for (let count = 0; count < PINGS; count++) {
+      const start = performance.now();
+      await session.send('Runtime.evaluate', { expression: '1' });
+      questions.push(performance.now() - start);
+    }
+    return [
+      { name: 'round trip of a small operation, median', unit: 'ms', value: median(pings), base: median(questions), aim: { value: 2 } },
+      { name: 'memory of the idle main process', unit: 'MB', value: residentMemory(pid), base: await bareNodeMemory() },
+    ];
+  });
+}
+
+async function bareNodeMemory(): Promise<number> {
+  const child = spawn(process.execPath, ['-e', 'console.log(); setInterval(() => {}, 1000)'], { stdio: ['ignore', 'pipe', 'ignore'] });
+  try {
+    await once(child.stdout, 'data');
+    return residentMemory(child.pid ?? 0);
+  } finally {
+    child.kill();
+  }
+}
