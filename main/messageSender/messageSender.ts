@@ -46,7 +46,6 @@ export class MessageSender {
       pendingSends: this.pendingSends,
       pendingApprovals: this.pendingApprovals,
       isAgentRunActive: (sessionId) => this.agentRuns.isStreaming(sessionId),
-      quitting: false,
     };
   }
 
@@ -166,16 +165,21 @@ export class MessageSender {
 
   /**
    * Writes what the running turns have streamed so far, before something ends them from outside. With `quitting`, tool
-   * calls that still run are stored as failed, and from then on prompts without an answer stay in their records.
+   * calls that still run are stored as failed.
    */
   async saveStreamContexts(quitting = false): Promise<void> {
-    this.sendFlowHost.quitting ||= quitting;
+    if (quitting) this.composersGone();
     await Promise.all(
       [...this.streamContexts.values()].map((turn) => {
         commitPendingSegments(turn, quitting);
         return persistStreamContext(this.deps.sessionManager, turn);
       }),
     );
+  }
+
+  /** The page from which the running sends came is gone, and with it whoever would take an unsent prompt back. */
+  composersGone(): void {
+    for (const send of this.pendingSends.values()) send.isComposerGone = true;
   }
 
   // ---- What the agent asks the user. An id that waits no more changes nothing.

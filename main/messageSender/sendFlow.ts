@@ -31,8 +31,6 @@ export interface SendFlowHost {
   pendingSends: Map<string, PendingSend>;
   pendingApprovals: PendingApprovals;
   isAgentRunActive(sessionId: string): boolean;
-  /** The harness is about to be stopped for good. No composer is left to take an unsent prompt, so the record keeps it. */
-  quitting: boolean;
 }
 
 export interface Send {
@@ -109,7 +107,7 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     await ended;
     return turn.authRequired || turn.undelivered ? 'refused' : 'delivered';
   } finally {
-    if (!sent && !host.quitting) await takePromptBack(sessionManager, snap, baselineMessageCount);
+    if (!sent && !pending.isComposerGone) await takePromptBack(sessionManager, snap, baselineMessageCount);
   }
 }
 

@@ -61,10 +61,12 @@ export interface StreamContext {
   undelivered: boolean;
 }
 
-/** A send that has not reached the agent yet. */
+/** A send that has not returned. */
 export interface PendingSend {
   /** Set by a stop during the start. */
   abort: AbortController;
+  /** No composer is left to take the prompt back, so the record keeps it, also without an answer. */
+  isComposerGone?: boolean;
   /** Chosen by the user since the send began; wins over what the send came with. */
   modelId?: string;
   permissionMode?: PermissionMode;

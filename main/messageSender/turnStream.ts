@@ -72,11 +72,11 @@ async function finishTurn(
   context: StreamContext,
   { failed, stopReason }: TurnProgress,
 ): Promise<void> {
-  const { deps, streamContexts } = host;
+  const { deps, streamContexts, pendingSends } = host;
   const { acpHandler, sessionManager, webviewMessenger, sessionStatusPolicy, onTurnSettled } = deps;
   const { id, snap, baselineMessageCount, abortSignal } = context;
   commitPendingSegments(context, true);
-  const returnsToComposer = (context.authRequired || context.undelivered) && !host.quitting;
+  const returnsToComposer = (context.authRequired || context.undelivered) && !pendingSends.get(id)?.isComposerGone;
   if (returnsToComposer) await takePromptBack(sessionManager, snap, baselineMessageCount);
   else await persistStreamContext(sessionManager, context);
   streamContexts.delete(id);

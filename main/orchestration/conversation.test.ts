@@ -81,6 +81,16 @@ it('completes the conversation of a turn that began while a new page was loading
   expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({ type: 'assistant', content: '0 1 2 3 ' });
 }, 20_000);
 
+it('keeps an unsent prompt in the conversation when its page is gone', async () => {
+  const main = await start({ startDelayMs: 300, exitAtStart: 3 });
+  const id = await newChat(main);
+  const sent = main.ask('send', { text: 'Do not lose me' }, context, id);
+  await vi.waitFor(() => expect(stored(id).messages).toHaveLength(1));
+  main.root.sessionSwitch.pageReplaced();
+  await expect(sent).rejects.toThrow();
+  expect(stored(id).messages).toMatchObject([{ content: 'Do not lose me' }]);
+}, 20_000);
+
 it('deletes a session whose first prompt is on its way, which then never arrives', async () => {
   const main = await start({ startDelayMs: 500 });
   const id = await newChat(main);

@@ -18,6 +18,7 @@ let ids: string[];
 
 const messageSender = {
   streamingSessionIds: [],
+  composersGone: () => {},
   isBusy: () => false,
   isStreaming: () => false,
   saveStreamContexts: async () => {},

@@ -15,6 +15,7 @@ export interface SessionSwitchDeps extends SessionListServices {
   sessionStore: SessionStore;
   messageSender: Pick<
     MessageSender,
+    | 'composersGone'
     | 'getPendingApprovalMessages'
     | 'getPendingElicitationMessages'
     | 'isBusy'
@@ -128,6 +129,7 @@ export class SessionSwitchService {
 
   pageReplaced(): void {
     this.isPageNew = true;
+    this.deps.messageSender.composersGone();
     this.incomplete.clear();
   }
 
