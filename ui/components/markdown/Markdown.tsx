@@ -2,9 +2,10 @@
 import { clsx } from 'clsx';
 import type { Element } from 'hast';
 import type { Components } from 'hast-util-to-jsx-runtime';
-import { useId, useMemo, type ComponentProps, type ComponentType } from 'react';
+import { useId, useLayoutEffect, useMemo, useRef, useState, type ComponentProps, type ComponentType } from 'react';
 import { MarkdownCode, MarkdownPre } from './CodeBlock';
 import { GrowingTree } from './growingTree';
+import { drawWhenNear, isDrawnAtOnce } from './lateDrawing';
 import './markdown.css';
 import { MarkdownLink } from './MarkdownLink';
 import { MarkdownView } from './markdownView';
@@ -52,10 +53,19 @@ export function Markdown({
     return new MarkdownView(tree, { ...ELEMENTS, ...components } as Components);
   }, [components, urlTransform, id]);
 
+  const box = useRef<HTMLDivElement>(null);
+  const [isNear, setIsNear] = useState(() => fadeInWords || isDrawnAtOnce(source.length));
+  const isDrawn = isNear || fadeInWords;
+  useLayoutEffect(
+    () => (isDrawn || !box.current ? undefined : drawWhenNear(box.current, () => setIsNear(true))),
+    [isDrawn],
+  );
+
   const isCut = source.length > maxChars;
+  const displayed = isCut ? source.slice(0, maxChars) : source;
   return (
-    <div className={clsx('markdown', compact && 'markdown-compact', className)} {...{ [COPY_ROOT_ATTR]: '' }}>
-      {view.draw(isCut ? source.slice(0, maxChars) : source, fadeInWords)}
+    <div ref={box} className={clsx('markdown', compact && 'markdown-compact', className)} {...{ [COPY_ROOT_ATTR]: '' }}>
+      {isDrawn ? view.draw(displayed, fadeInWords) : <div className="whitespace-pre-wrap">{displayed}</div>}
       {isCut && (
         <p className="markdown-cut">
           {`… ${truncatedSubject} truncated — showing ${count(maxChars)} of ${count(source.length)} characters`}

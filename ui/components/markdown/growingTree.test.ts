@@ -9,7 +9,7 @@ const pipeline = createPipeline((url) => url, 'id');
 const newView = (through: Pipeline = pipeline) => new MarkdownView(new GrowingTree(through, new Set()), {});
 
 const markup = (view: MarkdownView, source: string, growing: boolean): string =>
-  renderToStaticMarkup(view.draw(source, growing)).replaceAll(' markdown-run-past', '');
+  renderToStaticMarkup(view.draw(source, growing));
 
 /** Without the spans of words and code, and without blanks that only stand between elements. */
 const plain = (html: string): string => html.replace(/<\/?span[^>]*>/g, '').replace(/\n+(?=<)|(?<=>)\n+/g, '');

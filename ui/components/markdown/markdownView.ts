@@ -1,6 +1,5 @@
 // What is drawn of one Markdown text. Whatever stayed the same since the last time keeps its elements, so that React
 // passes over it; new words fade in while the text grows.
-import { clsx } from 'clsx';
 import type { Element, Nodes, Root } from 'hast';
 import { toJsxRuntime, type Components } from 'hast-util-to-jsx-runtime';
 import { cloneElement, createElement, Fragment, type ReactElement, type ReactNode } from 'react';
@@ -24,13 +23,11 @@ interface DrawnBlock {
   settled: boolean;
 }
 
-/** Blocks stand in boxes of so many, so that neither React nor the browser's layout goes through all of a long text. */
+/** Blocks stand in boxes of so many, so that neither React nor the browser goes through all of a long text. */
 const BLOCKS_PER_RUN = 16;
 
 interface Run {
   blocks: ReactNode[];
-  /** Others follow it in a text that grows: the browser may leave it out while it is out of sight. */
-  isPast: boolean;
   drawn: ReactNode;
 }
 
@@ -77,19 +74,14 @@ export class MarkdownView {
     const blocks = this.tree.update(source, fading).map((block) => this.#drawBlock(block, now));
     if (switchedOn) this.#queue.revealed = this.#queue.total;
     this.#blocks = new Map(blocks.map((drawn) => [drawn.block.key, drawn]));
-    this.#runs = Array.from({ length: Math.ceil(blocks.length / BLOCKS_PER_RUN) }, (_, index) =>
-      this.#drawRun(index, blocks.slice(index * BLOCKS_PER_RUN, (index + 1) * BLOCKS_PER_RUN).map(({ drawn }) => drawn), blocks.length));
+    this.#runs = Array.from({ length: Math.ceil(blocks.length / BLOCKS_PER_RUN) }, (_, index) => {
+      const run = blocks.slice(index * BLOCKS_PER_RUN, (index + 1) * BLOCKS_PER_RUN).map(({ drawn }) => drawn);
+      const before = this.#runs[index];
+      if (before && isSameList(run, before.blocks)) return before;
+      return { blocks: run, drawn: createElement('div', { key: index, className: 'markdown-run' }, run) };
+    });
     this.#drawn = this.#runs.map(({ drawn }) => drawn);
     return this.#drawn;
-  }
-
-  #drawRun(index: number, blocks: ReactNode[], total: number): Run {
-    const before = this.#runs[index];
-    // Only what has been on the page once: the browser then knows its height, and nothing jumps.
-    const isPast = before !== undefined && (before.isPast || (this.#fading && (index + 1) * BLOCKS_PER_RUN < total));
-    if (before?.isPast === isPast && isSameList(blocks, before.blocks)) return before;
-    const className = clsx('markdown-run', isPast && 'markdown-run-past');
-    return { blocks, isPast, drawn: createElement('div', { key: index, className }, blocks) };
   }
 
   #drawBlock(block: TreeBlock, now: number): DrawnBlock {

@@ -52,20 +52,24 @@ export interface Pipeline {
   toHtml(tree: MarkdownRoot, source: string): HtmlRoot;
 }
 
+const createProcessor = (urlTransform: UrlTransform, idPrefix: string) => unified()
+  .use(remarkParse)
+  .use(remarkGfm)
+  .use(remarkEmojiShortcodeGuard)
+  .use(remarkEmoji)
+  .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: `${idPrefix}-` })
+  .use(buildRehypePlugins())
+  .use(rehypeUrls, urlTransform)
+  .use(rehypeRawText)
+  .freeze();
+
 /** `idPrefix` keeps the footnotes of one text apart from those of another on the same page. */
 export function createPipeline(urlTransform: UrlTransform, idPrefix: string): Pipeline {
-  const processor = unified()
-    .use(remarkParse)
-    .use(remarkGfm)
-    .use(remarkEmojiShortcodeGuard)
-    .use(remarkEmoji)
-    .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: `${idPrefix}-` })
-    .use(buildRehypePlugins())
-    .use(rehypeUrls, urlTransform)
-    .use(rehypeRawText)
-    .freeze();
+  // Built with the first use: many texts are never drawn.
+  let processor: ReturnType<typeof createProcessor> | undefined;
+  const get = () => (processor ??= createProcessor(urlTransform, idPrefix));
   return {
-    parse: (source) => processor.parse(source),
-    toHtml: (tree, source) => processor.runSync(tree, source) as HtmlRoot,
+    parse: (source) => get().parse(source),
+    toHtml: (tree, source) => get().runSync(tree, source),
   };
 }
