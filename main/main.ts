@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { createEmitter } from '@/main/ipc/emitter';
 import { attachContextMenu } from '@/main/workspace/contextMenu';
 import { APP_NAME } from '@/shared/constants/app';
-import { devServerUrl, IS_PACKAGED } from '@/shared/constants/build';
+import { APP_VERSION, devServerUrl, IS_PACKAGED } from '@/shared/constants/build';
 import { createChromiumShell } from '@/shell/chromium/shell';
 import type { AppWindow, Shell } from '@/shell/contract';
 import { applyCsp, registerAppProtocolHandler, SCHEME_DECLARATIONS } from './core/appScheme';
@@ -24,14 +24,18 @@ import {
   getCurrentWindow,
   installApplicationMenu,
   installWindowInputGuard,
+  isAppUrl,
   loadMainWindow,
 } from './core/mainWindow';
 import { desktopPaths } from './core/paths';
 import { registerVexelFileProtocolHandler } from './core/sessionFileScheme';
 import { runGracefulShutdown, shutdownSteps } from './core/shutdown';
 import { setAcpLogDir } from './sessionProvider/acpTrace';
+import { setInstallation } from './sessionProvider/harnessLaunch';
 
 const builtFiles = fileURLToPath(new URL('..', import.meta.url));
+const appPath = path.join(builtFiles, '..');
+const resourcesPath = path.join(appPath, 'resources');
 const startupLog = createLogger('startup');
 const shellLog = createLogger('shell');
 
@@ -39,8 +43,8 @@ let compositionRoot: CompositionRoot | null = null;
 
 function handleUncaughtFailures(): void {
   const log = createLogger('bootstrap.lifecycle');
-  process.on('uncaughtException', (error) => log.error('uncaught exception', error));
-  process.on('unhandledRejection', (reason) => log.error('unhandled rejection', reason));
+  process.on('uncaughtException', (error) => log.error('[main] uncaughtException', error));
+  process.on('unhandledRejection', (reason) => log.error('[main] unhandledRejection', reason));
 }
 
 /** A closed terminal must not end the application; any other trouble with the streams is told. */
@@ -58,7 +62,7 @@ function applyUserDataOverride(shell: Shell): void {
   if (!override) return;
   const dir = path.resolve(override);
   shell.app.setUserDataDir(dir);
-  process.env['VEXEL_DESKTOP_CONFIG_DIR'] ??= path.join(dir, 'app-data');
+  process.env['VEXEL_DESKTOP_CONFIG_DIR'] ||= path.join(dir, 'app-data');
 }
 
 function showCurrentWindow(shell: Shell): void {
@@ -95,7 +99,8 @@ function listenToTheDesktop(shell: Shell): void {
 function greetEveryPage(window: AppWindow, root: CompositionRoot): void {
   window.page.on('navigated', () => root.sessionSwitch.pageReplaced());
   window.page.on('loaded', ({ url }) => {
-    if (!url.startsWith('vexel:') && !url.startsWith('http')) return;
+    // The crash page hears nothing.
+    if (!isAppUrl(url)) return;
     startupLog.info('renderer loaded');
     root.configManager.announceToPage();
     // The harness may have announced its commands before this page was there to hear it.
@@ -115,7 +120,7 @@ async function prewarmCapabilities({ capabilityReader, getDefaultCwd }: Composit
 
 async function startApplication(shell: Shell, pathRepaired: Promise<void>): Promise<void> {
   applyCsp(shell.schemes);
-  registerAppProtocolHandler(shell.schemes, path.join(builtFiles, 'ui'));
+  registerAppProtocolHandler(shell.schemes);
   const windowStateStore = {
     get: () => shell.store.get('windowState'),
     set: (state: unknown) => shell.store.set('windowState', state),
@@ -138,10 +143,12 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   ]);
   // From here on other programs are started, which inherit the PATH.
   await pathRepaired;
-  const root = composeApp({ shell, emit, resourcesPath: path.join(builtFiles, '..', 'resources') });
+  const root = composeApp({ shell, emit, resourcesPath });
   compositionRoot = root;
   registerAttachmentProtocolHandler(shell.schemes, root.attachmentBlobStore);
   registerVexelFileProtocolHandler(shell.schemes, async (sessionId) => (await root.sessionStore.get(sessionId))?.cwd);
+  const callbackUrl = extractOrgConnectorCallbackUrl(process.argv);
+  if (callbackUrl) queueOrgConnectorCallbackUrl(callbackUrl);
   registerIpcHandlers({ ...root, channels: shell.channels, appearanceTracker });
   prewarmCapabilities(root).catch((error: unknown) => startupLog.warn('capabilities pre-warm failed', error));
   installWindowInputGuard(window);
@@ -183,6 +190,8 @@ async function main(): Promise<void> {
     installStdoutPipeGuard([process.stdout, process.stderr]);
     setLogDir(desktopPaths.dataDir());
     setAcpLogDir(desktopPaths.dataDir());
+    const userDataDir = shell.app.getUserDataDir();
+    setInstallation({ isPackaged: IS_PACKAGED, resourcesPath, appPath, userDataDir, version: APP_VERSION });
     const pathRepaired = initPath();
     shell.schemes.declare(SCHEME_DECLARATIONS);
     await shell.app.whenReady();

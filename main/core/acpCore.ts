@@ -16,18 +16,16 @@ import type { PlatformHost } from './platformHost';
 
 export interface AcpCoreDeps {
   host: PlatformHost;
-  emit: Emit;
   sessionStore: SessionStore;
 }
 
 export type AcpCore = ReturnType<typeof createAcpCore>;
 
 /** Everything that listens to the harness. None of it starts one. */
-export function createAcpCore({ host, emit, sessionStore }: AcpCoreDeps) {
+export function createAcpCore({ host, sessionStore }: AcpCoreDeps) {
   const sessionManager = new SessionManager(sessionStore, host.state);
   const sessionRegistry = new SessionRegistry();
   const webviewMessenger = new WebviewMessenger();
-  webviewMessenger.setEmitter(emit);
   const sessionStatusPolicy = createSessionStatusPolicy({
     updateStatus: (sessionId, patch) => sessionStore.updateStatus(sessionId, patch),
     clearNeedsInput: (sessionId) => sessionStore.clearNeedsInput(sessionId),
@@ -44,6 +42,7 @@ export function createAcpCore({ host, emit, sessionStore }: AcpCoreDeps) {
 }
 
 export interface AcpHandlerDeps extends AcpCoreDeps, Pick<AcpCore, 'sessionRegistry' | 'webviewMessenger'> {
+  emit: Emit;
   configManager: ConfigManager;
   terminalManager: TerminalManager;
 }
@@ -53,6 +52,8 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
   const handler = new AcpHandler(configManager, terminalManager, host, {
     registry: sessionRegistry,
     sessionStore,
+    // Whoever declares an ability is asked for it: the page shows what subagents ask, but no questions yet.
+    providerOptions: { subagents: true },
     onReadiness: (ready) => emit({ type: 'acpReadiness', ready }),
     onRestarted: () => emit({ type: 'harnessRestarted', restartGeneration: handler.getRestartGeneration() }),
     onRestartFailed: (error) => emit({ type: 'harnessRestartFailed', error }),

@@ -74,8 +74,15 @@ export const DEV_CSP = policy({
   'frame-src': "'self' http://localhost:* http://127.0.0.1:*",
 });
 
-export function appRendererUrl(query?: Record<string, string>): string {
-  return query ? `${APP_PAGE_URL}?${new URLSearchParams(query)}` : APP_PAGE_URL;
+/** Where the page is loaded from: the development server while one is set, else the built files. */
+export function appRendererUrl(query?: Record<string, string>, base = devServerUrl(process.env) ?? APP_PAGE_URL): string {
+  return query ? `${base}?${new URLSearchParams(query)}` : base;
+}
+
+/** Whether an address lies on the page's development server; false while none is set. */
+export function isDevelopmentRendererUrl(address: string): boolean {
+  const server = devServerUrl(process.env);
+  return server !== undefined && URL.canParse(address) && new URL(address).origin === new URL(server).origin;
 }
 
 /** The file for the path of an address; null when it would lie outside the page's folder. */
@@ -108,8 +115,8 @@ export async function handleAppRequest(url: string, root = RENDERER_ROOT): Promi
   return { status: 404, headers: { 'content-type': 'text/plain' }, body: 'Not found' };
 }
 
-export function registerAppProtocolHandler(schemes: Schemes, root = RENDERER_ROOT): void {
-  schemes.handle(APP_SCHEME, (request) => handleAppRequest(request.url, root));
+export function registerAppProtocolHandler(schemes: Schemes): void {
+  schemes.handle(APP_SCHEME, (request) => handleAppRequest(request.url));
 }
 
 /** What the development server answers, under the development policy alone. */

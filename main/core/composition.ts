@@ -41,7 +41,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   wireTerminalSinks(terminalManager, emit);
   const projectStore = new ProjectStore(host.paths.projectsFile());
   const sessionStore = new SessionStore(host.paths.sessionsDir(), projectStore);
-  const core = createAcpCore({ host, emit, sessionStore });
+  const core = createAcpCore({ host, sessionStore });
   const { sessionManager, webviewMessenger, sessionStatusPolicy } = core;
   const acpHandler = makeAcpHandler({ ...core, configManager, terminalManager, host, emit, sessionStore });
   const uiStateStore = new UiStateStore(host.paths.uiStateFile());

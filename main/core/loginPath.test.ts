@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { loginPath, nativePath, runShell } from '@/main/workspace/pathCapture';
+import { getNativePath, resetPathCaptures, runShell } from '@/main/workspace/pathCapture';
 import { useTempDir } from '@/test/support/tempDir';
 import { initPath } from './loginPath';
 
@@ -14,8 +14,7 @@ const shell = (script: string) => {
 };
 
 beforeEach(() => {
-  nativePath.reset();
-  loginPath.reset();
+  resetPathCaptures();
   vi.stubEnv('HOME', dir());
   vi.stubEnv('PATH', '/usr/bin:/bin');
 });
@@ -25,7 +24,7 @@ it('takes the PATH that the login shell prints last', async () => {
   shell('echo "Welcome /home"; echo "/from/profile:/usr/bin"; echo');
   await initPath();
   expect(process.env.PATH).toBe('/from/profile:/usr/bin');
-  expect(nativePath.get()).toBe('/usr/bin:/bin');
+  expect(getNativePath()).toBe('/usr/bin:/bin');
 });
 
 it('puts PATH together from what exists when the login shell is of no use', async () => {

@@ -3,12 +3,12 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { loginPath, nativePath, runShell } from '@/main/workspace/pathCapture';
+import { captureLoginPath, captureNativePath, runShell } from '@/main/workspace/pathCapture';
 
 /** The shell may take its time, so the start goes on beside it; no child process starts before this has ended. */
 export async function initPath(): Promise<void> {
-  await nativePath.capture();
-  const reported = await loginPath.capture();
+  await captureNativePath();
+  const reported = await captureLoginPath();
   if (reported) process.env.PATH = reported;
   else await fixPath();
 }

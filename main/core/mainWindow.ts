@@ -2,9 +2,11 @@
 // about full screen. Everything that addresses "the window" asks here which one is current.
 import type { Emit } from '@/bridge/events';
 import { E2E_QUERY_PARAM, E2E_QUERY_VALUE } from '@/shared/constants/app';
-import { devServerUrl } from '@/shared/constants/build';
-import { APP_PAGE_URL, APP_SCHEME } from '@/shared/constants/schemes';
+import { isTestMode } from '@/shared/constants/build';
+import { APP_SCHEME } from '@/shared/constants/schemes';
+import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
 import type { AppearanceName, AppWindow, MenuItem, Shell } from '@/shell/contract';
+import { appRendererUrl, isDevelopmentRendererUrl } from './appScheme';
 import { showRendererCrashPage } from './crashPage';
 import { createLogger } from './logging';
 import { installRendererRecovery } from './pageRecovery';
@@ -13,31 +15,25 @@ import { DEFAULT_HEIGHT, DEFAULT_WIDTH, WindowStateController, type WindowStateS
 /** Also the colours of the page's own background, so that nothing flashes before it paints. */
 const WINDOW_BACKGROUND: Record<AppearanceName, string> = { dark: '#1a1a23', light: '#f5f5f5' };
 
+/** Holds the page's theme while it is another than the system's. */
+export const CHOSEN_THEME_KEY = 'chosenTheme';
+
+function windowTheme({ store, appearance }: Shell): AppearanceName {
+  const chosen = store.get(CHOSEN_THEME_KEY);
+  return chosen === 'dark' || chosen === 'light' ? chosen : appearance.get();
+}
+
 let currentWindow: AppWindow | null = null;
 export const getCurrentWindow = (): AppWindow | null => currentWindow;
 export const setCurrentWindow = (window: AppWindow | null): void => {
   currentWindow = window;
 };
 
-/** An address of the application's own page, or of the development server while one is set. */
-export function isAppUrl(address: string, developmentServer = devServerUrl(process.env)): boolean {
-  if (!URL.canParse(address)) return false;
-  const url = new URL(address);
-  if (url.protocol === `${APP_SCHEME}:`) return true;
-  return Boolean(developmentServer) && url.origin === new URL(developmentServer as string).origin;
-}
+/** An address of the application's own page, wherever it comes from. */
+export const isAppUrl = (address: string): boolean =>
+  (URL.canParse(address) && new URL(address).protocol === `${APP_SCHEME}:`) || isDevelopmentRendererUrl(address);
 
-const EXTERNAL_PROTOCOLS = new Set(['http:', 'https:', 'mailto:', 'tel:', 'file:']);
-
-/** What may be handed to the operating system when the page asks for it. */
-export const isSafeExternalUrl = (address: string): boolean =>
-  URL.canParse(address) && EXTERNAL_PROTOCOLS.has(new URL(address).protocol);
-
-function pageUrl(): string {
-  const url = new URL(devServerUrl(process.env) ?? APP_PAGE_URL);
-  if (process.env['VEXEL_E2E'] === '1') url.searchParams.set(E2E_QUERY_PARAM, E2E_QUERY_VALUE);
-  return url.href;
-}
+const pageUrl = (): string => appRendererUrl(isTestMode(process.env) ? { [E2E_QUERY_PARAM]: E2E_QUERY_VALUE } : undefined);
 
 /** Starts the load; a page that fails to load is the recovery's business. */
 export function loadMainWindow(window: AppWindow): void {
@@ -57,13 +53,12 @@ export function createWindow(deps: MainWindowDeps, { deferLoad = false } = {}): 
   const { shell, emit } = deps;
   const state = new WindowStateController(deps.stateStore, shell.displays);
   const stored = state.getValidState();
-  const appearance = shell.appearance.get();
   const window = shell.windows.create({
     width: stored?.width ?? DEFAULT_WIDTH,
     height: stored?.height ?? DEFAULT_HEIGHT,
     ...(stored && { x: stored.x, y: stored.y }),
     maximized: stored?.isMaximized ?? false,
-    backgroundColor: WINDOW_BACKGROUND[appearance],
+    backgroundColor: WINDOW_BACKGROUND[windowTheme(shell)],
   });
   state.attach(window);
   deps.attachContextMenu(window);
@@ -74,10 +69,10 @@ export function createWindow(deps: MainWindowDeps, { deferLoad = false } = {}): 
   installRendererRecovery(window, {
     loadApp: () => loadMainWindow(window),
     showCrashPage: () => {
-      const now = shell.appearance.get();
+      const theme = windowTheme(shell);
       showRendererCrashPage(window, pageUrl(), {
-        background: WINDOW_BACKGROUND[now],
-        foreground: WINDOW_BACKGROUND[now === 'dark' ? 'light' : 'dark'],
+        background: WINDOW_BACKGROUND[theme],
+        foreground: WINDOW_BACKGROUND[theme === 'dark' ? 'light' : 'dark'],
       });
     },
   });

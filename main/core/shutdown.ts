@@ -3,17 +3,14 @@
 import type { CompositionRoot } from './composition';
 import { markAppQuitting } from './quitting';
 
-export interface ShutdownStep {
-  name: string;
-  run(): unknown;
-}
+type ShutdownStep = () => unknown;
 
 /** Runs the steps one after the other; a failing step never keeps the next from running. */
 export async function runGracefulShutdown(steps: readonly ShutdownStep[], exit: (code: number) => Promise<never>): Promise<void> {
   markAppQuitting();
   for (const step of steps) {
     try {
-      await step.run();
+      await step();
     } catch {
       // The process ends anyway; the next step matters more than this one's trouble.
     }
@@ -25,11 +22,12 @@ export async function runGracefulShutdown(steps: readonly ShutdownStep[], exit: 
 export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
   const saveTurns = () => root.messageSender.saveStreamContexts(true);
   return [
-    { name: 'live turns', run: saveTurns },
-    { name: 'harness', run: () => root.acpHandler.dispose() },
-    { name: 'agent terminals', run: () => root.terminalManager.cleanup() },
-    { name: 'configuration', run: () => root.configManager.dispose() },
-    { name: 'what the harness still said', run: saveTurns },
-    { name: 'session files', run: () => root.sessionStore.whenWritten() },
+    saveTurns,
+    () => root.acpHandler.dispose(),
+    () => root.terminalManager.cleanup(),
+    () => root.configManager.dispose(),
+    // With what the harness still said as it went.
+    saveTurns,
+    () => root.sessionStore.whenWritten(),
   ];
 }

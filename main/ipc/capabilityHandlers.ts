@@ -3,7 +3,7 @@ import type { Emit } from '@/bridge/events';
 import type { OperationName } from '@/bridge/operations';
 import type { CapabilityReader } from '@/main/messageSender/messagingServices';
 import type { Channels } from '@/shell/contract';
-import { registerHandler } from './registerHandler';
+import { registerPlainHandler } from './registerHandler';
 
 export interface CapabilityServices {
   channels: Channels;
@@ -15,11 +15,11 @@ export interface CapabilityServices {
 export function registerCapabilityHandlers({ channels, emit, capabilityReader, getDefaultCwd }: CapabilityServices): OperationName[] {
   return [
     // The answer is the event, which every part of the page that shows models gets.
-    registerHandler(channels, 'getCapabilities', async () => {
+    registerPlainHandler(channels, 'getCapabilities', async () => {
       const { models, permissionModes } = await capabilityReader.read(getDefaultCwd());
       emit({ type: 'globalCapabilities', models, permissionModes });
     }),
-    registerHandler(channels, 'getAgentCapabilities', async () => {
+    registerPlainHandler(channels, 'getAgentCapabilities', async () => {
       const { agentCapabilities } = await capabilityReader.read(getDefaultCwd());
       return agentCapabilities ? { ...agentCapabilities } : undefined;
     }),

@@ -1,11 +1,11 @@
 // The frame that every handler family shares: who may ask, what is logged, how a payload is checked and how a
 // value or a failure becomes the reply. A family registers its channels through `registerHandler`.
-import type { z } from 'zod';
+import { z } from 'zod';
 import type { IpcResult, OperationName, OperationReply } from '@/bridge/operations';
+import { isDevelopmentRendererUrl } from '@/main/core/appScheme';
 import { serializeError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isRecord } from '@/shared/acp/capabilities';
-import { devServerUrl } from '@/shared/constants/build';
 import { APP_HOST, APP_SCHEME } from '@/shared/constants/schemes';
 import type { Channels, MessageSender } from '@/shell/contract';
 
@@ -45,11 +45,10 @@ export function validate<Schema extends z.ZodType>(channel: OperationName, schem
 }
 
 /** Only the application's own page may ask: `vexel://app/…`, or the development server's page while one is set. */
-export function isTrustedRendererUrl(address: string | null, developmentServer = devServerUrl(process.env)): boolean {
+export function isTrustedRendererUrl(address: string | null): boolean {
   if (!address || !URL.canParse(address)) return false;
-  const url = new URL(address);
-  if (url.protocol === `${APP_SCHEME}:`) return url.host === APP_HOST;
-  return Boolean(developmentServer && URL.canParse(developmentServer) && new URL(developmentServer).origin === url.origin);
+  const { protocol, host } = new URL(address);
+  return protocol === `${APP_SCHEME}:` ? host === APP_HOST : isDevelopmentRendererUrl(address);
 }
 
 export function assertTrustedRenderer(sender: MessageSender, channel: string): void {
@@ -76,4 +75,18 @@ export function registerHandler<O extends OperationName>(registry: Channels, cha
     }
   });
   return channel;
+}
+
+const noPayloadSchema = z.looseObject({});
+
+/** The same for an operation without arguments, whose payload may be missing or any record. */
+export function registerPlainHandler<O extends OperationName>(
+  registry: Channels,
+  channel: O,
+  handler: () => ReturnType<Handler<O>>,
+): O {
+  return registerHandler(registry, channel, (payload) => {
+    validate(channel, noPayloadSchema, payload ?? {});
+    return handler();
+  });
 }

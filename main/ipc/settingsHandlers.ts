@@ -4,25 +4,25 @@ import { setDebugLogging } from '@/main/core/logging';
 import { updateConfigSchema } from '@/shared/types/config';
 import { mergeSidebarUiState, parseUiStateValue, type SidebarUiState, UI_STATE_KEYS } from '@/shared/types/uiState';
 import type { IpcServices } from './services';
-import { registerHandler, validate } from './registerHandler';
+import { registerHandler, registerPlainHandler, validate } from './registerHandler';
 
 const setUiStateSchema = z.object({ key: z.enum(UI_STATE_KEYS), value: z.unknown() });
 
 export function registerSettingsHandlers({ channels, configManager }: IpcServices): string[] {
   return [
-    registerHandler(channels, 'openConfig', () => configManager.openConfigInEditor()),
-    registerHandler(channels, 'getConfig', () => configManager.getConfig()),
+    registerPlainHandler(channels, 'openConfig', () => configManager.openConfigInEditor()),
+    registerPlainHandler(channels, 'getConfig', () => configManager.getConfig()),
     registerHandler(channels, 'updateConfig', async (payload) => {
       const { welcomeProbeShown: _ownedByMain, ...patch } = validate('updateConfig', updateConfigSchema, payload).patch;
       await configManager.updateConfig(patch);
-      if ('debug' in patch) setDebugLogging(patch.debug === true);
+      if (patch.debug !== undefined) setDebugLogging(patch.debug);
     }),
   ];
 }
 
 export function registerUiStateHandlers({ channels, uiStateStore }: IpcServices): string[] {
   return [
-    registerHandler(channels, 'getUiState', () => uiStateStore.getState()),
+    registerPlainHandler(channels, 'getUiState', () => uiStateStore.getState()),
     registerHandler(channels, 'setUiState', (payload) => {
       const { key, value } = validate('setUiState', setUiStateSchema, payload);
       const parsed = parseUiStateValue(key, value);

@@ -1,6 +1,6 @@
 // The window and the system: full screen, light or dark, and the address check that a page can make.
 import { z } from 'zod';
-import { getCurrentWindow } from '@/main/core/mainWindow';
+import { CHOSEN_THEME_KEY, getCurrentWindow } from '@/main/core/mainWindow';
 import { APP_VERSION } from '@/shared/constants/build';
 import type { IpcServices } from './services';
 import { registerHandler, validate } from './registerHandler';
@@ -12,7 +12,7 @@ function liveWindow() {
   return window && !window.isDestroyed() ? window : null;
 }
 
-export function registerSystemHandlers({ channels, appearanceTracker }: IpcServices): string[] {
+export function registerSystemHandlers({ channels, host, appearanceTracker }: IpcServices): string[] {
   return [
     registerHandler(channels, 'ping', () => 'pong'),
     registerHandler(channels, 'toggleFullscreen', () => {
@@ -21,9 +21,11 @@ export function registerSystemHandlers({ channels, appearanceTracker }: IpcServi
     }),
     registerHandler(channels, 'isFullScreen', () => liveWindow()?.isFullScreen() ?? false),
     registerHandler(channels, 'getAppearance', () => appearanceTracker.getAppearance()),
-    // The window has no title-bar overlay of its own to colour, so only the payload's form matters.
-    registerHandler(channels, 'setWindowOverlayTheme', (payload) => {
-      validate('setWindowOverlayTheme', overlayThemeSchema, payload);
+    // The system draws the window's frame here. But the next window opens in the colour of this theme.
+    registerHandler(channels, 'setWindowOverlayTheme', async (payload) => {
+      const { resolvedTheme } = validate('setWindowOverlayTheme', overlayThemeSchema, payload);
+      const chosen = resolvedTheme === appearanceTracker.getAppearance() ? undefined : resolvedTheme;
+      if (host.state.get(CHOSEN_THEME_KEY) !== chosen) await host.state.set(CHOSEN_THEME_KEY, chosen);
     }),
     registerHandler(channels, 'getAppVersion', () => APP_VERSION),
   ];

@@ -4,9 +4,8 @@ import { accessSync, constants, cpSync, existsSync, readFileSync, renameSync, rm
 import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
-import { fileURLToPath } from 'node:url';
 import semver from 'semver';
-import { loginPath } from '@/main/workspace/pathCapture';
+import { getLoginPath } from '@/main/workspace/pathCapture';
 
 export type HarnessLaunchTarget =
   | { ok: true; command: string; source: 'bundled' | 'detected' }
@@ -80,7 +79,7 @@ export function probeCommonDirs(name: string): string | undefined {
 
 /** Searches the PATH that the login shell reported at the start; where there is none, the shell itself is asked. */
 export function probeViaLoginShell(name: string): string | undefined {
-  const reported = loginPath.get();
+  const reported = getLoginPath();
   if (reported) return reported.split(path.delimiter).map((dir) => path.join(dir, name)).find((file) => isRunnable(file));
   const shell = process.env.SHELL;
   if (!shell) return undefined;
@@ -170,21 +169,14 @@ function runVersion(executablePath: string): Promise<string | undefined> {
 let installation: Installation = {
   isPackaged: false,
   resourcesPath: '',
-  appPath: findAppDir(),
+  appPath: process.cwd(),
   userDataDir: '',
   version: '',
 };
 
-/** Called once at start, before anything below is used. Until then an unpackaged build in its own tree is assumed. */
+/** Called once at start, before anything below is used. Until then a program that runs in its source tree is assumed. */
 export function setInstallation(facts: Installation): void {
   installation = facts;
-}
-
-/** The nearest folder above this file that holds a package.json: the source tree, also for the bundled program. */
-function findAppDir(): string {
-  let dir = path.dirname(fileURLToPath(import.meta.url));
-  while (!existsSync(path.join(dir, 'package.json')) && path.dirname(dir) !== dir) dir = path.dirname(dir);
-  return dir;
 }
 
 const platformKey = `${process.platform}-${process.arch}`;

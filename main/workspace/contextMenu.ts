@@ -1,8 +1,8 @@
 // The context menu of the application's window: editing in fields, copying a selection, a link, or the message or
 // table cell under the pointer.
 import { createLogger } from '@/main/core/logging';
-import { isSafeExternalUrl } from '@/main/core/mainWindow';
 import { COPY_ROOT_ATTR, MESSAGE_ROW_ATTR } from '@/shared/constants/app';
+import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
 import type { AppWindow, ContextMenuRequest, MenuItem, Shell } from '@/shell/contract';
 
 const log = createLogger('contextMenu');

@@ -13,23 +13,31 @@ function createCapture(read: () => string | undefined | Promise<string | undefin
   return {
     capture: (): Promise<string | undefined> => (running ??= Promise.resolve(read()).then((value) => (stored = value))),
     get: () => stored,
-    /** Forgets the answer, for tests. */
     reset() {
       running = stored = undefined;
     },
   };
 }
 
-export const nativePath = createCapture(() => process.env.PATH);
+const nativePath = createCapture(() => process.env.PATH);
 
 /** Windows has no login shells. */
-export const loginPath = createCapture(async () => {
+const loginPath = createCapture(async () => {
   if (process.platform === 'win32') return undefined;
   // A profile may print what it likes; the answer is the last line.
   const lines = (await runShell(resolveShellPath(), ['-l', '-i', '-c', 'printenv PATH']))?.split('\n') ?? [];
   const last = lines.map((line) => line.trim()).findLast((line) => line !== '');
   return last?.includes('/') ? last : undefined;
 });
+
+export const { capture: captureNativePath, get: getNativePath } = nativePath;
+export const { capture: captureLoginPath, get: getLoginPath } = loginPath;
+
+/** Forgets both answers, for tests. */
+export function resetPathCaptures(): void {
+  nativePath.reset();
+  loginPath.reset();
+}
 
 /** The user's shell, or /bin/sh when it cannot be run. */
 export function resolveShellPath(): string {

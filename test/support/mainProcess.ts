@@ -75,7 +75,7 @@ export async function startMainProcess(dir: string, script: Script = {}): Promis
         look();
       }),
     async stop() {
-      for (const { run } of shutdownSteps(root)) await run();
+      for (const step of shutdownSteps(root)) await step();
     },
   };
 }
