@@ -260,6 +260,19 @@ describe('a stop', () => {
     expect(received('session/prompt')).toHaveLength(1);
   });
 
+  it('leaves the session that was being bound to the next prompt', async () => {
+    // The record learns of it too late.
+    vi.spyOn(sessions, 'persistSessionId').mockReturnValueOnce(new Promise(() => {}));
+    const sent = send('Not this');
+    await vi.waitFor(() => expect(storedTexts()).toHaveLength(1));
+    await sender.abortSession(session.id);
+    await sent;
+    await vi.waitFor(() => expect(handler.getSessionState(session.id)).not.toBeNull(), { timeout: 10_000 });
+    expect(await send('But this')).toBe('delivered');
+    expect(received('session/new')).toHaveLength(1);
+    expect(stored().acpSessionId).toBe(handler.getSessionState(session.id)?.acpSessionId);
+  });
+
   it('keeps what was said, and hands back the steers that the agent has not taken up', async () => {
     const sent = send('/script slow 30');
     await when('streamToken', 2);

@@ -19,7 +19,7 @@ import type { SessionRegistry } from './sessionRegistry';
 const log = createLogger('acp');
 const decisionLog = createLogger('acp.sessionStart');
 
-export interface LocalSessionCreatorDeps {
+export interface LocalSessionCreatorDeps extends Pick<SessionStartDeps, 'localBinding'> {
   registry: Pick<SessionRegistry, 'getInFlight' | 'setInFlight' | 'deleteInFlight' | 'setTracked'>;
   getOrCreateProvider(): LocalSessionProvider;
   beginStart(): StartGuard;
@@ -40,6 +40,9 @@ export class LocalSessionCreator {
     const key = request.acpSessionId ?? request.sessionId;
     const running = registry.getInFlight(key);
     if (running) return running;
+    // A start that the user stopped has bound the session, perhaps before its record could tell.
+    const bound = request.acpSessionId ? null : this.deps.localBinding(request.sessionId);
+    if (bound) return bound;
     const guard = this.deps.beginStart();
     const start: Promise<SessionState | null> = this.run(provider, request, guard).finally(() => {
       guard.release();
@@ -77,7 +80,7 @@ export class LocalSessionCreator {
   }
 }
 
-export interface DecisionDeps extends Pick<SessionStartDeps, 'localTracked' | 'remoteTracked' | 'hasTrackedSession'> {
+export interface DecisionDeps extends Pick<SessionStartDeps, 'localBinding' | 'localTracked' | 'remoteTracked'> {
   sessionStore: Pick<SessionStore, 'get'>;
 }
 
@@ -98,7 +101,7 @@ export class SessionStartDecisionResolver {
       }
       decisionLog.info({ acpSessionId }, '[sessionStart] cache miss: session not in-memory, will resolve the record');
     }
-    if (this.deps.hasTrackedSession(sessionId)) return { kind: 'local', tracked: null };
+    if (this.deps.localBinding(sessionId)) return { kind: 'local', tracked: null };
     return this.resolveFromRecord(sessionId);
   }
 

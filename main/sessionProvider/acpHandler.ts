@@ -133,7 +133,10 @@ export class AcpHandler {
       onConfigOptionUpdate,
       localTracked: (acpSessionId) => this.localTracked(acpSessionId),
       remoteTracked: (acpSessionId) => this.remoteTracked(acpSessionId),
-      hasTrackedSession: (sessionId) => registry.someTracked((state) => state.id === sessionId),
+      localBinding: (sessionId) => {
+        const bound = registry.findTracked((state) => state.id === sessionId);
+        return bound && this.localTracked(bound.acpSessionId);
+      },
     });
   }
 

@@ -115,7 +115,8 @@ export interface SessionStartDeps {
   localTracked(acpSessionId: string): SessionState | null;
   /** A remote session with a live connection. */
   remoteTracked(acpSessionId: string): { state: SessionState; provider: SessionProvider } | null;
-  hasTrackedSession(sessionId: string): boolean;
+  /** The same by the application's own id. */
+  localBinding(sessionId: string): SessionState | null;
 }
 
 // ---- permission requests
