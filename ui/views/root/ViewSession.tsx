@@ -3,6 +3,7 @@ import { useEffect } from 'react';
 import { ipc } from '@/ui/foundation/ipc';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { ChatViewContainer } from '../chat/ChatViewContainer';
+import { SubagentRequests } from './SubagentRequests';
 
 const LISTS_WAIT_MS = 1000;
 
@@ -31,6 +32,7 @@ export function ViewSession() {
     <div className="min-h-0 flex-1">
       <ChatModeSessionProvider>
         <ChatViewContainer />
+        <SubagentRequests />
       </ChatModeSessionProvider>
     </div>
   );

@@ -1,0 +1,23 @@
+// What subagents ask the user for, whichever conversation is on screen. Nobody sees a subagent's own conversation while
+// it works, so its requests float above the page.
+import { PermissionPrompt } from '@/ui/timeline/PermissionPrompt';
+import { useSubagentStore } from '@/ui/foundation/subagentStore';
+
+export function SubagentRequests() {
+  const approvals = useSubagentStore((state) => state.pendingApprovals);
+  if (approvals.length === 0) return null;
+  return (
+    <aside
+      aria-label="Requests of subagents"
+      className="fixed right-4 bottom-4 z-40 flex max-h-[calc(100vh-2rem)] w-[min(32rem,calc(100vw-2rem))] flex-col gap-2 overflow-y-auto overscroll-contain"
+    >
+      {approvals.map((approval) => (
+        <PermissionPrompt
+          key={JSON.stringify([approval.sessionId, approval.subagentSessionId, approval.toolCallId])}
+          sessionId={approval.sessionId}
+          approval={approval}
+        />
+      ))}
+    </aside>
+  );
+}
