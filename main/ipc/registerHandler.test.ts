@@ -1,0 +1,43 @@
+// The frame around every operation, as any sender meets it.
+import { afterEach, expect, it, vi } from 'vitest';
+import { GitWorktreeError } from '@/main/core/errors';
+import type { Channels, MessageSender } from '@/shell/contract';
+import { registerHandler, registerPlainHandler } from './registerHandler';
+import { registerIpcHandlers } from './registerIpcHandlers';
+
+afterEach(() => vi.unstubAllEnvs());
+
+const OWN = 'vexel://app/index.html';
+const handlers = new Map<string, Parameters<Channels['handle']>[1]>();
+const registry = { handle: (channel: string, handler: never) => void handlers.set(channel, handler) } as unknown as Channels;
+const ask = (channel: string, payload?: unknown, frameUrl: string | null = OWN) =>
+  handlers.get(channel)!({ frameUrl } as MessageSender, payload) as Promise<unknown>;
+const failure = (code: string, message: string) => ({ ok: false, error: { code, message } });
+
+it('answers the application’s own page and no other', async () => {
+  const handler = vi.fn(() => 'pong');
+  registerHandler(registry, 'ping', handler);
+  const server = 'http://127.0.0.1:5173/index.html';
+  for (const frameUrl of [null, 'data:text/html,x', 'vexel://oauth/index.html', 'https://app/index.html', 'vexel-file://app/x', server]) {
+    expect(await ask('ping', undefined, frameUrl)).toEqual(failure('UNKNOWN', 'Invalid IPC sender for channel "ping"'));
+  }
+  expect(handler).not.toHaveBeenCalled();
+  expect(await ask('ping')).toEqual({ ok: true, data: 'pong' });
+  vi.stubEnv('VEXEL_DEV_SERVER_URL', 'http://127.0.0.1:5173/');
+  expect(await ask('ping', undefined, server)).toEqual({ ok: true, data: 'pong' });
+});
+
+it('turns what a handler throws into the reply', async () => {
+  registerHandler(registry, 'ping', () => Promise.reject(GitWorktreeError.from('taken')));
+  expect(await ask('ping')).toEqual(failure('GIT_WORKTREE', 'taken'));
+  registerPlainHandler(registry, 'ping', () => 'pong');
+  expect(await ask('ping', { any: 1 })).toEqual({ ok: true, data: 'pong' });
+  expect(await ask('ping', 'text')).toMatchObject({ ok: false, error: { message: expect.stringMatching(/^Invalid IPC payload for channel "ping": : /) } });
+});
+
+it('refuses two families that claim one channel', () => {
+  const services = { sessionManager: { on: () => {} } } as never;
+  expect(() => registerIpcHandlers(services, [() => ['ping', 'send'], () => ['ping']])).toThrow(
+    'Duplicate IPC channel registered: "ping". Each channel name must be unique across all handler groups.',
+  );
+});
