@@ -186,7 +186,10 @@ export function Composer(props: ComposerProps) {
             isStreaming={isStreaming}
             queues={isStreaming || queueing}
             disabled={isBlocked}
-            onAbort={onAbort}
+            onAbort={() => {
+              onAbort?.();
+              editor.current?.focus();
+            }}
             onSubmit={() => {
               onSubmit?.();
               editor.current?.focus();

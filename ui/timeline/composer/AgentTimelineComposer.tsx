@@ -56,6 +56,8 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
         // From the moment of sending, so that the user can stop a turn that is still starting.
         isLive: shown !== undefined && isTurnLive(shown),
         isCompacting: hasCompactionActivity(shown),
+        approval: shown?.pendingApproval,
+        error: shown?.error,
       };
     }),
   );
@@ -80,9 +82,9 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
   const editor = useRef<RichEditorHandle>(null);
   const focusEditor = useCallback(() => editor.current?.focus(), []);
   useEffect(() => {
-    // The field that had the focus went with the screen before this one.
-    if (document.activeElement === document.body) focusEditor();
-  }, [focusEditor]);
+    // What had the focus is gone: the screen before this one, an answered request, the stop button, a dismissed error.
+    if (document.activeElement === document.body && document.getSelection()?.isCollapsed !== false) focusEditor();
+  }, [focusEditor, session.isLive, session.approval, session.error]);
 
   return (
     <Composer
