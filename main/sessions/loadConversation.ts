@@ -4,7 +4,7 @@ import { getSessionModel, type ModelHistoryEntry, type PermissionMode, type Queu
 import type { ChatEntry, ChatMessage, LoadMessagesContext, TodoItem, TranscriptItem, UserChatMessage } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
 import { compareTimestamps } from '@/shared/utils/timestamps';
-import type { ParsedSession } from './parseSessionLog';
+import { thoughtId, type ParsedSession } from './parseSessionLog';
 import type { SessionStore } from './sessionStore';
 import { isUserTextMessage, mergeUserAttachments, toTranscriptItems } from './transcript';
 import { readCliSessionMessagesAsync } from './transcriptReaders';
@@ -54,8 +54,9 @@ export async function loadNonStreamingMessages(session: Session, sessionsRoot?: 
   const stored = storedSnapshotResult(session);
   if (parsed.messages.length === 0) return { ...stored, context: { ...stored.context, turnError } };
   const { context } = stored;
+  const durations = new Map([...parsed.toolCallDurations, ...thoughtDurations(session.messages)]);
   return {
-    messages: toTranscriptItems(completeFromRecord(parsed.messages, session.messages), parsed.toolCallDurations, parsed.backgroundSettles),
+    messages: toTranscriptItems(completeFromRecord(parsed.messages, session.messages), durations, parsed.backgroundSettles),
     context: {
       ...context,
       permissionMode: parsed.permissionMode ?? context.permissionMode,
@@ -66,6 +67,16 @@ export async function loadNonStreamingMessages(session: Session, sessionsRoot?: 
       todos: parsed.todos && [...parsed.todos],
     },
   };
+}
+
+/** How long thoughts took, by their ids in a parsed log. Only the record has it: the log knows when a reply was complete. */
+function* thoughtDurations(stored: readonly ChatMessage[]): Generator<[string, number]> {
+  for (const message of stored) {
+    if (message.role !== 'assistant') continue;
+    for (const { id, name, durationMs } of message.tool_calls ?? []) {
+      if (name === 'think' && durationMs !== undefined) yield [thoughtId(id, 0), durationMs];
+    }
+  }
 }
 
 /** A failure is over once the user has sent again. */

@@ -76,6 +76,9 @@ const isRecord = (value: unknown): value is Raw => isObject(value) && !Array.isA
 const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
 const messageTime = (event: HarnessLogEvent): number => event.message?.timestamp ?? event.time;
 
+/** The id that a reply's thought gets, by the reply and the thought's place in it. */
+export const thoughtId = (replyId: string, index: number): string => `think-${replyId}-${index}`;
+
 export function parseSessionJsonl(log: string): ParsedSession {
   const lines = log.split('\n');
   const parse = (parser: SessionLogParser) => lines.every((line) => parser.add(line)) && parser.finish();
@@ -219,7 +222,7 @@ class ConversationBuilder {
     const timestamp = messageTime(event);
     const { text: content, thoughts, calls } = readBlocks(message);
     const thinkCalls = thoughts.map((thought, index): ChatToolCall => {
-      const id = `think-${event.id ?? event.timestamp}-${index}`;
+      const id = thoughtId(event.id ?? event.timestamp, index);
       this.entries.push({
         role: 'tool',
         content: thought.replace(/^Thinking:\s*/, ''),

@@ -39,6 +39,7 @@ export function toTranscriptItems(
   for (const entry of entries) {
     if (entry.role === 'assistant') for (const call of entry.tool_calls ?? []) calls.set(call.id, call);
   }
+  const callOrder = new Map([...calls.keys()].map((id, index) => [id, index]));
   const items: TranscriptItem[] = [];
   let replies = new Map<string, AssistantTranscriptItem>();
   for (const entry of entries) {
@@ -47,7 +48,7 @@ export function toTranscriptItems(
       replies = new Map();
     } else if (entry.role === 'tool') {
       const item = toToolItem(entry, calls.get(entry.tool_call_id), durations, settles);
-      if (item) items.push(item);
+      if (item) insertInCallOrder(items, item, callOrder);
     } else if (entry.role === 'user') {
       items.push({
         type: 'user',
@@ -70,6 +71,17 @@ export function toTranscriptItems(
     }
   }
   return items;
+}
+
+/** Calls that ran side by side show in the order in which they were made, as they did live, not as they ended. */
+function insertInCallOrder(items: TranscriptItem[], item: ToolTranscriptItem, callOrder: ReadonlyMap<string, number>): void {
+  const order = callOrder.get(item.id) ?? Infinity;
+  let index = items.length;
+  for (let before = items[index - 1]; before?.type === 'tool'; before = items[index - 1]) {
+    if ((callOrder.get(before.id) ?? -1) <= order) break;
+    index--;
+  }
+  items.splice(index, 0, item);
 }
 
 function toToolItem(

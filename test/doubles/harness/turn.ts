@@ -54,7 +54,7 @@ export class Turn {
   readonly #abort = new AbortController();
   readonly signal = this.#abort.signal;
   /** The reply being made: its id and the blocks that its log line will hold. */
-  #reply: { id: string; blocks: Params[]; used: boolean } = { id: shortId(), blocks: [], used: false };
+  #reply: { id: string; blocks: Params[] } = { id: shortId(), blocks: [] };
 
   constructor(
     readonly agent: Agent,
@@ -137,10 +137,9 @@ export class Turn {
 
   #chunk(kind: string, text: string): void {
     const thought = kind === SESSION_UPDATE.agentThoughtChunk;
-    const first = !this.#reply.used;
-    this.#reply.used = true;
     const last = this.#reply.blocks.at(-1);
     const field = thought ? 'thinking' : 'text';
+    const isFirstText = !thought && this.#reply.blocks.every(({ type }) => type !== field);
     if (last?.type === field) last[field] = String(last[field]) + text;
     else this.#reply.blocks.push({ type: field, [field]: text });
     const attribution = { requestedModelId: this.session.model, responseModelId: this.#answering() };
@@ -148,7 +147,7 @@ export class Turn {
       sessionUpdate: kind,
       messageId: this.#reply.id,
       content: { type: 'text', text },
-      ...(first && !thought && { _meta: { vexel: attribution } }),
+      ...(isFirstText && { _meta: { vexel: attribution } }),
     });
   }
 
@@ -177,7 +176,7 @@ export class Turn {
         id,
       );
     }
-    this.#reply = { id: shortId(), blocks: [], used: false };
+    this.#reply = { id: shortId(), blocks: [] };
   }
 
   /** Shows a tool call, asks for permission where needed, runs the work and reports its result. */

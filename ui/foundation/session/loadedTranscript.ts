@@ -23,6 +23,10 @@ export type LoadedCollections = Pick<
 
 const createdAt = ({ timestamp }: { timestamp?: number }) => (timestamp === undefined ? {} : { createdAt: timestamp });
 
+/** The times of work are those of its end. Rows, and the time that a run took, count from the start. */
+const startedAt = ({ timestamp, durationMs = 0 }: ToolTranscriptItem) =>
+  timestamp === undefined ? {} : { createdAt: timestamp - durationMs };
+
 const userMessage = (id: string, item: UserTranscriptItem): TimelineMessage => ({
   id,
   role: 'user',
@@ -47,7 +51,7 @@ const thought = (item: ToolTranscriptItem): ThoughtState => ({
   text: item.result,
   done: true,
   durationMs: item.durationMs,
-  ...createdAt(item),
+  ...startedAt(item),
 });
 
 /** A command that the page saw go to the background stays there, under the id by which the agent tells its end. */
@@ -65,7 +69,7 @@ function toolCall(item: ToolTranscriptItem, previous: RowMap<ToolCallState>): To
     locations: item.locations,
     diffs: item.diffs,
     ...(item.handoff && { handoff: true }),
-    ...createdAt(item),
+    ...startedAt(item),
   };
 }
 
@@ -127,6 +131,11 @@ export function projectLoadedTranscript(items: readonly TranscriptItem[], previo
         timeline.push({ kind: 'tool', id: call.id });
       }
     }
+  }
+  // Live, a call names the subagent that it runs.
+  for (const { id, toolCallId = '' } of subagents.values()) {
+    const call = toolCalls.get(toolCallId);
+    if (call) toolCalls.set(toolCallId, { ...call, subagentSessionId: id });
   }
   return {
     messages: RowMap.of(messages),

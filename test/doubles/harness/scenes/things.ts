@@ -78,6 +78,7 @@ export const things: Scenes = {
         mimeType: 'image/png',
       };
       turn.update({ sessionUpdate: SESSION_UPDATE.agentMessageChunk, content });
+      turn.finishReply('stop');
       turn.session.log.custom(VEXEL_ARTIFACTS, { artifacts: [{ path, name: 'square.png', mimeType: 'image/png' }] });
     },
   },
