@@ -21,6 +21,8 @@ const MAX_LENGTH = 1024 * 1024;
 
 export class InstanceLock {
   private server?: Server;
+  /** Keeps other starts from the socket while this one replaces it. */
+  private guard?: string;
 
   constructor(private readonly onSecond: (commandLine: CommandLine) => void) {}
 
@@ -32,20 +34,27 @@ export class InstanceLock {
     // A pipe of Windows vanishes with its process and cannot be listened on twice. A socket file stays behind, and of
     // several starts at the same time only one may replace it.
     if (process.platform === 'win32') return (await this.listen(path)) || !(await handOver(path, commandLine));
-    const guard = `${path}.guard`;
-    await enter(guard);
+    await enter(`${path}.guard`);
+    this.guard = `${path}.guard`;
     try {
       if (await handOver(path, commandLine)) return false;
       rmSync(path, { force: true });
       return await this.listen(path);
     } finally {
-      rmSync(guard, { recursive: true, force: true });
+      this.leaveGuard();
     }
   }
 
   release(): void {
     this.server?.close();
     this.server = undefined;
+    // The start may have been called off half-way.
+    this.leaveGuard();
+  }
+
+  private leaveGuard(): void {
+    if (this.guard) rmSync(this.guard, { recursive: true, force: true });
+    this.guard = undefined;
   }
 
   private listen(path: string): Promise<boolean> {

@@ -131,6 +131,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     });
     browser.tell('Browser.grantPermissions', { origin: APP_ORIGIN, permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'] });
     const connected = this.page.connect(session, this.targetId);
+    // Awaited below, unless the window goes before that.
+    connected.catch(() => {});
     void this.readDisplays(session);
     const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId: this.targetId });
     const { left: x, top: y, width, height } = bounds as WindowBounds;
