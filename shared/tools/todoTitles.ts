@@ -1,0 +1,40 @@
+// Titles of the todo tools: they count the tasks, or quote the one that is meant.
+import { isRecord } from '@/shared/acp/capabilities';
+import { isTodoStatus, TOOL_LABELS, type TodoStatus, type TodoToolName } from './toolNames';
+
+/** What `mark_todo` does to a task, by the status that it sets. */
+export const STATUS_VERB: Readonly<Record<TodoStatus, readonly [running: string, done: string]>> = {
+  pending: ['Resetting', 'Reset'],
+  in_progress: ['Starting', 'Started'],
+  completed: ['Completing', 'Completed'],
+  blocked: ['Blocking', 'Blocked'],
+};
+
+const quoted = (content: string): string => `'${content.replaceAll("'", '’')}'`;
+const tasks = (count: number): string => `${count} ${count === 1 ? 'task' : 'tasks'}`;
+
+/** The tool's plain label when the call has failed, or when its arguments don't say enough. */
+export function todoToolTitle(name: TodoToolName, status: 'pending' | 'running' | 'done' | 'error', args: unknown): string {
+  const label = TOOL_LABELS[name];
+  const say = (running: string, done: string) => (status === 'done' ? done : running);
+  if (status === 'error') return label;
+  if (name === 'clear_todos') return say('Clearing tasks', 'Cleared tasks');
+  if (name === 'confirm_todos') return say('Confirming tasks', 'Confirmed tasks');
+  if (!isRecord(args)) return label;
+
+  const { todos, content, status: marked } = args;
+  switch (name) {
+    case 'create_todos':
+      if (!Array.isArray(todos)) return label;
+      if (todos.length === 0) return say('Creating tasks', 'Cleared tasks');
+      return `${say('Creating', 'Created')} ${tasks(todos.length)}`;
+    case 'update_todos':
+      return Array.isArray(todos) ? `${say('Updating', 'Updated')} ${tasks(todos.length)}` : label;
+    case 'add_todo':
+      return typeof content === 'string' ? `${say('Adding', 'Added')} ${quoted(content)} task` : label;
+    case 'mark_todo':
+      if (!isTodoStatus(marked)) return label;
+      if (typeof content !== 'string') return say('Updating task list', 'Updated task list');
+      return `${say(...STATUS_VERB[marked])} ${quoted(content)} task`;
+  }
+}
