@@ -209,7 +209,7 @@ describe('a harness that fails', () => {
     const steer = provider.steer(sessionId, 'hurry');
     const [seen] = await Promise.all([send(provider, sessionId, '/script die 3'), expect(steer).rejects.toThrow('ACP connection closed')]);
     expect(seen).toMatchObject({ text: 'This sentence has a beginning, and then', done: [] });
-    expect(seen.errors).toEqual([[expect.stringContaining('Try again'), undefined]]);
+    expect(seen.errors).toEqual([[expect.stringContaining('has stopped'), undefined]]);
     expect(callbacks.onConnectionLost).toHaveBeenCalledExactlyOnceWith([sessionId]);
     expect(callbacks.onReadiness).toHaveBeenLastCalledWith(false);
     await expect(send(provider, sessionId, 'hello')).rejects.toThrow('Connection not initialized');

@@ -210,7 +210,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
       this.harnessStartupError = `${INITIALIZATION_FAILED}; exit code: ${exitCode ?? 'unknown'}; signal: ${signal ?? 'none'}`;
       log.error(`initialize failed — ${this.harnessStartupError}`, new Error(INITIALIZATION_FAILED, { cause: error }));
       void this.dispose();
-      throw new Error(INITIALIZATION_FAILED, { cause: error });
+      throw new Error(`${this.harnessStartupError}. Run the Vexel CLI in a terminal to see why.`, { cause: error });
     }
     this.harnessStartupError = undefined;
     this.ready = true;

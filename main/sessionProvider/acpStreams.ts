@@ -12,7 +12,7 @@ const log = createLogger('acp');
 
 /** An error that contains this text means that the connection to the harness is gone; the interface looks for it. */
 const CONNECTION_CLOSED = 'ACP connection closed';
-const HARNESS_STOPPED = `The agent has stopped. Try again to start it anew. (${CONNECTION_CLOSED})`;
+const HARNESS_STOPPED = `The agent has stopped (${CONNECTION_CLOSED}).`;
 
 /** Splits a stream of bytes into lines. */
 export class LineSplitter {

@@ -43,7 +43,7 @@ export const MessageList = memo(function MessageList({ pinUserMessages }: Messag
 });
 
 const Notice = ({ children }: { children: string }) => (
-  <div className="flex flex-1 animate-fade-in items-center justify-center text-sm text-muted-foreground">{children}</div>
+  <div className="absolute inset-0 flex animate-fade-in items-center justify-center text-sm text-muted-foreground">{children}</div>
 );
 
 /** Fades in once, with the conversation that it shows. */

@@ -34,7 +34,9 @@ export function describeTurnError({ kind, text, retryAtMs, displacedDetail }: Sh
   let detail = text;
   if (retryLine) detail = `${retryLine} (${displacedDetail ?? text})`;
   else if (displacedDetail) detail = `${displacedDetail} (${text})`;
-  return kind ? { title: TITLES[kind], detail } : { title: UNCLASSIFIED_TITLE, detail: `${detail} ${UNCLASSIFIED_RECOVERY_HINT}` };
+  if (kind) return { title: TITLES[kind], detail };
+  const sentence = detail.replace(/[\p{L}\p{N}]$/u, '$&.');
+  return { title: UNCLASSIFIED_TITLE, detail: `${sentence} ${UNCLASSIFIED_RECOVERY_HINT}` };
 }
 
 export const TurnErrorPopup = memo(function TurnErrorPopup() {

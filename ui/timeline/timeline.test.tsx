@@ -251,7 +251,7 @@ it.each([
   [{ text: 'Full', kind: 'rate_limit', retryAtMs: Infinity }, 'Rate limited', /^Retry available at .* \(Full\)$/],
   [{ text: 'Full', kind: 'rate_limit', retryAtMs: 1 }, 'Rate limited', /^Full$/],
   [{ text: 'No answer', kind: 'stream_interrupted', displacedDetail: 'Too long' }, 'Connection error', /^Too long \(No answer\)$/],
-  [{ text: 'Odd' }, 'Request failed', /^Odd Try sending again\. If this conversation keeps failing, start a new session\.$/],
+  [{ text: 'Odd' }, 'Request failed', /^Odd\. Try sending again\. If this conversation keeps failing, start a new session\.$/],
 ] as const)('describes the failure %o', (error, title, detail) => {
   const described = describeTurnError({ ...error, ...('retryAtMs' in error && { retryAtMs: Math.min(error.retryAtMs, Date.now() + 60_000) }) });
   expect(described.title).toBe(title);
