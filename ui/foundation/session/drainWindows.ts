@@ -1,19 +1,19 @@
 // While a queued prompt is on its way to its turn, no second one of the same session follows. The window closes with the
 // session's next turn, or when the send ends that opened it.
 
-const windows = new Map<string, symbol>();
+const drainInFlight = new Map<string, symbol>();
 
-export const isDraining = (sessionId: string): boolean => windows.has(sessionId);
+export const isDraining = (sessionId: string): boolean => drainInFlight.has(sessionId);
 
 export function openDrainWindow(sessionId: string): symbol {
   const token = Symbol(sessionId);
-  windows.set(sessionId, token);
+  drainInFlight.set(sessionId, token);
   return token;
 }
 
 /** Whether the window is still the one that the token opened. */
-export const holdsDrainWindow = (sessionId: string, token: symbol): boolean => windows.get(sessionId) === token;
+export const holdsDrainWindow = (sessionId: string, token: symbol): boolean => drainInFlight.get(sessionId) === token;
 
 export function closeDrainWindow(sessionId: string): void {
-  windows.delete(sessionId);
+  drainInFlight.delete(sessionId);
 }

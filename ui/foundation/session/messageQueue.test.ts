@@ -89,7 +89,7 @@ it('waits for the sign-in that a turn asked for', async () => {
   expect(sent()).toEqual(['A']);
 });
 
-it.each(['refused', new Error('gone')] as const)('puts a prompt back that could not be sent: %s', async (outcome) => {
+it.each(['refused', 'aborted', new Error('gone')] as const)('puts a prompt back that was not sent, and waits: %s', async (outcome) => {
   const { finish, answer, queue, stored, sent, rows, session } = busySession('A', 'B');
   await finish();
   await answer(outcome);
@@ -115,11 +115,11 @@ it('never sends a prompt again whose turn had begun when the call failed', async
   expect([queue(), rows()]).toEqual([[], ['first', 'A']]);
 });
 
-it('goes on at once after a prompt that can never be sent', async () => {
-  const { finish, answer, queue, sent, rows } = busySession('A', 'B');
+it('goes on at once after a prompt that cannot be sent as it is, and gives that to the composer', async () => {
+  const { finish, answer, queue, sent, rows, session } = busySession('A', 'B');
   await finish();
   await answer('unsendable');
-  expect([sent(), queue(), rows()]).toEqual([['A', 'B'], [], ['first', 'B']]);
+  expect([sent(), queue(), rows(), session().draft]).toEqual([['A', 'B'], [], ['first', 'B'], 'A']);
 });
 
 it('holds the queue while its head is being edited, and keeps the place of what is', async () => {

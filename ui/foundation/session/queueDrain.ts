@@ -94,7 +94,7 @@ async function drainSend(
   token: symbol,
 ): Promise<'delivered' | 'dropped' | 'requeued'> {
   const { prompt, attachments, modelId, permissionMode } = message;
-  const { dropUndeliverableMessage, addUserMessage, scope } = store.getState();
+  const { dropUndeliverableMessage, recoverBouncedDraft, addUserMessage, scope } = store.getState();
   const config = useSessionConfigStore.getState();
   let bubbleId: string | undefined;
   let pair: ModelTurnPair | undefined;
@@ -123,7 +123,11 @@ async function drainSend(
     if (outcome === 'delivered') return 'delivered';
     if (outcome === 'refused') throw new Error(`queueDrain: send rejected by host for session ${sessionId}`);
     withdraw();
-    return 'dropped';
+    if (outcome === 'unsendable') {
+      // Sent again it would fail again: the user has to change it.
+      recoverBouncedDraft(sessionId, { prompt, attachments });
+      return 'dropped';
+    }
   } catch (error) {
     if (pair && outcome === undefined && !holdsDrainWindow(sessionId, token)) {
       // Its turn had begun: sent again, the prompt would be carried out twice.
@@ -133,9 +137,9 @@ async function drainSend(
     }
     console.error(`[queueDrain] drained send failed for ${sessionId}; requeuing at head:`, error);
     withdraw();
-    requeueHead(store, sessionId, message);
-    return 'requeued';
   }
+  requeueHead(store, sessionId, message);
+  return 'requeued';
 }
 
 function requeueHead(store: StoreAccess, sessionId: string, message: QueuedMessage): void {
