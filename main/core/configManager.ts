@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type HarnessLaunchTarget, resolveHarnessLaunchTarget } from '@/main/sessionProvider/harnessLaunch';
+import { isRecord } from '@/shared/acp/capabilities';
 import { CONFIG_SCHEMA_URL } from '@/shared/constants/build';
 import {
   DEFAULT_UPDATE_SETTINGS,
@@ -15,7 +16,7 @@ import {
 import { cloneDefaultConfig, type DesktopConfig, type DesktopConfigPatch, defaultConfig } from '@/shared/types/config';
 import { atomicWriteFile } from './atomicWrite';
 import { backoffLadder } from './backoffLadder';
-import { isRecord, migrateConfigSync } from './configMigrations';
+import { migrateConfigSync } from './configMigrations';
 import { errorMessage, MainError } from './errors';
 import { createLogger } from './logging';
 import type { PlatformHost } from './platformHost';

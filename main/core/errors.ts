@@ -57,15 +57,8 @@ export class RemoteWorkspaceUnreachableError extends MainError {
   }
 }
 
-/** The codes of failed single-sign-on calls that this application reacts to. The harness may send others. */
-export type KnownSsoErrorCode =
-  | 'SSO_IN_PROGRESS'
-  | 'SSO_REQUEST_NOT_FOUND'
-  | 'SSO_UNKNOWN_ORG'
-  | 'SSO_NOT_AUTHENTICATED'
-  | 'SSO_REFRESH_FAILED'
-  | 'SSO_NO_ORGANIZATIONS';
-export type SsoErrorCode = KnownSsoErrorCode | `SSO_${string}`;
+/** Those known today are in shared/acp/vendor.ts; the harness may send others. */
+type SsoErrorCode = `SSO_${string}`;
 
 /** A failed single-sign-on call of the harness, with the harness's own code. */
 export class SsoError extends MainError {

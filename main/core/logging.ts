@@ -2,6 +2,7 @@
 // registered sinks. File and sinks get one structured record without file paths; the console gets what was passed.
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { isRecord } from '@/shared/acp/capabilities';
 import { errorMessage, plainString } from './errors';
 import { RotatingFile } from './rotatingFile';
 
@@ -102,10 +103,7 @@ function write(scope: string | null, level: LogLevel, args: unknown[]): void {
 
 function splitArgs(args: unknown[]): { props: Record<string, unknown> | undefined; rest: unknown[] } {
   const [first, ...rest] = args;
-  if (typeof first === 'object' && first !== null && !Array.isArray(first)) {
-    return { props: first as Record<string, unknown>, rest };
-  }
-  return { props: undefined, rest: args };
+  return isRecord(first) ? { props: first, rest } : { props: undefined, rest: args };
 }
 
 const CONSOLE_METHOD = {

@@ -1,6 +1,7 @@
 // The page's small presentation choices that survive a restart: which panels were open, which notices were shown.
 import fs from 'node:fs';
 import path from 'node:path';
+import { isRecord } from '@/shared/acp/capabilities';
 import { type UiState, uiStateSchema } from '@/shared/types/uiState';
 import { atomicWriteFileSync } from './atomicWrite';
 
@@ -41,7 +42,7 @@ export class UiStateStore {
 function readRecord(file: string): Record<string, unknown> {
   try {
     const parsed: unknown = JSON.parse(fs.readFileSync(file, 'utf8'));
-    if (typeof parsed === 'object' && parsed !== null && !Array.isArray(parsed)) return parsed as Record<string, unknown>;
+    if (isRecord(parsed)) return parsed;
   } catch {
     // The page starts with the defaults.
   }
