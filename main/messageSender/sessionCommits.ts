@@ -12,7 +12,8 @@ const hasText = (text: string): boolean => /\S/.test(text);
 /** Ends the running text where a tool call or a thought begins. White space alone waits for the text after it. */
 export function endTextSegment(context: StreamContext): void {
   if (!hasText(context.streamingText)) return;
-  context.pendingSegments.push({ type: 'text', content: context.streamingText, messageId: context.activeMessageId });
+  const { streamingText: content, activeMessageId: messageId } = context;
+  context.pendingSegments.push({ type: 'text', content, messageId, endedAt: Date.now() });
   context.streamingText = '';
   context.activeMessageId = undefined;
 }
@@ -45,12 +46,12 @@ export function commitPendingSegments(context: StreamContext, turnEnded = false)
   context.pendingSegments = running;
 }
 
-function addText(messages: ChatMessage[], { content, messageId }: TextSegment): void {
+function addText(messages: ChatMessage[], { content, messageId, endedAt }: TextSegment): void {
   const last = messages.at(-1);
   if (last?.role === 'assistant' && last.content !== null && messageId !== undefined && last.messageId === messageId) {
     last.content += content;
   } else {
-    messages.push({ role: 'assistant', content, messageId, timestamp: Date.now() });
+    messages.push({ role: 'assistant', content, messageId, timestamp: endedAt });
   }
 }
 
@@ -64,8 +65,8 @@ function toolMessages(group: ToolSegment[]): ChatMessage[] {
       timestamp,
     },
     ...group.map(
-      ({ id, name, result = '', success = false, diffs }): ChatMessage => ({
-        role: 'tool', content: result, tool_call_id: id, name, success, diffs, timestamp,
+      ({ id, name, result = '', success = false, diffs, endedAt = timestamp }): ChatMessage => ({
+        role: 'tool', content: result, tool_call_id: id, name, success, diffs, timestamp: endedAt,
       }),
     ),
   ];

@@ -10,6 +10,7 @@ export interface TextSegment {
   type: 'text';
   content: string;
   messageId?: string;
+  endedAt: number;
 }
 
 /** A tool call, or a thought under the name "think". */
@@ -24,6 +25,7 @@ export interface ToolSegment {
   /** Unset while the call runs. */
   success?: boolean;
   durationMs?: number;
+  endedAt?: number;
 }
 
 export type TurnSegment = TextSegment | ToolSegment;

@@ -111,7 +111,8 @@ export function buildStreamCallbacks(
     if (!thought) return;
     progress.thought = undefined;
     const { segment, startedAt } = thought;
-    segment.durationMs = Date.now() - startedAt;
+    segment.endedAt = Date.now();
+    segment.durationMs = segment.endedAt - startedAt;
     segment.success = true;
     webviewMessenger.thinkDone(sessionId, segment.id, segment.durationMs);
   }
@@ -150,7 +151,8 @@ export function buildStreamCallbacks(
     }
     const startedAt = progress.toolStarts.get(id);
     progress.toolStarts.delete(id);
-    segment.durationMs = startedAt === undefined ? undefined : Date.now() - startedAt;
+    segment.endedAt = Date.now();
+    segment.durationMs = startedAt === undefined ? undefined : segment.endedAt - startedAt;
     segment.success = status === 'completed';
     webviewMessenger.toolCallResult(sessionId, {
       toolCallId: id,
