@@ -89,7 +89,7 @@ export async function launch(options: LaunchOptions): Promise<Application> {
   }
 
   const page = await attach();
-  await page.waitForFunction(() => location.protocol === 'https:' && document.querySelector('#root > *') !== null);
+  await page.waitForFunction("location.protocol === 'https:' && document.querySelector('#root > *') !== null");
   return {
     ...places,
     page,
