@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { SendOutcome } from '@/shared/types/message';
 import type { QueuedMessage } from '@/shared/types/session';
+import { useSessionConfigStore } from '../sessionConfigStore';
 import { loaded, stubBridge, testSession } from './testSession';
 
 const queued = (prompt: string): QueuedMessage => ({
@@ -65,6 +66,28 @@ it('sends queued prompts one by one, each with its own model and mode', async ()
   tell({ type: 'streamStart' });
   await finish();
   expect([sent(), stored(), rows()]).toEqual([['A', 'B', ' C '], [], ['first', 'A', 'B', ' C ']]);
+});
+
+it('returns to the model and mode that the user chose meanwhile, once no queued prompt runs', async () => {
+  const { id, tell, finish, answer } = busySession('A', 'B');
+  const config = useSessionConfigStore.getState();
+  config.setSessionModel(id, 'quick');
+  config.setSessionPermissionMode(id, 'yolo');
+  const settings = () => {
+    const { modelBySession, permissionModeBySession } = useSessionConfigStore.getState();
+    return [modelBySession[id], permissionModeBySession[id]];
+  };
+  await finish();
+  expect(settings()).toEqual(['deep', 'plan']);
+  tell({ type: 'streamStart' });
+  config.setSessionPermissionMode(id, 'default');
+  await finish();
+  await answer('delivered');
+  expect(settings()).toEqual(['deep', 'plan']);
+  tell({ type: 'streamStart' });
+  await finish();
+  await answer('delivered');
+  expect(settings()).toEqual(['quick', 'default']);
 });
 
 it.each([

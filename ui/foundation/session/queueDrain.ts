@@ -7,6 +7,7 @@ import { useSessionConfigStore, type ModelTurnPair } from '../sessionConfigStore
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from './drainWindows';
 import { buildMessageInput } from './messageInput';
 import { persistQueue, type StoreAccess } from './messageQueue';
+import { bringSettings, restoreOwnSettings } from './queuedSettings';
 import { updateKnownSession } from './sessionRecord';
 import { lastTimelineMessageId } from './timelineRows';
 import type { SessionStoreActions, SessionViewState } from './types';
@@ -80,6 +81,7 @@ export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): voi
     // The answer to a send comes after its turn, when the next prompt may be on its way already.
     if (holdsDrainWindow(sessionId, token)) closeDrainWindow(sessionId);
     if (result === 'dropped') maybeStartQueueDrain(store, sessionId);
+    if (store.getState().sessions[sessionId]?.streamPhase === 'idle') restoreOwnSettings(sessionId);
   });
 }
 
@@ -108,8 +110,7 @@ async function drainSend(
   };
 
   try {
-    if (config.modelBySession[sessionId] !== modelId) await ipc.setModel(modelId, sessionId);
-    if (config.permissionModeBySession[sessionId] !== permissionMode) await ipc.setPermissionMode(permissionMode, sessionId);
+    await bringSettings(sessionId, message);
     addUserMessage(sessionId, prompt, { attachments });
     bubbleId = lastTimelineMessageId(store.getState().sessions[sessionId]);
     const selected = useSessionConfigStore.getState().modelTurnBySession[sessionId]?.selectedPair;
