@@ -5,6 +5,7 @@ import type { QueuedMessage } from '@/shared/types/session';
 import { ipc } from '../ipc';
 import { markDraftAuthoritative } from './drafts';
 import { updateKnownSession } from './sessionRecord';
+import { withRestoredDraft } from './steering';
 import type { SessionStoreActions, SessionStoreState, SessionViewState } from './types';
 
 export type StoreAccess = Pick<StoreApi<SessionStoreState>, 'getState' | 'setState'>;
@@ -48,16 +49,19 @@ export function messageQueueActions({ getState, setState }: StoreAccess): QueueA
   function takeOut(
     sessionId: string,
     messageId: string,
-    alsoChange: (message: QueuedMessage, index: number) => Partial<SessionViewState> = () => ({}),
+    alsoChange: (session: SessionViewState, message: QueuedMessage, index: number) => Partial<SessionViewState> = () => ({}),
   ): QueuedMessage | undefined {
     const index = getState().sessions[sessionId]?.queuedMessages.findIndex(({ id }) => id === messageId) ?? -1;
     const message = getState().sessions[sessionId]?.queuedMessages[index];
     if (!message) return undefined;
-    changeQueue(sessionId, ({ queuedMessages, queueEditIndex }) => ({
-      queuedMessages: queuedMessages.toSpliced(index, 1),
-      ...(queueEditIndex !== undefined && index < queueEditIndex && { queueEditIndex: queueEditIndex - 1 }),
-      ...alsoChange(message, index),
-    }));
+    changeQueue(sessionId, (session) => {
+      const { queuedMessages, queueEditIndex } = session;
+      return {
+        ...(queueEditIndex !== undefined && index < queueEditIndex && { queueEditIndex: queueEditIndex - 1 }),
+        ...alsoChange(session, message, index),
+        queuedMessages: queuedMessages.toSpliced(index, 1),
+      };
+    });
     return message;
   }
 
@@ -70,9 +74,10 @@ export function messageQueueActions({ getState, setState }: StoreAccess): QueueA
     deleteQueuedMessage: (sessionId, messageId) => void takeOut(sessionId, messageId),
     promoteQueuedMessage: (sessionId, messageId) => takeOut(sessionId, messageId),
     popQueuedMessageForEdit: (sessionId, messageId) =>
-      takeOut(sessionId, messageId, ({ prompt, attachments }, index) => {
-        markDraftAuthoritative(sessionId, prompt);
-        return { draft: prompt, attachments, queueEditIndex: index, draftRecovered: false };
+      takeOut(sessionId, messageId, (session, { prompt, attachments }, queueEditIndex) => {
+        const edited = withRestoredDraft(session, prompt, attachments);
+        markDraftAuthoritative(sessionId, edited.draft);
+        return { ...edited, queueEditIndex, draftRecovered: false };
       }),
     restoreQueuedMessage: (sessionId, message, index, editSlotShifted) =>
       changeQueue(sessionId, ({ queuedMessages, queueEditIndex }) => {

@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { sameSteerText } from '@/shared/utils/imageReferences';
 import { authoritativeDraft } from './drafts';
+import { restoreSteerAttachments } from './steering';
 import { testSession } from './testSession';
 import { lastTimelineMessageId } from './timelineRows';
 
@@ -70,6 +71,16 @@ it('gives two steers back in order, ahead of what was typed since', () => {
   expect(authoritativeDraft(id)).toBe('A\nB\nC');
   tell({ type: 'streamCancelling', steerPrompt: 'B\nC', attachments: [{ path: 'C' }] });
   expect([session().draft, session().attachments.length]).toEqual(['A\nB\nC', 3]);
+});
+
+it('keeps two pasted images apart that have the same name, and reads a file on the disk once', () => {
+  const image = (blobId: string): FileAttachment => ({ path: 'image.png', mimeType: 'image/png', blobId });
+  const file = (size: number): FileAttachment => ({ path: '/tmp/a.txt', size });
+  expect(restoreSteerAttachments([image('new'), file(2)], [image('old'), image('new'), file(1)])).toEqual([
+    { ...image('old'), path: 'image (1).png' },
+    image('new'),
+    file(2),
+  ]);
 });
 
 it('gives a refused prompt back, and the main process cannot replace it', () => {

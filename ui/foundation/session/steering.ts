@@ -3,6 +3,8 @@
 // any order; each steer ends as one bubble or as text in the composer.
 import type { MainEventOf } from '@/bridge/events';
 import type { FileAttachment } from '@/shared/types/attachment';
+import { makeUniqueAttachmentPath } from '@/shared/utils/attachments';
+import { isAbsolutePath } from '@/shared/utils/filePaths';
 import { sameSteerText } from '@/shared/utils/imageReferences';
 import { withoutPrompts } from './prompts';
 import { isTurnLive } from './sessionRecord';
@@ -142,7 +144,7 @@ export const withBouncedDraft = (
 });
 
 /** Puts text and attachments back into the composer, ahead of what was typed since. */
-const withRestoredDraft = (
+export const withRestoredDraft = (
   session: SessionViewState,
   text: string,
   attachments: readonly FileAttachment[],
@@ -161,11 +163,18 @@ export function restoreSteerDraft(draft: string, text: string): string {
   return isThere ? draft : `${text}\n${draft}`;
 }
 
+/** Of a file on the disk the newer reading stays. What was pasted only shares its name with another, and gets a new one. */
 export function restoreSteerAttachments(
   current: readonly FileAttachment[],
   restored: readonly FileAttachment[],
 ): readonly FileAttachment[] {
-  const missing = restored.filter((attachment) => !current.some((other) => isSameAttachment(attachment, other)));
+  const missing: FileAttachment[] = [];
+  for (const attachment of restored) {
+    const { path } = attachment;
+    const isThere = (other: FileAttachment) => isSameAttachment(attachment, other) || (other.path === path && isAbsolutePath(path));
+    if (current.some(isThere)) continue;
+    missing.push({ ...attachment, path: makeUniqueAttachmentPath(path, [...current, ...missing]) });
+  }
   return missing.length > 0 ? [...missing, ...current] : current;
 }
 

@@ -239,7 +239,7 @@ export interface SessionStoreActions {
   // The queue. Every change of it is written to the session's record.
   enqueueMessage(sessionId: string, message: QueuedMessage): void;
   deleteQueuedMessage(sessionId: string, messageId: string): void;
-  /** Puts the prompt into the composer and keeps its place in the queue. */
+  /** Puts the prompt into the composer, ahead of what stands there, and keeps its place in the queue. */
   popQueuedMessageForEdit(sessionId: string, messageId: string): QueuedMessage | undefined;
   /** Takes the prompt out, to steer it into the running turn. */
   promoteQueuedMessage(sessionId: string, messageId: string): QueuedMessage | undefined;

@@ -2,8 +2,8 @@
 import { memo } from 'react';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
-import { deleteQueued, editQueued, steerQueued } from './queueActions';
 import { QueuePill } from './QueuePill';
+import { steerQueued } from './submitSteer';
 
 interface TimelineComposerHeaderProps {
   sessionId: string;
@@ -25,10 +25,10 @@ export const TimelineComposerHeader = memo(function TimelineComposerHeader({ ses
         turnRunning={turnRunning}
         onSteer={(message) => steerQueued(store, sessionId, message)}
         onEdit={(message) => {
-          editQueued(store, sessionId, message);
+          store.getState().popQueuedMessageForEdit(sessionId, message.id);
           onEdited();
         }}
-        onDelete={(message) => deleteQueued(store, sessionId, message)}
+        onDelete={(message) => store.getState().deleteQueuedMessage(sessionId, message.id)}
       />
     )
   );

@@ -3,8 +3,8 @@ import { stubBridge, testSession } from '@/ui/foundation/session/testSession';
 import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
 import { changeModel, selectNextTurn } from './nextTurn';
 import { runAfterModelSync } from './modelSync';
-import { editQueued, steerQueued } from './queueActions';
 import { routeComposerAction } from './routeComposerAction';
+import { steerQueued } from './submitSteer';
 
 beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -106,7 +106,7 @@ it('takes a queued prompt back to its place, and into the composer ahead of the 
   settle.steer!.resolve({ status: 'rejected' });
   await vi.waitFor(() => expect(state().queue).toEqual(['one', 'two', 'three']));
   actions.setDraft(id, 'typing');
-  editQueued(store, id, second!);
+  actions.popQueuedMessageForEdit(id, second!.id);
   expect(state()).toMatchObject({ draft: 'two\ntyping', queue: ['one', 'three'] });
   submit();
   expect(state()).toMatchObject({ draft: '', queue: ['one', 'two\ntyping', 'three'] });

@@ -1,8 +1,10 @@
 // A prompt that joins the running turn.
 import type { FileAttachment } from '@/shared/types/attachment';
+import type { QueuedMessage } from '@/shared/types/session';
 import { sameSteerText } from '@/shared/utils/imageReferences';
 import { ipc } from '@/ui/foundation/ipc';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import { useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
 
 interface Steer {
   store: SessionStore;
@@ -39,4 +41,21 @@ export async function submitSteer({ store, sessionId, prompt, attachments, onInj
   }
   addUserMessage(sessionId, prompt, { steerPending: true, attachments });
   onInjected?.();
+}
+
+/** A prompt that waits joins the running turn instead. It comes back to its place when the agent does not take it. */
+export function steerQueued(store: SessionStore, sessionId: string, message: QueuedMessage): void {
+  const { sessions, promoteQueuedMessage, restoreQueuedMessage } = store.getState();
+  const session = sessions[sessionId];
+  if (session?.streamPhase !== 'streaming' || !useSessionConfigStore.getState().steeringSupported) return;
+  const index = session.queuedMessages.findIndex(({ id }) => id === message.id);
+  const shiftsEditSlot = session.queueEditIndex !== undefined && index < session.queueEditIndex;
+  if (!promoteQueuedMessage(sessionId, message.id)) return;
+  void submitSteer({
+    store,
+    sessionId,
+    prompt: message.prompt,
+    attachments: message.attachments,
+    onFailure: () => restoreQueuedMessage(sessionId, message, index, shiftsEditSlot),
+  });
 }
