@@ -16,7 +16,9 @@ interface AnimatedCollapseProps {
 }
 
 export function AnimatedCollapse({ open, keepMounted = false, id, children }: AnimatedCollapseProps) {
-  const [startedOpen] = useState(open);
+  // What is open from the start is simply there; each later opening grows.
+  const [grows, setGrows] = useState(!open);
+  if (!open && !grows) setGrows(true);
   const [lingers, setLingers] = useState(open);
   if (open && !lingers) setLingers(true);
 
@@ -35,7 +37,7 @@ export function AnimatedCollapse({ open, keepMounted = false, id, children }: An
       className={cn(
         'grid grid-cols-[minmax(0,1fr)] transition-[grid-template-rows] duration-150 ease-out',
         open ? 'grid-rows-[1fr]' : 'grid-rows-[0fr]',
-        !startedOpen && 'starting:grid-rows-[0fr]',
+        grows && 'starting:grid-rows-[0fr]',
       )}
     >
       {/* What has the focus at an edge keeps its outline, while the region is open. */}
