@@ -21,6 +21,8 @@ if (process.argv.includes('--live')) {
   server = await createServer({ configFile: `${root}vite.config.ts`, server: { host: '127.0.0.1' } });
   await server.listen();
   env.VEXEL_DEV_SERVER_URL = server.resolvedUrls.local[0];
+  // The server would end this process at once, and leave the application behind.
+  process.removeAllListeners('SIGTERM');
 }
 
 const app = spawn(process.execPath, [`${root}dist/main/main.js`], { stdio: 'inherit', env });
