@@ -89,7 +89,8 @@ export async function launch(options: LaunchOptions): Promise<Application> {
   }
 
   const page = await attach();
-  await page.waitForFunction("location.protocol === 'https:' && document.querySelector('#root > *') !== null");
+  await page.waitForURL(/^https:/);
+  await page.locator('#root > *').first().waitFor({ state: 'attached' });
   return {
     ...places,
     page,
