@@ -84,7 +84,9 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
 
     let sendable: MessageInput | undefined;
     if (state && !signal.aborted) {
-      if (record.scheduledRun) pushTitle(deps, record);
+      // A conversation that the harness has lost goes on in a new one, which would be named by this prompt.
+      const isLost = record.acpSessionId !== undefined && record.acpSessionId !== state.acpSessionId;
+      if (record.scheduledRun || isLost) pushTitle(deps, record);
       sendable = await resolveAttachments(deps, sessionId, message);
       if (!sendable) return 'unsendable';
       // Chosen too early to reach the harness by itself. A failure there was told to the user who chose.
@@ -185,10 +187,9 @@ async function bootstrapSendSession(
   }
 }
 
-function pushTitle({ acpHandler }: MessageSenderDeps, { id, title }: Session): void {
-  acpHandler
-    .setSessionTitle(id, title)
-    .catch((error: unknown) => log.warn({ sessionId: id }, 'scheduled run: title push to agent failed', error));
+function pushTitle({ acpHandler }: MessageSenderDeps, { id, title, scheduledRun }: Session): void {
+  const failure = `${scheduledRun ? 'scheduled run: ' : ''}title push to agent failed`;
+  acpHandler.setSessionTitle(id, title).catch((error: unknown) => log.warn({ sessionId: id }, failure, error));
 }
 
 /** Nothing when something attached is gone; the page knows what. */

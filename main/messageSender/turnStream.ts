@@ -80,9 +80,11 @@ async function finishTurn(
   if (returnsToComposer) await takePromptBack(sessionManager, snap, baselineMessageCount);
   else await persistStreamContext(sessionManager, context);
   streamContexts.delete(id);
-  // A turn that was broken off takes up no more steers.
-  const steers = context.steerPrompts.splice(0).map(({ text }) => text);
-  if (steers.length > 0 && (failed || abortSignal.aborted)) webviewMessenger.steerQueueDropped(id, steers);
+  // A harness that is gone takes up no more steers, nor does it tell.
+  const isHarnessGone = acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId;
+  if (isHarnessGone && context.steerPrompts.length > 0) {
+    webviewMessenger.steerQueueDropped(id, context.steerPrompts.splice(0).map(({ text }) => text));
+  }
   // A restart that waited for this turn happens before the page may send the next prompt.
   await acpHandler.maybeFirePendingRestart().catch((error: unknown) => log.error('deferred restart failed', error));
 
