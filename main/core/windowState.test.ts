@@ -23,6 +23,11 @@ it.each([
   expect(controller.getValidState()).toEqual(isUsed ? state : null);
 });
 
+it('restores a state while no display is known', () => {
+  const controller = new WindowStateController({ get: () => stored, set: async () => {} }, { getAll: () => [] });
+  expect(controller.getValidState()).toEqual(stored);
+});
+
 it('stores the place once the window rests, and at once when it closes', () => {
   const set = vi.fn(async () => {});
   const bounds = { x: 1, y: 2, width: 0, height: 0 };

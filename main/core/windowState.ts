@@ -36,7 +36,9 @@ export class WindowStateController {
   getValidState(): WindowState | null {
     const state = this.store.get();
     if (!isWindowState(state) || state.width < MIN_WIDTH || state.height < MIN_HEIGHT) return null;
-    return this.displays.getAll().some(({ bounds }) => overlaps(state, bounds)) ? state : null;
+    const displays = this.displays.getAll();
+    // Where the displays aren't known, the state is as good as any.
+    return displays.length === 0 || displays.some(({ bounds }) => overlaps(state, bounds)) ? state : null;
   }
 
   attach(window: AppWindow): void {
