@@ -1,7 +1,7 @@
 // The conversation of the active session: its messages, and below them what waits for the user and the composer.
-import type { ReactNode } from 'react';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import { useActiveSession } from './activeSession';
+import { AgentTimelineComposer } from './composer/AgentTimelineComposer';
 import { AgentConversationLayout } from './layout/AgentConversationLayout';
 import { MessageList } from './MessageList';
 import { PermissionPrompt } from './PermissionPrompt';
@@ -9,13 +9,12 @@ import { TodosPanel } from './TodosPanel';
 import { TurnErrorPopup } from './TurnErrorPopup';
 
 export interface AgentTimelineViewProps {
-  /** The prompt composer; it stands at the foot. Keep the element the same between renders. */
-  composer?: ReactNode;
+  composerPlaceholder?: string;
   /** A prompt stays at the top of the view while its part of the conversation is on screen. */
   pinUserMessages?: boolean;
 }
 
-export function AgentTimelineView({ composer, pinUserMessages }: AgentTimelineViewProps) {
+export function AgentTimelineView({ composerPlaceholder, pinUserMessages }: AgentTimelineViewProps) {
   const sessionId = useActiveSession((session) => session?.sessionId);
   const rowCount = useActiveSession((session) => session?.timeline.length);
   const scrollSignal = useActiveSession((session) => session?.scrollSignal);
@@ -34,7 +33,7 @@ export function AgentTimelineView({ composer, pinUserMessages }: AgentTimelineVi
           <PermissionPrompt />
           <TodosPanel />
           <TurnErrorPopup />
-          {composer}
+          <AgentTimelineComposer placeholder={composerPlaceholder} />
         </div>
       }
     >

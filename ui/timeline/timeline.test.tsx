@@ -17,6 +17,8 @@ vi.mock('@/ui/components/markdown/Markdown', () => ({
     return <div>{children}</div>;
   },
 }));
+// It has its own tests.
+vi.mock('./composer/AgentTimelineComposer', () => ({ AgentTimelineComposer: () => null }));
 
 let test: ReturnType<typeof testSession>;
 const tell: typeof test.tell = (...events) => act(() => test.tell(...events));
@@ -27,7 +29,7 @@ const wrapper = ({ children }: { children: React.ReactNode }) => (
 function wait(ms: number): void {
   for (let left = ms; left > 0; left -= 100) act(() => vi.advanceTimersByTime(Math.min(100, left)));
 }
-const show = () => render(<AgentTimelineView composer={<textarea aria-label="Prompt" />} />, { wrapper });
+const show = () => render(<AgentTimelineView />, { wrapper });
 
 const user = (id: string, content = id): TranscriptItem => ({ type: 'user', messageId: id, content });
 const reply = (id: string, content = id): TranscriptItem => ({ type: 'assistant', messageId: id, content });

@@ -8,7 +8,6 @@ import { activeSession } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStoreState } from '@/ui/foundation/session/types';
 import { useHasSubagentResumeInvocations } from '@/ui/foundation/session/useSubagentResume';
 import { useUiStore } from '@/ui/foundation/uiStore';
-import { AgentTimelineComposer } from '@/ui/timeline/composer/AgentTimelineComposer';
 import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
 import { SidebarExpandButton } from '../sessions/sidebarControls';
 import { handleNewChat } from './newChat';
@@ -24,8 +23,6 @@ function isBlank(state: SessionStoreState): boolean {
 
 /** Until the main process has told which chat is open, the composer keeps out of sight, or it would flash up. */
 const AFTER_A_MOMENT = 'animate-fade-in [animation-delay:250ms] [animation-fill-mode:backwards]';
-
-const COMPOSER = <AgentTimelineComposer />;
 
 export const ChatView = memo(function ChatView({ hasSidebar }: { hasSidebar: boolean }) {
   const isSidebarHidden = useUiStore((state) => state.sidebarCollapsed.chat) && hasSidebar;
@@ -43,7 +40,7 @@ export const ChatView = memo(function ChatView({ hasSidebar }: { hasSidebar: boo
           <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />
         </div>
       ) : (
-        <AgentTimelineView composer={COMPOSER} />
+        <AgentTimelineView />
       )}
     </main>
   );
