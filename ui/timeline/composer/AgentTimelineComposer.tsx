@@ -16,14 +16,24 @@ import { useConfig } from '@/ui/foundation/useConfig';
 import { makeAttachHandler } from './attachFile';
 import { runAfterModelSync } from './modelSync';
 import { changeModel, changePermissionMode, selectNextTurn } from './nextTurn';
+import { ReadOnlyAgentTimelineComposer, type ReadOnlyComposerProps } from './ReadOnlyAgentTimelineComposer';
 import { hasCompactionActivity, routeComposerAction, type ComposerRoute } from './routeComposerAction';
 import { TimelineComposerHeader } from './TimelineComposerHeader';
 
-export interface AgentTimelineComposerProps {
+interface ActiveComposerProps {
   placeholder?: string;
 }
 
-export const AgentTimelineComposer = memo(function AgentTimelineComposer({ placeholder }: AgentTimelineComposerProps) {
+interface AgentTimelineComposerProps extends ActiveComposerProps {
+  /** The conversation can only be read. */
+  readOnly?: ReadOnlyComposerProps;
+}
+
+export const AgentTimelineComposer = memo(function AgentTimelineComposer({ placeholder, readOnly }: AgentTimelineComposerProps) {
+  return readOnly ? <ReadOnlyAgentTimelineComposer {...readOnly} /> : <ActiveAgentTimelineComposer placeholder={placeholder} />;
+});
+
+function ActiveAgentTimelineComposer({ placeholder }: ActiveComposerProps) {
   const sessionId = useSessionStore((state) => state.activeSessionId);
   const scope = useSessionScope();
   const { config, codeDefaults, chatDefaults } = useConfig();
@@ -32,9 +42,9 @@ export const AgentTimelineComposer = memo(function AgentTimelineComposer({ place
   const keyBinding = COMPOSER_GESTURE_BINDINGS[resolveComposerGesture(config)] ?? COMPOSER_GESTURE_BINDINGS[DEFAULT_COMPOSER_GESTURE];
   // Each session has a text field of its own: undoing never brings back another's text.
   return <SessionComposer key={sessionId} sessionId={sessionId} defaults={defaults} keyBinding={keyBinding} placeholder={placeholder} />;
-});
+}
 
-interface SessionComposerProps extends AgentTimelineComposerProps {
+interface SessionComposerProps extends ActiveComposerProps {
   sessionId: string;
   defaults: ModeDefaults;
   keyBinding: ComposerGestureBinding;

@@ -6,7 +6,7 @@ import { useSessionScope } from '@/ui/foundation/session/modeSession';
 import type { SessionViewState } from '@/ui/foundation/session/types';
 import { useConfig } from '@/ui/foundation/useConfig';
 
-interface ReadOnlyAgentTimelineComposerProps {
+export interface ReadOnlyComposerProps {
   session: SessionViewState;
   model?: string;
   models?: readonly ModelInfo[];
@@ -14,7 +14,7 @@ interface ReadOnlyAgentTimelineComposerProps {
   permissionModes?: readonly PermissionModeInfo[];
 }
 
-export function ReadOnlyAgentTimelineComposer({ session, model, models, permissionMode, permissionModes }: ReadOnlyAgentTimelineComposerProps) {
+export function ReadOnlyAgentTimelineComposer({ session, model, models, permissionMode, permissionModes }: ReadOnlyComposerProps) {
   const scope = useSessionScope();
   const { codeDefaults, chatDefaults } = useConfig();
   const defaults = resolveModeDefaults(scope, codeDefaults, chatDefaults);
