@@ -21,12 +21,18 @@ export const DropdownMenuTrigger = (props: ComponentProps<typeof Primitive.Trigg
 
 export const DropdownMenuPortal = Primitive.Portal;
 
+/** The trigger gets the focus back once the menu has faded out, unless the user has moved on meanwhile. */
+const keepNewFocus = (event: Event): void => {
+  if (document.activeElement !== document.body) event.preventDefault();
+};
+
 export const DropdownMenuContent = ({ className, children, sideOffset = 4, ...props }: ComponentProps<typeof Primitive.Content>) => (
   <Primitive.Portal>
     <Primitive.Content
       data-slot="dropdown-menu-content"
       sideOffset={sideOffset}
       collisionPadding={8}
+      onCloseAutoFocus={keepNewFocus}
       className={cn(
         MENU_SURFACE,
         'max-h-(--radix-dropdown-menu-content-available-height) origin-(--radix-dropdown-menu-content-transform-origin)',
