@@ -11,14 +11,38 @@ const clean = { code: 0, signal: null };
 const heading = (app: Application, name: string) => app.page.getByRole('heading', { name });
 const application = (app: Application) => app.page.getByRole('banner');
 
-test('starts with one window, writes its log as JSON lines, and ends on SIGTERM', async () => {
+test('starts with one window, answers its own page alone, writes its log as JSON lines, and ends on SIGTERM', async () => {
   const app = await launch({ dir: dir() });
   await application(app).waitFor();
   expect(await app.page.evaluate(() => globalThis.vexel.ping())).toEqual({ ok: true, data: 'pong' });
+  await app.page.goto('data:text/html,elsewhere');
+  const refusal = { code: 'UNKNOWN', message: 'Invalid IPC sender for channel "ping"' };
+  expect(await app.page.evaluate(() => globalThis.vexel.ping())).toEqual({ ok: false, error: refusal });
   expect(await app.quit()).toEqual(clean);
   const lines = readFileSync(path.join(app.dataDir, 'logs/main.log'), 'utf8').trim().split('\n');
   expect(lines.map((line) => JSON.parse(line) as { scope: string }).some(({ scope }) => scope === 'startup')).toBe(true);
   expect(await leftovers(dir())).toEqual([]);
+});
+
+test('stands where it stood, and maximised if it was', async () => {
+  const place = { left: 40, top: 30, width: 700, height: 500 };
+  const bounds = async ({ page }: Application, change?: object) => {
+    const browser = await page.context().newCDPSession(page);
+    const { windowId } = await browser.send('Browser.getWindowForTarget');
+    if (change) await browser.send('Browser.setWindowBounds', { windowId, bounds: change });
+    return (await browser.send('Browser.getWindowBounds', { windowId })).bounds;
+  };
+  const first = await launch({ dir: dir() });
+  await bounds(first, place);
+  await expect.poll(() => readFileSync(path.join(dir(), 'data/state.json'), 'utf8')).toContain('"width": 700');
+  await bounds(first, { windowState: 'maximized' });
+  await expect.poll(() => readFileSync(path.join(dir(), 'data/state.json'), 'utf8')).toContain('"isMaximized": true');
+  await first.quit();
+
+  const second = await launch({ dir: dir() });
+  await expect.poll(() => bounds(second)).toMatchObject({ windowState: 'maximized' });
+  await expect.poll(() => bounds(second, { windowState: 'normal' })).toMatchObject({ ...place, windowState: 'normal' });
+  await second.quit();
 });
 
 test('a second start hands over to the first and ends', async () => {
