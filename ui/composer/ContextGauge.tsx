@@ -1,12 +1,15 @@
 // How much of the agent's context window the session fills.
 import type { SessionUsage } from '@/shared/types/session';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
-import { formatCompact } from '@/ui/timeline/rows/labels';
 
 const RADIUS = 8;
 const CIRCUMFERENCE = 2 * Math.PI * RADIUS;
 
 const percent = new Intl.NumberFormat('en-US', { style: 'percent', maximumFractionDigits: 0 });
+const compact = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 });
+
+/** A token count in few characters: 950, 12.3K, 1.2M. */
+export const formatCompact = (count: number): string => compact.format(count);
 
 const isKnown = (usage: SessionUsage | undefined): usage is SessionUsage =>
   usage !== undefined && Number.isFinite(usage.used) && Number.isFinite(usage.size) && usage.used >= 0 && usage.size > 0;

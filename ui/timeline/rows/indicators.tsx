@@ -2,9 +2,10 @@
 import { Layers } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ModelInfo } from '@/shared/types/capabilities';
+import { formatCompact } from '@/ui/composer/ContextGauge';
 import type { RoutingDecision, TimelineItem } from '@/ui/foundation/session/types';
 import { useActiveSession } from '../activeSession';
-import { formatCompact, markerLabel, resolveRoutingDecisionLabel } from './labels';
+import { markerLabel, resolveRoutingDecisionLabel } from './labels';
 
 const LINE = 'min-w-0 truncate text-xs text-muted-foreground select-text';
 

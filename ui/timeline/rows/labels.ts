@@ -46,8 +46,3 @@ export function markerLabel(settles: readonly BackgroundSettle[]): string {
   }
   return `Resumed after background tasks: ${settles.map((settle) => `${command(settle)} ${outcome(settle)}`).join(', ')}`;
 }
-
-const compact = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 });
-
-/** A token count in few characters: 950, 12.3K, 1.2M. */
-export const formatCompact = (count: number): string => compact.format(count);
