@@ -1,7 +1,7 @@
 // Binds a stored session to the harness before anything can be sent: decides where it runs, and starts it there.
 // Concurrent starts of one session share one, and a start that outlives its harness leaves nothing behind.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
-import { isModelThinkingSupported } from '@/shared/utils/agentCapabilities';
+import { isModelThinkingSupported } from '@/shared/acp/capabilities';
 import { createLogger } from '../core/logging';
 import type {
   SessionStart,

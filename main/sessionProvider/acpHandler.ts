@@ -3,7 +3,7 @@
 // the harness's ("ACP session id"); where an operation takes either, its parameter is called `id`.
 import { homedir } from 'node:os';
 import type { AgentCapabilities, ContentBlock } from '@agentclientprotocol/sdk';
-import { isSetSessionTitleSupported } from '@/shared/acp/capabilities';
+import { isModelThinkingSupported, isSetSessionTitleSupported } from '@/shared/acp/capabilities';
 import { MODEL_OPTION_ID } from '@/shared/acp/configOptions';
 import type {
   AuthStatusInfo,
@@ -22,7 +22,6 @@ import type { FileAttachment } from '@/shared/types/attachment';
 import type { ModelInfo } from '@/shared/types/capabilities';
 import type { DesktopConfig } from '@/shared/types/config';
 import type { Session } from '@/shared/types/session';
-import { isModelThinkingSupported } from '@/shared/utils/agentCapabilities';
 import { createLogger } from '../core/logging';
 import { isAppQuitting } from '../core/quitting';
 import { nextTurnSeq } from '../messageSender/turnSequence';

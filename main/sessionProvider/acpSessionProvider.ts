@@ -15,10 +15,9 @@ import {
   type NewSessionResponse,
   type SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk';
-import { vendorMeta } from '@/shared/acp/capabilities';
+import { isModelThinkingSupported, vendorMeta } from '@/shared/acp/capabilities';
 import { AGENT_CAPABILITY, AUTH_METHOD_AGENT, CLIENT_OPT_INS, VENDOR_KEY } from '@/shared/acp/vendor';
 import { APP_NAME } from '@/shared/constants/app';
-import { isModelThinkingSupported } from '@/shared/utils/agentCapabilities';
 import { AuthAbortedError, AuthInProgressError } from '../core/errors';
 import { createLogger } from '../core/logging';
 import { createPeer, type AcpPeer } from './acpPeer';

@@ -1,7 +1,7 @@
 // Reads and sets how much a session's model thinks. Only the newest request of a session may change its state.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import { readCurrentModel, readModels } from '@/shared/acp/configOptions';
-import { isModelThinkingSupported } from '@/shared/utils/agentCapabilities';
+import { isModelThinkingSupported } from '@/shared/acp/capabilities';
 import type { ModelThinkingResult, SessionProvider, SessionState } from './types';
 
 export interface ModelThinkingDeps {

@@ -3,7 +3,12 @@
 // before it reaches the caller.
 import type { AgentCapabilities, AuthMethod, SessionConfigOption } from '@agentclientprotocol/sdk';
 import type { z } from 'zod';
-import { isListResourcesSupported, isMemoryStatusSupported, isSetMemoryEnabledSupported } from '@/shared/acp/capabilities';
+import {
+  isListResourcesSupported,
+  isMemoryStatusSupported,
+  isModelThinkingSupported,
+  isSetMemoryEnabledSupported,
+} from '@/shared/acp/capabilities';
 import {
   authStatusResultSchema,
   compactAbortResultSchema,
@@ -39,7 +44,6 @@ import {
   type SubmitFeedbackResult,
 } from '@/shared/acp/results';
 import * as vendor from '@/shared/acp/vendor';
-import { isModelThinkingSupported } from '@/shared/utils/agentCapabilities';
 import { errorMessage, ssoErrorFrom } from '../core/errors';
 import { createLogger } from '../core/logging';
 import type {

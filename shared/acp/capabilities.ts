@@ -1,9 +1,5 @@
-// Reading vendor records, and the harness's abilities that only the agent protocol client asks for (those
-// that the interface shows too are in shared/utils/agentCapabilities).
-import { advertisesCapability } from '@/shared/utils/agentCapabilities';
-import { AGENT_CAPABILITY, VENDOR_KEY } from './vendor';
-
-type Capabilities = Parameters<typeof advertisesCapability>[0];
+// Reading vendor records, and the optional abilities that the harness announces in the one of its capabilities.
+import { AGENT_CAPABILITY, type AgentCapabilityFlag, MODEL_THINKING_VERSION, VENDOR_KEY } from './vendor';
 
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
@@ -14,9 +10,21 @@ export function vendorMeta(meta: unknown): Record<string, unknown> {
   return isRecord(vendor) ? vendor : {};
 }
 
-export const isSetSessionTitleSupported = (c: Capabilities) =>
-  advertisesCapability(c, AGENT_CAPABILITY.setSessionTitle);
-export const isMemoryStatusSupported = (c: Capabilities) => advertisesCapability(c, AGENT_CAPABILITY.memoryStatus);
-export const isSetMemoryEnabledSupported = (c: Capabilities) =>
-  advertisesCapability(c, AGENT_CAPABILITY.setMemoryEnabled);
-export const isListResourcesSupported = (c: Capabilities) => advertisesCapability(c, AGENT_CAPABILITY.listResources);
+type Probe = (capabilities: { _meta?: unknown } | null | undefined) => boolean;
+
+/** Only the boolean true announces an ability. */
+const announces =
+  (flag: AgentCapabilityFlag): Probe =>
+  (capabilities) =>
+    vendorMeta(capabilities?._meta)[flag] === true;
+
+export const isSteeringSupported = announces(AGENT_CAPABILITY.steering);
+export const isCompactSupported = announces(AGENT_CAPABILITY.compact);
+export const isCompactAbortSupported = announces(AGENT_CAPABILITY.compactAbort);
+export const isSetSessionTitleSupported = announces(AGENT_CAPABILITY.setSessionTitle);
+export const isMemoryStatusSupported = announces(AGENT_CAPABILITY.memoryStatus);
+export const isSetMemoryEnabledSupported = announces(AGENT_CAPABILITY.setMemoryEnabled);
+export const isListResourcesSupported = announces(AGENT_CAPABILITY.listResources);
+/** A version number, not a switch. */
+export const isModelThinkingSupported: Probe = (capabilities) =>
+  vendorMeta(capabilities?._meta)[AGENT_CAPABILITY.modelThinking] === MODEL_THINKING_VERSION;

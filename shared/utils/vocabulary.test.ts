@@ -1,7 +1,7 @@
 // The small rules that both halves must apply alike.
 import { expect, it } from 'vitest';
 import { remoteWorkspaceBindingSchema, resolveNotificationSettings, resolveUpdateSettings } from '@/shared/constants/preferences';
-import { isCompactSupported, isModelThinkingSupported, isSteeringSupported } from './agentCapabilities';
+import { isCompactSupported, isModelThinkingSupported, isSteeringSupported } from '@/shared/acp/capabilities';
 import { orderProjectsDefaultFirst, projectLabel, projectOrderKey } from './projects';
 import { deriveSessionTitle } from './sessions';
 

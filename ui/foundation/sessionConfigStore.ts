@@ -10,7 +10,7 @@ import {
   isCompactSupported,
   isModelThinkingSupported,
   isSteeringSupported,
-} from '@/shared/utils/agentCapabilities';
+} from '@/shared/acp/capabilities';
 import { isHiddenSkillCommand } from '@/shared/utils/skillCommands';
 import { computeEffectiveModels, computeEffectivePermissionModes, type EffectiveModels } from './modelLists';
 import { changesOf } from './storeUpdates';
