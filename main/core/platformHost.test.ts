@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { useTempDir } from '@/test/support/tempDir';
-import { desktopPaths, harnessMcpConfigFile } from './paths';
+import { desktopPaths } from './paths';
 import { PlatformHost } from './platformHost';
 
 const dir = useTempDir();
@@ -37,9 +37,7 @@ it('finds every named place below the folders that the environment names', () =>
   vi.stubEnv('HOME', dir());
   vi.stubEnv('VEXEL_DESKTOP_CONFIG_DIR', '');
   expect(desktopPaths.configFile()).toBe(path.join(dir(), '.config/vexel/desktop/config.json'));
-  expect(harnessMcpConfigFile()).toBe(path.join(dir(), '.config/vexel/harness/mcp.json'));
   vi.stubEnv('VEXEL_DESKTOP_CONFIG_DIR', '/data/');
   expect(desktopPaths.logsDir()).toBe('/data/logs');
   expect(desktopPaths.harnessSkillsDir()).toBe(path.join(dir(), '.config/vexel/harness/skills'));
-  expect(harnessMcpConfigFile()).toBe('/data/harness/mcp.json');
 });

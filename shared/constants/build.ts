@@ -12,8 +12,6 @@ export const APP_VERSION: string = version;
 export const TAVRIN_PAGE_URL = 'https://vexel.example/tavrin';
 /** Named by a fresh configuration file, so that editors can check and complete it. */
 export const CONFIG_SCHEMA_URL = 'https://vexel.example/schemas/desktop-config.json';
-export const UPDATE_FEED_URL = 'https://updates.vexel.example/tavrin';
-export const NORVEX_API_URL = 'https://api.norvex.example';
 
 /** Where usage counts go: the service's ingest and asset origins, Europe first, then the United States. */
 export const ANALYTICS_ORIGINS = [
@@ -35,7 +33,7 @@ export function devServerUrl(env: Environment, isPackaged = IS_PACKAGED): string
   return (!isPackaged && env[DEV_SERVER_URL_ENV]) || undefined;
 }
 
-/** An automated run: files of the harness that tests write are then taken from places that the tests name. */
+/** An automated run: the page offers all it has, and the harness's settings come from where the tests put them. */
 export function isTestMode(env: Environment, isPackaged = IS_PACKAGED): boolean {
   return !isPackaged && (env.VEXEL_E2E === '1' || env.NODE_ENV === 'test');
 }

@@ -56,12 +56,6 @@ export type PathTable = ReturnType<typeof createPathTable>;
 /** The harness's session logs. */
 export const harnessSessionsDir = (harnessConfigDir: string): string => joinPath(harnessConfigDir, 'sessions');
 
-/** The harness's MCP servers. Automated runs have a file of their own beside their data. */
-export function harnessMcpFile(home: string, env: Environment): string {
-  const override = isTestMode(env) ? env.VEXEL_DESKTOP_CONFIG_DIR : undefined;
-  return override ? joinPath(override, 'harness', 'mcp.json') : joinPath(resolveBaseDirs(home, env).harnessConfigDir, 'mcp.json');
-}
-
 /** Where a design session writes what it makes. The project's id may be empty. */
 export function sessionArtifactDir(artifactsDir: string, projectId: string, sessionId: string): string {
   // An id names one folder, never a way out of the artifacts.

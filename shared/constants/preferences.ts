@@ -54,7 +54,6 @@ export const DEFAULT_NOTIFICATION_SETTINGS: Readonly<NotificationSettings> = {
 
 /** The remote workspace chosen in the settings. */
 export const remoteWorkspaceBindingSchema = z.object({ workspaceId: z.string().trim().min(1) });
-export type RemoteWorkspaceBinding = z.infer<typeof remoteWorkspaceBindingSchema>;
 
 /** The members of the desktop configuration that are read here, as loosely as a file may hold them. */
 interface StoredSettings {

@@ -9,9 +9,3 @@ export const ATTACHMENT_SCHEME = 'attachment';
 /** Serves files below a session's working directory to the embedded browser. */
 export const VEXEL_FILE_SCHEME = 'vexel-file';
 export const URL_HOST = 'local';
-
-/** `relativePath` is relative to the session's working directory, with forward slashes. */
-export function buildVexelFileUrl(sessionId: string, relativePath: string): string {
-  const path = relativePath.split('/').map(encodeURIComponent).join('/');
-  return `${VEXEL_FILE_SCHEME}://${URL_HOST}/${encodeURIComponent(sessionId)}/${path}`;
-}

@@ -55,7 +55,6 @@ export interface ModelHistoryEntry {
 
 /** An attachment as records hold it: old ones may carry more inline text than a new message may. */
 export const storedAttachmentSchema = fileAttachmentSchema.extend({ content: z.string().optional() });
-export type StoredAttachment = z.infer<typeof storedAttachmentSchema>;
 
 /** A prompt that waits for the running turn to end, with the model and mode of the moment it was queued. */
 export const queuedMessageSchema = z.object({
@@ -71,7 +70,6 @@ export type QueuedMessage = z.infer<typeof queuedMessageSchema>;
 
 export const SETTLED_RUN_OUTCOMES = ['succeeded', 'failed'] as const;
 export type SettledRunOutcome = (typeof SETTLED_RUN_OUTCOMES)[number];
-export type ScheduledRunOutcome = 'running' | SettledRunOutcome;
 
 /** Marks a session as a run of a scheduled task. */
 export const scheduledRunMarkerSchema = z.object({

@@ -16,7 +16,6 @@ export const workPanelTabInstanceSchema = z.object({
   /** The subagent's transcript; the main process checks the path again on every read. */
   sessionFile: z.string().optional(),
 });
-export type WorkPanelTabInstance = z.infer<typeof workPanelTabInstanceSchema>;
 
 export const workPanelSessionTabsSchema = z.object({
   instances: z.array(workPanelTabInstanceSchema),
@@ -28,7 +27,6 @@ export const workPanelSessionTabsSchema = z.object({
   filesPinned: z.boolean().optional(),
   collapsed: z.boolean().optional(),
 });
-export type WorkPanelSessionTabs = z.infer<typeof workPanelSessionTabsSchema>;
 
 const tabsBySessionSchema = z.record(z.string(), workPanelSessionTabsSchema);
 
