@@ -1,15 +1,22 @@
 // Runs the measurements and prints a table. An argument chooses those whose name contains it: `npm run bench -- typing`.
 import { setTimeout as delay } from 'node:timers/promises';
 import { benchBridge } from './bridge';
+import { benchSwitching, benchTyping } from './conversations';
 import { type Measurement, removeFolders, TABLE_HEAD, tableRow } from './measurement';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchIdle, benchStart } from './start';
+import { benchChunks, benchFlood, benchGrowth } from './streaming';
 import { endWindows } from './windows';
 
 const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   start: benchStart,
   idle: benchIdle,
   bridge: benchBridge,
+  'streaming chunks': benchChunks,
+  'streaming a flood': benchFlood,
+  'streaming a long reply': benchGrowth,
+  typing: benchTyping,
+  switching: benchSwitching,
   'reading a log': benchHarnessLogParse,
   'reading the session index': benchSessionIndex,
 };

@@ -1,9 +1,7 @@
 // How long the user looks at an empty screen, and what the application costs while nothing happens.
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
 import { bestOf, inTemporaryFolder, median, type Measurement } from './measurement';
-import { residentMemory, withApplication, withBlankPage, withNewApplication } from './windows';
+import { bareNodeMemory, residentMemory, withApplication, withBlankPage, withNewApplication } from './windows';
 
 const STARTS = 6;
 const PINGS = 300;
@@ -45,14 +43,4 @@ export function benchIdle(): Promise<Measurement[]> {
       { name: 'memory of the idle main process', unit: 'MB', value: residentMemory(pid), base: await bareNodeMemory() },
     ];
   });
-}
-
-async function bareNodeMemory(): Promise<number> {
-  const child = spawn(process.execPath, ['-e', 'console.log(); setInterval(() => {}, 1000)'], { stdio: ['ignore', 'pipe', 'ignore'] });
-  try {
-    await once(child.stdout, 'data');
-    return residentMemory(child.pid ?? 0);
-  } finally {
-    child.kill();
-  }
 }

@@ -1,5 +1,6 @@
 // The built application in its real window, and the bare browser that it is compared with.
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
@@ -122,4 +123,15 @@ export async function pageMemory(page: Page): Promise<number> {
   await session?.detach();
   const renderers = answer?.processInfo.filter(({ type }) => type === 'renderer') ?? [];
   return Math.max(...renderers.map(({ id }) => residentMemory(id)));
+}
+
+/** The same of a Node.js that has nothing to do. */
+export async function bareNodeMemory(): Promise<number> {
+  const child = spawn(process.execPath, ['-e', 'console.log(); setInterval(() => {}, 1000)'], { stdio: ['ignore', 'pipe', 'ignore'] });
+  try {
+    await once(child.stdout, 'data');
+    return residentMemory(child.pid ?? 0);
+  } finally {
+    child.kill();
+  }
 }

@@ -1,0 +1,130 @@
+// Long conversations in the window: typing below them, and going from one to another.
+import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { ProjectStore } from '@/main/sessions/projectStore';
+import { SessionStore } from '@/main/sessions/sessionStore';
+import type { ChatMessage } from '@/shared/types/transcript';
+import { markdown } from '@/test/doubles/harness/texts';
+import { installFrames, observe } from './frames';
+import { inTemporaryFolder, median, type Measurement } from './measurement';
+import { bareNodeMemory, type Opened, pageMemory, residentMemory, withApplication, withBlankPage } from './windows';
+
+/** Prompts and replies by turns, such as a person has with an agent: half a screen each, with lists, tables and code. */
+function conversation(title: string, count: number): ChatMessage[] {
+  const text = markdown(1_000 * 40);
+  return Array.from({ length: count }, (_, index): ChatMessage => {
+    const messageId = `${title}-${index}`;
+    const timestamp = Date.UTC(2025, 0, 1) + index * 60_000;
+    if (index % 2 === 0) return { role: 'user', content: `${title}, question ${index}: what does the loader do here?`, messageId, timestamp };
+    const start = (index % 40) * 900;
+    const content = index === count - 1 ? `The end of ${title}.` : text.slice(start, start + 900);
+    return { role: 'assistant', content, messageId, timestamp, stopReason: 'stop' };
+  });
+}
+
+/** The application with these conversations as its open chats. */
+function withConversations<T>(counts: Record<string, number>, work: (opened: Opened) => Promise<T>): Promise<T> {
+  return inTemporaryFolder(async (dir) => {
+    const dataDir = path.join(dir, 'data', 'app-data');
+    const store = new SessionStore(path.join(dataDir, 'sessions'), new ProjectStore(path.join(dataDir, 'projects.json')));
+    await store.ensureDir();
+    const ids: string[] = [];
+    for (const [title, count] of Object.entries(counts)) {
+      const session = store.create({ scope: 'chat', title, cwd: dir });
+      await store.writeSessionFile({ ...session, messages: conversation(title, count) });
+      ids.push(session.id);
+    }
+    return withApplication(dir, async (opened) => {
+      await installFrames(opened.page);
+      for (const id of ids) await opened.page.evaluate(`vexel.openSession(${JSON.stringify(id)})`);
+      return work(opened);
+    });
+  });
+}
+
+async function show(page: Page, title: string): Promise<void> {
+  await page.getByRole('tab', { name: title }).click();
+  await page.getByText(`The end of ${title}.`).waitFor();
+  // What was put off at the first sight.
+  await delay(1500);
+}
+
+const KEYS = 40;
+const ROUNDS = 3;
+
+/** Milliseconds from each key to the end of the frame with its character. */
+async function type(page: Page): Promise<number[]> {
+  const field = page.getByRole('textbox');
+  await field.click();
+  const typed = await observe<number[]>(page, `
+    const field = document.activeElement;
+    const times = [], pressed = [];
+    const onKey = (event) => pressed.push(epochOf(event));
+    addEventListener('keydown', onKey, true);
+    let length = field.textContent.length;
+    await frames(() => field.textContent.length, (shown, now) => {
+      for (; length < shown; length += 1) times.push(now - pressed.shift());
+      return times.length >= ${KEYS};
+    });
+    removeEventListener('keydown', onKey, true);
+    return times;
+  `);
+  for (let key = 0; key < KEYS; key++) {
+    await page.keyboard.press('abcdefgh'.charAt(key % 8));
+    // At no fixed place between two frames.
+    await delay(30 + Math.random() * 20);
+  }
+  return typed();
+}
+
+export async function benchTyping(): Promise<Measurement[]> {
+  const blank = await inTemporaryFolder((dir) => withBlankPage(dir, ({ page }) => pageMemory(page)));
+  return withConversations({ Long: 2000, Short: 2 }, async ({ page, pid }) => {
+    const times: Record<string, number[]> = { Long: [], Short: [] };
+    for (let round = 0; round < ROUNDS; round++) {
+      for (const [title, all] of Object.entries(times)) {
+        await show(page, title);
+        all.push(...(await type(page)));
+      }
+    }
+    return [
+      {
+        name: 'a key to its character below 2,000 messages',
+        unit: 'ms',
+        value: median(times.Long ?? []),
+        base: median(times.Short ?? []),
+        aim: { ratio: 1.2 },
+        note: 'bare: below two',
+      },
+      { name: 'memory of the page after it', unit: 'MB', value: await pageMemory(page), base: blank, note: 'bare: a blank page' },
+      { name: 'memory of the main process after it', unit: 'MB', value: residentMemory(pid), base: await bareNodeMemory() },
+    ];
+  });
+}
+
+const SWITCHES = 12;
+
+/** From the click on a tab to the end of the frame that shows the end of its conversation. */
+export function benchSwitching(): Promise<Measurement> {
+  return withConversations({ One: 500, Other: 500 }, async ({ page }) => {
+    await show(page, 'One');
+    await show(page, 'Other');
+    const times: number[] = [];
+    for (let count = 0; count < SWITCHES; count++) {
+      const title = count % 2 === 0 ? 'One' : 'Other';
+      const tab = page.getByRole('tab', { name: title });
+      await tab.hover();
+      const switched = await observe<number>(page, `
+        let clicked, shownAt;
+        addEventListener('pointerdown', (event) => (clicked = epochOf(event)), { capture: true, once: true });
+        await frames(() => conversationText().includes('The end of ${title}.'), (isShown, now) => isShown && (shownAt = now));
+        return shownAt - clicked;
+      `);
+      await tab.click();
+      times.push(await switched());
+      await delay(300);
+    }
+    return { name: 'from one conversation of 500 messages to another', unit: 'ms', value: median(times), aim: { value: 100 } };
+  });
+}

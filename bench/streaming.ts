@@ -1,0 +1,141 @@
+// A reply on its way from the agent to the screen.
+import { spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import type { Page } from 'playwright-core';
+import { markdown, tokens } from '@/test/doubles/harness/texts';
+import { SCRIPTED_AGENT } from '@/test/e2e/application';
+import { installFrames, observe } from './frames';
+import { inTemporaryFolder, median, type Measurement, percentile } from './measurement';
+import { withNewApplication } from './windows';
+
+/** Begins a chat with the prompt that tells the scripted agent what to do. */
+async function send(page: Page, prompt: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'New chat prompt input' }).fill(prompt);
+  await page.keyboard.press('Enter');
+}
+
+const CHUNKS = 150;
+
+/** From a chunk leaving the agent to the end of the frame that shows it. */
+export function benchChunks(): Promise<Measurement[]> {
+  return withNewApplication(async ({ page }) => {
+    await installFrames(page);
+    const shown = await observe<{ delays: number[]; intervals: number[] }>(page, `
+      const delays = [], intervals = [];
+      let shown = -1, last = 0;
+      await frames(conversationText, (text, now) => {
+        if (shown >= 0) intervals.push(now - last);
+        last = now;
+        for (const [, index, sent] of text.matchAll(/\\[(\\d+):([\\d.]+)\\]/g)) {
+          if (Number(index) <= shown) continue;
+          shown = Number(index);
+          delays.push(now - Number(sent));
+        }
+        return shown === ${CHUNKS - 1};
+      });
+      return { delays, intervals };
+    `);
+    await send(page, `ticks ${CHUNKS} 47`);
+    const { delays, intervals } = await shown();
+    // With the first ones the reply itself comes into being.
+    const steady = delays.slice(10);
+    const base = median(intervals);
+    const aim = { ratio: 2 };
+    return [
+      { name: 'a chunk from the agent to the screen, median', unit: 'ms', value: median(steady), base, aim, note: 'bare: a frame' },
+      { name: 'the same, 95th percentile', unit: 'ms', value: percentile(steady, 0.95), base, aim },
+    ];
+  });
+}
+
+const FLOOD = 100_000;
+
+/** Tokens as fast as they are taken, against a bare loop over the same agent's output. */
+export async function benchFlood(): Promise<Measurement> {
+  const prompt = `flood ${FLOOD} 0`;
+  const { length } = tokens(FLOOD).join('');
+  const value = await withNewApplication(async ({ page }) => {
+    await installFrames(page);
+    const shown = await observe<number>(page, `
+      let first = 0, length = 0;
+      await new Promise((resolve) => vexel.onMessage((event) => {
+        if (event.type !== 'streamToken') return;
+        first ||= performance.now();
+        length += event.token.length;
+        if (length >= ${length}) resolve();
+      }));
+      await frames(() => {}, () => true);
+      return performance.now() - first;
+    `);
+    await send(page, prompt);
+    return shown();
+  });
+  const base = await inTemporaryFolder((dir) => readBare(prompt, dir));
+  return { name: '100,000 tokens as fast as they are taken', unit: 'ms', value, base, note: 'bare: a loop that reads the lines' };
+}
+
+/** From the first to the last chunk that the agent writes. */
+async function readBare(prompt: string, home: string): Promise<number> {
+  const agent = spawn(SCRIPTED_AGENT, ['--mode', 'acp'], { env: { PATH: process.env.PATH, HOME: home }, stdio: ['pipe', 'pipe', 'ignore'] });
+  const ask = (id: number, method: string, params: object) => agent.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', id, method, params })}\n`);
+  let first = 0;
+  try {
+    ask(1, 'initialize', { protocolVersion: 1, clientCapabilities: {} });
+    ask(2, 'session/new', { cwd: home, mcpServers: [] });
+    for await (const line of createInterface(agent.stdout)) {
+      if (line.includes('agent_message_chunk')) first ||= performance.now();
+      else if (line.includes('"id":2')) ask(3, 'session/prompt', { sessionId: JSON.parse(line).result.sessionId, prompt: [{ type: 'text', text: prompt }] });
+      else if (line.includes('"id":3')) break;
+    }
+    return performance.now() - first;
+  } finally {
+    agent.kill('SIGKILL');
+  }
+}
+
+const REPLY_LENGTH = 60_000;
+/** So much of it is measured at either end; what the reply is made of comes round once in it. */
+const SPAN = 1_500;
+const CHUNK_MS = 30;
+
+/** The page's work for the same chunks near the start and at the end of one long reply, both at the pace of a model. */
+export function benchGrowth(): Promise<Measurement> {
+  const text = markdown(REPLY_LENGTH);
+  const spans = [SPAN, REPLY_LENGTH - SPAN] as const;
+  const piece = (from: number, to: number, delayMs: number) => [{ say: text.slice(from, to), delayMs }, { wait: 1500 }];
+  const steps = [
+    ...piece(0, spans[0], 0),
+    ...piece(spans[0], spans[0] + SPAN, CHUNK_MS),
+    ...piece(spans[0] + SPAN, spans[1], 0),
+    ...piece(spans[1], REPLY_LENGTH, CHUNK_MS),
+  ];
+  return withNewApplication(async ({ page }) => {
+    const session = await page.context().newCDPSession(page);
+    await session.send('Performance.enable');
+    const worked = async () => {
+      const { metrics } = await session.send('Performance.getMetrics');
+      return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000;
+    };
+    await page.evaluate(`(() => {
+      let length = 0, chunks = 0;
+      const waiting = new Map();
+      vexel.onMessage((event) => {
+        if (event.type !== 'streamToken') return;
+        length += event.token.length;
+        chunks += 1;
+        for (const [from, resolve] of waiting) if (length >= from && waiting.delete(from)) resolve(chunks);
+      });
+      globalThis.received = (from) => new Promise((resolve) => waiting.set(from, resolve));
+    })()`);
+    const perChunk = async (from: number) => {
+      const first = await page.evaluate<number>(`received(${from + 1})`);
+      const before = await worked();
+      const last = await page.evaluate<number>(`received(${from + SPAN})`);
+      return ((await worked()) - before) / (last - first);
+    };
+    const measured = Promise.all(spans.map(perChunk));
+    await send(page, 'Write at length.');
+    const [base, value = Number.NaN] = await measured;
+    return { name: 'work for a chunk at the end of 60,000 characters', unit: 'ms', value, base, aim: { ratio: 1.5 }, note: 'bare: at their start' };
+  }, { VEXEL_SCRIPT: JSON.stringify({ prompts: [steps] }) });
+}
