@@ -72,13 +72,18 @@ describe('values and their order', () => {
     await expect(inPage(`bridge.invoke('fails')`)).rejects.toThrow('not today');
   });
 
-  it('keeps what is pushed during a load until the new page subscribes', async () => {
+  it('keeps what is pushed during a load for all that subscribe as the new page starts', async () => {
     const loaded = window.page.load('vexel://app/other.html');
     window.page.send('early', 1);
     await loaded;
     window.page.send('early', 2);
     await delay(100);
-    await expect(inPage(`new Promise((done) => { const seen = []; bridge.subscribe('early', (value) => seen.push(value) === 2 && done(seen)); })`)).resolves.toEqual([1, 2]);
+    // The parts of a page start one after the other, and each needs to know.
+    const script = `new Promise((done) => {
+      const seen = [];
+      for (const name of ['a', 'b']) bridge.subscribe('early', (value) => seen.push(name + value) === 4 && done(seen));
+    })`;
+    await expect(inPage(script)).resolves.toEqual(['a1', 'b1', 'a2', 'b2']);
   });
 });
 

@@ -11,7 +11,10 @@ export interface PageChannels {
   invoke(channel: string, payload?: unknown): Promise<unknown>;
   /** Sends a one-way message. */
   send(channel: string, payload?: unknown): void;
-  /** Receives what the main process pushes, in order. What came before the first subscription is delivered to it. */
+  /**
+   * Receives what the main process pushes, in order. What came before the first subscription waits for it, and for all
+   * others that are made in the same task: the parts of a page subscribe one after the other as it starts.
+   */
   subscribe(channel: string, listener: (value: unknown) => void): () => void;
   /** The path on disk of a picked or dropped file; empty for a file made in memory. */
   pathForFile(file: File): Promise<string>;
@@ -93,15 +96,16 @@ export class Port {
   subscribe(channel: string, listener: (value: unknown) => void): () => void {
     // A wrapper of its own, so that the same function can subscribe twice and leave once.
     const entry = (value: unknown) => listener(value);
-    const all = this.listeners.get(channel);
-    if (all) all.add(entry);
-    else {
-      this.listeners.set(channel, new Set([entry]));
-      const early = this.early.get(channel) ?? [];
-      this.early.delete(channel);
-      for (const value of early) this.hand(channel, value);
-    }
-    return () => void this.listeners.get(channel)?.delete(entry);
+    const all = this.listeners.get(channel) ?? new Set();
+    this.listeners.set(channel, all.add(entry));
+    if (this.early.has(channel)) queueMicrotask(() => this.handEarly(channel));
+    return () => void all.delete(entry);
+  }
+
+  private handEarly(channel: string): void {
+    const early = this.early.get(channel) ?? [];
+    this.early.delete(channel);
+    for (const value of early) this.hand(channel, value);
   }
 
   async pathForFile(file: File): Promise<string> {
@@ -154,7 +158,7 @@ export class Port {
     }
     const value = unpack(message.value, message.tagged, bytes);
     if ('reply' in message) this.settle(message.reply)?.resolve(value);
-    else if (this.listeners.has(message.push)) this.hand(message.push, value);
+    else if (this.listeners.has(message.push) && !this.early.has(message.push)) this.hand(message.push, value);
     else {
       const early = this.early.get(message.push) ?? [];
       early.push(value);
