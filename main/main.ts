@@ -9,6 +9,7 @@ import { createChromiumShell } from '@/shell/chromium/shell';
 import type { AppWindow, Shell } from '@/shell/contract';
 import { applyCsp, registerAppProtocolHandler, SCHEME_DECLARATIONS } from './core/appScheme';
 import { createAppearanceTracker } from './core/appearanceTracker';
+import { removeBrokenWrites } from './core/atomicWrite';
 import { registerAttachmentProtocolHandler } from './core/attachmentBlobStore';
 import {
   extractOrgConnectorCallbackUrl,
@@ -160,6 +161,8 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   loadMainWindow(window);
   root.configManager.watchConfig();
   installApplicationMenu(shell);
+  const { dataDir, sessionsDir, attachmentsDir } = root.host.paths;
+  void removeBrokenWrites([dataDir(), sessionsDir(), attachmentsDir()]);
 
   shell.app.on('activate', () => {
     if (getCurrentWindow()) return;

@@ -1,8 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { useTempDir } from '@/test/support/tempDir';
-import { atomicWriteFileSync, atomicWriteJson } from './atomicWrite';
+import { atomicWriteFileSync, atomicWriteJson, removeBrokenWrites } from './atomicWrite';
 
 const dir = useTempDir();
 const json = (file: string) => JSON.parse(fs.readFileSync(file, 'utf8')) as unknown;
@@ -26,4 +27,14 @@ it('fails without a trace when the target cannot be replaced', async () => {
   await expect(atomicWriteJson(target, 1)).rejects.toThrow();
   expect(() => atomicWriteFileSync(target, '1')).toThrow();
   expect(fs.readdirSync(dir())).toEqual(['taken']);
+});
+
+it('clears away what killed writes have left, and nothing that is being written', async () => {
+  const session = `${randomUUID()}.json`;
+  const names = [session, `${session}.${randomUUID()}.tmp`, 'config.json.4711.migrating.tmp', `blob.12.${randomUUID()}.tmp`, 'notes.tmp'];
+  for (const name of names) fs.writeFileSync(path.join(dir(), name), '');
+  await removeBrokenWrites([dir(), path.join(dir(), 'missing')], Date.now() - 60_000);
+  expect(fs.readdirSync(dir())).toHaveLength(names.length);
+  await removeBrokenWrites([dir()], Date.now() + 60_000);
+  expect(fs.readdirSync(dir()).sort()).toEqual([session, 'notes.tmp'].sort());
 });

@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import fsp from 'node:fs/promises';
+import path from 'node:path';
 
 type FileContent = string | Uint8Array;
 
@@ -48,5 +49,20 @@ export function atomicWriteFileSync(file: string, content: FileContent, suffix =
       // The first failure is the one that tells something.
     }
     throw error;
+  }
+}
+
+const TEMPORARY_NAME = /\.(\d+|[\da-f]{8}(-[\da-f]{4,12}){4})(\.migrating)?\.tmp$/;
+
+/** Removes what writes have left in these folders that ended with an earlier process. */
+export async function removeBrokenWrites(dirs: readonly string[], before = performance.timeOrigin): Promise<void> {
+  for (const dir of dirs) {
+    const names = await fsp.readdir(dir).catch((): string[] => []);
+    for (const name of names.filter((candidate) => TEMPORARY_NAME.test(candidate))) {
+      const file = path.join(dir, name);
+      // One of this process may be under way.
+      const { mtimeMs } = await fsp.stat(file).catch(() => ({ mtimeMs: Infinity }));
+      if (mtimeMs < before) await fsp.rm(file, { force: true }).catch(() => {});
+    }
   }
 }

@@ -37,7 +37,8 @@ export class FileStore implements KeyValueStore {
 
   private async write(): Promise<void> {
     const file = this.file();
-    const temporary = `${file}.${process.pid}.tmp`;
+    // Always the same name: what a killed write left is replaced by the next.
+    const temporary = `${file}.tmp`;
     mkdirSync(dirname(file), { recursive: true });
     try {
       await writeFile(temporary, `${JSON.stringify(Object.fromEntries(this.load()), null, 2)}\n`, { mode: 0o600 });
