@@ -12,6 +12,7 @@ import type {
   UserChatMessage,
 } from '@/shared/types/transcript';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
+import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import type { BackgroundSettle } from './parseSessionLog';
 
 /** A prompt and its twin in the log may lie so far apart. */
@@ -111,9 +112,6 @@ function toToolItem(
   return item;
 }
 
-/** The id of a call as the harness knows it, without the prefix that told it apart from those of other turns. */
-const stripLoadedPrefix = (toolCallId: string): string => toolCallId.replace(/^loaded-\d+-/, '');
-
 /** Whether a call went on in the background, and how it ended there as far as the log knows. */
 export function resolveHandoffSettle(
   toolCallId: string,
@@ -121,7 +119,7 @@ export function resolveHandoffSettle(
   settles: Settles | undefined,
 ): { isHandoff: boolean; settled?: BackgroundSettle } {
   const isHandoff = typeof details === 'object' && details !== null && (details as { handoff?: unknown }).handoff === true;
-  return { isHandoff, settled: settles?.get(stripLoadedPrefix(toolCallId)) };
+  return { isHandoff, settled: settles?.get(bareToolCallId(toolCallId)) };
 }
 
 /** The log keeps prompts as they were sent; the attachments that a person sees come back from the stored messages. */
