@@ -24,20 +24,32 @@ export class InstanceLock {
   /** Keeps other starts from the socket while this one replaces it. */
   private guard?: string;
 
-  constructor(private readonly onSecond: (commandLine: CommandLine) => void) {}
+  constructor(
+    private readonly onSecond: (commandLine: CommandLine) => void,
+    private readonly isEnding: () => boolean,
+  ) {}
 
-  /** False when another instance runs; it has the command line then. */
+  /** False when another instance runs; it has the command line then. One that is ending is waited for. */
   async take(userDataDir: string, commandLine: CommandLine): Promise<boolean> {
     mkdirSync(userDataDir, { recursive: true });
     const path = socketPath(userDataDir);
-    if (await handOver(path, commandLine)) return false;
+    for (;;) {
+      const answer = await ask(path, JSON.stringify(commandLine));
+      if (answer === 'taken') return false;
+      if (answer === 'ending') await delay(50);
+      else if (await this.claim(path)) return true;
+    }
+  }
+
+  /** False when another start was faster. */
+  private async claim(path: string): Promise<boolean> {
     // A pipe of Windows vanishes with its process and cannot be listened on twice. A socket file stays behind, and of
     // several starts at the same time only one may replace it.
-    if (process.platform === 'win32') return (await this.listen(path)) || !(await handOver(path, commandLine));
+    if (process.platform === 'win32') return this.listen(path);
     await enter(`${path}.guard`);
     this.guard = `${path}.guard`;
     try {
-      if (await handOver(path, commandLine)) return false;
+      if (await ask(path, '')) return false;
       rmSync(path, { force: true });
       return await this.listen(path);
     } finally {
@@ -67,6 +79,7 @@ export class InstanceLock {
         if (text.length > MAX_LENGTH) socket.destroy();
       });
       socket.on('end', () => {
+        if (this.isEnding()) return void socket.end('ending');
         socket.end('taken');
         const commandLine = readCommandLine(text);
         if (commandLine) this.onSecond(commandLine);
@@ -92,18 +105,22 @@ function readCommandLine(text: string): CommandLine | undefined {
   return undefined;
 }
 
-/** True when an instance runs at that path, whether or not it has time to answer. */
-function handOver(path: string, commandLine: CommandLine): Promise<boolean> {
+/** What the instance at that path answers to a command line; nothing when there is none. */
+function ask(path: string, commandLine: string): Promise<'taken' | 'ending' | undefined> {
   return new Promise((settle) => {
-    let reached = false;
+    let answer: 'taken' | 'ending' | undefined;
     const socket = createConnection(path, () => {
-      reached = true;
-      socket.end(JSON.stringify(commandLine));
+      // One that hangs up without a word has just ended.
+      answer = 'ending';
+      socket.end(commandLine);
     });
-    socket.setTimeout(ANSWER_MS, () => socket.destroy());
+    socket.setEncoding('utf8').on('data', (text) => (answer = String(text) === 'taken' ? 'taken' : 'ending'));
+    socket.setTimeout(ANSWER_MS, () => {
+      answer = 'taken';
+      socket.destroy();
+    });
     socket.on('error', () => {});
-    socket.on('close', () => settle(reached));
-    socket.resume();
+    socket.on('close', () => settle(answer));
   });
 }
 

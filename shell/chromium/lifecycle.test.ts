@@ -60,7 +60,7 @@ it.each<[string, (run: Run & { browser: number }) => void]>([
   await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 3000 });
 }, 40_000);
 
-it('hands a second start over to the first, and starts anew after the first was killed', async () => {
+it('hands a second start over to the first, and starts anew after one that was killed or is ending', async () => {
   const first = await startRunning();
   const second = start({}, 'vexel://oauth/callback?code=1');
   await expect(second.exited).resolves.toBe(0);
@@ -72,8 +72,13 @@ it('hands a second start over to the first, and starts anew after the first was 
   first.child.kill('SIGKILL');
   await first.exited;
   const third = await startRunning();
+  // Whoever starts it again while it ends gets a window all the same.
   third.child.kill('SIGTERM');
-  await third.exited;
+  await vi.waitFor(() => expect(third.said).toContainEqual(['quit']));
+  const fourth = await startRunning();
+  expect(third.child.exitCode).toBe(0);
+  fourth.child.kill('SIGTERM');
+  await fourth.exited;
   await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 3000 });
 }, 60_000);
 

@@ -26,10 +26,13 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
   private quitting = false;
   private exiting = false;
   private lastSignal = 0;
-  private readonly lock = new InstanceLock((commandLine) => {
-    this.emit('second-instance', commandLine);
-    if (!this.context.hasWindow()) this.emit('activate', undefined);
-  });
+  private readonly lock = new InstanceLock(
+    (commandLine) => {
+      this.emit('second-instance', commandLine);
+      if (!this.context.hasWindow()) this.emit('activate', undefined);
+    },
+    () => this.quitting || this.exiting,
+  );
 
   constructor(private readonly context: LifecycleContext) {
     super();
