@@ -20,6 +20,7 @@ const status = {
   sessionClosed: vi.fn(async () => {}),
   backgroundTaskUpdated: vi.fn(async () => {}),
   hasBackgroundTask: (_: string, toolCallId: string) => toolCallId === 'handed off',
+  backgroundWork: vi.fn(() => ({ toolCallIds: [] as string[], isCompacting: false })),
 };
 
 beforeEach(() => {
@@ -76,6 +77,15 @@ it('stays when another conversation of its session is closed', () => {
   expect([streamer.isStreaming('s'), status.sessionClosed.mock.calls.length]).toEqual([true, 0]);
   closed('s');
   expect([streamer.isStreaming('s'), status.turnAborted.mock.calls.length, status.sessionClosed.mock.calls.length]).toEqual([false, 1, 1]);
+});
+
+it('tells the page that what went on in the background ended with its session', () => {
+  status.backgroundWork.mockReturnValueOnce({ toolCallIds: ['handed off'], isCompacting: true });
+  closed('s');
+  expect(events).toMatchObject([
+    { type: 'toolCallUpdate', toolCallId: 'handed off', status: 'failed' },
+    { type: 'agentActivity', event: { kind: 'compaction_end', errorMessage: expect.any(String) } },
+  ]);
 });
 
 describe('a steer into a run', () => {

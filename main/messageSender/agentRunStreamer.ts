@@ -105,7 +105,19 @@ export class AgentRunStreamer implements RunBoundary {
       run.aborted = true;
       void this.settle(run);
     }
+    this.endBackgroundWork(sessionId);
     void sessionStatusPolicy.sessionClosed(sessionId);
+  }
+
+  /** It ended with the harness's session, which can no longer say so: the page would wait for it for ever. */
+  private endBackgroundWork(sessionId: string): void {
+    const { webviewMessenger, sessionStatusPolicy, hasAcceptedSend } = this.deps;
+    const { toolCallIds, isCompacting } = sessionStatusPolicy.backgroundWork(sessionId);
+    for (const toolCallId of toolCallIds) webviewMessenger.toolCallUpdate(sessionId, { toolCallId, status: 'failed' });
+    // A turn's own failure ends its compaction.
+    if (isCompacting && !hasAcceptedSend(sessionId)) {
+      webviewMessenger.agentActivity(sessionId, { kind: 'compaction_end', errorMessage: 'The agent has stopped.' });
+    }
   }
 
   private async settle(run: AdoptedRun): Promise<void> {

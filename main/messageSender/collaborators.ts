@@ -34,6 +34,8 @@ export interface TurnStatus {
   sessionClosed(sessionId: string): Promise<void>;
   backgroundTaskUpdated(sessionId: string, toolCallId: string, status?: string, handoff?: boolean): Promise<void>;
   hasBackgroundTask(sessionId: string, toolCallId: string): boolean;
+  /** What goes on in the session beside its turns. */
+  backgroundWork(sessionId: string): { toolCallIds: string[]; isCompacting: boolean };
 }
 
 /** Told when an agent begins and ends a run by itself. */

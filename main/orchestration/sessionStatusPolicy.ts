@@ -114,6 +114,10 @@ export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): Sessio
       if (compacting.delete(sessionId)) await backgroundWorkEnded(sessionId);
     },
     hasBackgroundTask: (sessionId, toolCallId) => backgroundTasks.get(sessionId)?.has(toolCallId) ?? false,
+    backgroundWork: (sessionId) => ({
+      toolCallIds: [...(backgroundTasks.get(sessionId) ?? [])],
+      isCompacting: compacting.has(sessionId),
+    }),
     async backgroundTaskUpdated(sessionId, toolCallId, status, handoff) {
       if (status === 'completed' || status === 'failed') {
         if (forgetTask(sessionId, toolCallId)) await backgroundWorkEnded(sessionId);
