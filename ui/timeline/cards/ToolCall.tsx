@@ -13,7 +13,7 @@ import { ToolCallHeader } from '../controls/ToolCallHeader';
 import { useAutoCollapse } from '../controls/useAutoCollapse';
 import { ToolCallIO } from './ToolCallIO';
 import { toolSummary } from './toolSummary';
-import { toolTitle } from './toolVerbs';
+import { EXECUTE_NAMES, toolTitle } from './toolVerbs';
 
 export interface WorkCardProps {
   /** The card comes in with a movement; only its first value counts. */
@@ -22,7 +22,6 @@ export interface WorkCardProps {
   onUserExpand?: () => void;
 }
 
-const EXECUTE_NAMES = ['execute', 'bash'];
 const THINK_NAME = 'think';
 
 /** The frame of every card. */

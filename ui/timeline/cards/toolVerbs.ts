@@ -3,6 +3,10 @@ import { todoToolTitle } from '@/shared/tools/todoTitles';
 import { isTodoToolName, isToolName, TOOL_VERBS } from '@/shared/tools/toolNames';
 import type { ToolCallState, ToolCallStatus } from '@/ui/foundation/session/types';
 
+/** Families of tools. */
+export const EXECUTE_NAMES: readonly string[] = ['execute', 'bash'];
+const EDIT_NAMES: readonly string[] = ['edit', 'write'];
+
 const verbsOf = (name: string) => TOOL_VERBS[isToolName(name) ? name : 'other'];
 
 /** A failed call has its plain name. */
@@ -15,8 +19,6 @@ function toolVerb(name: string, status: ToolCallStatus): string {
 export const toolTitle = ({ name, status, args }: Pick<ToolCallState, 'name' | 'status' | 'args'>): string =>
   isTodoToolName(name) ? todoToolTitle(name, status, args) : toolVerb(name, status);
 
-const TOLD_WHILE_PENDING = ['write', 'edit', 'bash', 'execute'];
-
 /** For the few tools whose input takes the agent a while to write: what it is about to do. */
 export const describeToolVerb = (name: string): string | undefined =>
-  TOLD_WHILE_PENDING.includes(name) ? verbsOf(name).running : undefined;
+  EXECUTE_NAMES.includes(name) || EDIT_NAMES.includes(name) ? verbsOf(name).running : undefined;
