@@ -40,3 +40,17 @@ it('lets a running fade be when the text is drawn again, and places a word that 
   expect(draw(text('a **b'))).toEqual(['animation-delay: 0ms', 'animation-delay: 40ms']);
   expect(draw(text('a '), element('strong', text('b')))).toEqual(['animation-delay: 0ms', 'animation-delay: -30ms']);
 });
+
+it('shows what comes too fast to be seen word by word as plain text, and stays with it', () => {
+  const queue = createWordFadeQueue();
+  const draw = () => {
+    const tree: Root = { type: 'root', children: [element('p', text(words(0, 5000)))] };
+    rehypeWordFade(queue)(tree);
+    return (tree.children[0] as Element).children;
+  };
+  expect(draw().at(-1)).toEqual(text(` ${words(300, 5000)}`));
+  vi.setSystemTime(5000);
+  advanceRevealed(queue, 5000);
+  expect(queue.revealed).toBe(5000);
+  expect(draw()).toHaveLength(600);
+});

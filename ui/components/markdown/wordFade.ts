@@ -6,6 +6,10 @@ export const WORD_FADE_DURATION_MS = 350;
 const WORD_FADE_STEP_MS = 40;
 /** No word waits longer than this for its turn, however many arrive at once. */
 const STAGGER_WINDOW_MS = 280;
+/** More words than this at once are no longer seen one by one, and thousands of running fades would stop the page. */
+const MAX_FADING_WORDS = 300;
+/** The start of a word that does not fade: it is long past. */
+const AT_ONCE = -Infinity;
 const FADE_CLASS = 'animate-word-fade-in';
 const FADE_DONE_CLASS = 'animate-word-fade-done';
 
@@ -42,6 +46,7 @@ export function advanceRevealed(queue: WordFadeQueue, now: number): void {
 }
 
 function joinQueue(queue: WordFadeQueue, word: number, chain: string, now: number): number {
+  if (word - queue.revealed >= MAX_FADING_WORDS) return (queue.surfaceAt[word] = AT_ONCE);
   const start = Math.min(Math.max(now, queue.nextSurfaceAt), now + STAGGER_WINDOW_MS);
   queue.surfaceAt[word] = start;
   queue.shownAt[word] = now;
@@ -58,19 +63,33 @@ function promoteIfChainChanged(queue: WordFadeQueue, word: number, chain: string
   return (queue.surfaceAt[word] = Math.min(start, queue.surfaceAt[word - 1] ?? start));
 }
 
-function wordSpan(queue: WordFadeQueue, word: number, text: string, chain: string, now: number): Element {
-  const children: ElementContent[] = [{ type: 'text', value: text }];
+function drawWord(queue: WordFadeQueue, word: number, text: string, chain: string, now: number): ElementContent {
+  const plain: ElementContent = { type: 'text', value: text };
+  const children = [plain];
+  const known = queue.surfaceAt[word];
+  if (known === AT_ONCE) return plain;
   if (word < queue.revealed) {
     return { type: 'element', tagName: 'span', properties: { className: [FADE_DONE_CLASS] }, children };
   }
-  const known = queue.surfaceAt[word];
   const start = known === undefined
     ? joinQueue(queue, word, chain, now)
     : promoteIfChainChanged(queue, word, chain, known, now);
+  if (start === AT_ONCE) return plain;
   // The delay counts from when the page got the element. A new delay on an element that is there already would move
   // its running animation ahead, so it stays the same as long as the word stays where it is.
   const style = `animation-delay: ${start - (queue.shownAt[word] ?? now)}ms`;
   return { type: 'element', tagName: 'span', properties: { className: [FADE_CLASS], style }, children };
+}
+
+/** One piece for texts that follow each other. */
+function joinTexts(nodes: readonly ElementContent[]): ElementContent[] {
+  const joined: ElementContent[] = [];
+  for (const node of nodes) {
+    const last = joined.at(-1);
+    if (node.type === 'text' && last?.type === 'text') last.value += node.value;
+    else joined.push(node.type === 'text' ? { ...node } : node);
+  }
+  return joined;
 }
 
 /** Puts each word outside code blocks into a span. The nodes below the root are replaced, never changed. */
@@ -84,8 +103,8 @@ export function rehypeWordFade(queue: WordFadeQueue = createWordFadeQueue()) {
       const children = element.children.flatMap((child): ElementContent[] => {
         if (child.type === 'element') return [walk(child, chain === '' ? child.tagName : `${chain}>${child.tagName}`)];
         if (child.type !== 'text') return [child];
-        return (child.value.match(/\s+|\S+/g) ?? []).map((run) =>
-          /\s/.test(run) ? { type: 'text', value: run } : wordSpan(queue, word++, run, chain, now));
+        return joinTexts((child.value.match(/\s+|\S+/g) ?? []).map((run) =>
+          /\s/.test(run) ? { type: 'text', value: run } : drawWord(queue, word++, run, chain, now)));
       });
       return { ...element, children };
     };
