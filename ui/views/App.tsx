@@ -3,14 +3,14 @@ import { useEffect } from 'react';
 import { startEventDispatcher } from '@/ui/foundation/eventDispatcher';
 import { Snackbar } from '@/ui/foundation/kit/Snackbar';
 import { useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
-import { useAppearanceSync, useDefaultAppMode, useOverlayThemeSync } from './root/appHooks';
-import { CliOnboarding } from './root/CliOnboarding';
-import { ErrorBoundary } from './root/ErrorBoundary';
-import { HarnessStartupError } from './root/HarnessStartupError';
-import { InvalidConfig } from './root/InvalidConfig';
-import { reloadPage } from './root/reloadPage';
-import { Topbar } from './root/Topbar';
-import { ViewSession } from './root/ViewSession';
+import { useAppearanceSync, useDefaultAppMode, useOverlayThemeSync } from './shell/appHooks';
+import { CliOnboarding } from './shell/CliOnboarding';
+import { ErrorBoundary } from './shell/ErrorBoundary';
+import { HarnessStartupError } from './shell/HarnessStartupError';
+import { InvalidConfig } from './shell/InvalidConfig';
+import { reloadPage } from './shell/reloadPage';
+import { Topbar } from './shell/Topbar';
+import { ViewSession } from './shell/ViewSession';
 
 /** The screen that fills the window: first what is broken, then the application. */
 function RootScreen() {
