@@ -1,0 +1,127 @@
+// What a person does between a prompt and its turn: queue, edit, steer, attach, and choose how the next turn runs.
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { button, messages, promptField, send, stopButton, turnEnded, useChats } from './conversation';
+
+const { dir, start } = useChats();
+
+it('sends queued prompts one by one, and keeps them when the application is killed', async () => {
+  let app = await start({ prompts: ['slow 2', 'slow 1', 'slow 60'] });
+  let { page } = app;
+  await send(page, 'Zero');
+  await page.getByText('0 1 2').waitFor();
+  for (const prompt of ['One', 'Two', 'Three', 'Four']) await send(page, prompt);
+  await button(page, '4 queued').waitFor();
+  await button(page, '2 queued').waitFor();
+  await expect.poll(app.prompts).toEqual(['Zero', 'One', 'Two']);
+  await expect.poll(() => app.sessions()[0]?.queuedMessages?.map(({ prompt }) => prompt)).toEqual(['Three', 'Four']);
+  app.process.kill('SIGKILL');
+  await app.ended;
+
+  app = await start();
+  page = app.page;
+  await button(page, '2 queued').click();
+  expect(await page.getByRole('list', { name: 'Queued messages' }).locator('li > span:first-child').allTextContents()).toEqual(['Three', 'Four']);
+  expect(app.prompts()).toEqual(['Zero', 'One', 'Two']);
+});
+
+it('steers a running turn, and gives back what the agent had not taken up when it is stopped', async () => {
+  const app = await start();
+  const { page } = app;
+  await send(page, '/script steer 2');
+  await page.getByText('Step 1.').waitFor();
+  await send(page, 'Mind the gap', 'Control+Enter');
+  await page.getByText('I take this into account: Mind the gap').waitFor();
+  await turnEnded(page);
+  expect(await messages(page).filter({ hasText: /^Mind the gap$/ }).count()).toBe(1);
+
+  await send(page, '/script hang');
+  await stopButton(page).waitFor();
+  await expect.poll(app.prompts).toHaveLength(2);
+  await send(page, 'First', 'Control+Enter');
+  await messages(page).filter({ hasText: 'First' }).waitFor();
+  await send(page, 'Second', 'Control+Enter');
+  await messages(page).filter({ hasText: 'Second' }).waitFor();
+  await page.keyboard.type('Third');
+  await stopButton(page).click();
+  await turnEnded(page);
+  await expect.poll(() => promptField(page).innerText()).toBe('First\nSecond\nThird');
+  expect(await messages(page).filter({ hasText: /First|Second/ }).count()).toBe(0);
+});
+
+it('runs the next prompt with the model and mode that were chosen during a turn, also after a restart', async () => {
+  let app = await start();
+  const choose = async (menu: RegExp, item: RegExp) => {
+    await button(app.page, menu).click();
+    await app.page.getByRole('menuitem', { name: item }).click();
+  };
+  const expectSettings = async (rows: number) => {
+    await send(app.page, '/script state');
+    await expect.poll(() => messages(app.page).count()).toBe(rows);
+    await turnEnded(app.page);
+    const settings = JSON.parse(await messages(app.page).last().locator('pre').innerText()) as object;
+    expect(settings).toMatchObject({ model: 'vexel-dev/wren-1-mini', mode: 'plan' });
+  };
+  await send(app.page, '/script slow 2');
+  await app.page.getByText('0 1 2').waitFor();
+  await choose(/^DeepSeek/, /^Wren/);
+  await choose(/^Ask first/, /^Plan/);
+  await turnEnded(app.page);
+  await expectSettings(4);
+  await app.quit();
+
+  app = await start();
+  await expectSettings(6);
+});
+
+/** A single pixel. */
+const PICTURE = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+
+it('gives the agent files that were picked, pasted and dropped, and refuses what is too large', async () => {
+  const app = await start();
+  const { page } = app;
+  const file = (name: string, data: Buffer | string) => {
+    const target = path.join(dir(), name);
+    mkdirSync(path.dirname(target), { recursive: true });
+    writeFileSync(target, data);
+    return target;
+  };
+  await send(page, 'First');
+  await turnEnded(page);
+  await promptField(page).fill('Look at these');
+  const attached = (name: string) => button(page, `Remove ${name}`).waitFor();
+
+  await page.locator('input[type=file]').setInputFiles(file('notes.txt', 'Some notes'));
+  await attached('notes.txt');
+  await promptField(page).evaluate((field, data) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([Uint8Array.from(atob(data), (char) => char.charCodeAt(0))], 'image.png', { type: 'image/png' }));
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  }, PICTURE.toString('base64'));
+  await attached('image.png');
+
+  const { x, y } = (await promptField(page).boundingBox())!;
+  const cdp = await page.context().newCDPSession(page);
+  const drop = async (...files: string[]) => {
+    const data = { items: [], files, dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) await cdp.send('Input.dispatchDragEvent', { type, x: x + 9, y: y + 9, data });
+  };
+  await drop(file('folder/plan.md', '# Plan'));
+  await attached('plan.md');
+  await drop(file('poster.png', Buffer.concat([PICTURE, Buffer.alloc(25 * 1024 * 1024)])));
+  await page.getByText('Image is too large').waitFor();
+  expect(await promptField(page).textContent()).toBe('Look at these');
+
+  await promptField(page).press('Enter');
+  await messages(page).getByRole('img', { name: 'Image #1: image.png' }).waitFor();
+  await expect.poll(app.prompts).toHaveLength(2);
+  const blocks = app.received().at(-1)!.params!.prompt!;
+  expect(blocks.find(({ type }) => type === 'image')?.data).toBe(PICTURE.toString('base64'));
+  const text = blocks.map((block) => String(block.text)).join('\n');
+  expect(text).toContain('Some notes');
+  expect(text).toContain(path.join(dir(), 'folder/plan.md'));
+});

@@ -1,0 +1,94 @@
+// Conversations that are cut short: by the user, by the agent's end, by the page's, and by the application's own.
+import { chmodSync, copyFileSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { leftovers, SCRIPTED_AGENT } from './application';
+import { button, messages, promptField, send, stopButton, turnEnded, useChats } from './conversation';
+
+const { dir, start } = useChats();
+
+it('stops an agent that is still starting, so that no prompt reaches it, and one that speaks', async () => {
+  const app = await start({ startDelayMs: 2500 });
+  const { page } = app;
+  await send(page, 'Too early');
+  await stopButton(page).click({ timeout: 1000 });
+  await expect.poll(() => promptField(page).textContent(), { timeout: 10_000 }).toBe('Too early');
+  await expect.poll(() => app.received().some(({ method }) => method === 'session/new')).toBe(true);
+
+  await send(page, '/script slow 30');
+  await page.getByText('3 4 5').waitFor();
+  await stopButton(page).click();
+  await turnEnded(page);
+  expect(await messages(page).count()).toBe(2);
+  await page.keyboard.type('/script state');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => messages(page).count()).toBe(4);
+  await turnEnded(page);
+  expect(app.prompts()).toEqual(['/script slow 30', '/script state']);
+});
+
+it('keeps half a reply when the agent dies, says so, and goes on with a new one', async () => {
+  const app = await start();
+  const { page } = app;
+  await send(page, '/script slow 30');
+  await page.getByText('3 4 5').waitFor();
+  process.kill(app.received().at(-1)!.pid, 'SIGKILL');
+  const alert = page.getByRole('alert');
+  await alert.getByText('The agent has stopped').waitFor();
+  await page.getByText('3 4 5').waitFor();
+  await turnEnded(page);
+
+  await send(page, 'Are you back?');
+  await page.getByText('You wrote: “Are you back?”.').waitFor();
+  expect(await alert.count()).toBe(0);
+  await page.getByText('3 4 5').waitFor();
+  const pids = new Set(app.received().map(({ pid }) => pid));
+  expect(pids.size).toBe(2);
+});
+
+it('gives a prompt back when the agent cannot start, says why, and keeps it over the retry of a missing one', async () => {
+  const agent = path.join(dir(), 'vexel');
+  copyFileSync(SCRIPTED_AGENT, agent);
+  chmodSync(agent, 0o755);
+  const app = await start({ exitAtStart: 3 }, { VEXEL_CLI_PATH: agent });
+  const { page } = app;
+  await send(page, 'Hello?');
+  await page.getByRole('alert').getByText('exit code: 3').waitFor();
+  await expect.poll(() => promptField(page).textContent()).toBe('Hello?');
+
+  rmSync(agent);
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'Vexel CLI not found' }).waitFor();
+  copyFileSync(SCRIPTED_AGENT, agent);
+  chmodSync(agent, 0o755);
+  app.setScript({});
+  await button(page, 'Retry').click();
+  await promptField(page).getByText('Hello?').waitFor();
+  await promptField(page).press('Enter');
+  await page.getByText('You wrote: “Hello?”.').waitFor();
+});
+
+it('asks again after the page has crashed', async () => {
+  const app = await start();
+  let { page } = app;
+  await send(page, '/script permission');
+  await button(page, 'Allow once').waitFor();
+  const crash = await page.context().newCDPSession(page);
+  void crash.send('Page.crash').catch(() => {});
+  await expect.poll(app.output, { timeout: 15_000 }).toContain('reloading renderer');
+  page = await app.attach();
+  await stopButton(page).waitFor();
+  await button(page, 'Allow once').click();
+  await page.getByText('All tests pass.').waitFor();
+  await turnEnded(page);
+});
+
+it('ends during a reply with an agent that does not, and keeps what was said', async () => {
+  const app = await start({ ignoreSigterm: true });
+  const { page } = app;
+  await send(page, '/script slow 60');
+  await page.getByText('3 4 5').waitFor();
+  expect(await app.quit()).toEqual({ code: 0, signal: null });
+  expect(await leftovers(dir())).toEqual([]);
+  expect(app.sessions()[0]?.messages.at(-1)).toMatchObject({ role: 'assistant', content: expect.stringContaining('3 4 5') as string });
+});

@@ -1,0 +1,76 @@
+// What a person does in a conversation, for tests that drive the real window, and where its traces lie on the disk.
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterEach } from 'vitest';
+import type { Session } from '@/shared/types/session';
+import type { Script } from '@/test/doubles/harness/script';
+import { useTempDir } from '@/test/support/tempDir';
+import { type Application, launch, type LaunchOptions } from './application';
+
+export const promptField = (page: Page) => page.getByRole('textbox', { name: /prompt input/i });
+export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+/** Every row that holds a message, the prompts among them. */
+export const messages = (page: Page) => page.locator('[data-message-row]');
+export const stopButton = (page: Page) => button(page, 'Stop generating');
+
+/** Types it and presses Enter, or another key. */
+export async function send(page: Page, text: string, key = 'Enter'): Promise<void> {
+  await promptField(page).fill(text);
+  await page.keyboard.press(key);
+}
+
+/** No turn runs, and none is about to start. */
+export const turnEnded = (page: Page) => stopButton(page).waitFor({ state: 'detached' });
+
+export interface AgentMessage {
+  pid: number;
+  event: 'start' | 'message';
+  method?: string;
+  params?: { prompt?: Record<string, unknown>[] } & Record<string, unknown>;
+}
+
+/** The application with the scripted agent, which says what it was sent. */
+async function launchChat(dir: string, script: Script, env: LaunchOptions['env']) {
+  const record = path.join(dir, 'agent.jsonl');
+  const scriptFile = path.join(dir, 'script.json');
+  const setScript = (next: Script) => writeFileSync(scriptFile, JSON.stringify({ delayMs: 2, ...next }));
+  setScript(script);
+  const app = await launch({ dir, env: { VEXEL_SCRIPT: scriptFile, VEXEL_SCRIPT_RECORD: record, ...env } });
+  const received = (): AgentMessage[] =>
+    existsSync(record) ? readFileSync(record, 'utf8').split('\n').filter(Boolean).map((line) => JSON.parse(line) as AgentMessage) : [];
+  return {
+    ...app,
+    /** From now on, for agents that run already too. */
+    setScript,
+    received,
+    /** The texts of the prompts that reached the agent. */
+    prompts: () => received().flatMap(({ method, params }) => (method === 'session/prompt' ? [String(params?.prompt?.[0]?.text)] : [])),
+    sessions: () => storedSessions(app),
+  };
+}
+
+/** Call it once in a file. Each test has a folder of its own, and what it starts there ends with it. */
+export function useChats() {
+  const dir = useTempDir();
+  const started: Application[] = [];
+  afterEach(async () => {
+    for (const app of started.splice(0)) await app.quit();
+  });
+  return {
+    dir,
+    async start(script: Script = {}, env?: LaunchOptions['env']) {
+      const app = await launchChat(dir(), script, env);
+      started.push(app);
+      return app;
+    },
+  };
+}
+
+function storedSessions({ dataDir }: Application): Session[] {
+  const sessions = path.join(dataDir, 'sessions');
+  if (!existsSync(sessions)) return [];
+  return readdirSync(sessions)
+    .filter((name) => /^[\da-f-]{36}\.json$/.test(name))
+    .map((name) => JSON.parse(readFileSync(path.join(sessions, name), 'utf8')) as Session);
+}
