@@ -72,7 +72,7 @@ function RemoveButton({ attachment, onRemove, className }: Required<Removable> &
 export const RemoveBadge = (props: Required<Removable>) => (
   <RemoveButton
     {...props}
-    className="absolute -top-1.5 -right-1.5 border border-border-emphasis bg-raised opacity-0 transition-opacity group-hover:opacity-100 focus-visible:opacity-100"
+    className="absolute -top-1.5 -right-1.5 border border-border-emphasis bg-raised opacity-0 transition-opacity group-hover:opacity-100 focus-visible:opacity-100 [@media(hover:none)]:opacity-100"
   />
 );
 

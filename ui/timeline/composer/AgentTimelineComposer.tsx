@@ -117,7 +117,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       attachments={session.attachments}
       contextUsage={session.usage}
       showContextGauge
-      header={session.hasQueue && <TimelineComposerHeader sessionId={sessionId} onEdited={focusEditor} />}
+      header={session.hasQueue && <TimelineComposerHeader sessionId={sessionId} onTaken={focusEditor} />}
     />
   );
 }

@@ -73,7 +73,7 @@ function QueuePillRow({ message, canSteer = false, turnRunning = false, onSteer,
           {textAttachments.length}
         </span>
       )}
-      <span className="flex items-center gap-0.5 opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
+      <span className="flex items-center gap-0.5 opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100 [@media(hover:none)]:opacity-100">
         {canSteer && (
           <RowButton hint="Steer into the running turn" prompt={prompt} disabled={!turnRunning} onClick={() => onSteer?.(message)}>
             <CornerDownRight />

@@ -1,5 +1,6 @@
 // What goes on beside the conversation, across the top of its composer: the prompts that wait.
 import { memo } from 'react';
+import type { QueuedMessage } from '@/shared/types/session';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
 import { QueuePill } from './QueuePill';
@@ -7,28 +8,30 @@ import { steerQueued } from './submitSteer';
 
 interface TimelineComposerHeaderProps {
   sessionId: string;
-  /** A prompt went back into the composer. */
-  onEdited(): void;
+  /** The prompt that had the focus is no longer in the queue. */
+  onTaken(): void;
 }
 
 /** Not drawn again while the user types. */
-export const TimelineComposerHeader = memo(function TimelineComposerHeader({ sessionId, onEdited }: TimelineComposerHeaderProps) {
+export const TimelineComposerHeader = memo(function TimelineComposerHeader({ sessionId, onTaken }: TimelineComposerHeaderProps) {
   const store = useSessionStoreRef();
   const queuedMessages = useSessionStore(({ sessions }) => sessions[sessionId]?.queuedMessages);
   const turnRunning = useSessionStore(({ sessions }) => sessions[sessionId]?.streamPhase === 'streaming');
   const canSteer = useSessionConfigStore((state) => state.steeringSupported);
+  const { popQueuedMessageForEdit, deleteQueuedMessage } = store.getState();
+  const then = (action: (message: QueuedMessage) => void) => (message: QueuedMessage) => {
+    action(message);
+    onTaken();
+  };
   return (
     queuedMessages && (
       <QueuePill
         queuedMessages={queuedMessages}
         canSteer={canSteer}
         turnRunning={turnRunning}
-        onSteer={(message) => steerQueued(store, sessionId, message)}
-        onEdit={(message) => {
-          store.getState().popQueuedMessageForEdit(sessionId, message.id);
-          onEdited();
-        }}
-        onDelete={(message) => store.getState().deleteQueuedMessage(sessionId, message.id)}
+        onSteer={then((message) => steerQueued(store, sessionId, message))}
+        onEdit={then(({ id }) => popQueuedMessageForEdit(sessionId, id))}
+        onDelete={then(({ id }) => deleteQueuedMessage(sessionId, id))}
       />
     )
   );
