@@ -4,7 +4,7 @@ import type { PermissionOption, RequestPermissionOutcome } from '@agentclientpro
 import { isRecord } from '@/shared/acp/capabilities';
 import { readSubagentSessionLink } from '@/shared/acp/content';
 import { isAllowKind, isRejectKind, type PermissionOptionKind } from '@/shared/acp/protocol';
-import { resolveToolName } from '@/shared/tools/toolNames';
+import { toolNameOf } from '@/shared/tools/toolNames';
 import { createLogger } from '../core/logging';
 import type { ApprovalPrompt, HandlerHost, PendingApprovals } from './handlerTypes';
 import type { TerminalEntry, TerminalManager } from './terminalManager';
@@ -204,7 +204,7 @@ function buildPrompt(
     toolCallId,
     approvalId: JSON.stringify([acpSessionId, toolCallId]),
     ...(subagentSessionId !== undefined && { subagentSessionId }),
-    name: resolveToolName(kind && kind !== 'other' ? kind : title),
+    name: toolNameOf({ kind, title }),
     args: isRecord(rawInput) ? rawInput : {},
     options: options.map((option) => ({ kind: option.kind, label: option.name })),
   };

@@ -2,13 +2,13 @@
 import { isRecord } from '@/shared/acp/capabilities';
 import { type BackgroundWaitCommand, readSubagentSessionLink } from '@/shared/acp/content';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
-import { resolveToolName } from '@/shared/tools/toolNames';
+import { toolNameOf } from '@/shared/tools/toolNames';
 import type { ToolCallLocation } from '@/shared/types/transcript';
 import type { JsonRecord, ToolCallParams } from './types';
 
 export function toolCallParams(call: JsonRecord): ToolCallParams {
   return {
-    name: resolveToolName(rawToolName(call)),
+    name: toolNameOf(call),
     args: isRecord(call.rawInput) ? call.rawInput : {},
     ...sharedParams(call),
   };
@@ -16,19 +16,13 @@ export function toolCallParams(call: JsonRecord): ToolCallParams {
 
 /** An update names only what changed: absent fields stay absent. A new title alone is no new name. */
 export function toolCallUpdateParams(update: JsonRecord): ToolCallParams {
-  const name = update.name === null ? 'other' : resolveToolName(rawToolName(update));
+  const name = update.name === null ? 'other' : toolNameOf(update);
   return {
     ...(name !== 'other' && { name }),
     ...(isRecord(update.rawInput) && { args: update.rawInput }),
     ...sharedParams(update),
     ...(update.rawOutput !== undefined && { rawOutput: update.rawOutput }),
   };
-}
-
-/** The native name, else the kind unless it says nothing, else the title. */
-function rawToolName({ name, kind, title }: JsonRecord): string | undefined {
-  const raw = name ?? (kind === 'other' ? undefined : kind) ?? title;
-  return typeof raw === 'string' ? raw : undefined;
 }
 
 function sharedParams(call: JsonRecord): ToolCallParams {

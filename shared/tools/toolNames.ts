@@ -65,6 +65,12 @@ export function resolveToolName(rawName: string | null | undefined): ToolName {
   return isToolName(rawName) ? rawName : 'other';
 }
 
+/** The same from what a harness says of a call: its native name, else its kind unless that says nothing, else its title. */
+export function toolNameOf({ name, kind, title }: { name?: unknown; kind?: unknown; title?: unknown }): ToolName {
+  const rawName = name ?? (kind === 'other' ? undefined : kind) ?? title;
+  return resolveToolName(typeof rawName === 'string' ? rawName : undefined);
+}
+
 export const TODO_TOOLS = ['create_todos', 'update_todos', 'add_todo', 'mark_todo', 'clear_todos', 'confirm_todos'] as const;
 export type TodoToolName = (typeof TODO_TOOLS)[number];
 export const isTodoToolName = (name: unknown): name is TodoToolName => (TODO_TOOLS as readonly unknown[]).includes(name);

@@ -4,7 +4,7 @@ import { isRecord } from '@/shared/acp/capabilities';
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import type { SubagentNotification } from '@/shared/acp/subagents';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
-import { resolveToolName } from '@/shared/tools/toolNames';
+import { toolNameOf } from '@/shared/tools/toolNames';
 import type {
   LoadMessagesContext,
   TodoItem,
@@ -16,7 +16,8 @@ import type {
 import { isSubagentWorking, selectSubagentUsage, type SubagentChild } from '../subagentProjection';
 import { loadedContext, projectLoadedTranscript } from './loadedTranscript';
 import { emptySession } from './sessionRecord';
-import type { SessionViewState, ToolCallStatus } from './types';
+import { toolCallStatus } from './toolCallEvents';
+import type { SessionViewState } from './types';
 
 const UNTITLED = 'Subagent';
 /** A message between sessions that comes in pieces. */
@@ -156,13 +157,10 @@ function replaceToolContent(row: ToolRow, content: unknown): void {
   row.diffs = diffs.length > 0 ? diffs : undefined;
 }
 
-const rawToolName = ({ toolName, toolKind, title }: ToolRow): string | null | undefined =>
-  toolName ?? (toolKind && toolKind !== 'other' ? toolKind : title);
-
 const toolTranscriptItem = (row: ToolRow): ToolTranscriptItem => ({
   type: 'tool',
   id: row.id,
-  name: resolveToolName(rawToolName(row)),
+  name: toolNameOf({ name: row.toolName, kind: row.toolKind, title: row.title }),
   args: row.args,
   result: row.result,
   ...(row.locations && { locations: row.locations }),
@@ -174,9 +172,6 @@ function transcriptItem(row: Row): TranscriptItem {
   if (row.kind === 'message') return { type: row.role, content: row.text, messageId: row.id };
   return { type: 'tool', id: row.id, name: 'think', args: {}, result: row.text };
 }
-
-const TOOL_STATUSES: Record<string, ToolCallStatus> = { in_progress: 'running', completed: 'done', failed: 'error' };
-const toolStateStatus = (status: string | null | undefined): ToolCallStatus => TOOL_STATUSES[status ?? ''] ?? 'pending';
 
 export function projectSubagentTimeline(child: SubagentChild | undefined): SessionViewState | undefined {
   if (!child) return undefined;
@@ -191,7 +186,7 @@ export function projectSubagentTimeline(child: SubagentChild | undefined): Sessi
   });
   const toolCalls = rows.reduce((calls, row) => {
     const call = row.kind === 'tool' ? calls.get(row.id) : undefined;
-    return call && row.kind === 'tool' ? calls.with(row.id, { ...call, status: toolStateStatus(row.status) }) : calls;
+    return call && row.kind === 'tool' ? calls.with(row.id, { ...call, status: toolCallStatus(row.status) ?? 'pending' }) : calls;
   }, session.toolCalls);
   return {
     ...session,

@@ -38,12 +38,15 @@ export function toolCall(session: SessionViewState, event: MainEventOf<'toolCall
   return withToolCall(before ? session : { ...session, ...placeRow(session, { kind: 'tool', id }) }, call);
 }
 
-const STATUSES: Record<AcpStatus, ToolCallStatus> = {
+const STATUSES: Partial<Record<string, ToolCallStatus>> = {
   pending: 'pending',
   in_progress: 'running',
   completed: 'done',
   failed: 'error',
-};
+} satisfies Record<AcpStatus, ToolCallStatus>;
+
+/** From the harness's word; nothing for one that isn't known. */
+export const toolCallStatus = (status: string | null | undefined): ToolCallStatus | undefined => STATUSES[status ?? ''];
 
 export function toolCallUpdate(session: SessionViewState, event: MainEventOf<'toolCallUpdate'>): SessionViewState {
   const call = session.toolCalls.get(event.toolCallId);
@@ -51,7 +54,7 @@ export function toolCallUpdate(session: SessionViewState, event: MainEventOf<'to
     if (!event.restored) return session;
     return { ...session, pendingRestoredToolCallUpdates: [...session.pendingRestoredToolCallUpdates, event] };
   }
-  const status = event.status ? STATUSES[event.status] : call.status;
+  const status = toolCallStatus(event.status) ?? call.status;
   const isOver = status === 'done' || status === 'error';
   const settles: BackgroundSettle[] = isOver && isInBackground(call) && !event.restored ? [{ command: commandOf(call), status }] : [];
   return {
