@@ -21,9 +21,10 @@ interface ChoiceMenuProps {
   disabled?: boolean;
   /** Why the choice does not hold yet. */
   pendingHint?: string;
+  className?: string;
 }
 
-export function ChoiceMenu({ label, title, choices, value, onChange, disabled = false, pendingHint }: ChoiceMenuProps) {
+export function ChoiceMenu({ label, title, choices, value, onChange, disabled = false, pendingHint, className }: ChoiceMenuProps) {
   const { isOpen, setOpen } = useDropdownOpenState(disabled);
   return (
     // The page stays usable beside the menu: a click in the text closes it and sets the caret.
@@ -34,8 +35,9 @@ export function ChoiceMenu({ label, title, choices, value, onChange, disabled = 
           disabled={disabled}
           title={pendingHint ? undefined : title}
           className={cn(
-            'group flex h-7 min-w-0 items-center gap-1 rounded-md px-2 text-muted-foreground transition-colors',
+            'group flex h-7 min-w-16 items-center gap-1 rounded-md px-2 text-muted-foreground transition-colors',
             'hover:bg-hover hover:text-foreground disabled:pointer-events-none disabled:opacity-50 aria-expanded:bg-selected aria-expanded:text-foreground',
+            className,
           )}
         >
           <span className={cn('truncate', pendingHint && 'opacity-70')}>{label}</span>

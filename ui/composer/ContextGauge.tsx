@@ -21,7 +21,7 @@ const Ring = (props: React.SVGProps<SVGCircleElement>) => (
 export function ContextGauge({ usage }: { usage: SessionUsage | undefined }) {
   if (!isKnown(usage)) {
     return (
-      <svg aria-hidden viewBox="0 0 20 20" data-empty className="mx-1 size-5 text-muted-foreground/40">
+      <svg aria-hidden viewBox="0 0 20 20" data-empty className="mx-1 size-5 shrink-0 @max-xs:hidden text-muted-foreground/40">
         <Ring />
       </svg>
     );
@@ -37,7 +37,7 @@ export function ContextGauge({ usage }: { usage: SessionUsage | undefined }) {
         </span>
       }
     >
-      <svg role="img" aria-label={`${percent.format(ratio)} context used, ${tokens}`} viewBox="0 0 20 20" className="mx-1 size-5 text-accent">
+      <svg role="img" aria-label={`${percent.format(ratio)} context used, ${tokens}`} viewBox="0 0 20 20" className="mx-1 size-5 shrink-0 @max-xs:hidden text-accent">
         <Ring className="text-muted-foreground/30" />
         {ratio > 0 && (
           <Ring

@@ -22,5 +22,16 @@ export function PermissionModeSelector({ value, sessionId, onChange, disabled, p
     ? [{ id: '', label: LOADING_LABEL, disabled: true }]
     : (permissionModes ?? offered).map(({ id, name, description }) => ({ id, label: name, description }));
   const label = isLoading ? LOADING_LABEL : (choices.find(({ id }) => id === value)?.label ?? 'Select mode');
-  return <ChoiceMenu label={label} title={`Mode: ${label}`} choices={choices} value={value} onChange={onChange} disabled={disabled} />;
+  return (
+    <ChoiceMenu
+      label={label}
+      title={`Mode: ${label}`}
+      choices={choices}
+      value={value}
+      onChange={onChange}
+      disabled={disabled}
+      // Where room is short, the model's name gives way first.
+      className="max-w-32 shrink-0"
+    />
+  );
 }

@@ -53,7 +53,7 @@ function useModels(sessionId: string | undefined): readonly ModelInfo[] {
 export const TURN_GAP = '[&>*+*]:mt-8';
 const ROW_GAP = '[&>*+*]:mt-5';
 /** What can be done with a reply shows in the gap below it, and takes room of its own only at the end. */
-const ACTIONS_IN_GAP = '-mb-6';
+const ACTIONS_IN_GAP = '-mb-5';
 
 interface AgentTimelineProps {
   pinUserMessages?: boolean;

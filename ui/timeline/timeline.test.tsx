@@ -271,6 +271,6 @@ it('shows a session of no store, as a subagent has, without touching the active 
 
 it("copies a conversation's structure without its looks", () => {
   const template = document.createElement('template');
-  template.innerHTML = '<style>p{}</style><p class="x" style="color:red" data-testid="t">A <a class="y" href="https://example.com">link</a></p>';
+  template.innerHTML = '<style>p{}</style><button>Copy</button><p class="x" style="color:red" data-testid="t">A <a class="y" href="https://example.com">link</a></p>';
   expect(sanitizeCopiedFragment(template.content)).toBe('<p>A <a href="https://example.com">link</a></p>');
 });

@@ -37,7 +37,7 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
           tabIndex={0}
           role="region"
           aria-label="Conversation"
-          className="h-full overflow-x-hidden overflow-y-auto px-1.5 -outline-offset-2 [scrollbar-gutter:stable_both-edges]"
+          className="peer h-full overflow-x-hidden overflow-y-auto px-1.5 outline-none [scrollbar-gutter:stable_both-edges]"
         >
           <div>{children}</div>
           <div className="pointer-events-none sticky bottom-0 mx-auto max-w-3xl">
@@ -46,6 +46,8 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
         </div>
         <TimelineFade direction="down" className="absolute inset-x-2.5 top-0" />
         <TimelineFade direction="up" className="absolute inset-x-2.5 bottom-0" />
+        {/* The focus ring, above what fades the edges. */}
+        <div aria-hidden className="pointer-events-none absolute inset-px hidden rounded-md border-2 border-accent peer-focus-visible:block" />
         {renderOverlay?.(controls)}
         {controls.showJumpToBottom && (
           <div className="pointer-events-none absolute inset-x-4 bottom-4 mx-auto flex max-w-3xl justify-end">

@@ -14,16 +14,16 @@ interface MessageActionsProps {
 }
 
 export function MessageActions({ text, hidden = false, alwaysVisible = false, modelLabel, createdAt }: MessageActionsProps) {
-  if (hidden) return <div className="h-6" />;
+  if (hidden) return <div className="h-5" />;
   const time = messageTimestamp(createdAt);
   return (
     <div
       className={cn(
-        'flex h-6 animate-fade-in items-center gap-2 text-xs text-muted-foreground transition-opacity',
+        'flex h-5 select-none animate-fade-in items-center gap-2 text-xs text-muted-foreground transition-opacity',
         !alwaysVisible && 'opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100 [@media(hover:none)]:opacity-100',
       )}
     >
-      <CopyIconButton getText={() => text} label="Copy message" className="-ml-1.25 size-6" />
+      <CopyIconButton getText={() => text} label="Copy message" className="-ml-1 size-5" />
       <span className="flex min-w-0 gap-1">
         {modelLabel && <span className="truncate">{modelLabel}</span>}
         {time && <span title={time.title} className="shrink-0">{modelLabel ? `· ${time.label}` : time.label}</span>}

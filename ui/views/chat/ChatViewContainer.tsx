@@ -50,7 +50,9 @@ export function ChatViewContainer() {
         secondary={<ChatView hasSidebar={hasSidebar} />}
         storageKey="vexel.chat.sidebarWidth"
         defaultWidth={256}
+        primaryMinWidth={160}
         primaryMaxWidth={400}
+        secondaryMinWidth={360}
         collapsed={collapsed || !hasSidebar}
         onCollapsedChange={setCollapsed}
         hideDividerWhenCollapsed={!hasSidebar}
