@@ -109,6 +109,22 @@ describe('the settings that come with it', () => {
     expect(sentAgain.context.turnError).toBeUndefined();
   });
 
+  it('are those of the record where they were chosen after the log was written', async () => {
+    writeLog(
+      's',
+      line(0, 'custom', { customType: 'permission_mode', data: { mode: 'auto' } }),
+      line(0, 'model_change', { provider: 'p', modelId: 'logged' }),
+      says(1, 'user', 'hi'),
+    );
+    const { id } = (await store.save(session()))!;
+    const settings = async () => buildEmitContext(await loadNonStreamingMessages((await store.get(id))!, root));
+    expect(await settings()).toMatchObject({ permissionMode: 'auto', modelId: 'p/logged' });
+    await store.updatePermissionMode(id, 'plan');
+    expect(await settings()).toMatchObject({ permissionMode: 'plan', modelId: 'p/logged' });
+    await store.addModelHistoryEntry(id, 'p/chosen');
+    expect(await settings()).toMatchObject({ permissionMode: 'plan', modelId: 'p/chosen' });
+  });
+
   it('rename the session after its log, but not the run of a scheduled task', async () => {
     const scheduledRun = { taskId: 't', taskName: 'T', scheduledFor: 1, expiresAt: null, replied: false, outcome: 'succeeded' as const };
     const [chat, run] = [session({ title: 'Old' }), session({ title: 'Task', scheduledRun, model: 'p/run' })];

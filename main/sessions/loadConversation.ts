@@ -54,13 +54,15 @@ export async function loadNonStreamingMessages(session: Session, sessionsRoot?: 
   const stored = storedSnapshotResult(session);
   if (parsed.messages.length === 0) return { ...stored, context: { ...stored.context, turnError } };
   const { context } = stored;
+  /** What was chosen while the harness had the session not open is only on the record. */
+  const isLogNewer = (choice: 'model' | 'permissionMode') => (parsed.chosenAt[choice] ?? 0) >= (session.chosenAt?.[choice] ?? 0);
   const durations = new Map([...parsed.toolCallDurations, ...thoughtDurations(session.messages)]);
   return {
     messages: toTranscriptItems(completeFromRecord(parsed.messages, session.messages), durations, parsed.backgroundSettles),
     context: {
       ...context,
-      permissionMode: parsed.permissionMode ?? context.permissionMode,
-      modelHistory: parsed.modelHistory.length > 0 ? parsed.modelHistory : context.modelHistory,
+      permissionMode: (isLogNewer('permissionMode') && parsed.permissionMode) || context.permissionMode,
+      modelHistory: isLogNewer('model') && parsed.modelHistory.length > 0 ? parsed.modelHistory : context.modelHistory,
       cwd: parsed.cwd || context.cwd,
       title: parsed.title || context.title,
       turnError,

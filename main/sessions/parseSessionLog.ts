@@ -42,6 +42,8 @@ export interface ParsedSession {
   messages: ChatEntry[];
   modelHistory: ModelHistoryEntry[];
   permissionMode?: PermissionMode;
+  /** When the log last noted them, in epoch milliseconds. */
+  chosenAt: { model?: number; permissionMode?: number };
   /** By the ids that the messages carry. */
   toolCallDurations: Map<string, number>;
   /** The session-wide list after the last successful todo call. */
@@ -59,6 +61,7 @@ export interface ParsedSession {
 export const emptyParsedSession = (): ParsedSession => ({
   messages: [],
   modelHistory: [],
+  chosenAt: {},
   toolCallDurations: new Map(),
   backgroundSettles: new Map(),
 });
@@ -178,6 +181,7 @@ class ConversationBuilder {
       case 'model_change': {
         const modelId = event.provider && event.modelId ? `${event.provider}/${event.modelId}` : undefined;
         this.entries.push({ role: 'model-change', id: event.id, modelId, multiModel: this.multiModel });
+        result.chosenAt.model = event.time;
         break;
       }
       case 'compaction':
@@ -311,7 +315,9 @@ class ConversationBuilder {
         if (event.parentId) this.multiModelByChange.set(event.parentId, this.multiModel);
         break;
       case PERMISSION_MODE_RECORD:
-        if (isObject(data) && isPermissionMode(data.mode)) this.result.permissionMode = data.mode;
+        if (!isObject(data) || !isPermissionMode(data.mode)) break;
+        this.result.permissionMode = data.mode;
+        this.result.chosenAt.permissionMode = event.time;
         break;
       case FEEDBACK_SUMMARY: {
         const feedback = parseFeedbackSummary(data);

@@ -331,6 +331,7 @@ export class SessionStore {
     return this.mutateInQueue(id, true, (record) => {
       if (record.permissionMode === mode) return 'skip-current';
       record.permissionMode = mode;
+      record.chosenAt = { ...record.chosenAt, permissionMode: Date.now() };
       return 'write';
     });
   }
@@ -340,6 +341,7 @@ export class SessionStore {
     return this.mutateInQueue(id, true, (record) => {
       if (getSessionModel(record) === modelId) return 'skip-null';
       record.modelHistory.push({ messageIndex: record.messages.length, modelId });
+      record.chosenAt = { ...record.chosenAt, model: Date.now() };
       return 'write';
     });
   }

@@ -124,6 +124,8 @@ export interface Session {
   queuedMessages?: QueuedMessage[];
   scheduledRun?: ScheduledRunMarker;
   modelHistory: ModelHistoryEntry[];
+  /** When model and mode were last chosen, in epoch milliseconds: the harness's log may know an older or a newer choice. */
+  chosenAt?: { model?: number; permissionMode?: number };
   messages: ChatMessage[];
 }
 
