@@ -47,9 +47,13 @@ export function registerLifecycleHandlers(services: TabHandlerServices): Operati
       const session = { id, acpSessionId: (await sessionStore.get(id))?.acpSessionId };
       await runPurgeSteps(STOP_STEPS, services, session);
       const closed = await sessionManager.deleteSessionTab(id);
-      sessionManager.notifySessionMetaChanged();
       await runPurgeSteps(PAGE_STEPS, services, session);
-      await showNext(services, closed);
+      try {
+        // Before the lists are told anew: a page whose chat is gone from them shows the composer for a new one.
+        await showNext(services, closed);
+      } finally {
+        sessionManager.notifySessionMetaChanged();
+      }
     }),
     registerHandler(channels, 'renameSession', async (payload) => {
       const { sessionId, title } = validate('renameSession', renameSchema, payload);

@@ -51,10 +51,13 @@ describe('after a restart', () => {
   });
 });
 
-it('goes to the nearest tab that the rail shows when the active one closes, the right-hand one of two', async () => {
+it('goes to the tab that takes the place of the active one in the rail when that closes', async () => {
   const tabs = manager();
-  for (const id of ['a', 'b', 'c', 'd']) await save(id, id === 'c' ? { scheduledRun: run } : {});
-  values.set('vexel.openTabs', { chat: ['a', 'b', 'd'] });
+  await save('a', { pinned: true });
+  await save('b', { createdAt: '2025-01-02T00:00:00.000Z' });
+  await save('c', { scheduledRun: run });
+  await save('d', { createdAt: '2025-01-01T00:00:00.000Z' });
+  values.set('vexel.openTabs', { chat: ['b', 'a', 'd'] });
   await tabs.restoreTabState();
   await tabs.openSession('b');
   expect(await tabs.closeTab('b')).toEqual({ switchToId: 'd' });

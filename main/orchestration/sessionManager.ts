@@ -16,6 +16,7 @@ import {
   type SessionScope,
   type SessionUsage,
 } from '@/shared/types/session';
+import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { createLogger } from '../core/logging';
 import type { PlatformStore } from '../core/platformHost';
 import type { SessionRecords } from '../messageSender/collaborators';
@@ -240,36 +241,35 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> imp
     return this.closeTabByFileId(await this.resolveFileId(id));
   }
 
-  private closeTabByFileId(id: string): ClosedTab {
+  /** `rail` is the order in which the user saw the tabs. */
+  private closeTabByFileId(id: string, rail = this.railAround(id)): ClosedTab {
     const scope = APP_MODES.find((candidate) => this.tabsPerScope[candidate].includes(id));
     if (!scope) return {};
-    const position = this.tabsPerScope[scope].indexOf(id);
     this.removeTab(scope, id);
     const wasActive = this.activePerScope[scope] === id;
     if (wasActive) delete this.activePerScope[scope];
     this.persistTabState();
-    const switchToId = wasActive ? this.nextVisibleTabId(scope, position) : undefined;
+    if (!wasActive) return {};
+    const position = rail.indexOf(id);
+    const isVisible = (other: string) => this.tabsPerScope[scope].includes(other) && !this.isScheduledRun(other);
+    const switchToId = rail.slice(position).find(isVisible) ?? rail.slice(0, position).findLast(isVisible);
     return switchToId === undefined ? {} : { switchToId };
   }
 
-  /** The nearest tab that the rail shows, the right-hand one of two. */
-  private nextVisibleTabId(scope: SessionScope, position: number): string | undefined {
-    const tabs = this.tabsPerScope[scope];
-    const last = tabs.length - 1;
-    const start = Math.min(position, last);
-    for (let distance = 0; distance <= last; distance++) {
-      for (const index of [Math.min(start + distance, last), Math.max(start - distance, 0)]) {
-        if (!this.isScheduledRun(tabs[index]!)) return tabs[index];
-      }
-    }
-    return undefined;
+  /** The tabs beside a tab, in the order of the rail: the next one takes the place of one that closes. */
+  private railAround(id: string): string[] {
+    const scope = this.findScopeForSessionId(id);
+    const tabs = scope ? this.tabsPerScope[scope] : [];
+    const sorted = sortSessionsPinnedFirst(tabs.flatMap((tab) => this.store.findMetaSync(tab) ?? [])).map((meta) => meta.id);
+    return [...sorted, ...tabs.filter((tab) => !sorted.includes(tab))];
   }
 
   /** Deletes the record, then closes its tab; a session that could not be deleted stays open. */
   async deleteSessionTab(id: string): Promise<ClosedTab> {
     const fileId = await this.resolveFileId(id);
+    const rail = this.railAround(fileId);
     await this.store.delete(fileId);
-    return this.closeTabByFileId(fileId);
+    return this.closeTabByFileId(fileId, rail);
   }
 
   clearAllTabs(): void {

@@ -2,10 +2,11 @@
 import { expect, it } from 'vitest';
 import type { SessionMetaView } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
+import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { useProjectStore } from './projectStore';
 import { stubBridge } from './session/testSession';
 import { useSessionDataStore } from './sessionDataStore';
-import { filterSessionsByProject, sortSessionsPinnedFirst } from './sessionLists';
+import { filterSessionsByProject } from './sessionLists';
 
 it('keeps the default project and the lists in step with what is created, renamed and deleted', async () => {
   const stored: Partial<Project>[] = [{ id: 'a', name: 'A' }];

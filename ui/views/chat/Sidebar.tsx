@@ -1,7 +1,8 @@
 // The chats beside the conversation: the open ones, the runs of scheduled tasks, and the way to all others.
 import { memo, useMemo } from 'react';
+import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
-import { isScheduledRun, sortSessionsPinnedFirst } from '@/ui/foundation/sessionLists';
+import { isScheduledRun } from '@/ui/foundation/sessionLists';
 import { ScheduledRunsSection } from './ScheduledRuns';
 import { SessionList } from './SessionList';
 import { Tabs } from './Tabs';
