@@ -29,10 +29,13 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages }: Agen
       awaitingResponse={awaitingResponse}
       smoothFollow={isLive}
       footer={
-        <div className="flex flex-col gap-2 pb-5">
-          <PermissionPrompt />
-          <TodosPanel />
-          <TurnErrorPopup />
+        <div className="flex min-h-0 flex-col pb-5">
+          {/* In a low window these scroll, so that the composer stays. Their shadows need the room at the sides. */}
+          <div className="-mx-4 flex min-h-0 flex-col overflow-y-auto px-4 [scrollbar-width:none] *:mb-2 *:shrink-0">
+            <PermissionPrompt />
+            <TodosPanel />
+            <TurnErrorPopup />
+          </div>
           <AgentTimelineComposer placeholder={composerPlaceholder} />
         </div>
       }

@@ -30,7 +30,7 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <div className="relative min-h-0 flex-1">
+      <div className="relative min-h-0 flex-1 overflow-clip">
         <div
           ref={ref}
           {...{ [CHAT_SCROLLER_ATTR]: 'true' }}
@@ -62,7 +62,7 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
           </div>
         )}
       </div>
-      {footer && <div className={GUTTERED_COLUMN_CLASS}>{footer}</div>}
+      {footer && <div className={`min-h-0 ${GUTTERED_COLUMN_CLASS}`}>{footer}</div>}
     </div>
   );
 }
