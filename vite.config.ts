@@ -6,7 +6,10 @@ import { defineConfig, type Plugin } from 'vite';
 
 const root = fileURLToPath(new URL('.', import.meta.url)).replace(/\/$/, '');
 
-/** Has the two fonts on their way before the first text is drawn, so that no text changes its shape. */
+/**
+ * Has the two fonts on their way before the first text is drawn, so that no text changes its shape. In the head they
+ * would hold up the first paint, which needs none.
+ */
 const preloadFonts = (): Plugin => ({
   name: 'preload-fonts',
   transformIndexHtml: {
@@ -17,7 +20,7 @@ const preloadFonts = (): Plugin => ({
         .map((file) => ({
           tag: 'link',
           attrs: { rel: 'preload', as: 'font', type: 'font/woff2', crossorigin: true, href: `/${file}` },
-          injectTo: 'head-prepend',
+          injectTo: 'body',
         })),
   },
 });

@@ -12,6 +12,8 @@ const ASK_MS = 500;
 
 export class SystemAppearance extends Emitter<{ change: AppearanceName }> implements Appearance {
   private current: AppearanceName = 'light';
+  /** Under way at once: the start has other things to do until the answer comes. */
+  private readonly answer = askDesktop();
 
   get(): AppearanceName {
     return this.current;
@@ -25,7 +27,7 @@ export class SystemAppearance extends Emitter<{ change: AppearanceName }> implem
 
   /** Sets what the desktop says; `last` is what it was in the last run, for desktops that say nothing. */
   async ask(last: unknown): Promise<void> {
-    this.current = (await askDesktop()) ?? (last === 'dark' ? 'dark' : 'light');
+    this.current = (await this.answer) ?? (last === 'dark' ? 'dark' : 'light');
   }
 }
 

@@ -67,7 +67,9 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.stream = this.newStream();
   }
 
-  /** The browser's page is there. */
+  /**
+   * The browser's page is there. No document may be answered before this has settled: it would begin without the bridge.
+   */
   async connect(session: Session, targetId: string): Promise<void> {
     this.session = session;
     this.mainFrame = targetId;
@@ -90,8 +92,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === BINDING) this.receive(String(payload), Number(executionContextId));
     });
-    // The start page's process has to have taken these, or the next document begins without them.
-    await Promise.all([
+    const prepared = Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Runtime.enable'),
@@ -100,6 +101,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     ]);
     this.beat = setInterval(() => this.askForLife(), HEARTBEAT_MS);
     this.attach(session);
+    await prepared;
   }
 
   /** The process of the page ended. */

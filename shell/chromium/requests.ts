@@ -50,6 +50,8 @@ export class RequestServer {
   constructor(
     private readonly schemes: SchemeRegistry,
     devServerUrl: string | undefined,
+    /** Requests are answered after it has settled; the page may begin to load before. */
+    private readonly ready: Promise<unknown>,
     private readonly takeBody: (path: string) => Uint8Array | undefined,
     private readonly warn: (message: string, properties: Record<string, unknown>) => void,
   ) {
@@ -72,6 +74,7 @@ export class RequestServer {
   }
 
   private async answer(session: Session, { requestId, request, responseStatusCode, responseHeaders }: PausedRequest): Promise<void> {
+    await this.ready;
     if (responseStatusCode !== undefined) {
       const { body, base64Encoded } = (await session.send('Fetch.getResponseBody', { requestId })) as { body: string; base64Encoded: boolean };
       const headers = Object.fromEntries((responseHeaders ?? []).map(({ name, value }) => [name, value]));

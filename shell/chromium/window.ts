@@ -123,16 +123,17 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId: this.targetId, flatten: true });
     const session = browser.sibling(String(sessionId));
     this.session = session;
-    const requests = new RequestServer(this.context.schemes, this.context.devServerUrl, (path) => this.page.takeBody(path), this.context.warn);
+    const connected = this.page.connect(session, this.targetId);
+    // Awaited below, unless the window goes before that.
+    connected.catch(() => {});
+    const takeBody = (path: string) => this.page.takeBody(path);
+    const requests = new RequestServer(this.context.schemes, this.context.devServerUrl, connected, takeBody, this.context.warn);
     requests.serve(session);
     this.watchInnerDocuments(session, requests);
     session.on('Page.lifecycleEvent', ({ name }) => {
       if (name === 'firstContentfulPaint') this.showReady();
     });
     browser.tell('Browser.grantPermissions', { origin: APP_ORIGIN, permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'] });
-    const connected = this.page.connect(session, this.targetId);
-    // Awaited below, unless the window goes before that.
-    connected.catch(() => {});
     void this.readDisplays(session);
     const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId: this.targetId });
     const { left: x, top: y, width, height } = bounds as WindowBounds;
