@@ -15,7 +15,20 @@ export interface SessionListServices {
 /** The whole list is some hundred bytes for each session, so a long one may not follow every change at once. */
 const PAUSE_PER_SESSION_MS = 0.05;
 
-export const toMetaView = (meta: SessionMeta): SessionMetaView => ({ ...meta, projectId: meta.projectId ?? '' });
+const views = new WeakMap<SessionMeta, SessionMetaView>();
+
+/**
+ * What the page gets of a session. Keys without a value are left out: JSON knows no undefined, and writing it out for
+ * thousands of sessions costs the page more than the rest of the list.
+ */
+export function toMetaView(meta: SessionMeta): SessionMetaView {
+  const known = views.get(meta);
+  if (known) return known;
+  const fields = Object.entries({ ...meta, projectId: meta.projectId ?? '' }).filter(([, value]) => value !== undefined);
+  const view = Object.fromEntries(fields) as unknown as SessionMetaView;
+  views.set(meta, view);
+  return view;
+}
 
 export function emitTabState(
   { emit, sessionManager, sessionStore, messageSender }: SessionListServices,
