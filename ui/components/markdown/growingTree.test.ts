@@ -11,8 +11,11 @@ const newView = (through: Pipeline = pipeline) => new MarkdownView(new GrowingTr
 const markup = (view: MarkdownView, source: string, growing: boolean): string =>
   renderToStaticMarkup(view.draw(source, growing));
 
-/** Without the spans of words and code, and without blanks that only stand between elements. */
-const plain = (html: string): string => html.replace(/<\/?span[^>]*>/g, '').replace(/\n+(?=<)|(?<=>)\n+/g, '');
+const FADES = / class="animate-ground-fade-in"| animate-ground-fade-in| style="animation-delay[^"]*"/g;
+
+/** Without the spans of words and code, without fades, and without blanks that only stand between elements. */
+const plain = (html: string): string =>
+  html.replace(/<\/?span[^>]*>/g, '').replace(FADES, '').replace(/\n+(?=<)|(?<=>)\n+/g, '');
 
 const CODE = Array.from({ length: 16 }, (_, index) => `  if (a < ${index}) { return "x"; } // note`).join('\n');
 const LINES = [

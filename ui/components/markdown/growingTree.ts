@@ -49,9 +49,11 @@ const countLines = (nodes: readonly ElementContent[]): number => nodes.reduce((s
   return node.type === 'element' ? sum + countLines(node.children) : sum;
 }, 0);
 
+export const CODE_RUN_CLASS = 'markdown-code-run';
+
 /** Lines of a code block in a box of their own, which need not be laid out again while others follow. */
 const codeRun = (children: ElementContent[]): Element =>
-  ({ type: 'element', tagName: 'span', properties: { className: ['markdown-code-run'] }, children });
+  ({ type: 'element', tagName: 'span', properties: { className: [CODE_RUN_CLASS] }, children });
 
 type Split = Pick<TreeBlock, 'frame' | 'parts'>;
 

@@ -1,5 +1,6 @@
 import type { Element, Root } from 'hast';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { CODE_RUN_CLASS } from './growingTree';
 import { advanceRevealed, createWordFadeQueue, rehypeWordFade } from './wordFade';
 
 beforeEach(() => void vi.useFakeTimers({ now: 1000 }));
@@ -53,4 +54,16 @@ it('shows what comes too fast to be seen word by word as plain text, and stays w
   advanceRevealed(queue, 5000);
   expect(queue.revealed).toBe(5000);
   expect(draw()).toHaveLength(600);
+});
+
+it('brings in what stands behind words with the first of them, and leaves code blocks alone', () => {
+  const queue = createWordFadeQueue();
+  const code = element('span', text('let code'));
+  code.properties.className = [CODE_RUN_CLASS];
+  const tree: Root = { type: 'root', children: [element('p', text('One '), element('code', text('two three'))), element('li', text('four')), code] };
+  rehypeWordFade(queue)(tree);
+  const [paragraph, item, run] = tree.children as Element[];
+  expect((paragraph!.children.at(-1) as Element).properties.style).toBe('animation-delay: 40ms');
+  expect(item!.properties).toEqual({ className: ['animate-ground-fade-in'], style: 'animation-delay: 120ms' });
+  expect(run).toBe(code);
 });

@@ -1,6 +1,7 @@
 // Fades the words of a streaming reply in one after another. The schedule lives in a queue beside the text, so that
 // drawing the text again does not start a fade over; the motion itself is the style sheet's.
 import type { Element, ElementContent, Root } from 'hast';
+import { CODE_RUN_CLASS } from './growingTree';
 
 export const WORD_FADE_DURATION_MS = 350;
 const WORD_FADE_STEP_MS = 40;
@@ -12,6 +13,9 @@ const MAX_FADING_WORDS = 300;
 const AT_ONCE = -Infinity;
 const FADE_CLASS = 'animate-word-fade-in';
 const FADE_DONE_CLASS = 'animate-word-fade-done';
+/** What stands before or behind words comes with the first of them: a list item's mark, the ground of code. */
+const GROUND_CLASS = 'animate-ground-fade-in';
+const HAS_GROUND: readonly string[] = ['li', 'code'];
 
 export interface WordFadeQueue {
   /** Number of the first word in the tree that is transformed next: only the end of a long text is. */
@@ -75,11 +79,25 @@ function drawWord(queue: WordFadeQueue, word: number, text: string, chain: strin
     ? joinQueue(queue, word, chain, now)
     : promoteIfChainChanged(queue, word, chain, known, now);
   if (start === AT_ONCE) return plain;
-  // The delay counts from when the page got the element. A new delay on an element that is there already would move
-  // its running animation ahead, so it stays the same as long as the word stays where it is.
-  const style = `animation-delay: ${start - (queue.shownAt[word] ?? now)}ms`;
-  return { type: 'element', tagName: 'span', properties: { className: [FADE_CLASS], style }, children };
+  return { type: 'element', tagName: 'span', properties: { className: [FADE_CLASS], style: delayOf(queue, word) }, children };
 }
+
+/**
+ * The delay counts from when the page got the element. A new delay on an element that is there already would move its
+ * running animation ahead, so it stays the same as long as the word stays where it is.
+ */
+const delayOf = ({ surfaceAt, shownAt }: WordFadeQueue, word: number): string =>
+  `animation-delay: ${surfaceAt[word]! - shownAt[word]!}ms`;
+
+function withGround(queue: WordFadeQueue, element: Element, firstWord: number): Element {
+  if (!HAS_GROUND.includes(element.tagName) || firstWord < queue.revealed || queue.shownAt[firstWord] === undefined) return element;
+  const className = [element.properties.className ?? []].flat().concat(GROUND_CLASS) as string[];
+  return { ...element, properties: { ...element.properties, className, style: delayOf(queue, firstWord) } };
+}
+
+/** Code in a block, of which the tree may hold only a run of lines. */
+const isCodeBlock = ({ tagName, properties }: Element): boolean =>
+  tagName === 'pre' || (Array.isArray(properties.className) && properties.className.includes(CODE_RUN_CLASS));
 
 /** One piece for texts that follow each other. */
 function joinTexts(nodes: readonly ElementContent[]): ElementContent[] {
@@ -99,14 +117,15 @@ export function rehypeWordFade(queue: WordFadeQueue = createWordFadeQueue()) {
     let word = queue.first;
 
     const walk = (element: Element, chain: string): Element => {
-      if (element.tagName === 'pre' || element.children.length === 0) return element;
+      if (isCodeBlock(element) || element.children.length === 0) return element;
+      const first = word;
       const children = element.children.flatMap((child): ElementContent[] => {
         if (child.type === 'element') return [walk(child, chain === '' ? child.tagName : `${chain}>${child.tagName}`)];
         if (child.type !== 'text') return [child];
         return joinTexts((child.value.match(/\s+|\S+/g) ?? []).map((run) =>
           /\s/.test(run) ? { type: 'text', value: run } : drawWord(queue, word++, run, chain, now)));
       });
-      return { ...element, children };
+      return withGround(queue, { ...element, children }, first);
     };
 
     tree.children = tree.children.map((node) => (node.type === 'element' ? walk(node, '') : node));
