@@ -4,7 +4,6 @@ import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
 import { type HarnessLaunchTarget, resolveHarnessLaunchTarget } from '@/main/sessionProvider/harnessLaunch';
-import { isRecord } from '@/shared/acp/capabilities';
 import { CONFIG_SCHEMA_URL } from '@/shared/constants/build';
 import {
   DEFAULT_UPDATE_SETTINGS,
@@ -14,6 +13,7 @@ import {
   UPDATE_CHANNELS,
 } from '@/shared/constants/preferences';
 import { cloneDefaultConfig, type DesktopConfig, type DesktopConfigPatch, defaultConfig } from '@/shared/types/config';
+import { isRecord } from '@/shared/utils/unknownValues';
 import { atomicWriteFile } from './atomicWrite';
 import { backoffLadder } from './backoffLadder';
 import { migrateConfigSync } from './configMigrations';

@@ -1,8 +1,8 @@
 // Brings a configuration file of an older version up to date, once at start, before it is first read.
 import fs from 'node:fs';
-import { isRecord } from '@/shared/acp/capabilities';
 import { AUTO_MODEL_REF, DEEPSEEK_MODEL_REF, MULTI_MODEL_ID } from '@/shared/constants/models';
 import { CONFIG_SCHEMA_VERSION } from '@/shared/types/config';
+import { isRecord } from '@/shared/utils/unknownValues';
 import { atomicWriteFileSync } from './atomicWrite';
 
 type Fields = Record<string, unknown>;

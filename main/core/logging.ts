@@ -2,7 +2,7 @@
 // registered sinks. File and sinks get one structured record without file paths; the console gets what was passed.
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { isRecord } from '@/shared/acp/capabilities';
+import { isRecord } from '@/shared/utils/unknownValues';
 import { errorMessage, plainString } from './errors';
 import { RotatingFile } from './rotatingFile';
 

@@ -1,8 +1,8 @@
 // The page's small presentation choices that survive a restart: which panels were open, which notices were shown.
 import fs from 'node:fs';
 import path from 'node:path';
-import { isRecord } from '@/shared/acp/capabilities';
 import { type UiState, uiStateSchema } from '@/shared/types/uiState';
+import { isRecord } from '@/shared/utils/unknownValues';
 import { atomicWriteFileSync } from './atomicWrite';
 
 export class UiStateStore {

@@ -5,8 +5,8 @@ import type { IpcResult, OperationName, OperationReply } from '@/bridge/operatio
 import { isDevelopmentRendererUrl } from '@/main/core/appScheme';
 import { serializeError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import { isRecord } from '@/shared/acp/capabilities';
 import { APP_HOST, APP_SCHEME } from '@/shared/constants/schemes';
+import { isRecord } from '@/shared/utils/unknownValues';
 import type { Channels, MessageSender } from '@/shell/contract';
 
 const log = createLogger('ipc');

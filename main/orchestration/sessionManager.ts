@@ -1,7 +1,6 @@
 // The open tabs of each mode, which of them is active, and the drafts typed into them. It holds ids only: records are
 // read from the store each time. Ids from outside may be the application's or the harness's; tabs hold the former.
 import { EventEmitter } from 'node:events';
-import { isRecord } from '@/shared/acp/capabilities';
 import {
   APP_MODES,
   DEFAULT_APP_MODE,
@@ -17,6 +16,7 @@ import {
   type SessionUsage,
 } from '@/shared/types/session';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
+import { isRecord } from '@/shared/utils/unknownValues';
 import { createLogger } from '../core/logging';
 import type { PlatformStore } from '../core/platformHost';
 import type { SessionRecords } from '../messageSender/collaborators';

@@ -2,8 +2,8 @@
 import { StringDecoder } from 'node:string_decoder';
 import type { Readable, Writable } from 'node:stream';
 import type { AnyMessage } from '@agentclientprotocol/sdk';
-import { isRecord } from '@/shared/acp/capabilities';
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
+import { isRecord } from '@/shared/utils/unknownValues';
 import { createLogger } from '../core/logging';
 import type { AcpClassifier } from './acpTrace';
 import { SESSION_UPDATES_METHOD } from './clientRequests';

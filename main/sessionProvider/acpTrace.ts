@@ -2,7 +2,7 @@
 // never its content. The raw echo prints the harness's output to the console while debug logging is on.
 import path from 'node:path';
 import { TOOL_KINDS, type ToolKind } from '@/shared/acp/protocol';
-import { isRecord } from '@/shared/acp/capabilities';
+import { isRecord } from '@/shared/utils/unknownValues';
 import { isDebugLogging } from '../core/logging';
 import { RotatingFile } from '../core/rotatingFile';
 import { extractPromptErrorDiagnostics, type PromptErrorDiagnostics } from './turnErrors';

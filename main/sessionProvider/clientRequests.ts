@@ -11,9 +11,9 @@ import {
   type PermissionOption,
   type RequestPermissionResponse,
 } from '@agentclientprotocol/sdk';
-import { isRecord } from '@/shared/acp/capabilities';
 import { readSubagentSessionLink } from '@/shared/acp/content';
 import { ACP_INTERNAL_ERROR_CODE } from '@/shared/acp/protocol';
+import { isRecord } from '@/shared/utils/unknownValues';
 import { errorMessage } from '../core/errors';
 import { createLogger } from '../core/logging';
 import { takeWaiting, type AcpClientDeps, type WaitingRequest } from './pendingRequests';

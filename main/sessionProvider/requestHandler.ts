@@ -1,10 +1,10 @@
 // Answers what the harness asks on behalf of a session while a turn runs: may it run a tool, files, terminals.
 import path from 'node:path';
 import type { PermissionOption, RequestPermissionOutcome } from '@agentclientprotocol/sdk';
-import { isRecord } from '@/shared/acp/capabilities';
 import { readSubagentSessionLink } from '@/shared/acp/content';
 import { isAllowKind, isRejectKind, type PermissionOptionKind } from '@/shared/acp/protocol';
 import { toolNameOf } from '@/shared/tools/toolNames';
+import { isRecord } from '@/shared/utils/unknownValues';
 import { createLogger } from '../core/logging';
 import type { ApprovalPrompt, HandlerHost, PendingApprovals } from './handlerTypes';
 import type { TerminalEntry, TerminalManager } from './terminalManager';

@@ -2,7 +2,6 @@
 // running turn goes to the callbacks that the stream router knows, everything else to the connection's own.
 //
 // Text arrives here token by token, thousands a second at times: nothing on that road may log, copy or wait.
-import { isRecord } from '@/shared/acp/capabilities';
 import { canonicalizeArtifactUri, parseModelAttribution, type GeneratedArtifact } from '@/shared/acp/content';
 import { SESSION_METADATA_UPDATES, SESSION_UPDATE, type SessionUpdateKind } from '@/shared/acp/protocol';
 import type { SubagentAssociation } from '@/shared/acp/subagents';
@@ -10,6 +9,7 @@ import { GLOBAL_TODO_SCOPE_KIND, readTodoSnapshotFromResult } from '@/shared/too
 import { isTodoToolName } from '@/shared/tools/toolNames';
 import type { AvailableCommand } from '@/shared/types/capabilities';
 import type { TodoItem } from '@/shared/types/transcript';
+import { asText, isRecord } from '@/shared/utils/unknownValues';
 import type { PlanEntry, SessionConfigOption } from '@agentclientprotocol/sdk';
 import { createLogger, isDebugLogging } from '../core/logging';
 import { cancelSessionRequests, type AcpClientDeps } from './pendingRequests';
@@ -113,7 +113,7 @@ function handleByKind(sessionId: string, update: JsonRecord, callbacks: SessionC
     }
     case SESSION_UPDATE.userMessageChunk: {
       const text = readText(update);
-      if (text) stream.onUserToken?.(text, optionalText(update.messageId));
+      if (text) stream.onUserToken?.(text, asText(update.messageId));
       return;
     }
     case SESSION_UPDATE.toolCall: {
@@ -161,13 +161,11 @@ function handleByKind(sessionId: string, update: JsonRecord, callbacks: SessionC
 
 const listField = (items: unknown[], field: string): string => items.map((item) => (isRecord(item) ? item[field] : '?')).join(', ');
 
-const optionalText = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
-
 function handleAgentMessage(update: JsonRecord, stream: StreamCallbacks): void {
   if (isRecord(update.content) && update.content.type === 'resource_link') {
     const artifact = readArtifact(update.content);
     debug(() => `agent_message_chunk: resource_link ${artifact.uri}`);
-    stream.onArtifact?.(artifact, optionalText(update.messageId));
+    stream.onArtifact?.(artifact, asText(update.messageId));
     return;
   }
   const text = readText(update);

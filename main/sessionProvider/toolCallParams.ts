@@ -1,9 +1,9 @@
 // Turns a tool call, or an update of one, from the harness's form into the one that the application knows.
-import { isRecord } from '@/shared/acp/capabilities';
 import { type BackgroundWaitCommand, readSubagentSessionLink } from '@/shared/acp/content';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
 import { toolNameOf } from '@/shared/tools/toolNames';
 import type { ToolCallLocation } from '@/shared/types/transcript';
+import { isRecord } from '@/shared/utils/unknownValues';
 import type { JsonRecord, ToolCallParams } from './types';
 
 export function toolCallParams(call: JsonRecord): ToolCallParams {

@@ -6,6 +6,7 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import { harnessSessionsDir, resolveBaseDirs } from '@/shared/constants/paths';
 import { STOP_REASONS, type StopReason } from '@/shared/types/transcript';
+import { asText, isRecord } from '@/shared/utils/unknownValues';
 import { isEnoent } from '../core/errors';
 import { KeyedWriteQueue } from './keyedWriteQueue';
 
@@ -83,23 +84,17 @@ export interface HarnessLogEvent {
   tokensBefore?: number;
 }
 
-type Raw = Record<string, unknown>;
-
-const isObject = (value: unknown): value is Raw => typeof value === 'object' && value !== null;
-
-const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
-
-const readMessage = (raw: Raw, role: string): HarnessMessage => ({
+const readMessage = (raw: Record<string, unknown>, role: string): HarnessMessage => ({
   role,
   content: Array.isArray(raw.content) ? raw.content : [],
-  toolCallId: text(raw.toolCallId),
-  toolName: text(raw.toolName),
-  details: isObject(raw.details) ? raw.details : undefined,
+  toolCallId: asText(raw.toolCallId),
+  toolName: asText(raw.toolName),
+  details: isRecord(raw.details) ? raw.details : undefined,
   isError: typeof raw.isError === 'boolean' ? raw.isError : undefined,
-  errorMessage: text(raw.errorMessage),
+  errorMessage: asText(raw.errorMessage),
   stopReason: STOP_REASONS.find((known) => known === raw.stopReason),
-  requestedModel: text(raw.model),
-  responseModel: text(raw.responseModel),
+  requestedModel: asText(raw.model),
+  responseModel: asText(raw.responseModel),
   timestamp: typeof raw.timestamp === 'number' ? raw.timestamp : undefined,
 });
 
@@ -111,7 +106,7 @@ export function parseEvent(line: string): HarnessLogEvent | null {
   } catch {
     return null;
   }
-  if (!isObject(raw) || typeof raw.type !== 'string' || typeof raw.timestamp !== 'string') return null;
+  if (!isRecord(raw) || typeof raw.type !== 'string' || typeof raw.timestamp !== 'string') return null;
   const time = Date.parse(raw.timestamp);
   if (Number.isNaN(time)) return null;
   const { type, timestamp, message } = raw as { type: string; timestamp: string; message: unknown };
@@ -119,19 +114,19 @@ export function parseEvent(line: string): HarnessLogEvent | null {
     type,
     timestamp,
     time,
-    id: text(raw.id),
-    parentId: text(raw.parentId),
-    message: isObject(message) && typeof message.role === 'string' ? readMessage(message, message.role) : undefined,
+    id: asText(raw.id),
+    parentId: asText(raw.parentId),
+    message: isRecord(message) && typeof message.role === 'string' ? readMessage(message, message.role) : undefined,
   };
   switch (type) {
     case 'session':
-      return { ...event, sessionId: event.id, cwd: text(raw.cwd) };
+      return { ...event, sessionId: event.id, cwd: asText(raw.cwd) };
     case 'session_info':
-      return { ...event, name: text(raw.name) };
+      return { ...event, name: asText(raw.name) };
     case 'model_change':
-      return { ...event, provider: text(raw.provider), modelId: text(raw.modelId) };
+      return { ...event, provider: asText(raw.provider), modelId: asText(raw.modelId) };
     case 'custom':
-      return { ...event, customType: text(raw.customType), data: raw.data };
+      return { ...event, customType: asText(raw.customType), data: raw.data };
     case 'compaction':
       return { ...event, tokensBefore: Number.isFinite(raw.tokensBefore) ? (raw.tokensBefore as number) : undefined };
     default:
@@ -196,7 +191,7 @@ function idOfLastLine(tail: string): string | undefined {
   const text = tail.trimEnd();
   try {
     const last: unknown = JSON.parse(text.slice(text.lastIndexOf('\n') + 1));
-    return isObject(last) && typeof last.id === 'string' ? last.id : undefined;
+    return isRecord(last) && typeof last.id === 'string' ? last.id : undefined;
   } catch {
     return undefined;
   }

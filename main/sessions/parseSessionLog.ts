@@ -31,6 +31,7 @@ import type {
 import { parseTurnErrorData, type TurnError } from '@/shared/types/turnError';
 import { basenamePath } from '@/shared/utils/attachments';
 import { compactionMarkerId } from '@/shared/utils/sessions';
+import { asText, isRecord } from '@/shared/utils/unknownValues';
 import { parseEvent, type HarnessLogEvent, type HarnessMessage } from './harnessLog';
 
 export interface BackgroundSettle {
@@ -66,7 +67,6 @@ export const emptyParsedSession = (): ParsedSession => ({
   backgroundSettles: new Map(),
 });
 
-type Raw = Record<string, unknown>;
 interface ToolCallBlock {
   type: 'toolCall';
   id: string;
@@ -74,9 +74,6 @@ interface ToolCallBlock {
   arguments?: unknown;
 }
 
-const isObject = (value: unknown): value is Raw => typeof value === 'object' && value !== null;
-const isRecord = (value: unknown): value is Raw => isObject(value) && !Array.isArray(value);
-const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
 const messageTime = (event: HarnessLogEvent): number => event.message?.timestamp ?? event.time;
 
 /** The id that a reply's thought gets, by the reply and the thought's place in it. */
@@ -315,7 +312,7 @@ class ConversationBuilder {
         if (event.parentId) this.multiModelByChange.set(event.parentId, this.multiModel);
         break;
       case PERMISSION_MODE_RECORD:
-        if (!isObject(data) || !isPermissionMode(data.mode)) break;
+        if (!isRecord(data) || !isPermissionMode(data.mode)) break;
         this.result.permissionMode = data.mode;
         this.result.chosenAt.permissionMode = event.time;
         break;
@@ -336,7 +333,7 @@ class ConversationBuilder {
         this.addSubagent(event, parseSubagentRecord(data));
         break;
       case BASH_BACKGROUND_SETTLE:
-        if (isObject(data) && typeof data.toolCallId === 'string' && data.toolCallId) {
+        if (isRecord(data) && typeof data.toolCallId === 'string' && data.toolCallId) {
           this.result.backgroundSettles.set(data.toolCallId, { isError: data.isError === true });
         }
         break;
@@ -403,14 +400,14 @@ class ConversationBuilder {
 }
 
 const isToolCall = (block: unknown): block is ToolCallBlock =>
-  isObject(block) && block.type === 'toolCall' && typeof block.id === 'string' && typeof block.name === 'string';
+  isRecord(block) && block.type === 'toolCall' && typeof block.id === 'string' && typeof block.name === 'string';
 
 function readBlocks(message: HarnessMessage): { text: string; thoughts: string[]; calls: ChatToolCall[] } {
   const texts: string[] = [];
   const thoughts: string[] = [];
   const calls: ChatToolCall[] = [];
   for (const block of message.content) {
-    if (!isObject(block)) continue;
+    if (!isRecord(block)) continue;
     if (block.type === 'text' && typeof block.text === 'string') texts.push(block.text);
     else if (block.type === 'thinking' && typeof block.thinking === 'string') thoughts.push(block.thinking);
     else if (isToolCall(block)) calls.push({ id: block.id, name: block.name, args: isRecord(block.arguments) ? block.arguments : {} });
@@ -420,14 +417,14 @@ function readBlocks(message: HarnessMessage): { text: string; thoughts: string[]
 }
 
 function parseFeedbackSummary(data: unknown): MessageFeedback | undefined {
-  if (!isObject(data)) return undefined;
+  if (!isRecord(data)) return undefined;
   const { sentiment, reason } = data;
   if (sentiment !== 'positive' && sentiment !== 'negative') return undefined;
   return typeof reason === 'string' ? { sentiment, reason } : { sentiment };
 }
 
 function parseRoutingDecision(data: unknown): RoutingDecisionItem | undefined {
-  if (!isObject(data)) return undefined;
+  if (!isRecord(data)) return undefined;
   const { requestedId, provider, modelId } = data;
   if (typeof requestedId !== 'string' || typeof provider !== 'string' || typeof modelId !== 'string') return undefined;
   return {
@@ -440,13 +437,13 @@ function parseRoutingDecision(data: unknown): RoutingDecisionItem | undefined {
 }
 
 function parseGeneratedArtifacts(data: unknown): ArtifactItem[] {
-  if (!isObject(data) || !Array.isArray(data.artifacts)) return [];
+  if (!isRecord(data) || !Array.isArray(data.artifacts)) return [];
   return data.artifacts.flatMap((item: unknown): ArtifactItem[] => {
-    if (!isObject(item) || typeof item.path !== 'string' || !item.path) return [];
+    if (!isRecord(item) || typeof item.path !== 'string' || !item.path) return [];
     const artifact = {
       uri: fileUriFromPath(item.path),
-      name: text(item.name) ?? basenamePath(item.path),
-      mimeType: text(item.mimeType),
+      name: asText(item.name) ?? basenamePath(item.path),
+      mimeType: asText(item.mimeType),
     };
     return [{ type: 'artifact', role: 'artifact', content: null, artifact }];
   });
@@ -471,23 +468,23 @@ function epochMs(value: unknown): number | undefined {
 }
 
 function parseSubagentRecord(data: unknown): SubagentRecord | undefined {
-  if (!isObject(data) || typeof data.id !== 'string' || !data.id) return undefined;
-  const type = text(data.type);
-  const status = text(data.status) ?? '';
+  if (!isRecord(data) || typeof data.id !== 'string' || !data.id) return undefined;
+  const type = asText(data.type);
+  const status = asText(data.status) ?? '';
   const startedAt = epochMs(data.startedAt);
   const completedAt = epochMs(data.completedAt);
   return {
     id: data.id,
     type: type?.trim() ? type : 'Agent',
-    description: text(data.description) ?? '',
+    description: asText(data.description) ?? '',
     status: Object.hasOwn(SUBAGENT_STATUSES, status) ? SUBAGENT_STATUSES[status]! : 'unknown',
-    toolCallId: text(data.toolCallId) || undefined,
+    toolCallId: asText(data.toolCallId) || undefined,
     startedAt,
     completedAt,
     durationMs: startedAt === undefined || completedAt === undefined ? undefined : Math.max(0, completedAt - startedAt),
-    abortReason: text(data.abortReason),
-    result: text(data.result),
-    sessionFile: text(data.sessionFile ?? data.outputFile) || undefined,
+    abortReason: asText(data.abortReason),
+    result: asText(data.result),
+    sessionFile: asText(data.sessionFile ?? data.outputFile) || undefined,
   };
 }
 
@@ -545,7 +542,7 @@ function visibleRawMessage(rawMessage: unknown): string | undefined {
   if (rawMessage.trimStart().startsWith('{')) {
     try {
       const { error } = JSON.parse(rawMessage) as { error?: unknown };
-      if (isObject(error) && typeof error.message === 'string') return error.message;
+      if (isRecord(error) && typeof error.message === 'string') return error.message;
     } catch {
       // Not an envelope: the text itself is the message.
     }

@@ -4,6 +4,7 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { CreateProjectInput, Project, UpdateProjectPatch } from '@/shared/types/project';
 import { isAbsolutePath } from '@/shared/utils/filePaths';
+import { asNumber, asText, isRecord } from '@/shared/utils/unknownValues';
 import { atomicWriteJson } from '../core/atomicWrite';
 import { isEnoent } from '../core/errors';
 import { createLogger } from '../core/logging';
@@ -14,9 +15,6 @@ const log = createLogger('projectStore');
 export const PROJECTS_SCHEMA_VERSION = 2;
 
 type RawProject = Record<string, unknown>;
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** What the file holds, in its current or its first form; nothing for a value of neither. */
 function readForm(value: unknown): { version: number; projects: RawProject[] } | undefined {
@@ -46,20 +44,18 @@ function cleanSetup(setup: Pick<UpdateProjectPatch, 'instructions' | 'contextFil
 
 /** One project from a stored record of any age. */
 function backfillLegacy(raw: RawProject): Project {
-  const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
-  const time = (value: unknown): number => (typeof value === 'number' ? value : 0);
-  const id = text(raw.id) ?? '';
+  const id = asText(raw.id) ?? '';
   const contextFiles = Array.isArray(raw.contextFiles)
     ? raw.contextFiles.filter((file): file is string => typeof file === 'string' && isAbsolutePath(file))
     : [];
   return {
     id,
-    name: text(raw.name) ?? id,
-    repository: text(raw.repository) ?? '',
-    folderPath: text(raw.folderPath) ?? text(raw.repoPath) ?? '',
-    createdAt: time(raw.createdAt),
-    updatedAt: time(raw.updatedAt),
-    ...cleanSetup({ instructions: text(raw.instructions), contextFiles }),
+    name: asText(raw.name) ?? id,
+    repository: asText(raw.repository) ?? '',
+    folderPath: asText(raw.folderPath) ?? asText(raw.repoPath) ?? '',
+    createdAt: asNumber(raw.createdAt) ?? 0,
+    updatedAt: asNumber(raw.updatedAt) ?? 0,
+    ...cleanSetup({ instructions: asText(raw.instructions), contextFiles }),
     ...(raw.isDefault === true ? { isDefault: true } : {}),
   };
 }

@@ -13,14 +13,13 @@ import {
   type SessionMeta,
 } from '@/shared/types/session';
 import { timestampMs } from '@/shared/utils/timestamps';
+import { asNumber, asText } from '@/shared/utils/unknownValues';
 import { healModelId, scopeOf, validScheduledRunMarker, type RawSession } from './sessionRecord';
 
 export const SESSION_HEAD_BYTES = 4096;
 
-const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
-const number = (value: unknown): number | undefined => (typeof value === 'number' ? value : undefined);
 /** Old records hold times as numbers; whoever compares them reads both. */
-const storedTime = (value: unknown) => (text(value) ?? number(value) ?? '') as string;
+const storedTime = (value: unknown) => (asText(value) ?? asNumber(value) ?? '') as string;
 const oneOf = <T>(values: readonly T[], value: unknown): T | undefined =>
   (values as readonly unknown[]).includes(value) ? (value as T) : undefined;
 
@@ -65,31 +64,31 @@ export function rawToMeta(raw: RawSession): SessionMeta | null {
   const usage = sessionUsageSchema.safeParse(raw.usage);
   const meta: SessionMeta = {
     id,
-    acpSessionId: text(raw.acpSessionId) ?? text(raw.sessionId),
+    acpSessionId: asText(raw.acpSessionId) ?? asText(raw.sessionId),
     environment: environment.data,
-    title: text(raw.title) ?? '',
+    title: asText(raw.title) ?? '',
     createdAt: storedTime(raw.createdAt),
     updatedAt: storedTime(raw.updatedAt),
-    lastUserPromptAt: text(raw.lastUserPromptAt),
+    lastUserPromptAt: asText(raw.lastUserPromptAt),
     scope: scopeOf(raw),
-    projectId: text(raw.projectId) || undefined,
+    projectId: asText(raw.projectId) || undefined,
     status: oneOf(SESSION_STATUSES, raw.status) ?? board.status,
     needsInput: raw.needsInput === true || raw.reviewReason === 'needs-input',
-    needsInputSince: number(raw.needsInputSince) ?? number(raw.reviewSince),
+    needsInputSince: asNumber(raw.needsInputSince) ?? asNumber(raw.reviewSince),
     archived: raw.archived === true,
     pinned: raw.pinned === true,
-    description: text(raw.description) ?? '',
-    commits: number(raw.commits) ?? 0,
-    files: number(raw.files) ?? 0,
-    additions: number(raw.additions) ?? 0,
-    deletions: number(raw.deletions) ?? 0,
+    description: asText(raw.description) ?? '',
+    commits: asNumber(raw.commits) ?? 0,
+    files: asNumber(raw.files) ?? 0,
+    additions: asNumber(raw.additions) ?? 0,
+    deletions: asNumber(raw.deletions) ?? 0,
     usage: usage.success ? usage.data : undefined,
     codeMode: oneOf(CODE_MODES, raw.codeMode) ?? LEGACY_CODE_MODE,
     permissionMode: isPermissionMode(raw.permissionMode) ? raw.permissionMode : DEFAULT_PERMISSION_MODE,
-    model: healModelId(text(raw.model)) ?? board.model,
+    model: healModelId(asText(raw.model)) ?? board.model,
     isWorktree: raw.isWorktree === true,
-    baseRef: text(raw.baseRef) ?? '',
-    cwd: text(raw.cwd),
+    baseRef: asText(raw.baseRef) ?? '',
+    cwd: asText(raw.cwd),
   };
   const scheduledRun = raw.scheduledRun === undefined ? undefined : validScheduledRunMarker(raw.scheduledRun);
   if (scheduledRun) meta.scheduledRun = scheduledRun;

@@ -1,8 +1,6 @@
 // Reading vendor records, and the optional abilities that the harness announces in the one of its capabilities.
+import { isRecord } from '@/shared/utils/unknownValues';
 import { AGENT_CAPABILITY, type AgentCapabilityFlag, MODEL_THINKING_VERSION, VENDOR_KEY } from './vendor';
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** The vendor record inside a `_meta` value; empty when there is none. */
 export function vendorMeta(meta: unknown): Record<string, unknown> {

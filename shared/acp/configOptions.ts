@@ -1,7 +1,8 @@
 // A session's configuration options as the harness reports them: which model, which permission mode, how
 // much thinking. The readers take what they know and ignore the rest, since the list comes from outside.
 import type { ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
-import { isRecord, vendorMeta } from './capabilities';
+import { isRecord } from '@/shared/utils/unknownValues';
+import { vendorMeta } from './capabilities';
 
 export const MODEL_OPTION_ID = 'model';
 export const PERMISSION_MODE_OPTION_ID = 'mode';

@@ -1,5 +1,6 @@
 // Vendor readings of message and tool-call content.
-import { isRecord, vendorMeta } from './capabilities';
+import { isRecord } from '@/shared/utils/unknownValues';
+import { vendorMeta } from './capabilities';
 
 /** Which model was asked for and which one answered. */
 export interface ModelAttribution {

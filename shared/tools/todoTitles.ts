@@ -1,5 +1,5 @@
 // Titles of the todo tools: they count the tasks, or quote the one that is meant.
-import { isRecord } from '@/shared/acp/capabilities';
+import { isRecord } from '@/shared/utils/unknownValues';
 import { isTodoStatus, TOOL_LABELS, type TodoStatus, type TodoToolName } from './toolNames';
 
 /** What `mark_todo` does to a task, by the status that it sets. */

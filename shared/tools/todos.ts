@@ -1,6 +1,6 @@
 // The todo list that every todo tool's result carries, in harness logs and in live results alike.
-import { isRecord } from '@/shared/acp/capabilities';
 import type { TodoItem, TodoSnapshot } from '@/shared/types/transcript';
+import { isRecord } from '@/shared/utils/unknownValues';
 import { isTodoStatus } from './toolNames';
 
 /** The scope of the session-wide list. */

@@ -1,6 +1,6 @@
 // What a tool call produced, as the application shows it.
-import { isRecord } from '@/shared/acp/capabilities';
 import type { ToolDiff } from '@/shared/types/transcript';
+import { isRecord } from '@/shared/utils/unknownValues';
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 

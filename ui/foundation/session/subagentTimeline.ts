@@ -1,6 +1,5 @@
 // The conversation of a subagent, for its read-only tab: from the updates that its session sends while it lives, or from
 // its stored transcript afterwards.
-import { isRecord } from '@/shared/acp/capabilities';
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import type { SubagentNotification } from '@/shared/acp/subagents';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
@@ -13,6 +12,7 @@ import type {
   ToolTranscriptItem,
   TranscriptItem,
 } from '@/shared/types/transcript';
+import { isRecord } from '@/shared/utils/unknownValues';
 import { isSubagentWorking, selectSubagentUsage, type SubagentChild } from '../subagentProjection';
 import { loadedContext, projectLoadedTranscript } from './loadedTranscript';
 import { emptySession } from './sessionRecord';
