@@ -1,4 +1,4 @@
-// The one way by which the rest of the main process reaches the harness: which process carries a session, binding
+// The one way by which the rest of the main process reaches the harness: starting and stopping its process, binding
 // sessions, prompts, and the harness's own operations. A session has two ids, the application's ("session id") and
 // the harness's ("ACP session id"); where an operation takes either, its parameter is called `id`.
 import { homedir } from 'node:os';
@@ -44,6 +44,7 @@ import type {
 import { ModelThinking } from './modelThinking';
 import { createRequestHandler, PermissionRequests } from './requestHandler';
 import { busyBreakdown, type BusyContext, RestartGate, type RestartOutcome } from './restartGate';
+import { SessionBindings } from './sessionBindings';
 import { applyConfigOptionResponse, applyConfigOptionUpdate, type ProviderCapabilities, resolveProviderCapabilities } from './sessionState';
 import { settledWithin } from './settledWithin';
 import { Steering } from './steering';
@@ -57,7 +58,6 @@ import type {
   SessionProvider,
   SessionState,
   StreamCallbacks,
-  SubagentContext,
 } from './types';
 
 const log = createLogger('acpHandler');
@@ -69,19 +69,17 @@ export const DISPOSE_TIMEOUT_MS = 15_000;
 type SessionClosedListener = (sessionId: string, acpSessionId?: string) => void;
 
 export class AcpHandler {
-  /** One harness process for each configuration (executable and environment), in the order of creation. */
-  private readonly providers = new Map<string, LocalSessionProvider>();
-  /** Key of the newest provider. */
-  private providerConfigKey: string | null = null;
+  /** The harness of this machine, and the configuration (executable and environment) that it belongs to. */
+  private harness: { configKey: string; provider: LocalSessionProvider } | null = null;
   /** Stopped harnesses that are not gone yet; the shutdown waits for them too. */
   private readonly teardowns = new Set<Promise<void>>();
-  private readonly remoteProviders = new Map<string, SessionProvider>();
   private sessionCallbacks: SessionCallbacks | null = null;
   private sessionStreamFactory: SessionStreamFactory | null = null;
   /** Grows whenever the harnesses are stopped, so that what began before can tell. */
   private generation = 0;
   private readonly sessionClosedListeners: SessionClosedListener[] = [];
 
+  private readonly bindings: SessionBindings;
   private readonly sessionStart: SessionStart;
   private readonly permissions = new PermissionRequests();
   private readonly gate: RestartGate;
@@ -96,15 +94,15 @@ export class AcpHandler {
     private readonly options: AcpHandlerOptions,
   ) {
     const { registry } = options;
+    this.bindings = new SessionBindings(registry, () => this.getProvider());
     this.gate = new RestartGate({
       busyContext: () => ({
         pendingPermissions: this.permissions.size,
         inFlightSessions: registry.inFlightCount(),
-        providers: this.providers,
+        harness: this.harness,
       }),
       dispose: () => this.dispose(),
       onStopped: () => {
-        this.providerConfigKey = null;
         registry.clearDiscovery();
         options.onDiscoveryInvalidated?.();
       },
@@ -121,17 +119,13 @@ export class AcpHandler {
     });
     const onConfigOptionUpdate: Parameters<typeof options.createSessionStart>[0]['onConfigOptionUpdate'] = (...args) =>
       this.sessionCallbacks?.onConfigOptionUpdate(...args);
-    this.thinking = new ModelThinking({
-      getSessionState: (id) => this.getSessionState(id),
-      sessionProvider: (id) => this.sessionProvider(id),
-      onConfigOptionUpdate,
-    });
+    this.thinking = new ModelThinking(this.bindings, onConfigOptionUpdate);
     this.sessionStart = options.createSessionStart({
       getOrCreateProvider: () => this.getOrCreateProvider(),
       beginStart: () => this.beginStart(),
       onConfigOptionUpdate,
       localTracked: (acpSessionId) => this.localTracked(acpSessionId),
-      remoteTracked: (acpSessionId) => this.remoteTracked(acpSessionId),
+      remoteTracked: (acpSessionId) => this.bindings.remoteTracked(acpSessionId),
       localBinding: (sessionId) => {
         const bound = registry.findTracked((state) => state.id === sessionId);
         return bound && this.localTracked(bound.acpSessionId);
@@ -165,7 +159,7 @@ export class AcpHandler {
     this.steering.onInjected(listener);
   }
 
-  // ---- Providers
+  // ---- The harness of this machine
 
   /** The provider of the current configuration. Creating one starts no process; its first use does. */
   getOrCreateProvider(): LocalSessionProvider {
@@ -174,53 +168,57 @@ export class AcpHandler {
     // What the page still asks for must not start a process that outlives the application.
     if (isAppQuitting()) throw new Error('The application is closing');
     const config = this.configManager.getConfig();
-    const key = JSON.stringify({ exec: config.vexel.executablePath, env: config.vexel.env ?? {} });
-    if (this.providerConfigKey !== null && this.providerConfigKey !== key) this.disposeInBackground();
-    this.providerConfigKey = key;
-    const known = this.providers.get(key);
-    if (known) return known;
-    const provider = this.createProvider(config, {
-      ...callbacks,
-      onConfigOptionUpdate: (acpSessionId, configOptions, modelThinkingSupported) => {
-        const state = this.options.registry.getTracked(acpSessionId);
-        if (state) applyConfigOptionUpdate(state, configOptions);
-        callbacks.onConfigOptionUpdate(acpSessionId, configOptions, modelThinkingSupported);
-      },
-      onReadiness: (ready) => this.options.onReadiness?.(ready),
-      onConnectionLost: (acpSessionIds) => this.connectionLost(key, provider, acpSessionIds),
-    });
-    this.providers.set(key, provider);
-    return provider;
+    const configKey = JSON.stringify({ exec: config.vexel.executablePath, env: config.vexel.env ?? {} });
+    if (this.harness && this.harness.configKey !== configKey) this.disposeInBackground();
+    this.harness ??= { configKey, provider: this.createProvider(config, callbacks) };
+    return this.harness.provider;
   }
 
   private createProvider(config: DesktopConfig, callbacks: SessionCallbacks): LocalSessionProvider {
-    const { createProvider, providerOptions } = this.options;
-    if (createProvider) return createProvider(config, callbacks);
+    const { registry, createProvider = this.createHarnessClient, onReadiness } = this.options;
+    const provider = createProvider(config, {
+      ...callbacks,
+      onConfigOptionUpdate: (acpSessionId, configOptions, modelThinkingSupported) => {
+        const state = registry.getTracked(acpSessionId);
+        if (state) applyConfigOptionUpdate(state, configOptions);
+        callbacks.onConfigOptionUpdate(acpSessionId, configOptions, modelThinkingSupported);
+      },
+      onReadiness: (ready) => onReadiness?.(ready),
+      onConnectionLost: (acpSessionIds) => this.connectionLost(provider, acpSessionIds),
+    });
+    return provider;
+  }
+
+  private readonly createHarnessClient = (config: DesktopConfig, callbacks: SessionCallbacks): LocalSessionProvider => {
     const { runtime, paths } = this.host;
     // One process serves every project, so it runs in the application's own folder.
     return new AcpSessionProvider(config, process.cwd(), callbacks, runtime.isPackaged, {
-      ...providerOptions,
+      ...this.options.providerOptions,
       userSkillsDir: paths.tavrinSkillsDir(),
     });
-  }
+  };
 
   /** Never creates one: null before the first need. */
   getProvider(): LocalSessionProvider | null {
-    const current = this.providerConfigKey === null ? undefined : this.providers.get(this.providerConfigKey);
-    return current ?? this.providers.values().next().value ?? null;
+    return this.harness?.provider ?? null;
+  }
+
+  /** For operations that may be the first to need the harness. */
+  private async onProvider<T>(step: (provider: LocalSessionProvider) => Promise<T>): Promise<T> {
+    return step(this.getOrCreateProvider());
   }
 
   ensureInitialized(): Promise<void> {
     return this.onProvider((provider) => provider.ensureInitialized());
   }
 
-  /** Some harness has started and answered. */
+  /** The harness has started and answered. */
   isReady(): boolean {
-    return [...this.providers.values()].some((provider) => provider.isReady());
+    return this.getProvider()?.isReady() ?? false;
   }
 
   getAgentCapabilities(): AgentCapabilities | null {
-    return this.firstOfProviders((provider) => provider.agentCapabilities) ?? null;
+    return this.getProvider()?.agentCapabilities ?? null;
   }
 
   agentSupportsImages(): boolean {
@@ -228,7 +226,7 @@ export class AcpHandler {
   }
 
   getAgentVersion(): string | undefined {
-    return this.firstOfProviders((provider) => provider.agentInfo?.version);
+    return this.getProvider()?.agentInfo?.version;
   }
 
   /** The models of the home folder's discovery session, of any other, or of any bound session. */
@@ -240,24 +238,12 @@ export class AcpHandler {
     return source?.availableModels ?? [];
   }
 
-  private firstOfProviders<T>(read: (provider: LocalSessionProvider) => T | null | undefined): T | undefined {
-    for (const provider of this.providers.values()) {
-      const value = read(provider);
-      if (value !== null && value !== undefined) return value;
-    }
-    return undefined;
-  }
-
-  private async onProvider<T>(step: (provider: LocalSessionProvider) => Promise<T>): Promise<T> {
-    return step(this.getOrCreateProvider());
-  }
-
   /** The harness knows none of its sessions after its next start, so they are forgotten and loaded again when needed. */
-  private connectionLost(key: string, provider: LocalSessionProvider, acpSessionIds: string[]): void {
+  private connectionLost(provider: LocalSessionProvider, acpSessionIds: string[]): void {
     this.releaseAdoptedRuns(acpSessionIds);
     // The provider goes on reporting the loss; its reports name the sessions by the ids that are forgotten here.
     queueMicrotask(() => {
-      if (this.providers.get(key) !== provider) return;
+      if (this.getProvider() !== provider) return;
       const { registry } = this.options;
       for (const acpSessionId of registry.trackedIds()) this.forgetTracked(acpSessionId);
       registry.clearDiscovery();
@@ -266,65 +252,17 @@ export class AcpHandler {
     });
   }
 
-  // ---- Which session is meant
+  // ---- Binding a session
 
   /** Takes either id. */
   getSessionState(id: string): SessionState | null {
-    const { registry } = this.options;
-    const matches = (state: SessionState) => state.id === id;
-    return registry.lookupState(id) ?? registry.findTracked(matches) ?? registry.findRemote(matches);
+    return this.bindings.getSessionState(id);
   }
 
   /** The same, but never a session that runs in a remote workspace. */
   getLocalSessionState(id: string): SessionState | null {
-    const { registry } = this.options;
-    return registry.getTracked(id) ?? registry.findTracked((state) => state.id === id);
+    return this.bindings.getLocalSessionState(id);
   }
-
-  private resolveAcpSessionId(id: string): string | undefined {
-    return this.getSessionState(id)?.acpSessionId;
-  }
-
-  /** The provider that carries the session. */
-  private sessionProvider(acpSessionId: string): SessionProvider | null {
-    return this.remoteProviders.get(acpSessionId) ?? this.getProvider();
-  }
-
-  /** The session that an operation addresses and its provider; the errors begin with the operation's name. */
-  private requireSession(operation: string, id: string, purpose: string): { acpSessionId: string; provider: SessionProvider } {
-    const acpSessionId = this.resolveAcpSessionId(id);
-    if (!acpSessionId) throw new Error(`${operation}: no active ACP session to ${purpose}`);
-    const provider = this.sessionProvider(acpSessionId);
-    if (!provider) throw new Error(`${operation}: no provider for session ${id}`);
-    return { acpSessionId, provider };
-  }
-
-  private findSubagentContext(acpSessionId: string): SubagentContext | undefined {
-    for (const provider of [...this.providers.values(), ...this.remoteProviders.values()]) {
-      const context = provider.getSubagentContext(acpSessionId);
-      if (context) return context;
-    }
-    return undefined;
-  }
-
-  /** For the harness's requests: a subagent's session belongs to its parent's. */
-  private requestingSessionId(acpSessionId: string): string | null {
-    const { registry } = this.options;
-    const own = registry.getSessionId(acpSessionId);
-    if (own !== null) return own;
-    const parent = this.findSubagentContext(acpSessionId)?.parentSessionId;
-    return parent === undefined ? null : registry.getSessionId(parent);
-  }
-
-  private getSessionCwd(acpSessionId: string): string | null {
-    const { registry } = this.options;
-    const own = registry.lookupState(acpSessionId)?.cwd;
-    if (own !== undefined) return own;
-    const subagent = this.findSubagentContext(acpSessionId);
-    return subagent?.cwd ?? (subagent && registry.lookupState(subagent.parentSessionId)?.cwd) ?? null;
-  }
-
-  // ---- Binding a session
 
   /** Where the session would run. */
   resolveSessionStartDecision(request: SessionStartRequest): Promise<SessionStartDecision> {
@@ -356,24 +294,16 @@ export class AcpHandler {
     return null;
   }
 
-  private remoteTracked(acpSessionId: string): { state: SessionState; provider: SessionProvider } | null {
-    const state = this.options.registry.getRemote(acpSessionId);
-    const provider = this.remoteProviders.get(acpSessionId);
-    return state && provider?.isRunning ? { state, provider } : null;
-  }
-
   private attachSessionStream({ id, acpSessionId }: SessionState, provider: SessionProvider): void {
     if (id === null || !this.sessionStreamFactory) return;
     provider.attachSessionStream(acpSessionId, this.sessionStreamFactory(id, acpSessionId));
   }
 
   private registerRemoteAttachment(state: SessionState, provider: SessionProvider): void {
-    const { acpSessionId, configOptions } = state;
-    this.options.registry.setRemote(acpSessionId, state);
-    this.remoteProviders.set(acpSessionId, provider);
+    this.bindings.setRemote(state, provider);
     this.attachSessionStream(state, provider);
     const thinkingSupported = isModelThinkingSupported(provider.agentCapabilities);
-    this.sessionCallbacks?.onConfigOptionUpdate(acpSessionId, configOptions, thinkingSupported);
+    this.sessionCallbacks?.onConfigOptionUpdate(state.acpSessionId, state.configOptions, thinkingSupported);
   }
 
   private forgetTracked(acpSessionId: string): void {
@@ -390,8 +320,7 @@ export class AcpHandler {
     callbacks: StreamCallbacks,
     requestHandler: AcpRequestHandler,
   ): Promise<void> {
-    const provider = this.sessionProvider(acpSessionId);
-    if (!provider) throw new Error(`[acpHandler] sendMessage: no provider for session ${acpSessionId}`);
+    const provider = this.bindings.requireProvider('[acpHandler] sendMessage', acpSessionId);
     provider.setRequestHandler(acpSessionId, requestHandler);
     try {
       await provider.sendMessage(acpSessionId, contentBlocks, callbacks);
@@ -407,8 +336,8 @@ export class AcpHandler {
   ): AcpRequestHandler {
     return createRequestHandler({
       permissions: this.permissions,
-      getSessionId: (acpSessionId) => this.requestingSessionId(acpSessionId),
-      getSessionCwd: (acpSessionId) => this.getSessionCwd(acpSessionId),
+      getSessionId: (acpSessionId) => this.bindings.requestingSessionId(acpSessionId),
+      getSessionCwd: (acpSessionId) => this.bindings.getSessionCwd(acpSessionId),
       host: this.host,
       terminalManager: this.terminalManager,
       pendingApprovals,
@@ -417,27 +346,27 @@ export class AcpHandler {
   }
 
   setRequestHandler(acpSessionId: string, handler: AcpRequestHandler | null): void {
-    this.sessionProvider(acpSessionId)?.setRequestHandler(acpSessionId, handler);
+    this.bindings.sessionProvider(acpSessionId)?.setRequestHandler(acpSessionId, handler);
   }
 
   /** The questions that wait for the user in a session, to be shown again. */
   getPendingElicitations(sessionId: string): PendingElicitation[] {
-    const acpSessionId = this.resolveAcpSessionId(sessionId);
-    const provider = acpSessionId === undefined ? null : this.sessionProvider(acpSessionId);
-    return provider && acpSessionId !== undefined ? provider.getPendingElicitations(acpSessionId) : [];
+    const acpSessionId = this.bindings.resolveAcpSessionId(sessionId);
+    if (acpSessionId === undefined) return [];
+    return this.bindings.sessionProvider(acpSessionId)?.getPendingElicitations(acpSessionId) ?? [];
   }
 
   /** Answers a question of the harness; null when it waits no more, or its session is bound no more. */
   resolveElicitation(requestId: string, reply: ElicitationReply): string | null {
-    for (const provider of [...this.providers.values(), ...this.remoteProviders.values()]) {
+    for (const provider of this.bindings.allProviders) {
       const acpSessionId = provider.resolveElicitation(requestId, reply);
-      if (acpSessionId !== null) return this.requestingSessionId(acpSessionId);
+      if (acpSessionId !== null) return this.bindings.requestingSessionId(acpSessionId);
     }
     return null;
   }
 
   ingestTodoToolCall(acpSessionId: string, toolName: string, rawOutput: unknown): void {
-    this.sessionProvider(acpSessionId)?.ingestTodoToolCall(acpSessionId, toolName, rawOutput);
+    this.bindings.sessionProvider(acpSessionId)?.ingestTodoToolCall(acpSessionId, toolName, rawOutput);
   }
 
   async submitFeedback(
@@ -445,9 +374,7 @@ export class AcpHandler {
     sentiment: FeedbackParams['sentiment'],
     reason?: string,
   ): Promise<SubmitFeedbackResult> {
-    const provider = this.sessionProvider(acpSessionId);
-    if (!provider) throw new Error(`submitFeedback: no provider for session ${acpSessionId}`);
-    return provider.submitFeedback(acpSessionId, sentiment, reason);
+    return this.bindings.requireProvider('submitFeedback', acpSessionId).submitFeedback(acpSessionId, sentiment, reason);
   }
 
   // ---- A session's options
@@ -468,7 +395,7 @@ export class AcpHandler {
       log.warn({ acpSessionId }, 'setSessionConfigOption: session not found or closed');
       return false;
     }
-    const provider = this.sessionProvider(acpSessionId);
+    const provider = this.bindings.sessionProvider(acpSessionId);
     if (!provider) return false;
     this.thinking.nextGeneration(acpSessionId);
     const response = await provider.setSessionConfigOption({ sessionId: acpSessionId, ...option });
@@ -491,7 +418,7 @@ export class AcpHandler {
 
   /** Hands guidance to the running turn; it was taken up when the answer's status is "injected". Takes either id. */
   async steer(id: string, steerPrompt: string, attachments: FileAttachment[] = []): Promise<SteerResult> {
-    const { acpSessionId, provider } = this.requireSession('steer', id, 'steer');
+    const { acpSessionId, provider } = this.bindings.requireSession('steer', id, 'steer');
     const event = { sessionId: id, steerPrompt, attachments, issuedAt: nextTurnSeq() };
     return this.steering.steer(provider, acpSessionId, event);
   }
@@ -503,20 +430,20 @@ export class AcpHandler {
 
   /** Takes either id. */
   async compactSession(id: string, instructions?: string): Promise<CompactResult> {
-    const { acpSessionId, provider } = this.requireSession('compactSession', id, 'compact');
+    const { acpSessionId, provider } = this.bindings.requireSession('compactSession', id, 'compact');
     return this.gate.track('inFlightCompacts', () => provider.compact(acpSessionId, instructions));
   }
 
   /** Takes either id. */
   async abortCompaction(id: string): Promise<CompactAbortResult> {
-    const { acpSessionId, provider } = this.requireSession('abortCompaction', id, 'abort');
+    const { acpSessionId, provider } = this.bindings.requireSession('abortCompaction', id, 'abort');
     return this.gate.track('inFlightCompacts', () => provider.abortCompaction(acpSessionId));
   }
 
   /** Gives the conversation its title in the harness's own log. Takes either id. */
   async setSessionTitle(id: string, title: string): Promise<void> {
-    const { acpSessionId, provider } = this.requireSession('setSessionTitle', id, 'rename');
-    if (!this.remoteProviders.has(acpSessionId) && !isSetSessionTitleSupported(provider.agentCapabilities)) {
+    const { acpSessionId, provider } = this.bindings.requireSession('setSessionTitle', id, 'rename');
+    if (!this.bindings.remoteProvider(acpSessionId) && !isSetSessionTitleSupported(provider.agentCapabilities)) {
       throw new Error(`setSessionTitle: agent does not advertise ${EXT_SET_SESSION_TITLE_METHOD} (sessionId=${id})`);
     }
     await this.gate.track('inFlightRenames', () => provider.setSessionTitle(acpSessionId, title));
@@ -527,7 +454,7 @@ export class AcpHandler {
   /** Ends the running turn; the session stays bound. */
   async cancelTurn(acpSessionId: string): Promise<void> {
     this.cancelPermissionRequests(acpSessionId);
-    await this.sessionProvider(acpSessionId)?.cancel(acpSessionId);
+    await this.bindings.sessionProvider(acpSessionId)?.cancel(acpSessionId);
   }
 
   private cancelPermissionRequests(acpSessionId: string): void {
@@ -540,7 +467,7 @@ export class AcpHandler {
 
   /** Ends the running turn and forgets the binding; the conversation stays open in the harness. Takes either id. */
   async cancelSession(id: string): Promise<void> {
-    const acpSessionId = this.resolveAcpSessionId(id);
+    const acpSessionId = this.bindings.resolveAcpSessionId(id);
     if (!acpSessionId) return;
     await this.cancelTurn(acpSessionId);
     this.forgetTracked(acpSessionId);
@@ -550,9 +477,9 @@ export class AcpHandler {
   /** Closes the conversation in the harness and forgets the binding; it can be loaded again later. */
   async closeSession(sessionId: string, acpSessionId?: string): Promise<void> {
     const { registry, remoteSessionAttach } = this.options;
-    const resolvedId = acpSessionId ?? this.resolveAcpSessionId(sessionId);
+    const resolvedId = acpSessionId ?? this.bindings.resolveAcpSessionId(sessionId);
     try {
-      const remoteProvider = resolvedId === undefined ? undefined : this.remoteProviders.get(resolvedId);
+      const remoteProvider = resolvedId === undefined ? undefined : this.bindings.remoteProvider(resolvedId);
       if (remoteProvider || (resolvedId === undefined && (await this.mayRunRemotely(sessionId)))) {
         remoteSessionAttach?.stopSession(sessionId);
       }
@@ -715,27 +642,25 @@ export class AcpHandler {
     this.generation += 1;
     this.releaseAdoptedRuns();
     remoteSessionAttach?.stopAll();
-    if (this.providers.size === 0) return;
+    const provider = this.getProvider();
+    if (!provider) return;
 
-    const providers = [...this.providers.values()];
-    const current = this.getProvider();
     const acpSessionIds = registry.trackedIds();
     lifecycleLog.info(
-      `[mcp-diag] disposeHandler: cancelling ${acpSessionIds.length} session(s) across ${providers.length} provider(s), ` +
+      `[mcp-diag] disposeHandler: cancelling ${acpSessionIds.length} session(s) across 1 provider(s), ` +
         `pendingPermissionResolvers=${this.permissions.size}, inFlightSessionPromises=${registry.inFlightCount()}`,
     );
     // All of this happens before the first wait, so that new work finds nothing of the old. What waits for the user
     // leaves the screen while its session can still be told.
     for (const acpSessionId of acpSessionIds) {
       this.cancelPermissionRequests(acpSessionId);
-      current?.releaseSessionRequests(acpSessionId);
+      provider.releaseSessionRequests(acpSessionId);
     }
     registry.clearAll();
-    this.providers.clear();
-    this.providerConfigKey = null;
+    this.harness = null;
     this.permissions.cancelAll();
 
-    await Promise.all(acpSessionIds.map((acpSessionId) => settledWithin(DISPOSE_TIMEOUT_MS, current?.cancel(acpSessionId))));
-    await Promise.all(providers.map((provider) => settledWithin(DISPOSE_TIMEOUT_MS, provider.dispose())));
+    await Promise.all(acpSessionIds.map((acpSessionId) => settledWithin(DISPOSE_TIMEOUT_MS, provider.cancel(acpSessionId))));
+    await settledWithin(DISPOSE_TIMEOUT_MS, provider.dispose());
   }
 }

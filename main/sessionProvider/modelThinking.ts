@@ -2,18 +2,20 @@
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import { readCurrentModel, readModels } from '@/shared/acp/configOptions';
 import { isModelThinkingSupported } from '@/shared/acp/capabilities';
+import type { SessionBindings } from './sessionBindings';
 import type { ModelThinkingResult, SessionProvider, SessionState } from './types';
-
-export interface ModelThinkingDeps {
-  getSessionState(acpSessionId: string): SessionState | null;
-  sessionProvider(acpSessionId: string): SessionProvider | null;
-  onConfigOptionUpdate(acpSessionId: string, options: SessionConfigOption[], modelThinkingSupported: boolean): void;
-}
 
 export class ModelThinking {
   private readonly modelThinkingGenerations = new Map<string, number>();
 
-  constructor(private readonly deps: ModelThinkingDeps) {}
+  constructor(
+    private readonly bindings: SessionBindings,
+    private readonly onConfigOptionUpdate: (
+      acpSessionId: string,
+      options: SessionConfigOption[],
+      modelThinkingSupported: boolean,
+    ) => void,
+  ) {}
 
   /** Also taken by every other change of the session's options: an answer from before it is out of date. */
   nextGeneration(acpSessionId: string): number {
@@ -46,18 +48,18 @@ export class ModelThinking {
     ask: (provider: SessionProvider) => Promise<ModelThinkingResult | undefined>,
     applyModel?: (state: SessionState, options: SessionConfigOption[]) => void,
   ): Promise<boolean> {
-    const state = this.deps.getSessionState(acpSessionId);
-    const provider = state && this.deps.sessionProvider(acpSessionId);
+    const state = this.bindings.getSessionState(acpSessionId);
+    const provider = state && this.bindings.sessionProvider(acpSessionId);
     if (!state || !provider) return false;
     const generation = this.nextGeneration(acpSessionId);
     const result = await ask(provider);
     const isCurrent =
-      this.modelThinkingGenerations.get(acpSessionId) === generation && this.deps.getSessionState(acpSessionId) === state;
+      this.modelThinkingGenerations.get(acpSessionId) === generation && this.bindings.getSessionState(acpSessionId) === state;
     if (!result || !isCurrent) return false;
     state.configOptions = result.configOptions;
     state.availableModels = readModels(result.configOptions) ?? state.availableModels;
     applyModel?.(state, result.configOptions);
-    this.deps.onConfigOptionUpdate(acpSessionId, result.configOptions, isModelThinkingSupported(provider.agentCapabilities));
+    this.onConfigOptionUpdate(acpSessionId, result.configOptions, isModelThinkingSupported(provider.agentCapabilities));
     return true;
   }
 }

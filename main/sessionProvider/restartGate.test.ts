@@ -16,7 +16,7 @@ beforeEach(() => {
     busyContext: () => ({
       pendingPermissions: 0,
       inFlightSessions: 0,
-      providers: new Map([['{"env":{"API_KEY":"secret"}}', { hasActiveWork: () => turns > 0 }]]),
+      harness: { configKey: '{"env":{"API_KEY":"secret"}}', provider: { hasActiveWork: () => turns > 0 } },
     }),
     dispose,
     onStopped: () => {},

@@ -27,12 +27,12 @@ export interface BusyContext {
   unawaitedSsoRequest?: boolean;
   /** A browser sign-in that waits for the choice of an organization. */
   parkedSsoOrgSelection?: boolean;
-  providers: ReadonlyMap<string, { hasActiveWork(): boolean }>;
+  harness: { configKey: string; provider: { hasActiveWork(): boolean } } | null;
 }
 
-/** Names every busy source; none when idle. A provider's key holds the user's API keys, so its hash stands for it. */
+/** Names every busy source; none when idle. The configuration's key holds the user's API keys, so its hash stands for it. */
 export function busyBreakdown(context: BusyContext): string[] {
-  const { work, providers } = context;
+  const { work, harness } = context;
   const counted = (name: BusyWork): [string, number] => [name, work.get(name) ?? 0];
   const counts: [string, number][] = [
     ['pendingPermissions', context.pendingPermissions],
@@ -47,10 +47,9 @@ export function busyBreakdown(context: BusyContext): string[] {
     ['parkedSsoOrgSelection', context.parkedSsoOrgSelection ? 1 : 0],
     counted('adoptedRuns'),
   ];
-  const active = [...providers].filter(([, provider]) => provider.hasActiveWork());
   return [
     ...counts.filter(([, count]) => count > 0).map(([name, count]) => `${name}=${count}`),
-    ...active.map(([key]) => `providerActiveWork=${shortHash(key)}`),
+    ...(harness?.provider.hasActiveWork() ? [`providerActiveWork=${shortHash(harness.configKey)}`] : []),
   ];
 }
 
@@ -172,7 +171,7 @@ export class RestartGate {
     const sources = busyBreakdown(context);
     const busy = sources.length > 0;
     log.info(
-      `[mcp-diag] doRestartHandler called — isBusy=${busy}, providers=${context.providers.size}, sessions=${this.deps.trackedCount()}`,
+      `[mcp-diag] doRestartHandler called — isBusy=${busy}, providers=${context.harness ? 1 : 0}, sessions=${this.deps.trackedCount()}`,
     );
     if (busy && !force) {
       log.info(`[mcp-diag] restart deferred — handler is busy (sources: ${sources.join(', ')})`);
