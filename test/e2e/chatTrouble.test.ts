@@ -11,8 +11,11 @@ it('stops an agent that is still starting, so that no prompt reaches it, and one
   const app = await start({ startDelayMs: 2500 });
   const { page } = app;
   await send(page, 'Too early');
-  await stopButton(page).click({ timeout: 1000 });
-  await expect.poll(() => promptField(page).textContent(), { timeout: 10_000 }).toBe('Too early');
+  await stopButton(page).waitFor({ timeout: 1000 });
+  // A stop that comes before the agent's process is there starts none at all.
+  await expect.poll(() => app.received().some(({ event }) => event === 'start')).toBe(true);
+  await stopButton(page).click();
+  await expect.poll(() => promptField(page).textContent()).toBe('Too early');
   await expect.poll(() => app.received().some(({ method }) => method === 'session/new')).toBe(true);
 
   await send(page, '/script slow 30');
