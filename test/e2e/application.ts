@@ -1,5 +1,5 @@
 // Starts the built application as a process of its own, without a display, and attaches to its real window.
-import { spawn, type ChildProcess } from 'node:child_process';
+import { execFileSync, spawn, type ChildProcess } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { createServer } from 'node:net';
 import path from 'node:path';
@@ -14,6 +14,8 @@ export interface LaunchOptions {
   dir: string;
   env?: Record<string, string | undefined>;
   args?: string[];
+  /** So many files may be open at once. */
+  maxOpenFiles?: number;
 }
 
 export interface Application {
@@ -41,11 +43,13 @@ export function freePort(): Promise<number> {
   });
 }
 
-export function startProcess({ dir, env, args = [] }: LaunchOptions, port?: number) {
+export function startProcess({ dir, env, args = [], maxOpenFiles }: LaunchOptions, port?: number) {
   const home = path.join(dir, 'home');
   const userData = path.join(dir, 'data');
   mkdirSync(home, { recursive: true });
-  const child = spawn(process.execPath, [path.join(root, 'dist/main/main.js'), ...args], {
+  const command = [process.execPath, path.join(root, 'dist/main/main.js'), ...args];
+  if (maxOpenFiles) command.unshift('sh', '-c', `ulimit -n ${maxOpenFiles} && exec "$0" "$@"`);
+  const child = spawn(command[0]!, command.slice(1), {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
       PATH: process.env.PATH,
@@ -109,7 +113,6 @@ export async function launch(options: LaunchOptions): Promise<Application> {
 
 /** The processes that still belong to a launch, by the folder that their command lines name. */
 export async function leftovers(dir: string): Promise<string[]> {
-  const { execFileSync } = await import('node:child_process');
   return execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' })
     .split('\n')
     .filter((line) => line.includes(dir) && !line.includes('<defunct>'));

@@ -53,7 +53,7 @@ it('gives a prompt back when the agent cannot start, says why, and keeps it over
   const agent = path.join(dir(), 'vexel');
   copyFileSync(SCRIPTED_AGENT, agent);
   chmodSync(agent, 0o755);
-  const app = await start({ exitAtStart: 3 }, { VEXEL_CLI_PATH: agent });
+  const app = await start({ exitAtStart: 3 }, { env: { VEXEL_CLI_PATH: agent } });
   const { page } = app;
   await send(page, 'Hello?');
   await page.getByRole('alert').getByText('exit code: 3').waitFor();

@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach } from 'vitest';
+import { encodeCwdDir } from '@/main/sessions/harnessLog';
 import type { Session } from '@/shared/types/session';
 import type { Script } from '@/test/doubles/harness/script';
 import { useTempDir } from '@/test/support/tempDir';
@@ -13,6 +14,9 @@ export const button = (page: Page, name: string | RegExp) => page.getByRole('but
 /** Every row that holds a message, the prompts among them. */
 export const messages = (page: Page) => page.locator('[data-message-row]');
 export const stopButton = (page: Page) => button(page, 'Stop generating');
+export const tabs = (page: Page) => page.getByRole('navigation').getByRole('tab');
+/** What the scripted agent says to a prompt that names no scene. */
+export const replyTo = (page: Page, prompt: string) => page.getByText(`You wrote: “${prompt}”.`);
 
 /** Types it and presses Enter, or another key. */
 export async function send(page: Page, text: string, key = 'Enter'): Promise<void> {
@@ -23,6 +27,18 @@ export async function send(page: Page, text: string, key = 'Enter'): Promise<voi
 /** No turn runs, and none is about to start. */
 export const turnEnded = (page: Page) => stopButton(page).waitFor({ state: 'detached' });
 
+/** A new chat for each prompt, answered; the last one stays on the screen. */
+export async function beginChats(page: Page, ...prompts: string[]): Promise<void> {
+  for (const prompt of prompts) {
+    await promptField(page).waitFor();
+    if (await button(page, 'New chat').isVisible()) await button(page, 'New chat').click();
+    await page.getByRole('textbox', { name: 'New chat prompt input' }).fill(prompt);
+    await page.keyboard.press('Enter');
+    await replyTo(page, prompt).waitFor();
+    await turnEnded(page);
+  }
+}
+
 export interface AgentMessage {
   pid: number;
   event: 'start' | 'message';
@@ -31,12 +47,12 @@ export interface AgentMessage {
 }
 
 /** The application with the scripted agent, which says what it was sent. */
-async function launchChat(dir: string, script: Script, env: LaunchOptions['env']) {
+async function launchChat(dir: string, script: Script, { env, maxOpenFiles }: Omit<LaunchOptions, 'dir'>) {
   const record = path.join(dir, 'agent.jsonl');
   const scriptFile = path.join(dir, 'script.json');
   const setScript = (next: Script) => writeFileSync(scriptFile, JSON.stringify({ delayMs: 2, ...next }));
   setScript(script);
-  const app = await launch({ dir, env: { VEXEL_SCRIPT: scriptFile, VEXEL_SCRIPT_RECORD: record, ...env } });
+  const app = await launch({ dir, maxOpenFiles, env: { VEXEL_SCRIPT: scriptFile, VEXEL_SCRIPT_RECORD: record, ...env } });
   const received = (): AgentMessage[] =>
     existsSync(record) ? readFileSync(record, 'utf8').split('\n').filter(Boolean).map((line) => JSON.parse(line) as AgentMessage) : [];
   return {
@@ -47,6 +63,12 @@ async function launchChat(dir: string, script: Script, env: LaunchOptions['env']
     /** The texts of the prompts that reached the agent. */
     prompts: () => received().flatMap(({ method, params }) => (method === 'session/prompt' ? [String(params?.prompt?.[0]?.text)] : [])),
     sessions: () => storedSessions(app),
+    /** The agent's own log of the chat that has this title. */
+    logOf(title: string): string {
+      const { cwd = '', acpSessionId } = storedSessions(app).find((session) => session.title === title) ?? {};
+      const folder = path.join(app.home, '.config/vexel/harness/sessions', encodeCwdDir(cwd));
+      return path.join(folder, readdirSync(folder).find((name) => name.endsWith(`${acpSessionId}.jsonl`))!);
+    },
   };
 }
 
@@ -59,8 +81,8 @@ export function useChats() {
   });
   return {
     dir,
-    async start(script: Script = {}, env?: LaunchOptions['env']) {
-      const app = await launchChat(dir(), script, env);
+    async start(script: Script = {}, options: Omit<LaunchOptions, 'dir'> = {}) {
+      const app = await launchChat(dir(), script, options);
       started.push(app);
       return app;
     },

@@ -1,25 +1,15 @@
 // Conversations in the sidebar of the real window, and what of them a restart finds.
-import { readdirSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterEach, expect, it } from 'vitest';
-import { useTempDir } from '@/test/support/tempDir';
-import { type Application, launch } from './application';
+import { expect, it } from 'vitest';
+import { ProjectStore } from '@/main/sessions/projectStore';
+import { SessionStore } from '@/main/sessions/sessionStore';
+import { beginChats, button, replyTo, tabs, useChats } from './conversation';
 
-const dir = useTempDir();
-let app: Application | undefined;
-afterEach(() => app?.quit());
+const { dir, start } = useChats();
 
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const tabs = (page: Page) => page.getByRole('navigation').getByRole('tab');
 const history = (page: Page) => page.getByRole('list', { name: 'Saved sessions' }).getByRole('listitem');
-const reply = (page: Page, prompt: string) => page.getByText(`You wrote: “${prompt}”.`);
-
-async function begin(page: Page, prompt: string): Promise<void> {
-  await page.getByRole('textbox', { name: 'New chat prompt input' }).fill(prompt);
-  await page.keyboard.press('Enter');
-  await reply(page, prompt).waitFor();
-}
 
 async function act(page: Page, chat: string, action: string): Promise<void> {
   await tabs(page).filter({ hasText: chat }).hover();
@@ -27,37 +17,55 @@ async function act(page: Page, chat: string, action: string): Promise<void> {
 }
 
 it('keeps names, pins, tabs and the open chat over a restart, and nothing of what was deleted', async () => {
-  app = await launch({ dir: dir() });
+  const app = await start();
   let { page } = app;
-  for (const prompt of ['First', 'Second', 'Third', 'Fourth']) {
-    if (prompt !== 'First') await button(page, 'New chat').click();
-    await begin(page, prompt);
-  }
+  await beginChats(page, 'Lost', 'First', 'Second', 'Third', 'Fourth');
   await act(page, 'First', 'Pin');
   await act(page, 'Second', 'Rename');
   await page.keyboard.type('Better name');
   await page.keyboard.press('Enter');
   await act(page, 'Third', 'Close');
-  await expect.poll(() => tabs(page).allTextContents()).toEqual(['First', 'Fourth', 'Better name']);
+  await expect.poll(() => tabs(page).allTextContents()).toEqual(['First', 'Fourth', 'Better name', 'Lost']);
 
   await button(page, 'Saved sessions').click();
   await history(page).filter({ hasText: 'Fourth' }).hover();
   await button(page, 'Delete Fourth').click();
-  await expect.poll(() => tabs(page).allTextContents()).toEqual(['First', 'Better name']);
+  await expect.poll(() => tabs(page).allTextContents()).toEqual(['First', 'Better name', 'Lost']);
   await button(page, 'Open Third').click();
-  await reply(page, 'Third').waitFor();
+  await replyTo(page, 'Third').waitFor();
   await tabs(page).filter({ hasText: 'Better name' }).click();
-  await reply(page, 'Second').waitFor();
+  await replyTo(page, 'Second').waitFor();
   await app.quit();
 
-  const sessions = path.join(app.dataDir, 'sessions');
-  expect(readdirSync(sessions).filter((name) => name.endsWith('.json'))).toHaveLength(3);
-  app = await launch({ dir: dir() });
-  page = app.page;
-  await reply(page, 'Second').waitFor();
+  expect(app.sessions()).toHaveLength(4);
+  const lost = app.sessions().find(({ title }) => title === 'Lost');
+  rmSync(path.join(app.dataDir, 'sessions', `${lost?.id}.json`));
+  ({ page } = await start());
+  await replyTo(page, 'Second').waitFor();
   expect(await tabs(page).allTextContents()).toEqual(['First', 'Third', 'Better name']);
   expect(await page.getByRole('tab', { selected: true }).textContent()).toBe('Better name');
   await button(page, 'Saved sessions').click();
   await button(page, 'Open First').waitFor();
   expect(await history(page).allTextContents()).toEqual(['Third', 'Better name', 'First']);
+});
+
+it('lists ten thousand chats although only 1,024 files may be open', async () => {
+  const COUNT = 10_000;
+  const dataDir = path.join(dir(), 'data', 'app-data');
+  const store = new SessionStore(path.join(dataDir, 'sessions'), new ProjectStore(path.join(dataDir, 'projects.json')));
+  await store.ensureDir();
+  for (let age = 0; age < COUNT; age++) {
+    const session = store.create({ scope: 'chat', title: `Chat ${age}`, cwd: dir() });
+    const time = new Date(Date.now() - age * 3_600_000).toISOString();
+    const messages = [{ role: 'user', content: `The prompt of chat ${age}` }];
+    writeFileSync(store.filePath(session.id), JSON.stringify({ ...session, createdAt: time, updatedAt: time, messages }));
+  }
+
+  const { page } = await start({}, { maxOpenFiles: 1024 });
+  await button(page, 'Saved sessions').click();
+  await button(page, 'Open Chat 0').hover();
+  expect(await history(page).first().getAttribute('aria-setsize')).toBe(String(COUNT));
+  await page.mouse.wheel(0, 1_000_000);
+  await button(page, `Open Chat ${COUNT - 1}`).click();
+  await page.getByText(`The prompt of chat ${COUNT - 1}`).waitFor();
 });
