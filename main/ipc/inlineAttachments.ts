@@ -14,15 +14,36 @@ type PlainRecord = Record<string, unknown>;
 const isPlainRecord = (value: unknown): value is PlainRecord =>
   typeof value === 'object' && value !== null && [Object.prototype, null].includes(Object.getPrototypeOf(value));
 
-/** The payload with every attachment in it that its schema would refuse turned into a reference. Runs before the check. */
-export async function recoverOversizedInlineAttachments(services: AttachmentServices, payload: unknown): Promise<unknown> {
-  if (Array.isArray(payload)) return Promise.all(payload.map((item) => recoverOversizedInlineAttachments(services, item)));
-  if (!isPlainRecord(payload)) return payload;
-  const entries = Object.entries(payload).map(async ([key, value]) => [key, await recoverOversizedInlineAttachments(services, value)]);
-  const record = Object.fromEntries(await Promise.all(entries)) as PlainRecord;
-  const { path: file, content } = record;
-  const oversized = typeof content === 'string' && content.length >= MAX_ATTACHMENT_CONTENT_CHARS && typeof file === 'string';
-  return oversized ? inlineContentToBlobReference(services, { ...record, path: file, content }) : record;
+const isOversized = (record: PlainRecord): record is PlainRecord & { path: string; content: string } =>
+  typeof record.path === 'string' &&
+  typeof record.content === 'string' &&
+  record.content.length >= MAX_ATTACHMENT_CONTENT_CHARS;
+
+function holdsOversized(value: unknown): boolean {
+  if (Array.isArray(value)) return value.some(holdsOversized);
+  return isPlainRecord(value) && (isOversized(value) || Object.values(value).some(holdsOversized));
+}
+
+/**
+ * Hands the payload on, with every attachment in it that its schema would refuse turned into a reference. Without such
+ * an attachment it does so at once, so that a request that arrived with this one cannot overtake it: a stop its
+ * prompt, a newer queue the older.
+ */
+export function withRecoveredAttachments<T>(
+  services: AttachmentServices,
+  payload: unknown,
+  handle: (payload: unknown) => Promise<T>,
+): Promise<T> {
+  return holdsOversized(payload) ? recoverOversizedInlineAttachments(services, payload).then(handle) : handle(payload);
+}
+
+async function recoverOversizedInlineAttachments(services: AttachmentServices, value: unknown): Promise<unknown> {
+  const recover = (item: unknown) => recoverOversizedInlineAttachments(services, item);
+  if (Array.isArray(value)) return Promise.all(value.map(recover));
+  if (!isPlainRecord(value)) return value;
+  if (isOversized(value)) return inlineContentToBlobReference(services, value);
+  const entries = Object.entries(value).map(async ([key, item]) => [key, await recover(item)]);
+  return Object.fromEntries(await Promise.all(entries));
 }
 
 async function inlineContentToBlobReference(

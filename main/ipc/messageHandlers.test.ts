@@ -117,6 +117,7 @@ it('never begins a new conversation for an operation on the stored one', async (
   const session = await store.createSession({ scope: 'code' });
   await store.updateSessionId(session.id, 'stored');
   const closeSession = vi.fn(async () => {});
+  services.messageSender = { ...services.messageSender, isBusy: () => false };
   Object.assign(services.acpHandler, { closeSession, ensureSession: async () => ({ kind: 'local', state: { acpSessionId: 'another' } }) });
   expect(await call('compactSession', { sessionId: session.id })).toBe(`no active ACP session for ${session.id}`);
   expect(closeSession).toHaveBeenCalledExactlyOnceWith(session.id, 'another');

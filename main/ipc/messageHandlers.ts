@@ -18,7 +18,7 @@ import {
 import { baseRefSchema } from '@/shared/utils/gitRefs';
 import { deriveSessionTitle } from '@/shared/utils/sessions';
 import type { Channels } from '@/shell/contract';
-import { type AttachmentServices, recoverOversizedInlineAttachments } from './inlineAttachments';
+import { type AttachmentServices, withRecoveredAttachments } from './inlineAttachments';
 import { InvalidIpcPayloadError, registerHandler, validate } from './registerHandler';
 import { resolveAndPersistSessionCwd, resolveSendCwd, type WorkspaceServices } from './sessionWorkspace';
 
@@ -50,7 +50,7 @@ export interface MessageServices extends WorkspaceServices, AttachmentServices {
   >;
   messageSender: Pick<
     MessageSender,
-    'abortSession' | 'resolveApproval' | 'resolveElicitation' | 'send' | 'setModel' | 'setPermissionMode'
+    'abortSession' | 'isBusy' | 'resolveApproval' | 'resolveElicitation' | 'send' | 'setModel' | 'setPermissionMode'
   >;
   sessionManager: {
     loadSession(id: string): Promise<Session | null>;
@@ -104,7 +104,8 @@ const switchTabSchema = z.object({ sessionId: id, draft: z.string().optional() }
 function permissionOptionKind(kind: string): PermissionOptionKind {
   const known = PERMISSION_OPTION_KINDS.find((option) => option === kind);
   if (known) return known;
-  throw new InvalidIpcPayloadError('approveToolCall', [`kind: expected one of ${PERMISSION_OPTION_KINDS.join(', ')}, got "${kind}"`]);
+  const issue = `kind: expected one of ${PERMISSION_OPTION_KINDS.join(', ')}, got "${kind}"`;
+  throw new InvalidIpcPayloadError('approveToolCall', [issue]);
 }
 
 // ---- Handlers
@@ -113,11 +114,12 @@ export function registerMessageHandlers(services: MessageServices): OperationNam
   const { channels, acpHandler, messageSender, sessionManager, sessionSwitch, sessionStatusPolicy } = services;
   return [
     registerSendHandler(services),
-    registerHandler(channels, 'steer', async (payload) => {
-      const recovered = await recoverOversizedInlineAttachments(services, payload);
-      const { sessionId, steerPrompt, attachments } = validate('steer', steerSchema, recovered);
-      return acpHandler.steer(sessionId, steerPrompt, attachments);
-    }),
+    registerHandler(channels, 'steer', (payload) =>
+      withRecoveredAttachments(services, payload, (recovered) => {
+        const { sessionId, steerPrompt, attachments } = validate('steer', steerSchema, recovered);
+        return acpHandler.steer(sessionId, steerPrompt, attachments);
+      }),
+    ),
     ...registerCompactHandlers(services),
     registerSubmitFeedbackHandler(services),
     registerHandler(channels, 'abort', (payload) =>
@@ -163,13 +165,13 @@ export function registerMessageHandlers(services: MessageServices): OperationNam
 }
 
 export function registerSendHandler(services: MessageServices): OperationName {
-  return registerHandler(services.channels, 'send', async (payload) => {
-    const recovered = await recoverOversizedInlineAttachments(services, payload);
-    const { message, context, sessionId } = validate('send', sendSchema, recovered);
-    return services.messageSender.send(message, context, sessionId, (session) =>
-      resolveSendCwd(services, session, context.projectId),
-    );
-  });
+  return registerHandler(services.channels, 'send', (payload) =>
+    withRecoveredAttachments(services, payload, (recovered) => {
+      const { message, context, sessionId } = validate('send', sendSchema, recovered);
+      const resolveCwd = (session: Session) => resolveSendCwd(services, session, context.projectId);
+      return services.messageSender.send(message, context, sessionId, resolveCwd);
+    }),
+  );
 }
 
 export function registerCompactHandlers(services: MessageServices): OperationName[] {
@@ -195,7 +197,7 @@ export function registerSubmitFeedbackHandler(services: MessageServices): Operat
 
 /** The harness's own id of the session's conversation, which is loaded when it is not open. Never begins a new one. */
 async function resolveBoundAcpSessionId(services: MessageServices, sessionId: string): Promise<string> {
-  const { acpHandler, sessionManager, getDefaultCwd } = services;
+  const { acpHandler, messageSender, sessionManager, getDefaultCwd } = services;
   const bound = acpHandler.getSessionState(sessionId);
   if (bound) return bound.acpSessionId;
   const session = await sessionManager.loadSession(sessionId);
@@ -215,8 +217,8 @@ async function resolveBoundAcpSessionId(services: MessageServices, sessionId: st
   });
   const state = result.kind === 'local' ? result.state : null;
   if (state?.acpSessionId === acpSessionId) return acpSessionId;
-  // The harness could not load the conversation and has begun another one, which nobody asked for.
-  if (state) await acpHandler.closeSession(sessionId, state.acpSessionId);
+  // The harness could not load the conversation and has begun another one, which only a prompt has a use for.
+  if (state && !messageSender.isBusy(sessionId)) await acpHandler.closeSession(sessionId, state.acpSessionId);
   throw new Error(`no active ACP session for ${sessionId}`);
 }
 

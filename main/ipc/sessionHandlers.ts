@@ -28,7 +28,7 @@ import {
 import type { TranscriptItem } from '@/shared/types/transcript';
 import { baseRefSchema } from '@/shared/utils/gitRefs';
 import type { Channels } from '@/shell/contract';
-import { type AttachmentServices, recoverOversizedInlineAttachments } from './inlineAttachments';
+import { type AttachmentServices, withRecoveredAttachments } from './inlineAttachments';
 import { registerHandler, validate } from './registerHandler';
 import { purgeAndDeleteSession, type PurgeServices } from './sessionPurge';
 import { resolveAndPersistSessionCwd, type WorkspaceServices } from './sessionWorkspace';
@@ -123,11 +123,12 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
       emit({ type: 'sessionsChanged', projectId });
       return session && toMetaView(sessionStore.toMeta(session));
     }),
-    registerHandler(channels, 'updateQueuedMessages', async (payload) => {
-      const recovered = await recoverOversizedInlineAttachments(services, payload);
-      const { sessionId, queuedMessages } = validate('updateQueuedMessages', queuedMessagesSchema, recovered);
-      await sessionManager.persistQueuedMessages(sessionId, queuedMessages);
-    }),
+    registerHandler(channels, 'updateQueuedMessages', (payload) =>
+      withRecoveredAttachments(services, payload, async (recovered) => {
+        const { sessionId, queuedMessages } = validate('updateQueuedMessages', queuedMessagesSchema, recovered);
+        await sessionManager.persistQueuedMessages(sessionId, queuedMessages);
+      }),
+    ),
     registerHandler(channels, 'deleteSession', async (payload) => {
       const { projectId, id } = validate('deleteSession', deleteSessionSchema, payload);
       const session = await (projectId ? findInProject(services, projectId, id) : resolveGhostSession(services, id));

@@ -112,6 +112,26 @@ it('goes on in a new harness after the old one died, and says when the agent has
   expect(await main.next('notify')).toMatchObject({ level: 'warn' });
 }, 20_000);
 
+it('keeps the order of requests that arrive together', async () => {
+  const main = await start();
+  const id = await newChat(main);
+  const queued = { id: 'q', prompt: 'Later', attachments: [], modelId: 'm', permissionMode: context.permissionMode, queuedAt: 1 };
+  await Promise.all([main.ask('updateQueuedMessages', id, [queued]), main.ask('updateQueuedMessages', id, [])]);
+  expect.soft(stored(id).queuedMessages).toEqual([]);
+  const [outcome] = await Promise.all([main.ask('send', { text: 'Not this' }, context, id), main.ask('abort', id)]);
+  expect(outcome).toBe('aborted');
+}, 20_000);
+
+it('leaves a prompt the new conversation that it shares with an operation on the lost one', async () => {
+  const main = await start({ methods: { 'session/load': { delayMs: 500, error: { code: -32603, message: 'no such log' } } } });
+  const id = await newChat(main);
+  await main.root.sessionStore.updateSessionId(id, 'lost');
+  const sent = main.ask('send', { text: 'Still there?' }, context, id);
+  await expect(main.ask('readModelThinking', id)).rejects.toThrow('no active ACP session');
+  expect(await sent).toBe('delivered');
+  expect(main.root.acpHandler.getSessionState(id)?.acpSessionId).toBe(stored(id).acpSessionId);
+}, 20_000);
+
 // Comes last: an application that quits never comes back from it.
 it('leaves half a reply and an unanswered prompt on the disk when the user quits', async () => {
   const main = await start({ delayMs: 5 });
