@@ -4,10 +4,11 @@ import { WebviewMessenger } from '../orchestration/webviewMessenger';
 import type { SteerEvent } from '../sessionProvider/handlerTypes';
 import { AgentRunStreamer } from './agentRunStreamer';
 import type { TurnHarness, TurnStatus } from './collaborators';
+import { SteerEchoes } from './steerEchoes';
 import { nextTurnSeq } from './turnSequence';
 
 let events: MainEvent[];
-let submitted: (steer: SteerEvent) => void;
+let steerEchoes: SteerEchoes;
 let closed: (sessionId: string, acpSessionId?: string) => void;
 let releaseRun: () => void;
 let hasAcceptedSend: boolean;
@@ -30,14 +31,15 @@ beforeEach(() => {
   const webviewMessenger = new WebviewMessenger();
   webviewMessenger.setEmitter((event) => events.push(event));
   const acpHandler: Partial<TurnHarness> = {
-    onSteerSubmitted: (listener) => (submitted = listener),
     onSessionClosed: (listener) => (closed = listener),
     getSessionState: () => null,
     beginAdoptedSessionRun: () => {},
     endAdoptedSessionRun: () => new Promise((resolve) => (releaseRun = resolve)),
     cancelTurn: async () => {},
   };
+  steerEchoes = new SteerEchoes();
   streamer = new AgentRunStreamer({
+    steerEchoes,
     webviewMessenger,
     acpHandler: acpHandler as TurnHarness,
     sessionStatusPolicy: status as unknown as TurnStatus,
@@ -95,10 +97,11 @@ describe('a steer into a run', () => {
   it('is handed back at the end only if the agent has not taken it up, in whatever order that is told', () => {
     streamer.onRunStart('s', 'acp');
     const { onUserToken } = streamer.buildSessionCallbacks('s', 'acp');
-    const [early, late, never] = [steer('early'), steer('late'), steer('never')];
-    for (const event of [early, late, never]) submitted(event);
+    const [refused, early, late, never] = [steer('early'), steer('early'), steer('late'), steer('never')];
+    for (const event of [refused, early, late, never]) steerEchoes.submitted(event);
     onUserToken?.('early');
-    for (const event of [early, late, never]) expect(streamer.trackSteer('s', event.steerPrompt, event.issuedAt)).toBe(true);
+    expect([early, late, never].map((event) => steerEchoes.confirmed(event))).toEqual([true, false, false]);
+    for (const event of [late, never]) expect(streamer.trackSteer('s', event.steerPrompt, event.issuedAt)).toBe(true);
     onUserToken?.('late');
     streamer.onRunEnd('s', 'end_turn');
     expect(dropped()).toEqual(['never']);
@@ -106,11 +109,9 @@ describe('a steer into a run', () => {
 
   it('is not taken when its run is over or began after it', () => {
     const before = steer('too early');
-    submitted(before);
     streamer.onRunStart('s', 'acp');
     expect(streamer.trackSteer('s', before.steerPrompt, before.issuedAt)).toBe(false);
     const during = steer('too late');
-    submitted(during);
     streamer.onRunEnd('s');
     expect(streamer.trackSteer('s', during.steerPrompt, during.issuedAt)).toBe(false);
   });

@@ -1,10 +1,9 @@
 // What agents do between the user's prompts, for example when a background task has finished. Such a run streams to the
 // page like a turn, but nothing of it is written to the session: the harness's own log keeps it.
 import { createLogger } from '../core/logging';
-import type { SteerEvent } from '../sessionProvider/handlerTypes';
 import type { StreamCallbacks, ToolCallParams } from '../sessionProvider/types';
-import { sameSteerText } from '@/shared/utils/imageReferences';
 import type { MessageSenderDeps, RunBoundary } from './collaborators';
+import type { SteerEchoes } from './steerEchoes';
 import { announcement, isSettled, toolStatus } from './toolCallEvents';
 import { nextTurnSeq } from './turnSequence';
 
@@ -17,31 +16,22 @@ interface AdoptedRun {
   thought?: { messageId: string; startedAt: number };
   seenToolCallIds: Set<string>;
   /** Taken by the harness, not yet by the agent. */
-  pendingSteers: string[];
+  pendingSteers: { text: string }[];
   /** Turn sequence number. */
   startedAt: number;
   stopReason?: string;
 }
 
-/** A steer whose request the harness has not answered yet. */
-interface SteerSubmission {
-  text: string;
-  /** The agent has echoed it already. */
-  acknowledged: boolean;
-}
-
 type Deps = Pick<MessageSenderDeps, 'webviewMessenger' | 'sessionStatusPolicy' | 'acpHandler'> & {
+  steerEchoes: SteerEchoes;
   /** A prompt of the user has begun its turn. */
   hasAcceptedSend(sessionId: string): boolean;
 };
 
 export class AgentRunStreamer implements RunBoundary {
   private readonly runs = new Map<string, AdoptedRun>();
-  /** By session, then by the steer's turn sequence number. */
-  private readonly steerSubmissions = new Map<string, Map<number, SteerSubmission>>();
 
   constructor(private readonly deps: Deps) {
-    deps.acpHandler.onSteerSubmitted((steer) => this.noteSubmission(steer));
     deps.acpHandler.onSessionClosed((sessionId, acpSessionId) => this.sessionClosed(sessionId, acpSessionId));
   }
 
@@ -105,6 +95,7 @@ export class AgentRunStreamer implements RunBoundary {
       run.aborted = true;
       void this.settle(run);
     }
+    this.deps.steerEchoes.forget(sessionId);
     this.endBackgroundWork(sessionId);
     void sessionStatusPolicy.sessionClosed(sessionId);
   }
@@ -126,7 +117,7 @@ export class AgentRunStreamer implements RunBoundary {
     const { acpHandler, webviewMessenger, sessionStatusPolicy, hasAcceptedSend } = this.deps;
     this.runs.delete(sessionId);
     this.finalizeThink(run);
-    if (pendingSteers.length > 0) webviewMessenger.steerQueueDropped(sessionId, pendingSteers);
+    if (pendingSteers.length > 0) webviewMessenger.steerQueueDropped(sessionId, pendingSteers.map(({ text }) => text));
     webviewMessenger.streamEnd(sessionId);
     if (aborted || stopReason === 'cancelled') void sessionStatusPolicy.turnAborted(sessionId);
     else if (stopReason === 'error' || stopReason === 'refusal') void sessionStatusPolicy.turnErrored(sessionId);
@@ -152,7 +143,7 @@ export class AgentRunStreamer implements RunBoundary {
 
   /** What the session streams while no prompt of the user runs. */
   buildSessionCallbacks(sessionId: string, acpSessionId: string): StreamCallbacks {
-    const { webviewMessenger, sessionStatusPolicy } = this.deps;
+    const { webviewMessenger, sessionStatusPolicy, steerEchoes } = this.deps;
     const adopt = () => this.adopt(sessionId, acpSessionId);
 
     const announce = (run: AdoptedRun, toolCallId: string, params: ToolCallParams) => {
@@ -168,7 +159,7 @@ export class AgentRunStreamer implements RunBoundary {
 
     return {
       onUserToken: (text) => {
-        this.acknowledgeSteer(sessionId, text);
+        steerEchoes.echoed(sessionId, text, this.runs.get(sessionId)?.pendingSteers ?? []);
         webviewMessenger.steerAcknowledged(sessionId, text);
       },
       onToken: (text, messageId, attribution) => {
@@ -204,40 +195,11 @@ export class AgentRunStreamer implements RunBoundary {
     };
   }
 
-  // ---- Steers of a run
-
-  private noteSubmission({ sessionId, steerPrompt, issuedAt }: SteerEvent): void {
-    const run = this.runs.get(sessionId);
-    if (!run || run.startedAt > issuedAt) return;
-    const submissions = this.steerSubmissions.get(sessionId) ?? new Map<number, SteerSubmission>();
-    this.steerSubmissions.set(sessionId, submissions.set(issuedAt, { text: steerPrompt, acknowledged: false }));
-  }
-
   /** Takes a steer that the harness has accepted. False when it belongs to no run that is still there. */
   trackSteer(sessionId: string, text: string, issuedAt: number): boolean {
-    const submissions = this.steerSubmissions.get(sessionId);
-    const submission = submissions?.get(issuedAt);
-    submissions?.delete(issuedAt);
-    if (submissions?.size === 0) this.steerSubmissions.delete(sessionId);
-    if (submission?.acknowledged) return true;
     const run = this.runs.get(sessionId);
     if (!run || run.startedAt > issuedAt) return false;
-    run.pendingSteers.push(text);
+    run.pendingSteers.push({ text });
     return true;
-  }
-
-  /** The agent repeats a steer when it takes it up, which may come before the harness's answer to the request. */
-  private acknowledgeSteer(sessionId: string, text: string): void {
-    const pending = this.runs.get(sessionId)?.pendingSteers ?? [];
-    const taken = pending.findIndex((steer) => sameSteerText(steer, text));
-    if (taken !== -1) {
-      pending.splice(taken, 1);
-      return;
-    }
-    for (const submission of this.steerSubmissions.get(sessionId)?.values() ?? []) {
-      if (submission.acknowledged || !sameSteerText(submission.text, text)) continue;
-      submission.acknowledged = true;
-      return;
-    }
   }
 }

@@ -37,7 +37,9 @@ export async function runCommand(
     log.info({ sessionId: record.id }, `sendCommand ${command}`);
     // Nobody sees the command's requests, so they are refused at once instead of waiting for ever.
     const approvals: PendingApprovals = new Map();
-    const requestHandler = acpHandler.createRequestHandler(approvals, ({ approvalId }) => approvals.get(approvalId)?.('reject_once'));
+    const requestHandler = acpHandler.createRequestHandler(approvals, ({ approvalId }) => {
+      approvals.get(approvalId)?.('reject_once');
+    });
     const text = `${command.startsWith('/') ? '' : '/'}${command}${args && ` ${args}`}`;
     const onError = (message: string, detail?: string) =>
       log.error({ sessionId: record.id }, `sendCommand: agent error ${message}${detail ? `\n${detail}` : ''}`);

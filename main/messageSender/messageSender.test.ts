@@ -5,11 +5,13 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
+import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
 import { cloneDefaultConfig } from '@/shared/types/config';
 import type { MessageInput, SendContext } from '@/shared/types/message';
 import type { Session } from '@/shared/types/session';
 import { harnessExecutable } from '@/test/doubles/harness/executable';
 import type { Script } from '@/test/doubles/harness/script';
+import type { Step } from '@/test/doubles/harness/steps';
 import { useTempDir } from '@/test/support/tempDir';
 import { AttachmentBlobStore } from '../core/attachmentBlobStore';
 import { SessionCallbackDispatcher } from '../orchestration/sessionCallbacks';
@@ -20,6 +22,7 @@ import { createSessionStatusPolicy } from '../orchestration/sessionStatusPolicy'
 import { WebviewMessenger } from '../orchestration/webviewMessenger';
 import { AcpHandler } from '../sessionProvider/acpHandler';
 import { TerminalManager } from '../sessionProvider/terminalManager';
+import type { SessionCallbacks } from '../sessionProvider/types';
 import { ProjectStore } from '../sessions/projectStore';
 import { SessionStore } from '../sessions/sessionStore';
 import type { MessageSender } from './messageSender';
@@ -34,6 +37,7 @@ let store: SessionStore;
 let sessions: SessionManager;
 let handler: AcpHandler;
 let sender: MessageSender;
+let acpCallbacks: SessionCallbacks;
 let session: Session;
 
 beforeAll(async () => {
@@ -99,6 +103,7 @@ function startServices(): void {
         new SessionStartDecisionResolver({ sessionStore: store, ...deps }),
       ),
   });
+  acpCallbacks = sessionCallbackDispatcher.createSessionCallbacks();
   sender = createMessagingServices({
     sessionManager: sessions,
     webviewMessenger,
@@ -107,7 +112,7 @@ function startServices(): void {
     sessionCallbackDispatcher,
     attachmentBlobStore: new AttachmentBlobStore(path.join(home(), 'attachments')),
     host,
-    acpCallbacks: sessionCallbackDispatcher.createSessionCallbacks(),
+    acpCallbacks,
   });
 }
 
@@ -235,10 +240,26 @@ describe('a prompt', () => {
     expect(stored().status).not.toBe('in-progress');
   });
 
+  it('gives way to a run that the agent begins meanwhile, whose end still reaches the page', async () => {
+    const tell = (method: string) =>
+      acpCallbacks.onExtNotification('', method, { sessionId: stored().acpSessionId, stopReason: 'end_turn' });
+    onEvent = ({ type }) => {
+      if (type !== 'streamStart') return;
+      onEvent = undefined;
+      tell(EXT_BACKGROUND_RUN_START_NOTIFICATION);
+      // While the prompt is taken out of the file.
+      setImmediate(() => tell(EXT_BACKGROUND_RUN_END_NOTIFICATION));
+    };
+    expect(await send('Hello')).toBe('refused');
+    expect(eventsOf('agentDone')).toHaveLength(1);
+    expect(storedTexts()).toEqual([]);
+  });
+
   it('is taken back when the harness cannot start', async () => {
     script({ exitAtStart: 3 });
+    const before = (await store.update(session.id, { lastUserPromptAt: '2020-01-01T00:00:00.000Z' }))!;
     await expect(send('Hello')).rejects.toThrow();
-    expect(storedTexts()).toEqual([]);
+    expect(stored()).toMatchObject({ messages: [], lastUserPromptAt: before.lastUserPromptAt, updatedAt: before.updatedAt });
     script({});
     expect(await send('Hello')).toBe('delivered');
   });
@@ -273,6 +294,12 @@ describe('a stop', () => {
     expect(stored().acpSessionId).toBe(handler.getSessionState(session.id)?.acpSessionId);
   });
 
+  it('counts while the end of the turn waits for a restart, so that no queued prompt follows', async () => {
+    vi.spyOn(handler, 'maybeFirePendingRestart').mockImplementation(() => sender.abortSession(session.id));
+    expect(await send('Hello')).toBe('delivered');
+    expect(eventsOf('agentDone')).toMatchObject([{ aborted: true }]);
+  });
+
   it('keeps what was said, and hands back the steers that the agent has not taken up', async () => {
     const sent = send('/script slow 30');
     await when('streamToken', 2);
@@ -286,6 +313,25 @@ describe('a stop', () => {
     expect(storedTexts()).toEqual(['user: /script slow 30', `assistant: ${spoken()}`]);
     expect(stored()).toMatchObject({ status: 'review', needsInput: false });
   });
+});
+
+it.each<[string, Step[]]>([
+  ['is stopped', ['hang']],
+  ['ends before the answer', []],
+])('never hands back a steer that the agent took up before the harness answered, when the turn %s', async (_, rest) => {
+  script({ methods: { '_vexel/steering': { delayMs: 1000, result: { status: 'injected' } } } });
+  const echo = { sessionUpdate: 'user_message_chunk', content: { type: 'text', text: 'Left' } };
+  let steered: Promise<unknown> | undefined;
+  onEvent = ({ type }) => {
+    if (type === 'streamToken') steered ??= handler.steer(session.id, 'Left');
+  };
+  const sent = send(`/script ${JSON.stringify([{ say: 'Going.' }, { update: echo }, ...rest])}`);
+  await when('steerAcknowledged');
+  await steered;
+  await sender.abortSession(session.id);
+  await sent;
+  expect(eventsOf('steerQueueDropped')).toEqual([]);
+  expect(eventsOf('streamCancelling').flatMap(({ steerPrompts = [] }) => steerPrompts)).toEqual([]);
 });
 
 it('keeps half a reply when the agent dies, hands back its steers, and goes on in a new one', async () => {
@@ -307,6 +353,22 @@ it('writes a running reply when it is asked to, and once', async () => {
   expect(storedTexts()[1]).toMatch(/^assistant: 0 1/);
   await sent;
   expect(storedTexts()).toEqual(['user: /script slow 1', `assistant: ${spoken()}`]);
+});
+
+it.each([true, false])('stores a tool call once and in its place when it is written while it runs (quitting: %s)', async (quitting) => {
+  const call = { sessionUpdate: 'tool_call', toolCallId: 't', title: 'Read', kind: 'read', status: 'in_progress' };
+  const end = { sessionUpdate: 'tool_call_update', toolCallId: 't', status: 'completed' };
+  let saved: Promise<void> | undefined;
+  onEvent = ({ type }) => {
+    if (type === 'streamToken') saved ??= sender.saveStreamContexts(quitting);
+  };
+  await send(`/script ${JSON.stringify([{ update: call }, { say: 'Reading it now.' }, { update: end }])}`);
+  await saved;
+  expect(stored().messages.slice(1)).toMatchObject([
+    { tool_calls: [{ id: 't', name: 'read' }] },
+    { tool_call_id: 't', success: true },
+    { content: 'Reading it now.' },
+  ]);
 });
 
 it.each<[string, Script, string]>([

@@ -14,7 +14,8 @@ import { AgentRunStreamer } from './agentRunStreamer';
 import type { MessageSenderDeps } from './collaborators';
 import { runCommand } from './commandFlow';
 import { sendTurn, type SendFlowHost } from './sendFlow';
-import { commitPendingSegments, persistStreamContext } from './sessionCommits';
+import { committedCopy, persistStreamContext } from './sessionCommits';
+import { SteerEchoes } from './steerEchoes';
 import type { PendingSend, StreamContext } from './streamContext';
 
 const log = createLogger('messageSender');
@@ -31,21 +32,27 @@ export class MessageSender {
   /** Turns that are being stopped and have handed their steers back; a later steer is handed back by itself. */
   private readonly steerSnapshotTaken = new WeakSet<StreamContext>();
   private readonly pendingApprovals: PendingApprovals = new Map();
+  private readonly steerEchoes = new SteerEchoes();
   private readonly agentRuns: AgentRunStreamer;
   private readonly sendFlowHost: SendFlowHost;
 
   constructor(private readonly deps: MessageSenderDeps) {
     const { acpHandler, sessionCallbackDispatcher } = deps;
+    const { streamContexts, pendingSends, acceptedSendIds, pendingApprovals, steerEchoes } = this;
+    acpHandler.onSteerSubmitted((steer) => steerEchoes.submitted(steer));
     acpHandler.onSteerInjected((steer) => this.handleSteerInjected(steer));
-    this.agentRuns = new AgentRunStreamer({ ...deps, hasAcceptedSend: (sessionId) => this.acceptedSendIds.has(sessionId) });
-    sessionCallbackDispatcher.setRunBoundary(this.agentRuns);
-    acpHandler.setSessionStreamFactory((sessionId, acpSessionId) => this.agentRuns.buildSessionCallbacks(sessionId, acpSessionId));
+    const agentRuns = new AgentRunStreamer({ ...deps, steerEchoes, hasAcceptedSend: (id) => acceptedSendIds.has(id) });
+    sessionCallbackDispatcher.setRunBoundary(agentRuns);
+    acpHandler.setSessionStreamFactory((id, acpSessionId) => agentRuns.buildSessionCallbacks(id, acpSessionId));
+    this.agentRuns = agentRuns;
     this.sendFlowHost = {
       deps,
-      streamContexts: this.streamContexts,
-      pendingSends: this.pendingSends,
-      pendingApprovals: this.pendingApprovals,
-      isAgentRunActive: (sessionId) => this.agentRuns.isStreaming(sessionId),
+      streamContexts,
+      pendingSends,
+      acceptedSendIds,
+      pendingApprovals,
+      steerEchoes,
+      isAgentRunActive: (sessionId) => agentRuns.isStreaming(sessionId),
     };
   }
 
@@ -79,7 +86,10 @@ export class MessageSender {
   /** The same for the questions that wait. */
   getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[] {
     const questions = this.deps.acpHandler.getPendingElicitations(sessionId);
-    return questions.map(({ requestId, params }) => ({ type: 'elicitationRequest', ...describeElicitation(requestId, sessionId, params) }));
+    return questions.map(({ requestId, params }) => ({
+      type: 'elicitationRequest',
+      ...describeElicitation(requestId, sessionId, params),
+    }));
   }
 
   /** Tells the page what the harness offers in this folder. */
@@ -94,25 +104,13 @@ export class MessageSender {
    * Answers only when the turn has ended, which may take many minutes. Refused while the session is busy. A session
    * without a folder works in the context's, or in the one that `resolveCwd` finds.
    */
-  async send(
+  send(
     message: MessageInput,
     context: SendContext,
     sessionId: string,
     resolveCwd: (session: Session) => Promise<string> = async () => context.cwd.trim(),
   ): Promise<SendOutcome> {
-    let accepted = false;
-    const onAccepted = () => {
-      accepted = true;
-      this.acceptedSendIds.add(sessionId);
-    };
-    try {
-      return await sendTurn(this.sendFlowHost, { message, context, sessionId, resolveCwd, onAccepted });
-    } finally {
-      if (accepted) {
-        this.acceptedSendIds.delete(sessionId);
-        await this.deps.sessionStatusPolicy.foregroundActivityEnded(sessionId);
-      }
-    }
+    return sendTurn(this.sendFlowHost, { message, context, sessionId, resolveCwd });
   }
 
   /** Runs a slash command in the session on the screen; nothing of it is shown. Never fails. */
@@ -149,7 +147,9 @@ export class MessageSender {
   }
 
   /** The harness has taken a steer: it waits in its turn until the agent takes it up. */
-  private handleSteerInjected({ sessionId, steerPrompt: text, attachments, issuedAt }: SteerEvent): void {
+  private handleSteerInjected(steer: SteerEvent): void {
+    if (this.steerEchoes.confirmed(steer)) return;
+    const { sessionId, steerPrompt: text, attachments, issuedAt } = steer;
     const { webviewMessenger } = this.deps;
     const turn = this.streamContexts.get(sessionId);
     if (!turn) {
@@ -169,12 +169,8 @@ export class MessageSender {
    */
   async saveStreamContexts(quitting = false): Promise<void> {
     if (quitting) this.composersGone();
-    await Promise.all(
-      [...this.streamContexts.values()].map((turn) => {
-        commitPendingSegments(turn, quitting);
-        return persistStreamContext(this.deps.sessionManager, turn);
-      }),
-    );
+    const turns = [...this.streamContexts.values()];
+    await Promise.all(turns.map((turn) => persistStreamContext(this.deps.sessionManager, committedCopy(turn, quitting))));
   }
 
   /** The page from which the running sends came is gone, and with it whoever would take an unsent prompt back. */

@@ -18,7 +18,8 @@ export interface MessagingServicesDeps extends Omit<MessageSenderDeps, 'readBlob
 }
 
 /** Ends by opening the harness for use: every session bound from then on streams to the message sender. */
-export function createMessagingServices({ attachmentBlobStore, host, acpCallbacks, ...deps }: MessagingServicesDeps): MessageSender {
+export function createMessagingServices(services: MessagingServicesDeps): MessageSender {
+  const { attachmentBlobStore, host, acpCallbacks, ...deps } = services;
   const messageSender = new MessageSender({
     ...deps,
     readBlob: (blobId) => attachmentBlobStore.readBase64(blobId),

@@ -16,6 +16,7 @@ import {
   getAndPersistSessionState, reportRefusal, sessionStartRequest, syncSessionConfig, type SessionConfig,
 } from './sessionBinding';
 import { takePromptBack } from './sessionCommits';
+import type { SteerEchoes } from './steerEchoes';
 import type { PendingSend, StreamContext } from './streamContext';
 import { nextTurnSeq } from './turnSequence';
 import { runAgentStream } from './turnStream';
@@ -29,7 +30,10 @@ export interface SendFlowHost {
   streamContexts: Map<string, StreamContext>;
   /** The sends that have not returned, by session. */
   pendingSends: Map<string, PendingSend>;
+  /** Those of them that the page has been told of. */
+  acceptedSendIds: Set<string>;
   pendingApprovals: PendingApprovals;
+  steerEchoes: SteerEchoes;
   isAgentRunActive(sessionId: string): boolean;
 }
 
@@ -39,23 +43,22 @@ export interface Send {
   sessionId: string;
   /** Finds a folder for a session that has none. Asked when the prompt is stored: it may take as long as a checkout. */
   resolveCwd(session: Session): Promise<string>;
-  /** Called once, when the page is told that the turn begins. */
-  onAccepted(): void;
 }
 
 /** Answers when the turn has ended and its messages are stored. */
 export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutcome> {
   const { sessionId } = send;
-  const { streamContexts, pendingSends } = host;
+  const { deps, streamContexts, pendingSends, acceptedSendIds } = host;
   // Nothing may wait between this check and the mark, or two sends could both pass.
   if (streamContexts.has(sessionId) || pendingSends.has(sessionId) || host.isAgentRunActive(sessionId)) return 'refused';
   const pending: PendingSend = { abort: new AbortController() };
   pendingSends.set(sessionId, pending);
   try {
-    const record = await host.deps.sessionManager.getSession(sessionId);
+    const record = await deps.sessionManager.getSession(sessionId);
     return record ? await sendPrompt(host, send, pending, record) : 'refused';
   } finally {
     pendingSends.delete(sessionId);
+    if (acceptedSendIds.delete(sessionId)) await deps.sessionStatusPolicy.foregroundActivityEnded(sessionId);
   }
 }
 
@@ -80,7 +83,7 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     if (message.echoUserMessage) webviewMessenger.userMessageSent(sessionId, message.text, message.attachments);
     webviewMessenger.streamStart(sessionId);
     void sessionStatusPolicy.sendAccepted(sessionId);
-    send.onAccepted();
+    host.acceptedSendIds.add(sessionId);
 
     let sendable: MessageInput | undefined;
     if (state && !signal.aborted) {
@@ -91,7 +94,9 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
       if (!sendable) return 'unsendable';
       // Chosen too early to reach the harness by itself. A failure there was told to the user who chose.
       if (pending.modelId || pending.permissionMode) {
-        await syncSessionConfig(deps, state, config()).catch((error: unknown) => log.warn({ sessionId }, 'late choice not applied', error));
+        await syncSessionConfig(deps, state, config()).catch((error: unknown) => {
+          log.warn({ sessionId }, 'late choice not applied', error);
+        });
       }
     }
 
@@ -101,7 +106,11 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
       void sessionStatusPolicy.turnAborted(sessionId);
       return 'aborted';
     }
-    if (host.isAgentRunActive(sessionId)) return 'refused';
+    if (host.isAgentRunActive(sessionId)) {
+      // The run has the session, and its end is the one that the page must hear.
+      host.acceptedSendIds.delete(sessionId);
+      return 'refused';
+    }
     sent = true;
     const { turn, ended } = startTurn(host, sendable, state, snap, baselineMessageCount);
     sessionManager.setDraft(sessionId, '');
@@ -109,19 +118,26 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     await ended;
     return turn.authRequired || turn.undelivered ? 'refused' : 'delivered';
   } finally {
-    if (!sent && !pending.isComposerGone) await takePromptBack(sessionManager, snap, baselineMessageCount);
+    if (!sent && !pending.isComposerGone) {
+      await takePromptBack(sessionManager, { ...snap, lastUserPromptAt: record.lastUserPromptAt }, baselineMessageCount);
+      sessionManager.notifySessionMetaChanged();
+    }
   }
 }
 
 /** The step's result, or nothing as soon as the user stops the send; the step then ends unheard. */
 function unlessAborted<T>(signal: AbortSignal, step: Promise<T>): Promise<T | undefined> {
-  const aborted = new Promise<undefined>((resolve) => signal.addEventListener('abort', () => resolve(undefined), { once: true }));
-  return signal.aborted ? Promise.resolve(undefined) : Promise.race([step, aborted]);
+  return new Promise((resolve, reject) => {
+    if (signal.aborted) resolve(undefined);
+    signal.addEventListener('abort', () => resolve(undefined));
+    step.then(resolve, reject);
+  });
 }
 
 // ---- The stored prompt
 
-function promptSnapshot({ id, updatedAt, messages, scheduledRun }: Session, { text, attachments }: MessageInput): TurnSnapshot {
+function promptSnapshot(record: Session, { text, attachments }: MessageInput): TurnSnapshot {
+  const { id, updatedAt, messages, scheduledRun } = record;
   const now = new Date();
   return {
     id,

@@ -46,6 +46,14 @@ export function commitPendingSegments(context: StreamContext, turnEnded = false)
   context.pendingSegments = running;
 }
 
+/** The turn as it would be stored now. The turn itself goes on as it was: its open calls still take their updates. */
+export function committedCopy(context: StreamContext, turnEnded: boolean): StreamContext {
+  const messages = context.snap.messages.map((message) => ({ ...message }));
+  const copy = { ...context, snap: { ...context.snap, messages }, pendingSegments: [...context.pendingSegments] };
+  commitPendingSegments(copy, turnEnded);
+  return copy;
+}
+
 function addText(messages: ChatMessage[], { content, messageId, endedAt }: TextSegment): void {
   const last = messages.at(-1);
   if (last?.role === 'assistant' && last.content !== null && messageId !== undefined && last.messageId === messageId) {

@@ -65,7 +65,7 @@ export interface StreamContext {
 
 /** A send that has not returned. */
 export interface PendingSend {
-  /** Set by a stop during the start. */
+  /** Set by a stop that finds no turn: during the start, or while the end waits for a restart of the harness. */
   abort: AbortController;
   /** No composer is left to take the prompt back, so the record keeps it, also without an answer. */
   isComposerGone?: boolean;

@@ -4,7 +4,6 @@ import type { ContentBlock } from '@agentclientprotocol/sdk';
 import type { TurnError } from '@/shared/types/turnError';
 import { readModels } from '@/shared/acp/configOptions';
 import { isTodoToolName } from '@/shared/tools/toolNames';
-import { sameSteerText } from '@/shared/utils/imageReferences';
 import { createLogger } from '../core/logging';
 import { extractPromptErrorDiagnostics, extractTurnErrorData, isAuthRequiredError } from '../sessionProvider/turnErrors';
 import type { AcpRequestHandler, StreamCallbacks, ToolCallParams } from '../sessionProvider/types';
@@ -75,8 +74,9 @@ async function finishTurn(
   const { deps, streamContexts, pendingSends } = host;
   const { acpHandler, sessionManager, webviewMessenger, sessionStatusPolicy, onTurnSettled } = deps;
   const { id, snap, baselineMessageCount, abortSignal } = context;
+  const pending = pendingSends.get(id);
   commitPendingSegments(context, true);
-  const returnsToComposer = (context.authRequired || context.undelivered) && !pendingSends.get(id)?.isComposerGone;
+  const returnsToComposer = (context.authRequired || context.undelivered) && !pending?.isComposerGone;
   if (returnsToComposer) await takePromptBack(sessionManager, snap, baselineMessageCount);
   else await persistStreamContext(sessionManager, context);
   streamContexts.delete(id);
@@ -89,21 +89,18 @@ async function finishTurn(
   await acpHandler.maybeFirePendingRestart().catch((error: unknown) => log.error('deferred restart failed', error));
 
   // From here to the return of the send nothing may wait: the page answers with the next queued prompt.
-  webviewMessenger.agentDone(id, abortSignal.aborted, stopReason);
+  const aborted = abortSignal.aborted || pending?.abort.signal.aborted === true;
+  webviewMessenger.agentDone(id, aborted, stopReason);
   // The agent has gone on by itself before the turn was over; that run ends with an `agentDone` of its own.
   if (host.isAgentRunActive(id)) webviewMessenger.streamStart(id);
   if (failed) void sessionStatusPolicy.turnErrored(id);
-  else if (abortSignal.aborted) void sessionStatusPolicy.turnAborted(id);
+  else if (aborted) void sessionStatusPolicy.turnAborted(id);
   else void sessionStatusPolicy.turnCompleted(id);
-  if (snap.scheduledRun) onTurnSettled?.(id, failed || abortSignal.aborted ? 'failed' : 'succeeded');
+  if (snap.scheduledRun) onTurnSettled?.(id, failed || aborted ? 'failed' : 'succeeded');
   log.info({ sessionId: id, acpSessionId: context.acpSessionId, stopReason }, 'send: agent turn finished');
 }
 
-export function buildStreamCallbacks(
-  host: SendFlowHost,
-  context: StreamContext,
-  progress: TurnProgress,
-): StreamCallbacks {
+function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progress: TurnProgress): StreamCallbacks {
   const { deps } = host;
   const { acpHandler, webviewMessenger, sessionStatusPolicy } = deps;
   const sessionId = context.id;
@@ -115,12 +112,13 @@ export function buildStreamCallbacks(
     const { segment, startedAt } = thought;
     segment.endedAt = Date.now();
     segment.durationMs = segment.endedAt - startedAt;
-    segment.success = true;
     webviewMessenger.thinkDone(sessionId, segment.id, segment.durationMs);
   }
 
   const findTool = (toolCallId: string): ToolSegment | undefined =>
-    context.pendingSegments.findLast((segment): segment is ToolSegment => segment.type === 'tool' && segment.id === toolCallId);
+    context.pendingSegments.findLast(
+      (segment): segment is ToolSegment => segment.type === 'tool' && segment.id === toolCallId,
+    );
 
   /** Nothing for calls that are no work of the agent: a change of its model, and thoughts, which stream by themselves. */
   function startToolCall(id: string, params: ToolCallParams): ToolSegment | undefined {
@@ -172,8 +170,7 @@ export function buildStreamCallbacks(
 
   return {
     onUserToken(text) {
-      const taken = context.steerPrompts.findIndex((steer) => sameSteerText(steer.text, text));
-      if (taken !== -1) context.steerPrompts.splice(taken, 1);
+      host.steerEchoes.echoed(sessionId, text, context.steerPrompts);
       webviewMessenger.steerAcknowledged(sessionId, text);
     },
     onToken(text, messageId, attribution) {
@@ -190,7 +187,7 @@ export function buildStreamCallbacks(
         endTextSegment(context);
         let segment = findTool(messageId);
         if (!segment) {
-          segment = { type: 'tool', id: messageId, name: 'think', args: {}, result: '' };
+          segment = { type: 'tool', id: messageId, name: 'think', args: {}, result: '', success: true };
           context.pendingSegments.push(segment);
         }
         progress.thought = { segment, startedAt: Date.now() };
@@ -209,7 +206,9 @@ export function buildStreamCallbacks(
         segment.diffs = params.diffs;
         const { content, name, args, locations, subagentSessionId, diffs } = params;
         const status = toolStatus(params.status);
-        webviewMessenger.toolCallUpdate(sessionId, { toolCallId: id, content, name, args, locations, subagentSessionId, status, diffs });
+        webviewMessenger.toolCallUpdate(sessionId, {
+          toolCallId: id, content, name, args, locations, subagentSessionId, status, diffs,
+        });
       }
     },
     onToolCallUpdate(id, update) {

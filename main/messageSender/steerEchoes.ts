@@ -1,0 +1,48 @@
+// Matches the agent's echoes to the steers that they repeat. The agent repeats a steer when it takes it up, which may
+// be before the harness has answered the request; such a steer must not be handed back to the user later.
+import { sameSteerText } from '@/shared/utils/imageReferences';
+import type { SteerEvent } from '../sessionProvider/handlerTypes';
+
+/** A steer whose request the harness has not confirmed. */
+interface SteerSubmission {
+  text: string;
+  /** The agent has echoed it already. */
+  acknowledged: boolean;
+}
+
+export class SteerEchoes {
+  /** By session, then by the steer's turn sequence number. Those that the harness refused stay until `forget`. */
+  private readonly submissions = new Map<string, Map<number, SteerSubmission>>();
+
+  submitted({ sessionId, steerPrompt, issuedAt }: SteerEvent): void {
+    const submissions = this.submissions.get(sessionId) ?? new Map<number, SteerSubmission>();
+    this.submissions.set(sessionId, submissions.set(issuedAt, { text: steerPrompt, acknowledged: false }));
+  }
+
+  /** Takes the echoed steer out of `waiting`, the confirmed ones of the turn or run, or notes that its echo was first. */
+  echoed(sessionId: string, text: string, waiting: { text: string }[]): void {
+    const taken = waiting.findIndex((steer) => sameSteerText(steer.text, text));
+    if (taken !== -1) {
+      waiting.splice(taken, 1);
+      return;
+    }
+    // The latest, since an earlier one with the same text may have been refused.
+    const submission = [...(this.submissions.get(sessionId)?.values() ?? [])].findLast(
+      (steer) => !steer.acknowledged && sameSteerText(steer.text, text),
+    );
+    if (submission) submission.acknowledged = true;
+  }
+
+  /** The harness has confirmed the steer. True when the agent has taken it up already. */
+  confirmed({ sessionId, issuedAt }: SteerEvent): boolean {
+    const submissions = this.submissions.get(sessionId);
+    const acknowledged = submissions?.get(issuedAt)?.acknowledged ?? false;
+    submissions?.delete(issuedAt);
+    if (submissions?.size === 0) this.forget(sessionId);
+    return acknowledged;
+  }
+
+  forget(sessionId: string): void {
+    this.submissions.delete(sessionId);
+  }
+}
