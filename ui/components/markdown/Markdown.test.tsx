@@ -24,6 +24,16 @@ it('cuts a text that is too long, and says so', () => {
   expect(textOf('x'.repeat(64_001))).toMatch(/^x{64000}… message truncated — showing 64,000 of 64,001 characters$/);
 });
 
+it('shows a text that is nested beyond reason as it was written, also while it grows', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const source = `${'>'.repeat(500)} deep`;
+  const { container, rerender } = render(<Markdown fadeInWords>{source}</Markdown>);
+  rerender(<Markdown>{`${source} down`}</Markdown>);
+  expect(container.textContent).toBe(`${source} down`);
+  expect(warn).toHaveBeenCalledOnce();
+  warn.mockRestore();
+});
+
 it('opens links with the operating system, and only those that are safe', () => {
   render(<Markdown>{'[web](https://a.b/c) [part](#top) [file](docs/guide.md:12) [script](javascript:alert(1)) [app](vexel://x)'}</Markdown>);
   const click = (name: string): boolean => fireEvent.click(screen.getByText(name));

@@ -3,6 +3,7 @@ import { clsx } from 'clsx';
 import type { Element } from 'hast';
 import type { Components } from 'hast-util-to-jsx-runtime';
 import { useId, useLayoutEffect, useMemo, useRef, useState, type ComponentProps, type ComponentType } from 'react';
+import { COPY_ROOT_ATTR } from '@/shared/constants/app';
 import { MarkdownCode, MarkdownPre } from './CodeBlock';
 import { GrowingTree } from './growingTree';
 import { drawWhenNear, isDrawnAtOnce } from './lateDrawing';
@@ -14,9 +15,6 @@ import { filterUrl } from './urlFilter';
 
 /** How much of a text is drawn; beyond it a notice says how much is missing. */
 export const MAX_MARKDOWN_CHARS = 64_000;
-
-/** Marks the container whose visible text the window's context menu copies. */
-export const COPY_ROOT_ATTR = 'data-copy-root';
 
 export interface MarkdownProps {
   /** The Markdown source. While it streams it only ever grows at its end. */
@@ -63,9 +61,10 @@ export function Markdown({
 
   const isCut = source.length > maxChars;
   const displayed = isCut ? source.slice(0, maxChars) : source;
+  const drawn = isDrawn ? view.draw(displayed, fadeInWords) : undefined;
   return (
     <div ref={box} className={clsx('markdown', compact && 'markdown-compact', className)} {...{ [COPY_ROOT_ATTR]: '' }}>
-      {isDrawn ? view.draw(displayed, fadeInWords) : <div className="whitespace-pre-wrap">{displayed}</div>}
+      {drawn ?? <div className="markdown-verbatim">{displayed}</div>}
       {isCut && (
         <p className="markdown-cut">
           {`… ${truncatedSubject} truncated — showing ${count(maxChars)} of ${count(source.length)} characters`}

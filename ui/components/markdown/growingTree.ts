@@ -1,7 +1,7 @@
 // The HTML tree of one Markdown text, in blocks. While the text grows, only its end is parsed: blocks that are final
 // stay as they are, and of a long list, table or code block at the end only the last item, row or lines are read again.
 import type { Element, ElementContent, Root } from 'hast';
-import type { Nodes, Root as MarkdownRoot, RootContent } from 'mdast';
+import type { Root as MarkdownRoot, RootContent } from 'mdast';
 import type { Pipeline } from './pipeline';
 import {
   countFinalBlocks, countFinalItems, endOf, isLoose, isOpenFence, lineStart, listMarker, nextLine, startOf, startsLoose,
@@ -35,12 +35,6 @@ interface OpenBlock extends Pick<TreeBlock, 'key' | 'frame' | 'parts'> {
 
 /** So many finished lines of a streaming code block are set aside at a time. */
 const CODE_RUN_LINES = 12;
-
-/** Whether a text may hold link or footnote definitions; the parsed tree then says for sure. */
-const MAY_DEFINE = /^[ \t>*+\-\d.)]*\[(?:\\.|[^\]\\])+\]:/m;
-
-const hasDefinition = (node: Nodes): boolean =>
-  node.type === 'definition' || node.type === 'footnoteDefinition' || ('children' in node && node.children.some(hasDefinition));
 
 const isElement = (node: PartNode): node is Element => node.type === 'element';
 
@@ -92,21 +86,15 @@ export class GrowingTree {
   #finished: TreeBlock[] = [];
   #tailStart = 0;
   #open: OpenBlock | undefined;
-  #hasDefinitions = false;
 
   /** `whole` names the elements that must not be taken apart, since the caller draws them itself. */
   constructor(private readonly pipeline: Pipeline, private readonly whole: ReadonlySet<string>) {}
 
   update(source: string, growing: boolean): TreeBlock[] {
-    const wasGrowing = this.#growing;
-    if (!wasGrowing || !source.startsWith(this.#source)) this.#startOver();
-    else if (!growing && this.#open?.type === 'code') this.#reopen(this.#open);
+    // A complete text is parsed as a whole: a link definition at its end changes blocks that stand before it.
+    if (!growing || !this.#growing || !source.startsWith(this.#source)) this.#startOver();
     this.#source = source;
     this.#growing = growing;
-    const blocks = this.#readTail();
-    if (growing || !wasGrowing || !this.#hasDefinitions) return blocks;
-    // A definition changes blocks that stand before it, so the complete text is parsed once more as a whole.
-    this.#startOver();
     return this.#readTail();
   }
 
@@ -114,7 +102,6 @@ export class GrowingTree {
     this.#finished = [];
     this.#open = undefined;
     this.#tailStart = 0;
-    this.#hasDefinitions = false;
   }
 
   /** Has the last block parsed from its start again. */
@@ -129,7 +116,6 @@ export class GrowingTree {
     const shift = this.#tailStart - prefix.length;
     const tree = this.pipeline.parse(text);
     const nodes = tree.children;
-    if (MAY_DEFINE.test(text)) this.#hasDefinitions ||= hasDefinition(tree);
     if (this.#open && !this.#fitsOpen(this.#open, nodes, text)) return this.#readTail();
 
     const open = this.#open;

@@ -19,6 +19,10 @@ export function isDrawnAtOnce(chars: number): boolean {
 const waiting = new Map<Element, () => void>();
 let observer: IntersectionObserver | undefined;
 
+function drawNewest(): void {
+  for (const draw of [...waiting.values()].slice(-NEWEST_BEFORE_PAINT)) draw();
+}
+
 /** Calls `draw` when the element comes near the visible part of the page; gives the way to call it off. */
 export function drawWhenNear(element: Element, draw: () => void): () => void {
   observer ??= new IntersectionObserver(
@@ -26,7 +30,7 @@ export function drawWhenNear(element: Element, draw: () => void): () => void {
     { rootMargin: '1000px 0px', scrollMargin: '1000px 0px' } as IntersectionObserverInit,
   );
   // A conversation opens at its end, which is drawn before anything is painted.
-  if (waiting.size === 0) queueMicrotask(() => flushSync(() => [...waiting.values()].slice(-NEWEST_BEFORE_PAINT).forEach((now) => now())));
+  if (waiting.size === 0) queueMicrotask(() => flushSync(drawNewest));
   waiting.set(element, draw);
   observer.observe(element);
   return () => {

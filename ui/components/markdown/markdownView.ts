@@ -4,6 +4,7 @@ import type { Element, Nodes, Root } from 'hast';
 import { toJsxRuntime, type Components } from 'hast-util-to-jsx-runtime';
 import { cloneElement, createElement, Fragment, type ReactElement, type ReactNode } from 'react';
 import { jsx, jsxs } from 'react/jsx-runtime';
+import { isSameList } from '@/ui/foundation/isSameList';
 import type { GrowingTree, PartNode, TreeBlock } from './growingTree';
 import { advanceRevealed, createWordFadeQueue, rehypeWordFade, resetQueue, WORD_FADE_DURATION_MS } from './wordFade';
 
@@ -31,8 +32,8 @@ interface Run {
   drawn: ReactNode;
 }
 
-const isSameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>
-  a.length === b.length && a.every((item, index) => item === b[index]);
+const isSameTag = (a: Element, b: Element): boolean =>
+  a.tagName === b.tagName && JSON.stringify(a.properties) === JSON.stringify(b.properties);
 
 /** Whether two trees draw the same; where they stand in the source does not matter. */
 function isSameNode(a: Nodes, b: Nodes): boolean {
@@ -41,10 +42,7 @@ function isSameNode(a: Nodes, b: Nodes): boolean {
   if ('value' in a) return a.value === (b as typeof a).value;
   if (!('children' in a)) return true;
   const other = b as Element;
-  if (a.type === 'element' && (a.tagName !== other.tagName || JSON.stringify(a.properties) !== JSON.stringify(other.properties))) {
-    return false;
-  }
-  return isSameNodes(a.children, other.children);
+  return (a.type !== 'element' || isSameTag(a, other)) && isSameNodes(a.children, other.children);
 }
 
 const isSameNodes = (a: readonly Nodes[], b: readonly Nodes[]): boolean =>
@@ -56,12 +54,28 @@ export class MarkdownView {
   #blocks = new Map<number, DrawnBlock>();
   #runs: Run[] = [];
   #drawn: ReactNode[] = [];
+  /** A text that could not be drawn; what only adds to it is not tried. */
+  #undrawable: string | undefined;
   readonly #queue = createWordFadeQueue();
 
   constructor(private readonly tree: GrowingTree, private readonly components: Components) {}
 
-  /** The drawn blocks. `fading` says that the text still grows and that its new words fade in. */
-  draw(source: string, fading: boolean): ReactNode[] {
+  /**
+   * The drawn blocks, or nothing for a text that defeats the parser: one message must not take the window with it.
+   * `fading` says that the text still grows and that its new words fade in.
+   */
+  draw(source: string, fading: boolean): ReactNode[] | undefined {
+    if (this.#undrawable !== undefined && source.startsWith(this.#undrawable)) return undefined;
+    try {
+      return this.#drawAll(source, fading);
+    } catch (error) {
+      console.warn('[markdown] shown as plain text:', error);
+      this.#undrawable = source;
+      return undefined;
+    }
+  }
+
+  #drawAll(source: string, fading: boolean): ReactNode[] {
     if (source === this.#source && fading === this.#fading) return this.#drawn;
     const switchedOn = fading && !this.#fading;
     const now = Date.now();
@@ -123,7 +137,8 @@ export class MarkdownView {
   }
 
   #toReact(node: Nodes): ReactElement {
-    return toJsxRuntime(node, { Fragment, jsx, jsxs, components: this.components, ignoreInvalidStyle: true, passNode: true });
+    const { components } = this;
+    return toJsxRuntime(node, { Fragment, jsx, jsxs, components, ignoreInvalidStyle: true, passNode: true });
   }
 
   /** Puts the parts into the block's frame, the innermost element first. */

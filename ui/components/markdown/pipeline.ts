@@ -1,6 +1,6 @@
 // The stages from Markdown text to an HTML tree. Their order matters; raw HTML in the source is only ever text.
 import type { Nodes as HtmlNode, Root as HtmlRoot } from 'hast';
-import type { Root as MarkdownRoot } from 'mdast';
+import type { Nodes as MarkdownNode, Root as MarkdownRoot } from 'mdast';
 import remarkEmoji from 'remark-emoji';
 import remarkGfm from 'remark-gfm';
 import remarkParse from 'remark-parse';
@@ -16,6 +16,17 @@ const URL_ATTRIBUTES = ['href', 'src', 'cite'];
 /** The stages on the HTML tree that do not depend on time; the word fade comes after them, part by part. */
 export const buildRehypePlugins = (): PluggableList => [rehypeEmojiShortcodeGuardCleanup, rehypeHighlight];
 
+/** Far beyond what anybody writes, and far below what would overflow the stack of a later stage or of the browser. */
+const MAX_DEPTH = 100;
+
+function remarkDepthLimit() {
+  const visit = (node: MarkdownNode, depth: number): void => {
+    if (depth > MAX_DEPTH) throw new RangeError('The text is nested too deeply.');
+    if ('children' in node) for (const child of node.children) visit(child, depth + 1);
+  };
+  return (tree: MarkdownRoot): void => visit(tree, 0);
+}
+
 function rehypeUrls(transform: UrlTransform) {
   const visit = (node: HtmlNode): void => {
     if (node.type === 'element') {
@@ -29,7 +40,7 @@ function rehypeUrls(transform: UrlTransform) {
   return visit;
 }
 
-/** Raw HTML shows as it was written; a block of it becomes a paragraph. */
+/** Raw HTML shows as it was written; a block of it becomes a paragraph that keeps its lines. */
 function rehypeRawText() {
   const visit = (node: HtmlNode): void => {
     if (!('children' in node)) return;
@@ -39,9 +50,9 @@ function rehypeRawText() {
         return child;
       }
       const text = { type: 'text' as const, value: child.value };
-      return node.type === 'root'
-        ? { type: 'element' as const, tagName: 'p', properties: {}, children: [text], position: child.position }
-        : text;
+      if (node.type !== 'root') return text;
+      const properties = { className: ['markdown-verbatim'] };
+      return { type: 'element' as const, tagName: 'p', properties, children: [text], position: child.position };
     }) as typeof node.children;
   };
   return visit;
@@ -55,6 +66,7 @@ export interface Pipeline {
 const createProcessor = (urlTransform: UrlTransform, idPrefix: string) => unified()
   .use(remarkParse)
   .use(remarkGfm)
+  .use(remarkDepthLimit)
   .use(remarkEmojiShortcodeGuard)
   .use(remarkEmoji)
   .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: `${idPrefix}-` })

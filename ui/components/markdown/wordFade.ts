@@ -90,7 +90,8 @@ const delayOf = ({ surfaceAt, shownAt }: WordFadeQueue, word: number): string =>
   `animation-delay: ${surfaceAt[word]! - shownAt[word]!}ms`;
 
 function withGround(queue: WordFadeQueue, element: Element, firstWord: number): Element {
-  if (!HAS_GROUND.includes(element.tagName) || firstWord < queue.revealed || queue.shownAt[firstWord] === undefined) return element;
+  const isFading = firstWord >= queue.revealed && queue.shownAt[firstWord] !== undefined;
+  if (!isFading || !HAS_GROUND.includes(element.tagName)) return element;
   const className = [element.properties.className ?? []].flat().concat(GROUND_CLASS) as string[];
   return { ...element, properties: { ...element.properties, className, style: delayOf(queue, firstWord) } };
 }
