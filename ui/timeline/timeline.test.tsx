@@ -269,6 +269,21 @@ it('shows a session of no store, as a subagent has, without touching the active 
   expect(screen.queryByText('of the parent')).toBeNull();
 });
 
+it('copies lines of a command as code, and leaves the clipboard alone while nothing is selected', () => {
+  tell(loaded([user('u1')]), { type: 'streamStart' });
+  tell({ type: 'toolCall', toolCallId: 'c1', name: 'bash', args: { command: 'one\n  two' } });
+  const text = show().container.querySelector('pre')!.firstChild!;
+  const setData = vi.fn();
+  const copy = (from: number, to: number) => {
+    document.getSelection()!.setBaseAndExtent(text, from, text, to);
+    fireEvent.copy(document.body, { clipboardData: { setData } });
+  };
+  copy(2, 2);
+  expect(setData).not.toHaveBeenCalled();
+  copy(1, 9);
+  expect(setData).toHaveBeenCalledWith('text/html', '<pre>ne\n  two</pre>');
+});
+
 it("copies a conversation's structure without its looks", () => {
   const template = document.createElement('template');
   template.innerHTML = '<style>p{}</style><button>Copy</button><p class="x" style="color:red" data-testid="t">A <a class="y" href="https://example.com">link</a></p>';

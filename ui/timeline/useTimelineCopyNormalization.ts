@@ -15,15 +15,27 @@ export function sanitizeCopiedFragment(fragment: DocumentFragment): string {
   return container.innerHTML;
 }
 
+/** A part of a code block stays code: outside a `pre`, whoever pastes it would lose its lines and indentation. */
+function selectedContents(range: Range): DocumentFragment {
+  const fragment = range.cloneContents();
+  const around = range.commonAncestorContainer;
+  if ((around instanceof Element ? around : around.parentElement)?.closest('pre')) {
+    const pre = document.createElement('pre');
+    pre.append(fragment);
+    fragment.append(pre);
+  }
+  return fragment;
+}
+
 export function useTimelineCopyNormalization(root: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const onCopy = (event: ClipboardEvent) => {
       const selection = document.getSelection();
       const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
-      if (!selection || !range || !event.clipboardData) return;
+      if (!selection || !range || range.collapsed || !event.clipboardData) return;
       if (!root.current?.contains(range.startContainer) && !root.current?.contains(range.endContainer)) return;
       event.clipboardData.setData('text/plain', selection.toString());
-      event.clipboardData.setData('text/html', sanitizeCopiedFragment(range.cloneContents()));
+      event.clipboardData.setData('text/html', sanitizeCopiedFragment(selectedContents(range)));
       event.preventDefault();
     };
     document.addEventListener('copy', onCopy);
