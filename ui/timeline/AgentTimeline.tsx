@@ -52,8 +52,8 @@ function useModels(sessionId: string | undefined): readonly ModelInfo[] {
 /** Turns stand further apart than the rows of one. */
 export const TURN_GAP = '[&>*+*]:mt-8';
 const ROW_GAP = '[&>*+*]:mt-5';
-/** What can be done with a reply shows in the gap below it, and takes room of its own only at the end. */
-const ACTIONS_IN_GAP = '-mb-5';
+/** What can be done with a reply shows in the gap below it, and takes room of its own only where it always shows. */
+const ACTIONS_IN_GAP = '-mb-5 [@media(hover:none)]:-mb-2';
 
 interface AgentTimelineProps {
   pinUserMessages?: boolean;
@@ -147,7 +147,9 @@ const Block = memo(function Block(props: BlockProps) {
     <div {...(block.userItem && { [PROMPT_ANCHOR_ATTR]: block.userItem.id })} className={ROW_GAP}>
       {parts.slice(0, bodyStart).map((part) => (
         // A pinned prompt travels along the whole block.
-        <div key={keyOfPart(part)} className={cn(pinUserMessages && part.type === 'row' && 'sticky top-0 z-1')}>{drawPart(part, props)}</div>
+        <div key={keyOfPart(part)} className={cn(pinUserMessages && part.type === 'row' && 'sticky top-0 z-1')}>
+          {drawPart(part, props)}
+        </div>
       ))}
       <Pages items={parts.slice(bodyStart)} size={16} keyOf={keyOfPart} heightOf={guessPartHeight} draw={drawIn} gap={ROW_GAP} />
     </div>
@@ -186,7 +188,8 @@ function drawPart(part: BlockPart, props: BlockProps): ReactNode {
   }
 }
 
-function drawRow(item: TimelineItem, { block, isPlain, models, known, pinUserMessages, isLast, liveFrom, streamingId }: BlockProps): ReactNode {
+function drawRow(item: TimelineItem, props: BlockProps): ReactNode {
+  const { block, isPlain, models, known, pinUserMessages, isLast, liveFrom, streamingId } = props;
   switch (item.kind) {
     case 'routing-decision':
       return <RoutingDecisionRow decision={item.decision} models={models} />;

@@ -19,7 +19,8 @@ interface ListFacts {
   hasResumeInvocations: boolean;
 }
 
-export function resolveMessageListViewState({ isEmpty, isStreaming, timelineHydrated, hasResumeInvocations }: ListFacts): MessageListViewState {
+export function resolveMessageListViewState(facts: ListFacts): MessageListViewState {
+  const { isEmpty, isStreaming, timelineHydrated, hasResumeInvocations } = facts;
   if (!isEmpty || isStreaming || (timelineHydrated && hasResumeInvocations)) return 'ready';
   return timelineHydrated ? 'empty' : 'loading';
 }
@@ -43,7 +44,9 @@ export const MessageList = memo(function MessageList({ pinUserMessages }: Messag
 });
 
 const Notice = ({ children }: { children: string }) => (
-  <div className="absolute inset-0 flex animate-fade-in items-center justify-center text-sm text-muted-foreground">{children}</div>
+  <div className="absolute inset-0 flex animate-fade-in items-center justify-center text-sm text-muted-foreground">
+    {children}
+  </div>
 );
 
 /** Fades in once, with the conversation that it shows. */

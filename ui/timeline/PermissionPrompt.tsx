@@ -1,19 +1,18 @@
 // The card in which the user allows or refuses what the agent wants to do.
-import { ChevronDown } from 'lucide-react';
 import { memo, useId, useMemo, useState, type MouseEvent } from 'react';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import { isToolName, TOOL_LABELS } from '@/shared/tools/toolNames';
 import { Markdown } from '@/ui/components/markdown/Markdown';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
-import { cn } from '@/ui/foundation/kit/cn';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import type { ApprovalRequest } from '@/ui/foundation/session/types';
 import { useSubagentStore } from '@/ui/foundation/subagentStore';
 import { showToast } from '@/ui/foundation/toast';
 import { ActionOptionButton } from './controls/ActionOptionButton';
 import { AnimatedCollapse } from './controls/AnimatedCollapse';
-import { FADED_EDGES, useScrollShadow } from './layout/useScrollShadow';
+import { FoldChevron } from './controls/FoldChevron';
+import { fadedEdges, useScrollShadow } from './layout/useScrollShadow';
 
 export interface PermissionPromptProps {
   /** The session to answer for; by default the one on screen. */
@@ -41,7 +40,9 @@ function RequestCard({ sessionId, approval }: Required<PermissionPromptProps>) {
   const answer = (kind: PermissionOptionKind, event: MouseEvent) => {
     // The second half of a double click falls on the request that has just taken the place of the answered one.
     if (event.detail > 1) return;
-    const reply = approvalId === undefined ? ipc.approveToolCall(toolCallId, kind) : ipc.approveToolCall(toolCallId, kind, approvalId);
+    const reply = approvalId === undefined
+      ? ipc.approveToolCall(toolCallId, kind)
+      : ipc.approveToolCall(toolCallId, kind, approvalId);
     reply.catch((error: unknown) => {
       // The agent still waits, so the question comes back.
       showToast('error', errorMessage(error));
@@ -66,13 +67,18 @@ function RequestCard({ sessionId, approval }: Required<PermissionPromptProps>) {
         <span aria-hidden className="size-1.5 shrink-0 rounded-full bg-attention" />
         <span className="truncate font-medium">{label}</span>
         <span className="shrink-0 text-muted-foreground">requests permission</span>
-        <ChevronDown aria-hidden className={cn('ml-auto text-muted-foreground transition-transform duration-150', collapsed && '-rotate-90')} />
+        <FoldChevron open={!collapsed} />
       </button>
       <AnimatedCollapse open={!collapsed} keepMounted id={bodyId}>
         <Arguments args={args} />
         <div role="group" aria-label="Permission options" className="mt-3 flex flex-wrap gap-2">
           {options.map(({ kind, label: text }, index) => (
-            <ActionOptionButton key={index} dataKind={kind} primary={index === 0 && kind === 'allow_once'} onClick={(event) => answer(kind, event)}>
+            <ActionOptionButton
+              key={index}
+              dataKind={kind}
+              primary={index === 0 && kind === 'allow_once'}
+              onClick={(event) => answer(kind, event)}
+            >
               {text}
             </ActionOptionButton>
           ))}
@@ -99,13 +105,12 @@ function Arguments({ args }: { args: Record<string, unknown> }) {
   const { text, isJson } = useMemo(() => summariseArgs(args), [args]);
   const { ref, state } = useScrollShadow();
   return (
-    <div
-      ref={ref}
-      data-scroll-top={state.top}
-      data-scroll-bottom={state.bottom}
-      className={cn('mt-3 max-h-32 overflow-y-auto', FADED_EDGES)}
-    >
-      {isJson ? <Markdown compact className="[&_pre]:pt-2.5 [&_pre]:before:hidden">{`\`\`\`json\n${text}\n\`\`\``}</Markdown> : <pre className="font-mono text-xs leading-5 wrap-anywhere whitespace-pre-wrap">{text}</pre>}
+    <div className="mt-3 overflow-hidden rounded-lg border bg-code">
+      <div ref={ref} {...fadedEdges(state)} className="max-h-32 overflow-y-auto">
+        {isJson
+          ? <Markdown compact className="markdown-frameless">{`\`\`\`json\n${text}\n\`\`\``}</Markdown>
+          : <pre className="px-3.5 py-2.5 font-mono text-xs leading-5 wrap-anywhere whitespace-pre-wrap">{text}</pre>}
+      </div>
     </div>
   );
 }

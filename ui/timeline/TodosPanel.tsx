@@ -1,5 +1,5 @@
 // The agent's task list for one session: a header that names the current task, and the whole list on demand.
-import { Check, ChevronDown, Circle, ListChecks } from 'lucide-react';
+import { Check, Circle, ListChecks } from 'lucide-react';
 import { memo, useEffect, useState } from 'react';
 import type { TodoStatus } from '@/shared/tools/toolNames';
 import type { TodoItem } from '@/shared/types/transcript';
@@ -7,7 +7,8 @@ import { Spinner } from '@/ui/composer/Spinner';
 import { cn } from '@/ui/foundation/kit/cn';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { AnimatedCollapse } from './controls/AnimatedCollapse';
-import { FADED_EDGES, useScrollShadow } from './layout/useScrollShadow';
+import { FoldChevron } from './controls/FoldChevron';
+import { fadedEdges, useScrollShadow } from './layout/useScrollShadow';
 
 export interface TodosPanelProps {
   /** By default the session on screen. */
@@ -24,7 +25,8 @@ type Todos = readonly TodoItem[];
 export const currentTodo = (todos: Todos): TodoItem | undefined =>
   todos.find(({ status }) => status === 'in_progress') ?? todos.find(({ status }) => status !== 'completed') ?? todos.at(-1);
 
-export const todoLabel = ({ status, activeForm, content }: TodoItem): string => (status === 'in_progress' && activeForm) || content;
+export const todoLabel = ({ status, activeForm, content }: TodoItem): string =>
+  (status === 'in_progress' && activeForm) || content;
 
 /** Items without an id are known by their place and text. */
 const rowKey = ({ id, content }: TodoItem, index: number): string => (id === undefined ? `${index}-${content}` : `id-${id}`);
@@ -88,14 +90,23 @@ function Panel({ sessionId, todos, collapsed: givenCollapsed, onCollapsedChange 
 
   return (
     <section
-      className={cn('animate-fade-in rounded-xl border bg-surface text-sm shadow-md transition-opacity duration-300', phase === 'fading' && 'pointer-events-none opacity-0')}
+      className={cn(
+        'animate-fade-in rounded-xl border bg-surface text-sm shadow-md transition-opacity duration-300',
+        phase === 'fading' && 'pointer-events-none opacity-0',
+      )}
     >
       {isDone ? (
         <div className={HEADER}><TodosHeader todos={todos} /></div>
       ) : (
-        <button type="button" aria-expanded={open} aria-label={open ? 'Collapse todos' : 'Expand todos'} onClick={toggle} className={HEADER}>
+        <button
+          type="button"
+          aria-expanded={open}
+          aria-label={open ? 'Collapse todos' : 'Expand todos'}
+          onClick={toggle}
+          className={HEADER}
+        >
           <TodosHeader todos={todos} />
-          <ChevronDown aria-hidden className={cn('text-muted-foreground transition-transform duration-150', !open && '-rotate-90')} />
+          <FoldChevron open={open} />
         </button>
       )}
       <AnimatedCollapse open={open}>
@@ -103,9 +114,8 @@ function Panel({ sessionId, todos, collapsed: givenCollapsed, onCollapsedChange 
           ref={ref}
           tabIndex={0}
           aria-label="Tasks"
-          data-scroll-top={state.top}
-          data-scroll-bottom={state.bottom}
-          className={cn('flex max-h-[min(16rem,40vh)] flex-col gap-2 overflow-y-auto rounded-lg px-4 pt-1 pb-3', FADED_EDGES)}
+          {...fadedEdges(state)}
+          className="flex max-h-[min(16rem,40vh)] flex-col gap-2 overflow-y-auto rounded-lg px-4 pt-1 pb-3"
         >
           {todos.map((item, index) => (
             <TodoRow key={rowKey(item, index)} item={item} running={running} />
@@ -137,7 +147,11 @@ function TodosHeader({ todos }: { todos: Todos }) {
       <span className="sr-only">{`${done} of ${todos.length} done`}</span>
       <span aria-hidden className="flex max-w-40 gap-0.5">
         {todos.map((item, index) => (
-          <span key={rowKey(item, index)} data-status={item.status} className={cn('h-1 w-2 min-w-px shrink rounded-full transition-colors', DASHES[item.status])} />
+          <span
+            key={rowKey(item, index)}
+            data-status={item.status}
+            className={cn('h-1 w-2 min-w-px shrink rounded-full transition-colors', DASHES[item.status])}
+          />
         ))}
       </span>
     </>
@@ -146,9 +160,12 @@ function TodosHeader({ todos }: { todos: Todos }) {
 
 function TodoRow({ item, running }: { item: TodoItem; running: boolean }) {
   const { status } = item;
+  const popping = useCompletionPop(status);
   return (
     <li data-status={status} className="flex items-start gap-2">
-      <span className="grid h-5 place-items-center"><RowIcon status={status} running={running} popping={useCompletionPop(status)} /></span>
+      <span className="grid h-5 place-items-center">
+        <RowIcon status={status} running={running} popping={popping} />
+      </span>
       <span
         className={cn(
           'min-w-0 wrap-anywhere text-muted-foreground',

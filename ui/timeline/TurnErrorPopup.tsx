@@ -27,7 +27,9 @@ const TITLES: Readonly<Record<TurnErrorKind, string>> = {
 };
 
 export const formatRetryAt = (retryAtMs: number | undefined): string | undefined =>
-  retryAtMs !== undefined && retryAtMs > Date.now() ? `Retry available at ${new Date(retryAtMs).toLocaleTimeString()}` : undefined;
+  retryAtMs !== undefined && retryAtMs > Date.now()
+    ? `Retry available at ${new Date(retryAtMs).toLocaleTimeString()}`
+    : undefined;
 
 export function describeTurnError({ kind, text, retryAtMs, displacedDetail }: ShownTurnError): { title: string; detail: string } {
   const retryLine = formatRetryAt(retryAtMs);
@@ -46,7 +48,10 @@ export const TurnErrorPopup = memo(function TurnErrorPopup() {
   if (!sessionId || !error) return null;
   const { title, detail } = describeTurnError(error);
   return (
-    <div role="alert" className="flex animate-fade-in items-start gap-2 rounded-xl border border-destructive/30 bg-surface py-3 pr-3 pl-4 text-sm shadow-md">
+    <div
+      role="alert"
+      className="flex animate-fade-in items-start gap-2 rounded-xl border border-destructive/30 bg-surface py-3 pr-3 pl-4 text-sm shadow-md"
+    >
       <div className="max-h-40 min-w-0 flex-1 overflow-y-auto wrap-anywhere">
         <div className="font-medium text-destructive">{title}</div>
         <div className="text-muted-foreground">{detail}</div>

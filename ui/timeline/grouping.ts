@@ -1,4 +1,5 @@
 // Which rows of a conversation belong together: a block for each prompt, and in it the runs of work that fold as one.
+import { isSameList } from '@/ui/foundation/isSameList';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import type { SessionViewState, TimelineItem, ToolCallState } from '@/ui/foundation/session/types';
 
@@ -46,7 +47,7 @@ export class GrowingBlocks {
   of(timeline: Timeline): readonly TimelineBlock[] {
     this.#blocks = groupIntoBlocks(timeline).map((block, index) => {
       const old = this.#blocks[index];
-      const isSame = old?.start === block.start && old.items.length === block.items.length && old.items.every((item, row) => item === block.items[row]);
+      const isSame = old?.start === block.start && isSameList(old.items, block.items);
       return isSame ? old : block;
     });
     return this.#blocks;

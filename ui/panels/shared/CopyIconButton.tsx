@@ -1,7 +1,7 @@
 // The copy button of code blocks, messages and file headers: its icon turns into a check mark for a moment.
-import { clsx } from 'clsx';
 import { Check, Copy } from 'lucide-react';
 import type { MouseEvent } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
 import { useCopyFlash } from './useCopyFlash';
 
 const ICON = 'col-start-1 row-start-1 size-3.5 transition-[opacity,scale] duration-150';
@@ -11,8 +11,8 @@ const HIDDEN = 'scale-50 opacity-0';
 export function CopyCheckIconStack({ copied, hasCopied }: { copied: boolean; hasCopied: boolean }) {
   return (
     <span className="grid size-3.5" aria-hidden>
-      <Copy className={clsx(ICON, copied ? HIDDEN : hasCopied && 'animate-pop-in')} />
-      <Check className={clsx(ICON, copied ? 'animate-pop-in' : HIDDEN)} />
+      <Copy className={cn(ICON, copied ? HIDDEN : hasCopied && 'animate-pop-in')} />
+      <Check className={cn(ICON, copied ? 'animate-pop-in' : HIDDEN)} />
     </span>
   );
 }
@@ -38,8 +38,9 @@ export function CopyIconButton({ getText, label, testId, className }: CopyIconBu
       aria-label={label}
       data-testid={testId}
       onClick={copy}
-      className={clsx(
-        'grid size-7 place-items-center rounded-md text-muted-foreground transition-colors hover:bg-hover hover:text-foreground',
+      className={cn(
+        'grid size-7 place-items-center rounded-md text-muted-foreground',
+        'transition-colors hover:bg-hover hover:text-foreground',
         className,
       )}
     >

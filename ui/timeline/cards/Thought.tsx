@@ -6,7 +6,7 @@ import { AnimatedCollapse } from '../controls/AnimatedCollapse';
 import { durationPhrase } from '../controls/durationPhrase';
 import { ToolCallHeader } from '../controls/ToolCallHeader';
 import { useAutoCollapse } from '../controls/useAutoCollapse';
-import { FADED_EDGES, useScrollShadow } from '../layout/useScrollShadow';
+import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 import { LongText } from './LongText';
 import { ToolCallShell, ToolCallTitle, type WorkCardProps } from './ToolCall';
 
@@ -44,9 +44,8 @@ function ThoughtText({ text }: { text: string }) {
   return (
     <div
       ref={ref}
-      data-scroll-top={state.top}
-      data-scroll-bottom={state.bottom}
-      className={`mt-1 max-h-40 overflow-y-auto border-l pl-3 text-sm wrap-anywhere whitespace-pre-wrap text-muted-foreground ${FADED_EDGES}`}
+      {...fadedEdges(state)}
+      className="mt-1 max-h-40 overflow-y-auto border-l pl-3 text-sm wrap-anywhere whitespace-pre-wrap text-muted-foreground"
     >
       <LongText>{text}</LongText>
     </div>

@@ -51,7 +51,8 @@ const hasErrorText = ({ status, content }: ToolCallState): boolean => status ===
 export function ToolCall({ toolCallId, ...props }: WorkCardProps & { toolCallId: string }) {
   const call = useSessionRow('toolCalls', toolCallId);
   if (!call || call.name === THINK_NAME) return null;
-  return EXECUTE_NAMES.includes(call.name) ? <ExecuteToolCall call={call} {...props} /> : <GenericToolCall call={call} {...props} />;
+  const Card = EXECUTE_NAMES.includes(call.name) ? ExecuteToolCall : GenericToolCall;
+  return <Card call={call} {...props} />;
 }
 
 function GenericToolCall({ call, animate, onUserExpand }: WorkCardProps & { call: ToolCallState }) {

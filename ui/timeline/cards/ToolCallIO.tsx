@@ -1,7 +1,7 @@
 // What went into a tool call and what came out, letter by letter, each in a small box that scrolls.
 import type { ReactNode, RefCallback } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
-import { FADED_EDGES, useScrollShadow } from '../layout/useScrollShadow';
+import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 import { LongText } from './LongText';
 
 interface ScrollablePreProps {
@@ -16,9 +16,11 @@ export function ScrollablePre({ children, className, elementRef }: ScrollablePre
   return (
     <pre
       ref={ref}
-      data-scroll-top={state.top}
-      data-scroll-bottom={state.bottom}
-      className={cn('max-h-24 min-w-0 flex-1 overflow-y-auto font-mono text-xs leading-4.5 wrap-anywhere whitespace-pre-wrap', FADED_EDGES, className)}
+      {...fadedEdges(state)}
+      className={cn(
+        'max-h-24 min-w-0 flex-1 overflow-y-auto pr-2 font-mono text-xs leading-4.5 wrap-anywhere whitespace-pre-wrap',
+        className,
+      )}
     >
       <LongText>{children}</LongText>
     </pre>
@@ -34,7 +36,11 @@ interface LabelProps {
 export const Label = ({ children, bold, isError }: LabelProps) => (
   <span
     aria-hidden
-    className={cn('w-6 shrink-0 text-right font-mono text-xs leading-4.5 text-muted-foreground select-none', bold && 'font-semibold', isError && 'text-destructive')}
+    className={cn(
+      'w-6 shrink-0 text-right font-mono text-xs leading-4.5 text-muted-foreground select-none',
+      bold && 'font-semibold',
+      isError && 'text-destructive',
+    )}
   >
     {children}
   </span>
@@ -62,15 +68,17 @@ export function ToolCallIO({
   return (
     <div className="mt-1 divide-y overflow-hidden rounded-lg border bg-code">
       {showInput && (
-        <div className="flex gap-2 px-3 py-2">
+        <div className="flex gap-3 py-2 pr-1 pl-3">
           {showLabels && <Label bold={inputBold}>{inputLabel}</Label>}
           <ScrollablePre elementRef={inputRef}>{input}</ScrollablePre>
         </div>
       )}
       {hasOutput && (
-        <div className="flex gap-2 px-3 py-2">
+        <div className="flex gap-3 py-2 pr-1 pl-3">
           {showLabels && <Label isError={isError}>{outputLabel}</Label>}
-          <ScrollablePre elementRef={outputRef} className={isError ? 'text-destructive' : 'text-muted-foreground'}>{output}</ScrollablePre>
+          <ScrollablePre elementRef={outputRef} className={isError ? 'text-destructive' : 'text-muted-foreground'}>
+            {output}
+          </ScrollablePre>
         </div>
       )}
     </div>

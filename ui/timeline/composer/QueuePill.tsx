@@ -7,7 +7,7 @@ import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { AttachmentThumb } from '@/ui/composer/attachments';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
-import { FADED_EDGES, useScrollShadow } from '../layout/useScrollShadow';
+import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 
 interface RowActions {
   /** The agent takes prompts into a running turn. */
@@ -45,9 +45,8 @@ export function QueuePill({ queuedMessages, ...actions }: QueuePillProps) {
           id={listId}
           tabIndex={0}
           aria-label="Queued messages"
-          data-scroll-top={state.top}
-          data-scroll-bottom={state.bottom}
-          className={cn('mt-1 max-h-[min(12rem,35vh)] overflow-y-auto', FADED_EDGES)}
+          {...fadedEdges(state)}
+          className="mt-1 max-h-[min(12rem,35vh)] overflow-y-auto"
         >
           {queuedMessages.map((message) => (
             <QueuePillRow key={message.id} message={message} {...actions} />

@@ -15,7 +15,9 @@ interface ActionOptionButtonProps {
   dataKind?: string;
 }
 
-export const ActionOptionButton = ({ onClick, children, primary, active, ariaPressed, dataValue, dataKind }: ActionOptionButtonProps) => (
+export const ActionOptionButton = ({
+  onClick, children, primary, active, ariaPressed, dataValue, dataKind,
+}: ActionOptionButtonProps) => (
   <Button
     type="button"
     variant="outline"
@@ -26,7 +28,8 @@ export const ActionOptionButton = ({ onClick, children, primary, active, ariaPre
     data-value={dataValue}
     data-kind={dataKind}
     className={cn(
-      'h-auto min-h-8 shrink justify-start border-transparent bg-selected px-3 py-1.5 text-left wrap-anywhere whitespace-normal hover:bg-foreground/13',
+      'h-auto min-h-8 shrink justify-start px-3 py-1.5 text-left wrap-anywhere whitespace-normal',
+      'border-transparent bg-selected hover:bg-foreground/13',
       active && 'bg-foreground/17',
       primary && 'bg-accent text-on-accent hover:bg-accent/88',
     )}

@@ -1,3 +1,4 @@
+// How cards and runs of work say how long they took.
 import { formatDuration } from '@/ui/settings/shared/time';
 
 /** How long something took, to stand after "Worked" or "Thought"; nothing when that isn't known. */

@@ -7,7 +7,6 @@ import { ThinkingBar } from './ThinkingBar';
 import { TimelineFade } from './TimelineFade';
 import { useStickyScroll, type ScrollControls, type StickyScrollOptions } from './useStickyScroll';
 
-
 export interface AgentConversationLayoutProps extends Omit<StickyScrollOptions, 'awaitingResponse' | 'onOverflowChange'> {
   /** The conversation. */
   children: ReactNode;
@@ -47,7 +46,10 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
         <TimelineFade direction="down" className="absolute inset-x-2.5 top-0" />
         <TimelineFade direction="up" className="absolute inset-x-2.5 bottom-0" />
         {/* The focus ring, above what fades the edges. */}
-        <div aria-hidden className="pointer-events-none absolute inset-px hidden rounded-md border-2 border-accent peer-focus-visible:block" />
+        <div
+          aria-hidden
+          className="pointer-events-none absolute inset-px hidden rounded-md border-2 border-accent peer-focus-visible:block"
+        />
         {renderOverlay?.(controls)}
         {controls.showJumpToBottom && (
           <div className="pointer-events-none absolute inset-x-4 bottom-4 mx-auto flex max-w-3xl justify-end">

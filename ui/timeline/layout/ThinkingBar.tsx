@@ -49,18 +49,13 @@ function useDisplayedTool(): ToolCallState | undefined {
   return useSessionRow('toolCalls', displayed);
 }
 
-/** Calls back at an interval while the component is there. */
-function useInterval(callback: () => void, intervalMs: number): void {
-  useEffect(() => {
-    const timer = setInterval(callback, intervalMs);
-    return () => clearInterval(timer);
-  }, [callback, intervalMs]);
-}
-
+/** Counts up at an interval while the component is there. */
 function useCounter(intervalMs: number, start: () => number = () => 0): number {
   const [count, setCount] = useState(start);
-  const [next] = useState(() => () => setCount((before) => before + 1));
-  useInterval(next, intervalMs);
+  useEffect(() => {
+    const timer = setInterval(() => setCount((before) => before + 1), intervalMs);
+    return () => clearInterval(timer);
+  }, [intervalMs]);
   return count;
 }
 
@@ -90,7 +85,8 @@ function StatusLine({ since, retry, compacting }: StatusLineProps) {
   let text = (tool && describeToolVerb(tool.name)) ?? frames.message;
   if (retry) {
     kind = 'retry';
-    text = `${retry.fromCompaction ? 'Compaction failed, retrying' : 'Retrying'} (attempt ${retry.attempt}/${retry.maxAttempts})…`;
+    const verb = retry.fromCompaction ? 'Compaction failed, retrying' : 'Retrying';
+    text = `${verb} (attempt ${retry.attempt}/${retry.maxAttempts})…`;
   } else if (compacting) {
     kind = 'compaction';
     text = `${frames.message}…`;
@@ -100,7 +96,7 @@ function StatusLine({ since, retry, compacting }: StatusLineProps) {
   return (
     <div className={cn('flex h-5 items-center gap-2 text-sm', retry ? 'text-destructive' : 'text-muted-foreground')}>
       <Spinner key={frames.message} frames={frames.frames} intervalMs={frames.intervalMs} />
-      <span key={kind} className={cn('truncate', !retry && 'animate-fade-in text-foreground')}>{text}</span>
+      <span key={kind} className={cn('animate-fade-in truncate', !retry && 'text-foreground')}>{text}</span>
       <Elapsed since={since} />
     </div>
   );
@@ -147,7 +143,9 @@ export function ThinkingBar({ hideMode = 'display' }: ThinkingBarProps) {
     <div className={cn(!isVisible && 'invisible')}>
       <TimelineFade direction="up" className="h-3" />
       <div className="bg-background pt-1 pb-3">
-        {isVisible ? <StatusLine key={since} since={since} retry={retry} compacting={compaction !== undefined} /> : <div className="h-5" />}
+        {isVisible
+          ? <StatusLine key={since} since={since} retry={retry} compacting={compaction !== undefined} />
+          : <div className="h-5" />}
         <FadeExitText key={sessionId} text={isVisible ? retry?.errorMessage : undefined} />
       </div>
     </div>

@@ -1,4 +1,5 @@
 // Keeps the end of a conversation in view while it grows, until the user reads further up.
+import { isSameList } from '@/ui/foundation/isSameList';
 import { prefersReducedMotion } from '../controls/reducedMotion';
 import { listenForTranscriptScrollIntent, SCROLL_INTENT_THRESHOLD_PX, type TranscriptScrollIntent } from './scrollIntent';
 
@@ -32,7 +33,7 @@ export class TailFollower {
   #following = true;
   #followed: Heights = { content: 0, view: 0 };
   #awaiting = false;
-  #checkedWith: readonly unknown[] | undefined;
+  #checkedWith: readonly unknown[] = [];
   #intent: 'none' | 'up' | 'down' | 'jump' = 'none';
   #upwardWheel = 0;
   #glide: number | undefined;
@@ -57,7 +58,7 @@ export class TailFollower {
   /** After a render and before it is painted. Nothing happens while the values are the ones of the last call. */
   check(awaitingResponse: boolean, deps: readonly unknown[]): void {
     const values = [awaitingResponse, ...deps];
-    if (this.#checkedWith?.length === values.length && values.every((value, index) => value === this.#checkedWith?.[index])) return;
+    if (isSameList(values, this.#checkedWith)) return;
     this.#checkedWith = values;
     const hasSent = awaitingResponse && !this.#awaiting;
     this.#awaiting = awaitingResponse;

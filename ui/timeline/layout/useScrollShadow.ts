@@ -7,9 +7,8 @@ export interface ScrollShadow {
   bottom: boolean;
 }
 
-/** The class names that go with the two attributes. */
-export const FADED_EDGES =
-  'data-[scroll-bottom=true]:mask-b-from-[calc(100%-16px)] data-[scroll-top=true]:mask-t-from-[calc(100%-16px)]';
+/** The attributes for the box. */
+export const fadedEdges = ({ top, bottom }: ScrollShadow) => ({ 'data-scroll-top': top, 'data-scroll-bottom': bottom });
 
 const NONE: ScrollShadow = { top: false, bottom: false };
 

@@ -1,5 +1,7 @@
 // A file that the agent made.
-import { ArrowRight, File, FileArchive, FileCode, FileImage, FileSpreadsheet, FileText, Calendar, Presentation } from 'lucide-react';
+import {
+  ArrowRight, Calendar, File, FileArchive, FileCode, FileImage, FileSpreadsheet, FileText, Presentation,
+} from 'lucide-react';
 import type { ReactNode } from 'react';
 import { pathFromFileUri, type GeneratedArtifact } from '@/shared/acp/content';
 import { getLowercaseExtension } from '@/shared/utils/attachments';
@@ -43,7 +45,10 @@ export function GeneratedArtifactRow({ id }: { id: string }) {
     >
       {artifactIconFor(label)}
       <span className="truncate underline-offset-3 group-enabled:group-hover:underline">{label}</span>
-      <ArrowRight aria-hidden className="size-3.5 text-muted-foreground transition-transform group-enabled:group-hover:translate-x-0.5" />
+      <ArrowRight
+        aria-hidden
+        className="size-3.5 text-muted-foreground transition-transform group-enabled:group-hover:translate-x-0.5"
+      />
     </button>
   );
 }

@@ -13,17 +13,20 @@ interface MessageActionsProps {
   createdAt?: number;
 }
 
+const ON_DEMAND =
+  'opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100 [@media(hover:none)]:opacity-100';
+
 export function MessageActions({ text, hidden = false, alwaysVisible = false, modelLabel, createdAt }: MessageActionsProps) {
-  if (hidden) return <div className="h-5" />;
+  if (hidden) return <div className="h-6" />;
   const time = messageTimestamp(createdAt);
   return (
     <div
       className={cn(
-        'flex h-5 select-none animate-fade-in items-center gap-2 text-xs text-muted-foreground transition-opacity',
-        !alwaysVisible && 'opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100 [@media(hover:none)]:opacity-100',
+        'flex h-6 animate-fade-in items-center gap-1 text-xs text-muted-foreground transition-opacity select-none',
+        !alwaysVisible && ON_DEMAND,
       )}
     >
-      <CopyIconButton getText={() => text} label="Copy message" className="-ml-1 size-5" />
+      <CopyIconButton getText={() => text} label="Copy message" className="-ml-1.5 size-6" />
       <span className="flex min-w-0 gap-1">
         {modelLabel && <span className="truncate">{modelLabel}</span>}
         {time && <span title={time.title} className="shrink-0">{modelLabel ? `· ${time.label}` : time.label}</span>}

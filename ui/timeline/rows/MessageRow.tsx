@@ -44,7 +44,8 @@ export const MessageRow = memo(function MessageRow({ id, pinUserMessages, isPlai
   );
 });
 
-function AssistantMessage({ message, shouldAnimate, streaming, isLastItem, models }: RowProps & { message: AssistantTimelineMessage }) {
+function AssistantMessage(props: RowProps & { message: AssistantTimelineMessage }) {
+  const { message, shouldAnimate, streaming, isLastItem, models } = props;
   const { id, text, createdAt, requestedModelId, responseModelId } = message;
   const [enters] = useState(shouldAnimate);
   const ref = useMonotonicHeight(streaming);

@@ -7,7 +7,7 @@ import { Markdown } from '@/ui/components/markdown/Markdown';
 import { AttachmentThumb, FileAttachmentPill } from '@/ui/composer/attachments';
 import { cn } from '@/ui/foundation/kit/cn';
 import { TimelineFade } from '../layout/TimelineFade';
-import { FADED_EDGES, useScrollShadow } from '../layout/useScrollShadow';
+import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 
 interface UserMessageProps {
   messageId: string;
@@ -20,32 +20,43 @@ interface UserMessageProps {
   sticky?: boolean;
 }
 
-export function UserMessage({ messageId, text, attachments = [], shouldAnimate = false, steerPending = false, sticky = false }: UserMessageProps) {
+export function UserMessage({
+  messageId, text, attachments = [], shouldAnimate = false, steerPending = false, sticky = false,
+}: UserMessageProps) {
   const [enters] = useState(shouldAnimate && !steerPending);
   const { ref, state } = useScrollShadow();
   const { imageAttachments, textAttachments } = partitionAttachments(attachments);
+  // Only a bubble that may scroll is watched: a conversation has thousands that don't.
   const isLong = attachments.length > 0 || text.length > 300 || text.split('\n', 5).length === 5;
   return (
     <div
       {...{ [MESSAGE_ROW_ATTR]: messageId }}
-      className={cn('flex justify-end', enters && 'animate-rise-in', steerPending && 'opacity-45', sticky && 'relative bg-background pt-4')}
+      className={cn(
+        'flex justify-end',
+        enters && 'animate-rise-in',
+        steerPending && 'opacity-45',
+        sticky && 'relative bg-background pt-4',
+      )}
     >
       <div className="max-w-4/5 rounded-xl rounded-br-md bg-bubble py-2">
         <div
           ref={isLong ? ref : undefined}
-          data-scroll-top={state.top}
-          data-scroll-bottom={state.bottom}
-          className={cn('flex max-h-37.5 flex-col gap-2 overflow-y-auto px-4', FADED_EDGES)}
+          {...fadedEdges(state)}
+          className="flex max-h-37.5 flex-col gap-2 overflow-y-auto px-4"
         >
           {imageAttachments.length > 0 && (
             <div className="flex flex-wrap gap-2">
-              {imageAttachments.map((image, index) => <AttachmentThumb key={image.path} attachment={image} number={index + 1} />)}
+              {imageAttachments.map((image, index) => (
+                <AttachmentThumb key={image.path} attachment={image} number={index + 1} />
+              ))}
             </div>
           )}
-          {text && <Markdown compact className="[&_:is(p,li)]:whitespace-pre-line">{text}</Markdown>}
+          {text && <Markdown compact className="markdown-typed">{text}</Markdown>}
           {textAttachments.length > 0 && (
             <div className="flex flex-wrap gap-2">
-              {textAttachments.map((file) => <FileAttachmentPill key={file.path} attachment={file} displayedAttachments={textAttachments} />)}
+              {textAttachments.map((file) => (
+                <FileAttachmentPill key={file.path} attachment={file} displayedAttachments={textAttachments} />
+              ))}
             </div>
           )}
         </div>

@@ -11,7 +11,11 @@ export const resolveModelDisplayName = (models: Models, modelId: string): string
   models.find((model) => model.modelId === modelId)?.name || modelId.slice(modelId.lastIndexOf('/') + 1);
 
 /** Which model answered, and which one was asked for where that was another. */
-export function resolvePromptSummaryLabel(models: Models, requestedModelId?: string, responseModelId?: string): string | undefined {
+export function resolvePromptSummaryLabel(
+  models: Models,
+  requestedModelId?: string,
+  responseModelId?: string,
+): string | undefined {
   const nameOf = (modelId: string) => resolveModelDisplayName(models, modelId);
   if (isAutoModel(requestedModelId)) {
     return !responseModelId || isAutoModel(responseModelId) ? 'Auto' : `Auto (${nameOf(responseModelId)})`;

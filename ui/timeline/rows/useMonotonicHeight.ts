@@ -14,10 +14,14 @@ export function useMonotonicHeight(streaming: boolean): RefObject<HTMLDivElement
     const row = ref.current;
     if (!row || (!streaming && held.current.height === 0)) return;
     // Out of sight nothing can jump, and measuring would lay out what the browser leaves alone.
-    if (!(row.checkVisibility?.({ contentVisibilityAuto: true }) ?? true)) return;
-    if (streaming) hold(row, held.current);
-    else release(row, held.current.height);
-    if (!streaming) held.current = { height: 0, width: 0 };
+    const isInSight = row.checkVisibility?.({ contentVisibilityAuto: true }) ?? true;
+    if (streaming) {
+      if (isInSight) hold(row, held.current);
+      return;
+    }
+    row.style.minHeight = '';
+    if (isInSight) settle(row, held.current.height);
+    held.current = { height: 0, width: 0 };
   });
   return ref;
 }
@@ -35,8 +39,7 @@ function hold(row: HTMLElement, held: { height: number; width: number }): void {
   }
 }
 
-function release(row: HTMLElement, held: number): void {
-  row.style.minHeight = '';
+function settle(row: HTMLElement, held: number): void {
   const natural = row.scrollHeight;
   if (natural >= held || prefersReducedMotion()) return;
   row.animate([{ minHeight: `${held}px` }, { minHeight: `${natural}px` }], { duration: RELEASE_MS, easing: 'ease-out' });
