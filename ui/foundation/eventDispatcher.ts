@@ -134,11 +134,16 @@ const FEATURE_EVENTS: ReadonlySet<MainEventType> = new Set([
   'harnessRestartFailed',
 ]);
 
+const SIGN_IN_NEEDED = 'The agent is not signed in. Start it in a terminal and sign in, then send your message again.';
+
 export function route(event: MainEvent): void {
   if (FEATURE_EVENTS.has(event.type) || routeSubagentEvent(event)) return;
   switch (event.type) {
     case 'notify':
       return showToast(event.level, event.message);
+    case 'authRequired':
+      showToast('error', SIGN_IN_NEEDED);
+      return routeSessionEvent(event);
     case 'navigateToSession':
       return routeNavigateToSession(event);
     case 'cwd':

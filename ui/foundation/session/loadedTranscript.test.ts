@@ -64,6 +64,15 @@ it('puts the history before a turn that was begun while it loaded', () => {
   expect(session()).toBe(before);
 });
 
+it('shows a turn once when its conversation is opened again while it is being stopped', () => {
+  const { id, actions, tell, rows } = testSession();
+  tell(loaded([user('Hi'), reply('Done')]));
+  actions.addUserMessage(id, 'Next');
+  tell({ type: 'streamStart' }, { type: 'thinkToken', messageId: 't', token: 'Hm' }, { type: 'streamCancelling' });
+  tell(loaded([user('Hi'), reply('Done'), user('Next'), tool('think-1', { name: 'think' })]));
+  expect(rows()).toEqual(['Hi', 'Done', 'Next', 'thought t']);
+});
+
 it('knows a running background command again, also after its conversation was out of sight', () => {
   const { id, store, actions, tell } = testSession();
   const other = `${id}-other`;

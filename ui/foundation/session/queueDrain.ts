@@ -17,8 +17,8 @@ const UNCLEAN_STOP_REASONS: readonly string[] = ['cancelled', 'refusal'];
 
 /** Asked before the event is applied. A turn that failed is no longer "streaming" by then. */
 export function completesTurn(session: SessionViewState | undefined, { aborted, stopReason }: MainEventOf<'agentDone'>): boolean {
-  if (session?.streamPhase !== 'streaming' || aborted || UNCLEAN_STOP_REASONS.includes(stopReason ?? '')) return false;
-  return !session.authRequired || session.turnReplied === true;
+  if (session?.streamPhase !== 'streaming' || session.authRequired) return false;
+  return !aborted && !UNCLEAN_STOP_REASONS.includes(stopReason ?? '');
 }
 
 /** Asked before the event is applied. Of compactions only the user's own holds back prompts while no turn runs. */

@@ -84,9 +84,9 @@ export function goneSessions({ savedSessions }: Values, { sessions }: MainEventO
   return new Set(gone.flatMap(({ id, acpSessionId }) => (acpSessionId ? [id, acpSessionId] : [id])));
 }
 
-/** A conversation in which words stream in is newer than its stored form. */
+/** A conversation whose turn still runs is newer than its stored form. */
 const isNewer = ({ streamPhase, timelineHydrated, messages }: SessionViewState): boolean =>
-  streamPhase === 'streaming' && !!timelineHydrated && messages.size > 0;
+  streamPhase !== 'idle' && !!timelineHydrated && messages.size > 0;
 
 export function loadMessages(state: Values, sessionId: string, event: MainEventOf<'loadMessages'>): Partial<Values> {
   const before = state.sessions[sessionId];

@@ -37,7 +37,8 @@ export function withUserMessage(
     messages: session.messages.with(id, message),
     timeline: [...session.timeline, { kind: 'user-message', id, steerPending: waits }],
     awaitingResponse: true,
-    ...(startsTurn && { turnStartIndex: session.timeline.length }),
+    // Whether sign-in is still needed, the new turn will tell; until then the flag would hide its errors.
+    ...(startsTurn && { turnStartIndex: session.timeline.length, authRequired: undefined }),
     ...(steerPending && {
       pendingSteerAcks: without(session.pendingSteerAcks, echo),
       pendingSteerSubmissions: without(session.pendingSteerSubmissions, session.pendingSteerSubmissions.indexOf(text)),

@@ -16,9 +16,25 @@ const withToolCall = (session: SessionViewState, call: ToolCallState): SessionVi
   scrollSignal: session.scrollSignal + 1,
 });
 
-export function toolCall(session: SessionViewState, event: MainEventOf<'toolCall'>): SessionViewState {
+/** The harness may use an id again in a later turn. The call that had it keeps its row, under another id. */
+function withFreeId(session: SessionViewState, id: string): SessionViewState {
+  const { toolCalls, timeline, turnStartIndex = 0 } = session;
+  const earlier = toolCalls.get(id);
+  if (!earlier || isInBackground(earlier)) return session;
+  const index = timeline.findLastIndex((row) => row.kind === 'tool' && row.id === id);
+  if (index < 0 || index >= turnStartIndex) return session;
+  const moved = { ...earlier, id: `earlier-${crypto.randomUUID()}` };
+  return {
+    ...session,
+    toolCalls: toolCalls.without([id]).with(moved.id, moved),
+    timeline: timeline.with(index, { kind: 'tool', id: moved.id }),
+  };
+}
+
+export function toolCall(current: SessionViewState, event: MainEventOf<'toolCall'>): SessionViewState {
   const { toolCallId: id, name = 'other', args = {}, status } = event;
-  if (name === 'think') return session;
+  if (name === 'think') return current;
+  const session = withFreeId(current, id);
   const before = session.toolCalls.get(id);
   const saysNothing = name === 'other' && Object.keys(args).length === 0;
   const call: ToolCallState = {
@@ -101,7 +117,7 @@ export const settleAtTurnEnd = (calls: ToolCalls): ToolCalls =>
     backgrounded: true,
   });
 
-/** A failed turn takes its unfinished calls with it, but not what runs in the background. */
+/** A turn that failed or was stopped takes its unfinished calls with it, but not what runs in the background. */
 export const failUnfinished = (calls: ToolCalls): ToolCalls =>
   changeEach(calls, ({ status, handoff }) => !handoff && (status === 'pending' || status === 'running'), { status: 'error' });
 

@@ -42,6 +42,30 @@ it('keeps one row and the known name of a tool call that is announced twice', ()
   expect(session().toolCalls.get('c1')).toMatchObject({ name: 'bash', args: { command: 'ls' }, content: '', status: 'pending' });
 });
 
+it('gives a call of its own to an id that an earlier turn has used', () => {
+  const { actions, tell, session, id } = testSession();
+  for (const command of ['ls', 'pwd', 'date']) {
+    actions.addUserMessage(id, 'Go');
+    tell({ type: 'streamStart' }, { type: 'toolCall', toolCallId: 'call_1', name: 'bash', args: { command } });
+    tell({ type: 'toolCallResult', toolCallId: 'call_1', success: true, content: `from ${command}` }, done('end_turn'));
+  }
+  const shown = session().timeline.map((row) => session().toolCalls.get(row.id)?.content ?? 'Go');
+  expect(shown).toEqual(['Go', 'from ls', 'Go', 'from pwd', 'Go', 'from date']);
+});
+
+it('leaves no call of a stopped turn running but what was handed off', () => {
+  const { tell, session } = testSession();
+  tell(
+    { type: 'streamStart' },
+    { type: 'toolCall', toolCallId: 'asked', name: 'bash', status: 'pending' },
+    { type: 'toolCall', toolCallId: 'late', name: 'bash' },
+    { type: 'toolCall', toolCallId: 'background', name: 'bash', handoff: true },
+    done('cancelled', true),
+    { type: 'toolCallUpdate', toolCallId: 'late', status: 'completed' },
+  );
+  expect([...session().toolCalls.values()].map(({ status }) => status)).toEqual(['error', 'done', 'running']);
+});
+
 it.each([
   ['a complete turn', [word('Yes'), done('end_turn')], 'm1'],
   ['a stopped one', [word('Yes'), done('end_turn', true)], undefined],
@@ -89,6 +113,10 @@ it('shows the failure that matters', () => {
   expect(session()).toMatchObject({ startupFailed: true, startupProgress: undefined });
   tell({ type: 'authRequired' }, { type: 'error', text: 'Sign in' });
   expect(session().error).toBeUndefined();
+  // The user has signed in elsewhere and tries again.
+  actions.addUserMessage(id, 'Again');
+  tell({ type: 'error', text: 'Down' });
+  expect(session().error).toEqual({ text: 'Down' });
 });
 
 it('keeps a compaction apart from the retries of its summary and of the turn', () => {

@@ -5,7 +5,7 @@ import { BACKGROUND_TASK_COMPLETE_REASON } from '@/shared/constants/app';
 import { isDraining } from './drainWindows';
 import { withoutPrompts } from './prompts';
 import { artifactTimelineId, placeRow, turnStart } from './timelineRows';
-import { settleAtTurnEnd } from './toolCallEvents';
+import { failUnfinished, settleAtTurnEnd } from './toolCallEvents';
 import type { AssistantTimelineMessage, SessionViewState } from './types';
 
 const withoutBackgroundWake = {
@@ -25,6 +25,7 @@ export const streamStart = (session: SessionViewState): SessionViewState => ({
   turnActivity: undefined,
   pendingCompaction: undefined,
   error: undefined,
+  authRequired: undefined,
   startupProgress: undefined,
   startupFailed: undefined,
   ratableMessageId: undefined,
@@ -143,7 +144,7 @@ export function agentDone(session: SessionViewState, event: MainEventOf<'agentDo
     // A compaction ends with an event of its own.
     turnActivity: compaction && { compaction },
     pendingCompaction: undefined,
-    toolCalls: settleAtTurnEnd(session.toolCalls),
+    toolCalls: settleAtTurnEnd(event.aborted ? failUnfinished(session.toolCalls) : session.toolCalls),
     ratableMessageId: ratableAfter(session, event),
   };
 }
