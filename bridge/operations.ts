@@ -33,6 +33,12 @@ export interface CreateSessionInput {
   isWorktree: boolean;
 }
 
+export interface ClearArchiveOptions {
+  deleteWorktrees?: boolean;
+  /** By session; it wins over `deleteWorktrees`. */
+  deleteWorktreesById?: Record<string, boolean>;
+}
+
 export interface SessionPatch {
   title?: string;
   description?: string;
@@ -113,6 +119,7 @@ export interface Operations {
   updateSession(projectId: string, id: string, patch: SessionPatch): SessionMetaView | null;
   updateQueuedMessages(sessionId: string, queuedMessages: QueuedMessage[]): void;
   deleteSession(projectId: string, id: string, opts?: { deleteWorktree?: boolean }): void;
+  clearArchivedSessions(projectId: string, mode?: SessionScope, opts?: ClearArchiveOptions): { deletedCount: number };
 
   // Files and attachments
   readFileForAttachment(sessionId: string, path: string, startLine?: number, endLine?: number): void;
@@ -201,6 +208,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   updateSession: named('projectId', 'id', 'patch'),
   updateQueuedMessages: named('sessionId', 'queuedMessages'),
   deleteSession: (projectId, id, opts) => ({ projectId, id, ...opts }),
+  clearArchivedSessions: (projectId, mode, opts) => ({ projectId, mode, ...opts }),
 
   readFileForAttachment: named('sessionId', 'path', 'startLine', 'endLine'),
   readImageForAttachment: named('sessionId', 'path'),

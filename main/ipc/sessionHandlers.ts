@@ -6,7 +6,7 @@ import type { OperationName } from '@/bridge/operations';
 import type { ConfigManager } from '@/main/core/configManager';
 import { createLogger } from '@/main/core/logging';
 import type { MessageSender } from '@/main/messageSender/messageSender';
-import { emitSessionMetas, type SessionListServices, toMetaView } from '@/main/orchestration/sessionLists';
+import { emitSessionMetas, emitTabState, type SessionListServices, toMetaView } from '@/main/orchestration/sessionLists';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
@@ -77,6 +77,15 @@ const updateSessionSchema = z.object({
 });
 const queuedMessagesSchema = z.object({ sessionId: text, queuedMessages: z.array(queuedMessageSchema) });
 const deleteSessionSchema = z.object({ projectId: z.string(), id: text, deleteWorktree: z.boolean().optional() });
+const clearArchiveSchema = z.object({
+  projectId: text,
+  mode: sessionScopeSchema.optional(),
+  deleteWorktrees: z.boolean().optional(),
+  deleteWorktreesById: z.record(z.string(), z.boolean()).optional(),
+});
+
+/** Sessions that are deleted at the same time. */
+const PURGE_BATCH_SIZE = 8;
 
 export function registerSessionListHandlers(services: SessionListServices & { channels: Channels }): OperationName[] {
   // The page's other stores get the same list.
@@ -139,7 +148,41 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
       }
       emit({ type: 'sessionsChanged', projectId: projectId || (session?.projectId ?? '') });
     }),
+    registerHandler(channels, 'clearArchivedSessions', (payload) =>
+      clearArchivedSessions(services, validate('clearArchivedSessions', clearArchiveSchema, payload)),
+    ),
   ];
+}
+
+async function clearArchivedSessions(
+  services: SessionHandlerServices,
+  { projectId, mode }: z.output<typeof clearArchiveSchema>,
+): Promise<{ deletedCount: number }> {
+  const { emit, sessionManager, sessionStore, sessionSwitch } = services;
+  const archived = sessionStore
+    .listProjectSessionMetas(projectId)
+    .filter((session) => session.archived && (!mode || session.scope === mode));
+  const { activeScope } = sessionManager;
+  const wasOnScreen = archived.some(({ id }) => id === sessionManager.activeSessionIdForScope(activeScope));
+
+  let deletedCount = 0;
+  for (let start = 0; start < archived.length; start += PURGE_BATCH_SIZE) {
+    const batch = archived.slice(start, start + PURGE_BATCH_SIZE);
+    const outcomes = await Promise.all(batch.map((session) => purgeAndDeleteSession(services, session)));
+    deletedCount += outcomes.filter(Boolean).length;
+  }
+  try {
+    const nextId = sessionManager.activeSessionIdForScope(activeScope) ?? sessionManager.tabsForScope(activeScope)[0];
+    if (wasOnScreen && nextId !== undefined) await sessionSwitch.switch(nextId);
+    else emitTabState(services, activeScope);
+  } finally {
+    sessionManager.notifySessionMetaChanged();
+    emit({ type: 'sessionsChanged', projectId });
+  }
+  if (deletedCount < archived.length) {
+    throw new Error('Some archived sessions could not be deleted. Check that their files can be written, then try again.');
+  }
+  return { deletedCount };
 }
 
 async function createSession(

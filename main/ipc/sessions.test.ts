@@ -43,6 +43,17 @@ describe('deleting', () => {
     expect([await exists(artifacts), await exists(main.root.sessionStore.filePath(first))]).toEqual([false, false]);
   });
 
+  it('empties the archive of one project and mode, and tells when it could not', async () => {
+    const [kept, archived] = [await projectSession('Kept'), await projectSession('Archived')];
+    await main.ask('updateSession', 'parser', archived, { archived: true });
+    expect(await main.ask('clearArchivedSessions', 'parser', 'chat')).toEqual({ deletedCount: 0 });
+    vi.spyOn(main.root.sessionStore, 'delete').mockRejectedValueOnce(new Error('read-only disk'));
+    await expect(main.ask('clearArchivedSessions', 'parser')).rejects.toThrow('could not be deleted');
+    expect(await main.ask('clearArchivedSessions', 'parser', 'code')).toEqual({ deletedCount: 1 });
+    expect(await main.ask('listSessions', 'parser')).toMatchObject([{ id: kept }]);
+    expect(main.root.sessionManager.activeSessionIdForScope('code')).toBe(kept);
+  });
+
   it('removes a session whose file is damaged', async () => {
     const id = await projectSession('Damaged');
     await fs.truncate(main.root.sessionStore.filePath(id), 700);

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { SessionMetaView } from '@/bridge/events';
 import { useChatStore } from './session/sessionStore';
+import { stubBridge } from './session/testSession';
 import { findSessionByAnyId, useSessionDataStore } from './sessionDataStore';
 import { openCommittedSession } from './sessionStores';
 
@@ -74,6 +75,20 @@ it('brings loaded lists up to date without adding to them', () => {
   applyEvent({ type: 'sessionMetasChanged', sessions: [session('a', { title: 'New' }), session('b')] });
   expect(store.getState()).toBe(before);
   expect(findSessionByAnyId('b')).toBe(b);
+});
+
+it('empties the archive of one mode with a request for each project, and keeps the lists when one fails', async () => {
+  const archived = (id: string, fields: Partial<SessionMetaView> = {}) => session(id, { archived: true, ...fields });
+  const p = [archived('a'), archived('b'), archived('chat', { scope: 'chat' }), session('open')];
+  store.setState({ sessionsByProject: { p, q: [archived('c', { projectId: 'q' })] } });
+  const { clearArchivedSessions } = store.getState();
+
+  stubBridge({ clearArchivedSessions: () => Promise.reject(new Error('no disk')) });
+  await expect(clearArchivedSessions('p')).rejects.toThrow('no disk');
+  const calls = stubBridge();
+  expect([await clearArchivedSessions('never loaded'), await clearArchivedSessions(undefined, 'code')]).toEqual([0, 3]);
+  expect(calls.map(([, projectId]) => projectId)).toEqual(['p', 'q']);
+  expect([listed(), store.getState().sessionsByProject.q]).toEqual([['chat', 'open'], []]);
 });
 
 it('shows a session at once, and takes that back only if nothing else was chosen', async () => {

@@ -1,7 +1,7 @@
 // The sessions of each project, as lists show them, and the mode of every session that the page has heard of.
 import { create } from 'zustand';
 import type { MainEvent, SessionMetaView } from '@/bridge/events';
-import type { CreateSessionInput, SessionPatch } from '@/bridge/operations';
+import type { ClearArchiveOptions, CreateSessionInput, SessionPatch } from '@/bridge/operations';
 import type { SessionScope } from '@/shared/types/session';
 import { ipc } from './ipc';
 import { changesOf } from './storeUpdates';
@@ -27,6 +27,8 @@ interface SessionDataState {
   createAndOpenSession(input: CreateSessionInput): Promise<SessionMetaView>;
   updateSession(projectId: string, sessionId: string, patch: SessionPatch): Promise<void>;
   deleteSession(projectId: string, sessionId: string, opts?: { deleteWorktree?: boolean }): Promise<void>;
+  /** Of one project or of all that are loaded. Gives the number of archived sessions that the lists held. */
+  clearArchivedSessions(projectId?: string, mode?: SessionScope, opts?: ClearArchiveOptions): Promise<number>;
   clearProjectSessions(projectId: string): void;
   tagScopes(items: readonly { id: string; scope: SessionScope }[]): void;
   applyEvent(event: MainEvent): void;
@@ -207,6 +209,24 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
         sessionScopeById: withoutKeys(state.sessionScopeById, [sessionId]),
       };
     });
+  },
+
+  async clearArchivedSessions(projectId, mode, opts) {
+    const lists = get().sessionsByProject;
+    const known = projectId ? (lists[projectId] ?? []) : Object.values(lists).flat();
+    const archived = known.filter((session) => session.archived && (!mode || session.scope === mode));
+    if (archived.length === 0) return 0;
+    const projectIds = [...new Set(archived.map((session) => session.projectId))];
+    await Promise.all(projectIds.map((id) => ipc.clearArchivedSessions(id, mode, opts)));
+
+    const gone = new Set(idsOf(archived));
+    const sessionsByProject = { ...get().sessionsByProject };
+    for (const id of projectIds) {
+      const list = sessionsByProject[id];
+      if (list) sessionsByProject[id] = list.filter((session) => !gone.has(session.id));
+    }
+    set({ sessionsByProject });
+    return archived.length;
   },
 
   clearProjectSessions(projectId) {
