@@ -9,3 +9,7 @@ export const ATTACHMENT_SCHEME = 'attachment';
 /** Serves files below a session's working directory to the embedded browser. */
 export const VEXEL_FILE_SCHEME = 'vexel-file';
 export const URL_HOST = 'local';
+
+/** The address of a file, given by its "/"-separated path below the session's working directory. */
+export const buildVexelFileUrl = (sessionId: string, relPath: string): string =>
+  `${VEXEL_FILE_SCHEME}://${URL_HOST}/${[sessionId, ...relPath.split('/')].map(encodeURIComponent).join('/')}`;

@@ -67,7 +67,7 @@ export function resolveToolName(rawName: string | null | undefined): ToolName {
 
 /** The same from what a harness says of a call: its native name, else its kind unless that says nothing, else its title. */
 export function toolNameOf({ name, kind, title }: { name?: unknown; kind?: unknown; title?: unknown }): ToolName {
-  const rawName = name ?? (kind === 'other' ? undefined : kind) ?? title;
+  const rawName = name ?? (kind && kind !== 'other' ? kind : undefined) ?? title;
   return resolveToolName(typeof rawName === 'string' ? rawName : undefined);
 }
 

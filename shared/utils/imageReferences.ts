@@ -1,7 +1,39 @@
 // How a prompt's text refers to the images that go with it, and how a prompt is recognised when the agent repeats it.
 
-/** A prompt's text as the agent gets it and echoes it: its image references are plain words and stay as they are. */
-export const imageReferenceWireText = (text: string): string => text;
+/** Names a message's n-th image, from 1. Its brackets mean nothing to Markdown, and nobody types them by accident. */
+export const imageReferenceTag = (number: number): string => `⟦Image ${number}⟧`;
+const TAG = /⟦Image ([1-9]\d*)⟧/g;
+
+export interface ImageReferenceTag {
+  tag: string;
+  number: number;
+  start: number;
+  /** Behind its last character. */
+  end: number;
+}
+
+export const parseImageReferenceTags = (text: string): ImageReferenceTag[] =>
+  Array.from(text.matchAll(TAG), ({ 0: tag, 1: number, index: start }) => ({
+    tag,
+    number: Number(number),
+    start,
+    end: start + tag.length,
+  }));
+
+/** Tags that begin a message and name all of its images say nothing that the images themselves do not show. */
+export function stripLeadingImageReferenceTagManifest(text: string, imageCount: number): string {
+  const named = new Set<number>();
+  let cursor = 0;
+  for (const { number, start, end } of parseImageReferenceTags(text)) {
+    if (number > imageCount || text.slice(cursor, start).trim() !== '') break;
+    cursor = end;
+    if (named.add(number).size === imageCount) return text.slice(cursor).trimStart();
+  }
+  return text;
+}
+
+/** A prompt's text as the agent gets it and echoes it: the tags become plain words. */
+export const imageReferenceWireText = (text: string): string => text.replace(TAG, 'Image #$1');
 
 /** Whether two texts are the same steer, one as typed and one as echoed. */
 export const sameSteerText = (a: string, b: string): boolean => imageReferenceWireText(a) === imageReferenceWireText(b);

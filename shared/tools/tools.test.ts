@@ -1,0 +1,33 @@
+// What tool calls are called, and what is shown of their content.
+import { expect, it } from 'vitest';
+import { todoToolTitle } from './todoTitles';
+import { extractToolCallParts } from './toolContent';
+import { toolNameOf } from './toolNames';
+
+it.each([
+  [{ name: 'bash', kind: 'read' }, 'bash'],
+  [{ name: null, kind: 'other', title: 'Agent' }, 'subagent'],
+  [{ kind: '', title: 'read' }, 'read'],
+  [{ title: 'Read' }, 'other'],
+  [{ name: 'constructor' }, 'other'],
+])('names the call %j %s', (call, name) => expect(toolNameOf(call)).toBe(name));
+
+it.each([
+  ['create_todos', 'done', { todos: [] }, 'Cleared tasks'],
+  ['create_todos', 'pending', { todos: [{}] }, 'Creating 1 task'],
+  ['update_todos', 'done', { todos: [] }, 'Updated 0 tasks'],
+  ['mark_todo', 'done', { status: 'completed', content: "Don't" }, "Completed 'Don’t' task"],
+  ['mark_todo', 'running', { status: 'blocked' }, 'Updating task list'],
+  ['mark_todo', 'done', { status: 'lost' }, 'Mark TODO'],
+  ['clear_todos', 'error', {}, 'Clear TODOs'],
+] as const)('titles %s, %s, with %j', (name, status, args, title) => expect(todoToolTitle(name, status, args)).toBe(title));
+
+it('reads the text and the diffs of a call, and skips what it cannot show', () => {
+  const image = { type: 'content', content: { type: 'image' } };
+  const text = { type: 'content', content: { type: 'text', text: 'Done' } };
+  expect(extractToolCallParts([image])).toEqual({ diffs: [] });
+  expect(extractToolCallParts([text, image, { type: 'diff', oldText: null }, { type: 'terminal' }])).toEqual({
+    text: 'Done\n[diff] unknown file\n[terminal]',
+    diffs: [{ path: 'unknown file', oldText: '', newText: '' }],
+  });
+});
