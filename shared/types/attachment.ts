@@ -13,7 +13,9 @@ export const fileAttachmentSchema = z.object({
   content: z
     .string()
     .refine((text) => text.length < MAX_ATTACHMENT_CONTENT_CHARS, {
-      message: `attachment content exceeds the ${MAX_ATTACHMENT_CONTENT_CHARS.toLocaleString('en-US')}-character cap; attach the file by reference instead`,
+      message:
+        `attachment content exceeds the ${MAX_ATTACHMENT_CONTENT_CHARS.toLocaleString('en-US')}-character cap; ` +
+        'attach the file by reference instead',
     })
     .optional(),
   mimeType: z.string().optional(),

@@ -1,6 +1,7 @@
 // What the commands print that the agent runs in terminals of its own, one text for each session.
 import { create } from 'zustand';
-import type { MainEvent } from '@/bridge/events';
+import type { MainEvent, MainEventOf } from '@/bridge/events';
+import { changesOf, withoutKeys } from './storeUpdates';
 
 /** The text's length at most, in characters; the oldest goes first. */
 export const BYTE_CAP = 512 * 1024;
@@ -11,6 +12,9 @@ interface CodeTerminalState {
   clear(sessionId: string): void;
 }
 
+const exitLine = ({ exitCode, signal }: MainEventOf<'terminalExit'>): string =>
+  `\n[process exited: code ${exitCode}${signal ? ` signal ${signal}` : ''}]\n`;
+
 export const useCodeTerminalStore = create<CodeTerminalState>()((set) => ({
   buffers: {},
   applyEvent(event) {
@@ -19,15 +23,9 @@ export const useCodeTerminalStore = create<CodeTerminalState>()((set) => ({
     if (!sessionId) return;
     set(({ buffers }) => {
       const text = buffers[sessionId] ?? '';
-      if (event.type === 'terminalOutput') return { buffers: { ...buffers, [sessionId]: (text + event.chunk).slice(-BYTE_CAP) } };
-      const signal = event.signal ? ` signal ${event.signal}` : '';
-      return { buffers: { ...buffers, [sessionId]: `${text}\n[process exited: code ${event.exitCode}${signal}]\n` } };
+      const next = event.type === 'terminalOutput' ? (text + event.chunk).slice(-BYTE_CAP) : text + exitLine(event);
+      return { buffers: { ...buffers, [sessionId]: next } };
     });
   },
-  clear: (sessionId) =>
-    set((state) => {
-      if (!(sessionId in state.buffers)) return state;
-      const { [sessionId]: _cleared, ...buffers } = state.buffers;
-      return { buffers };
-    }),
+  clear: (sessionId) => set((state) => changesOf(state, { buffers: withoutKeys(state.buffers, [sessionId]) })),
 }));

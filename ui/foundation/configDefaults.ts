@@ -48,10 +48,10 @@ export function resolveCodeDefaults(config: Config): CodeDefaults {
 }
 
 /** Every mode but the chat starts its sessions as code does. */
-export const resolveModeDefaults = (scope: SessionScope, codeDefaults: CodeDefaults, chatDefaults: ChatDefaults): ModeDefaults => {
+export function resolveModeDefaults(scope: SessionScope, codeDefaults: CodeDefaults, chatDefaults: ChatDefaults): ModeDefaults {
   const { model, permissionMode } = scope === 'chat' ? chatDefaults : codeDefaults;
   return { model, permissionMode };
-};
+}
 
 export const resolveDefaultMode = (config: Config): AppMode => config?.preferences?.general?.defaultMode ?? DEFAULT_APP_MODE;
 

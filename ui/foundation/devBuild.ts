@@ -1,3 +1,4 @@
+// What sets automated runs apart in the page.
 import { E2E_QUERY_PARAM, E2E_QUERY_VALUE } from '@/shared/constants/app';
 
 /** On only in automated runs: offers design mode and turns every feature in development on. */

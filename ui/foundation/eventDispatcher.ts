@@ -7,10 +7,9 @@ import { useCodeTerminalStore } from './codeTerminalStore';
 import { ipc } from './ipc';
 import { useProjectStore } from './projectStore';
 import { getEventSessionId } from './session/applyEvent';
-import { sessionHooks } from './session/pageHooks';
 import { type SessionStore, useChatStore } from './session/sessionStore';
 import { useSessionConfigStore } from './sessionConfigStore';
-import { findSessionByAnyId, forgetSessions, useSessionDataStore } from './sessionDataStore';
+import { findSessionByAnyId, useSessionDataStore } from './sessionDataStore';
 import { streamStoreForScope, streamStoreOwningSessionId } from './sessionStores';
 import { useSubagentStore } from './subagentStore';
 import { showToast } from './toast';
@@ -95,7 +94,6 @@ export function startEventDispatcher(
   subscribe: (listener: (event: MainEvent) => void) => Unsubscribe = (listener) => ipc.onMessage(listener),
 ): Unsubscribe {
   if (stopDispatcher) return stopDispatcher;
-  sessionHooks.sessionsGone = forgetSessions;
   const unsubscribe = subscribe(dispatch);
   refreshAgentCapabilities();
   stopDispatcher = () => {

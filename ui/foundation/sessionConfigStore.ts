@@ -2,7 +2,7 @@
 // optional abilities; and whether the configuration and the harness are in order. Nothing of it outlives the page.
 import { create } from 'zustand';
 import type { MainEvent, MainEventOf } from '@/bridge/events';
-import type { AvailableCommand, PermissionModeInfo } from '@/shared/types/capabilities';
+import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 import type { PermissionMode } from '@/shared/types/session';
 import type { LoadMessagesContext } from '@/shared/types/transcript';
 import {
@@ -13,7 +13,7 @@ import {
 } from '@/shared/acp/capabilities';
 import { isHiddenSkillCommand } from '@/shared/utils/skillCommands';
 import { computeEffectiveModels, computeEffectivePermissionModes, type EffectiveModels } from './modelLists';
-import { changesOf } from './storeUpdates';
+import { changesOf, withEntry, withoutKeys } from './storeUpdates';
 
 export interface ModelTurnPair {
   modelId: string;
@@ -109,20 +109,13 @@ export const INITIAL_SESSION_CONFIG_STORE_STATE: SessionConfigValues = {
 export const sameModelTurnPair = (a: ModelTurnPair, b: ModelTurnPair): boolean =>
   a.modelId === b.modelId && a.thinkingLevel === b.thinkingLevel;
 
-/** The same map when it already has the value, so that no reader is called for nothing. */
-const withEntry = <T>(map: Record<string, T>, key: string, value: T): Record<string, T> =>
-  map[key] === value ? map : { ...map, [key]: value };
-
-function withoutEntry<T>(map: Record<string, T>, key: string): Record<string, T> {
-  if (!(key in map)) return map;
-  const { [key]: _removed, ...rest } = map;
-  return rest;
-}
-
 const received = (commands: AvailableCommand[]): ReceivedCommands => ({
   commands: commands.filter(({ name }) => !isHiddenSkillCommand(name)),
   hasReceived: true,
 });
+
+const modelIds = (models: ModelInfo[] = []): string[] => models.map(({ modelId }) => modelId);
+const modeIds = (modes: PermissionModeInfo[] = []): string[] => modes.map(({ id }) => id);
 
 /** Drops each session's selection that is neither offered to everyone nor to that session itself. */
 function pruneSelections<T extends string>(
@@ -148,22 +141,18 @@ function globalCapabilitiesUpdate(
       ...(permissionModes && { permissionModes: computeEffectivePermissionModes(permissionModes) }),
       hasReceived: true,
     },
-    modelBySession: pruneSelections(
-      state.modelBySession,
-      (models ?? []).map(({ modelId }) => modelId),
-      (id) => (capabilitiesBySession[id]?.models?.codeModels ?? []).map(({ modelId }) => modelId),
+    modelBySession: pruneSelections(state.modelBySession, modelIds(models), (id) =>
+      modelIds(capabilitiesBySession[id]?.models?.codeModels),
     ),
-    permissionModeBySession: pruneSelections(
-      state.permissionModeBySession,
-      (permissionModes ?? []).map(({ id }) => id),
-      (id) => (capabilitiesBySession[id]?.permissionModes ?? []).map((mode) => mode.id),
+    permissionModeBySession: pruneSelections(state.permissionModeBySession, modeIds(permissionModes), (id) =>
+      modeIds(capabilitiesBySession[id]?.permissionModes),
     ),
   };
 }
 
 /** The session's selection goes when its own list, once it has entries, doesn't hold it. */
 const pruneSelection = <T extends string>(selected: Record<string, T>, sessionId: string, offered: string[]) =>
-  offered.length > 0 && !offered.includes(selected[sessionId] ?? '') ? withoutEntry(selected, sessionId) : selected;
+  offered.length > 0 && !offered.includes(selected[sessionId] ?? '') ? withoutKeys(selected, [sessionId]) : selected;
 
 function sessionCapabilitiesUpdate(
   state: SessionConfigState,
@@ -171,8 +160,8 @@ function sessionCapabilitiesUpdate(
 ): Partial<SessionConfigValues> {
   if (!models && !permissionModes && modelThinkingSupported === undefined) return state;
   return {
-    modelBySession: pruneSelection(state.modelBySession, sessionId, (models ?? []).map(({ modelId }) => modelId)),
-    permissionModeBySession: pruneSelection(state.permissionModeBySession, sessionId, (permissionModes ?? []).map(({ id }) => id)),
+    modelBySession: pruneSelection(state.modelBySession, sessionId, modelIds(models)),
+    permissionModeBySession: pruneSelection(state.permissionModeBySession, sessionId, modeIds(permissionModes)),
     capabilitiesBySession: {
       ...state.capabilitiesBySession,
       [sessionId]: {
@@ -220,7 +209,7 @@ function reduce(state: SessionConfigState, event: MainEvent): Partial<SessionCon
     case 'cwdAvailableCommands':
       return { availableCommandsByCwd: { ...state.availableCommandsByCwd, [event.cwd]: received(event.commands) } };
     case 'availableCommandsInvalidated':
-      return { availableCommandsByCwd: withoutEntry(state.availableCommandsByCwd, event.cwd) };
+      return { availableCommandsByCwd: withoutKeys(state.availableCommandsByCwd, [event.cwd]) };
     default:
       return state;
   }

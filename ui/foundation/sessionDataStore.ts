@@ -3,9 +3,10 @@ import { create } from 'zustand';
 import type { MainEvent, SessionMetaView } from '@/bridge/events';
 import type { ClearArchiveOptions, CreateSessionInput, SessionPatch } from '@/bridge/operations';
 import type { SessionScope } from '@/shared/types/session';
+import { errorMessage } from './errorMessage';
+import { forgetGoneSessions } from './goneSessions';
 import { ipc } from './ipc';
-import { changesOf } from './storeUpdates';
-import { useSubagentStore } from './subagentStore';
+import { changesOf, withoutKeys } from './storeUpdates';
 
 /** Stands for all projects at once where errors and request versions are kept by project. */
 export const BULK_ERROR_KEY = '__bulk__';
@@ -42,14 +43,6 @@ function nextVersion(key: string): number {
   return versionOf(key);
 }
 
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
-
-function withoutKeys<T>(map: Readonly<Record<string, T>>, keys: readonly string[]): Record<string, T> {
-  const rest = { ...map };
-  for (const key of keys) delete rest[key];
-  return rest;
-}
-
 function withScopes(scopes: ScopeById, items: readonly { id: string; scope: SessionScope }[]): ScopeById {
   const news = items.filter(({ id, scope }) => scope && scopes[id] !== scope);
   return news.length === 0 ? scopes : { ...scopes, ...Object.fromEntries(news.map(({ id, scope }) => [id, scope])) };
@@ -62,19 +55,6 @@ const withList = ({ sessionsByProject, sessionScopeById }: SessionDataState, pro
   sessionsByProject: { ...sessionsByProject, [projectId]: sessions },
   sessionScopeById: withScopes(withoutKeys(sessionScopeById, idsOf(sessionsByProject[projectId])), sessions),
 });
-
-/** Drops what the page keeps for sessions that exist no longer, under their own ids and the harness's. */
-export function forgetSessions(ids: ReadonlySet<string>): void {
-  const { clearParent } = useSubagentStore.getState();
-  ids.forEach(clearParent);
-}
-
-/** Forgets the sessions that a fresh list no longer holds. */
-function forgetMissing(previous: SessionList = [], next: SessionList): void {
-  const alive = new Set(idsOf(next));
-  const gone = previous.filter(({ id }) => !alive.has(id));
-  forgetSessions(new Set(gone.flatMap(({ id, acpSessionId }) => (acpSessionId ? [id, acpSessionId] : [id]))));
-}
 
 /** Only a chat may belong to no project. */
 const resolveProjectId = ({ projectId, scope }: SessionMetaView): string | undefined =>
@@ -125,12 +105,12 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
     try {
       const sessions = await ipc.listSessions(projectId);
       if (versionOf(projectId) !== version) return;
-      forgetMissing(get().sessionsByProject[projectId], sessions);
+      forgetGoneSessions(get().sessionsByProject[projectId], sessions);
       set((state) => ({ ...withList(state, projectId, sessions), ...settle(state, null) }));
     } catch (error) {
       if (versionOf(projectId) !== version) return;
       console.error('[sessionDataStore] loadSessions failed:', error);
-      set((state) => settle(state, messageOf(error)));
+      set((state) => settle(state, errorMessage(error)));
     }
   },
 
@@ -147,7 +127,7 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
         const overtaken = versionOf(projectId) > (startVersions.get(projectId) ?? 0);
         // A newer load or a removal has settled: its state stands.
         if (overtaken && !next.loadingSessions[projectId]) continue;
-        forgetMissing(next.sessionsByProject[projectId], sessions);
+        forgetGoneSessions(next.sessionsByProject[projectId], sessions);
         next = { ...next, ...withList(next, projectId, sessions) };
         // A load that began later than this one knows more and may still bring its list.
         if (overtaken) continue;
@@ -166,7 +146,7 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
       if (!isNewest()) return;
       console.error('[sessionDataStore] loadAllSessions failed:', error);
       set(({ sessionListError }) => ({
-        sessionListError: { ...sessionListError, [BULK_ERROR_KEY]: messageOf(error) },
+        sessionListError: { ...sessionListError, [BULK_ERROR_KEY]: errorMessage(error) },
         loadingAllSessions: false,
       }));
     }
@@ -189,12 +169,11 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
     const meta = await ipc.updateSession(projectId, sessionId, patch);
     if (!meta) return;
     set(({ sessionsByProject, sessionScopeById }) => {
-      const list = sessionsByProject[projectId];
+      const list = sessionsByProject[projectId] ?? [];
+      const index = list.findIndex(({ id }) => id === meta.id);
       return {
         sessionScopeById: withScopes(sessionScopeById, [meta]),
-        ...(list?.some(({ id }) => id === meta.id) && {
-          sessionsByProject: { ...sessionsByProject, [projectId]: list.map((entry) => (entry.id === meta.id ? meta : entry)) },
-        }),
+        ...(index >= 0 && { sessionsByProject: { ...sessionsByProject, [projectId]: list.with(index, meta) } }),
       };
     });
   },

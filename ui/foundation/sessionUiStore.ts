@@ -1,3 +1,4 @@
+// The project filter of the session lists.
 import { create } from 'zustand';
 
 /** Which projects' sessions the lists show, in every mode. */

@@ -1,3 +1,16 @@
-/** For `set`: the state itself when the update brings nothing new, so that no subscriber is called for it. */
+// Changes of a store's values that give the very same value back when there is nothing to change, so that no
+// subscriber is called for them.
+
+/** For `set`: the state itself when the update brings nothing new. */
 export const changesOf = <S extends object>(state: S, update: Partial<S>): S | Partial<S> =>
   (Object.keys(update) as (keyof S)[]).every((key) => Object.is(update[key], state[key])) ? state : update;
+
+export const withEntry = <T>(map: Record<string, T>, key: string, value: T): Record<string, T> =>
+  map[key] === value ? map : { ...map, [key]: value };
+
+export function withoutKeys<T>(map: Record<string, T>, keys: readonly string[]): Record<string, T> {
+  if (!keys.some((key) => key in map)) return map;
+  const rest = { ...map };
+  for (const key of keys) delete rest[key];
+  return rest;
+}

@@ -10,6 +10,7 @@ import {
   type SubagentNotification,
 } from '@/shared/acp/subagents';
 import type { SessionUsage } from '@/shared/types/session';
+import { withoutKeys } from './storeUpdates';
 
 export interface SubagentChild {
   association: SubagentAssociation;
@@ -178,11 +179,8 @@ export const applySubagentDisconnected = (parents: SubagentParents, parentId: st
     child.connectionStatus === 'disconnected' ? child : { ...child, connectionStatus: 'disconnected' },
   );
 
-export function clearSubagentParent(parents: SubagentParents, parentId: string): SubagentParents {
-  if (!parents[parentId]) return parents;
-  const { [parentId]: _gone, ...rest } = parents;
-  return rest;
-}
+export const clearSubagentParent = (parents: SubagentParents, parentId: string): SubagentParents =>
+  withoutKeys(parents, [parentId]);
 
 export const isActiveSubagentState = (state: string | undefined): boolean => state === 'running' || state === 'requires_action';
 

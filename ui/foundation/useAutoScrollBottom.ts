@@ -1,3 +1,4 @@
+// Small panes that follow their growing content: thoughts, a command's output.
 import { useCallback, useEffect, useRef, type RefCallback } from 'react';
 
 /** Distance from the end, in pixels, that still counts as the end. */

@@ -11,13 +11,16 @@ export function useConfig({ enabled = true }: { enabled?: boolean } = {}) {
   useEffect(() => {
     if (!enabled) return;
     let latestRead = 0;
+    let shownRead = 0;
     let gone = false;
     const read = async () => {
       const ownRead = ++latestRead;
       try {
         const next = await ipc.getConfig();
         // Changes may follow each other faster than the replies come.
-        if (!gone && ownRead === latestRead) setConfig(next);
+        if (gone || ownRead < shownRead) return;
+        shownRead = ownRead;
+        setConfig(next);
       } catch (error) {
         console.error('[useConfig] failed to load config', error);
       }

@@ -1,3 +1,4 @@
+// Pushed events for the components that need them themselves, at once and unmerged.
 import { useEffect } from 'react';
 import type { MainEvent } from '@/bridge/events';
 import { ipc } from './ipc';

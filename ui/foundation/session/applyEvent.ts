@@ -1,11 +1,11 @@
 // Folds what the main process tells into a session store, each event in one synchronous update.
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
+import { forgetGoneSessions } from '../goneSessions';
 import { useSessionConfigStore } from '../sessionConfigStore';
 import { changesOf } from '../storeUpdates';
 import { authoritativeDraft, markDraftAuthoritative } from './drafts';
 import { closeDrainWindow } from './drainWindows';
 import type { StoreAccess } from './messageQueue';
-import { sessionHooks } from './pageHooks';
 import { askApproval, askElicitation, withoutApprovals, withoutElicitations } from './prompts';
 import { completesCompaction, completesTurn, maybeStartQueueDrain } from './queueDrain';
 import * as around from './sessionEvents';
@@ -41,9 +41,11 @@ const APPLIERS: { [T in MainEventType]?: Applier<T> } = {
   steerQueueDropped: steering.steerQueueDropped,
   streamCancelling: steering.streamCancelling,
   requestApproval: askApproval,
-  approvalCancelled: (session, { toolCallIds }) => withoutApprovals(session, ({ toolCallId }) => toolCallIds.includes(toolCallId)),
+  approvalCancelled: (session, { toolCallIds }) =>
+    withoutApprovals(session, ({ toolCallId }) => toolCallIds.includes(toolCallId)),
   elicitationRequest: askElicitation,
-  elicitationCancelled: (session, { requestId }) => withoutElicitations(session, ({ id }) => !requestId || id === requestId),
+  elicitationCancelled: (session, { requestId }) =>
+    withoutElicitations(session, ({ id }) => !requestId || id === requestId),
   cwd: around.cwd,
   authRequired: around.authRequired,
   sessionStartupProgress: around.sessionStartupProgress,
@@ -78,9 +80,7 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
     case 'agentDone': {
       const isComplete = completesTurn(session, event);
       applyToRecord(store, sessionId, event);
-      if (!isComplete) break;
-      sessionHooks.turnCompleted(before.scope);
-      maybeStartQueueDrain(store, sessionId);
+      if (isComplete) maybeStartQueueDrain(store, sessionId);
       break;
     }
     case 'agentActivity': {
@@ -116,10 +116,9 @@ function applyToRecord({ setState }: StoreAccess, sessionId: string, event: Main
 }
 
 function applySavedSessions({ getState, setState }: StoreAccess, event: MainEventOf<'sessionMetasChanged'>): void {
-  const gone = around.goneSessions(getState(), event);
-  if (gone.size > 0) sessionHooks.sessionsGone(gone);
+  const gone = forgetGoneSessions(getState().savedSessions, event.sessions);
   setState(({ activeSessionId }) => ({
     savedSessions: event.sessions,
-    ...(activeSessionId !== undefined && gone.has(activeSessionId) && { activeSessionId: undefined }),
+    ...(activeSessionId !== undefined && gone.includes(activeSessionId) && { activeSessionId: undefined }),
   }));
 }

@@ -1,25 +1,31 @@
 // Turns a stored conversation into the rows and records of a session, and drops those of sessions that are out of sight.
 import type { MainEventOf } from '@/bridge/events';
+import type { GeneratedArtifact } from '@/shared/acp/content';
 import type {
   AssistantTranscriptItem,
   LoadMessagesContext,
+  SubagentRecord,
   ToolTranscriptItem,
   TranscriptItem,
   UserTranscriptItem,
 } from '@/shared/types/transcript';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
-import { sameSteerText } from '@/shared/utils/imageReferences';
+import { withLiveRows } from './liveRows';
 import { isOwnQueue } from './messageQueue';
 import { RowMap } from './rowMap';
 import { isTurnLive } from './sessionRecord';
 import { artifactTimelineId, nextUserId, subagentTimelineId } from './timelineRows';
 import { isInBackground } from './toolCallEvents';
-import type { SessionStoreValues, SessionViewState, ThoughtState, TimelineItem, TimelineMessage, ToolCallState } from './types';
-
-export type LoadedCollections = Pick<
+import type {
+  LoadedCollections,
+  SessionStoreValues,
   SessionViewState,
-  'messages' | 'thoughts' | 'toolCalls' | 'artifacts' | 'subagents' | 'timeline'
->;
+  ThoughtState,
+  TimelineItem,
+  TimelineMessage,
+  ToolCallState,
+  ToolCallStatus,
+} from './types';
 
 const createdAt = ({ timestamp }: { timestamp?: number }) => (timestamp === undefined ? {} : { createdAt: timestamp });
 
@@ -54,6 +60,11 @@ const thought = (item: ToolTranscriptItem): ThoughtState => ({
   ...startedAt(item),
 });
 
+function restoredToolStatus(success: boolean | undefined, keepBackgroundRunning: boolean): ToolCallStatus {
+  if (keepBackgroundRunning) return 'running';
+  return success === false ? 'error' : 'done';
+}
+
 /** A command that the page saw go to the background stays there, under the id by which the agent tells its end. */
 function toolCall(item: ToolTranscriptItem, previous: RowMap<ToolCallState>): ToolCallState {
   const known = previous.get(item.id) ?? previous.get(bareToolCallId(item.id));
@@ -63,7 +74,7 @@ function toolCall(item: ToolTranscriptItem, previous: RowMap<ToolCallState>): To
     name: item.name,
     args: item.args,
     content: item.result,
-    status: stillRuns ? 'running' : item.success === false ? 'error' : 'done',
+    status: restoredToolStatus(item.success, !!stillRuns),
     ...(stillRuns && { backgrounded: true }),
     durationMs: item.durationMs,
     locations: item.locations,
@@ -77,8 +88,8 @@ export function projectLoadedTranscript(items: readonly TranscriptItem[], previo
   const messages = new Map<string, TimelineMessage>();
   const thoughts = new Map<string, ThoughtState>();
   const toolCalls = new Map<string, ToolCallState>();
-  const artifacts: LoadedCollections['artifacts'] extends RowMap<infer A> ? Map<string, A> : never = new Map();
-  const subagents: LoadedCollections['subagents'] extends RowMap<infer S> ? Map<string, S> : never = new Map();
+  const artifacts = new Map<string, GeneratedArtifact>();
+  const subagents = new Map<string, SubagentRecord>();
   const timeline: TimelineItem[] = [];
   let routingDecisions = 0;
 
@@ -99,8 +110,8 @@ export function projectLoadedTranscript(items: readonly TranscriptItem[], previo
         break;
       }
       case 'routing-decision': {
-        const { requestedModelId, routedModelId } = item;
-        timeline.push({ kind: 'routing-decision', id: `routing-${++routingDecisions}`, decision: { requestedModelId, routedModelId } });
+        const decision = { requestedModelId: item.requestedModelId, routedModelId: item.routedModelId };
+        timeline.push({ kind: 'routing-decision', id: `routing-${++routingDecisions}`, decision });
         break;
       }
       case 'compaction': {
@@ -176,50 +187,6 @@ export function buildLoadedCollections(
     ...(isOwnQueue(session.sessionId) && { queuedMessages: session.queuedMessages }),
   };
   return { ...built, ratableMessageId: restoredRatable(built) };
-}
-
-/**
- * A turn runs whose beginning the loaded conversation may hold too: the history comes from the load, the turn from what
- * the page has seen of it.
- */
-function withLiveRows(loaded: LoadedCollections, session: SessionViewState) {
-  const liveStart = session.timelineHydrated ? (session.turnStartIndex ?? session.timeline.length) : 0;
-  const liveRows = session.timeline.slice(liveStart);
-  const history = historyBefore(loaded.timeline, liveRows, loaded, session);
-  const moved = (index: number | undefined) => (index === undefined ? undefined : index - liveStart + history.length);
-  const merged = <T>(into: RowMap<T>, from: RowMap<T>, isLive: (id: string) => boolean) =>
-    [...from.entries()].reduce((rows, [id, row]) => (isLive(id) ? rows.with(id, row) : rows), into);
-  const liveIds = new Set(liveRows.map(({ id }) => id));
-  const isLive = (id: string) => liveIds.has(id);
-  const prompt = history.findLastIndex(({ kind }) => kind === 'user-message');
-  return {
-    messages: merged(loaded.messages, session.messages, (id) => isLive(id) || id === session.streamingMessageId),
-    thoughts: merged(loaded.thoughts, session.thoughts, isLive),
-    toolCalls: merged(loaded.toolCalls, session.toolCalls, isLive),
-    artifacts: merged(loaded.artifacts, session.artifacts, isLive),
-    subagents: merged(loaded.subagents, session.subagents, isLive),
-    timeline: [...history, ...liveRows],
-    turnStartIndex: liveRows.length > 0 || prompt < 0 ? moved(session.turnStartIndex) : prompt,
-    backgroundWakeStartIndex: moved(session.backgroundWakeStartIndex),
-  };
-}
-
-/** The loaded rows up to where the live turn begins. */
-function historyBefore(
-  rows: readonly TimelineItem[],
-  liveRows: readonly TimelineItem[],
-  loaded: LoadedCollections,
-  session: SessionViewState,
-): readonly TimelineItem[] {
-  const live = new Set(liveRows.map(({ id }) => id));
-  const firstLive = rows.findIndex(({ id }) => live.has(id) || live.has(bareToolCallId(id)));
-  let end = firstLive < 0 ? rows.length : firstLive;
-  // Thoughts have other ids once they are stored.
-  while (firstLive >= 0 && rows[end - 1]?.kind === 'thought') end--;
-  const [prompt, stored] = [session.messages.get(liveRows[0]?.id ?? ''), loaded.messages.get(rows[end - 1]?.id ?? '')];
-  const isSamePrompt =
-    prompt?.role === 'user' && stored?.role === 'user' && (firstLive >= 0 || sameSteerText(prompt.text, stored.text));
-  return rows.slice(0, isSamePrompt ? end - 1 : end);
 }
 
 /** The last reply of a settled session may be rated; the harness's log calls its end "stop". */

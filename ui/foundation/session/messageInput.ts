@@ -1,3 +1,4 @@
+// A prompt in the form in which it crosses the bridge.
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { MessageInput } from '@/shared/types/message';
 

@@ -100,6 +100,14 @@ it.each([
   expect([sent(), queue()]).toEqual([[], ['A']]);
 });
 
+it('sends nothing when the agent finishes a turn that the user has stopped, or tells its end twice', async () => {
+  const { tell, finish, sent } = busySession('A');
+  tell({ type: 'streamCancelling' });
+  await finish();
+  await finish();
+  expect(sent()).toEqual([]);
+});
+
 it('waits for the sign-in that a turn asked for', async () => {
   const { actions, tell, finish, sent, session, settled } = busySession('A');
   tell({ type: 'authRequired' });

@@ -26,9 +26,15 @@ const CHAT: ModeSession = { store: useChatSessionStore, scope: 'chat' };
 const DESIGN: ModeSession = { store: useDesignSessionStore, scope: 'design' };
 const CODE: ModeSession = { store: useCodeSessionStore, scope: 'code' };
 
-export const ChatModeSessionProvider = ({ children }: ProviderProps) => <ModeSessionProvider value={CHAT}>{children}</ModeSessionProvider>;
-export const DesignModeSessionProvider = ({ children }: ProviderProps) => <ModeSessionProvider value={DESIGN}>{children}</ModeSessionProvider>;
-export const CodeModeSessionProvider = ({ children }: ProviderProps) => <ModeSessionProvider value={CODE}>{children}</ModeSessionProvider>;
+export const ChatModeSessionProvider = ({ children }: ProviderProps) => (
+  <ModeSessionProvider value={CHAT}>{children}</ModeSessionProvider>
+);
+export const DesignModeSessionProvider = ({ children }: ProviderProps) => (
+  <ModeSessionProvider value={DESIGN}>{children}</ModeSessionProvider>
+);
+export const CodeModeSessionProvider = ({ children }: ProviderProps) => (
+  <ModeSessionProvider value={CODE}>{children}</ModeSessionProvider>
+);
 
 function useModeSession(hook: string): ModeSession {
   const mode = useContext(ModeSessionContext);

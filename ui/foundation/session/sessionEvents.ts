@@ -52,7 +52,8 @@ export function tabState(state: Values, event: MainEventOf<'tabState'>): Partial
  * The page's own selection wins over a list that was made before it; the main process chooses only when the page has
  * no selection or its tab was closed.
  */
-function nextActiveSession({ tabs, activeSessionId: current, isComposingNew }: Values, event: MainEventOf<'tabState'>): string | undefined {
+function nextActiveSession(state: Values, event: MainEventOf<'tabState'>): string | undefined {
+  const { tabs, activeSessionId: current, isComposingNew } = state;
   if (current !== undefined && isBeingOpened(current)) return current;
   const row = tabs.find(({ id }) => id === current);
   const ofThisScope = row?.scope === event.scope ? current : undefined;
@@ -77,13 +78,6 @@ export function mergeStreamingForScope(
   return [...others, ...incoming];
 }
 
-/** The ids, own and harness's, of sessions that a new list no longer holds. */
-export function goneSessions({ savedSessions }: Values, { sessions }: MainEventOf<'sessionMetasChanged'>): ReadonlySet<string> {
-  const left = new Set(sessions.map(({ id }) => id));
-  const gone = savedSessions.filter(({ id }) => !left.has(id));
-  return new Set(gone.flatMap(({ id, acpSessionId }) => (acpSessionId ? [id, acpSessionId] : [id])));
-}
-
 /** A conversation whose turn still runs is newer than its stored form. */
 const isNewer = ({ streamPhase, timelineHydrated, messages }: SessionViewState): boolean =>
   streamPhase !== 'idle' && !!timelineHydrated && messages.size > 0;
@@ -93,7 +87,8 @@ export function loadMessages(state: Values, sessionId: string, event: MainEventO
   if (before && isNewer(before)) return state;
   const sessions = withSession(state.sessions, sessionId, (session) => {
     const loaded = buildLoadedCollections(session, event);
-    const settled = loaded.pendingRestoredToolCallUpdates.reduce(toolCallUpdate, { ...loaded, pendingRestoredToolCallUpdates: [] });
+    const parked = loaded.pendingRestoredToolCallUpdates;
+    const settled = parked.reduce(toolCallUpdate, { ...loaded, pendingRestoredToolCallUpdates: [] });
     return state.streamingSessionIds.includes(sessionId) ? followRunningTurn(settled, true) : settled;
   });
   const isVisible = state.activeSessionId === undefined || state.activeSessionId === sessionId;

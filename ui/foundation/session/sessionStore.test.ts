@@ -1,8 +1,8 @@
 // Selection, tabs and lists of a session store, and what its readers are spared.
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import type { MainEventOf, SessionMetaView } from '@/bridge/events';
+import { useSubagentStore } from '../subagentStore';
 import { whileOpening } from './openRequests';
-import { sessionHooks } from './pageHooks';
 import { stubBridge, testSession } from './testSession';
 
 const tab = (id: string, scope = 'chat') => ({ id, scope, acpSessionId: `acp-${id}` }) as SessionMetaView;
@@ -52,11 +52,11 @@ it('merges tabs and running sessions of several modes', () => {
 });
 
 it('forgets a session that was deleted, under both of its ids', () => {
-  const gone = vi.spyOn(sessionHooks, 'sessionsGone');
+  for (const parent of ['a', 'b', 'acp-b']) useSubagentStore.getState().applyUpdate(parent, { sessionId: 'child' });
   const { store, tell, actions } = testSession();
   actions.setActiveSession('b');
   tell({ type: 'sessionMetasChanged', sessions: [tab('a'), tab('b')] }, { type: 'sessionMetasChanged', sessions: [tab('a')] });
-  expect(gone.mock.calls).toEqual([[new Set(['b', 'acp-b'])]]);
+  expect(Object.keys(useSubagentStore.getState().parents)).toEqual(['a']);
   expect(store.getState()).toMatchObject({ activeSessionId: undefined, savedSessions: [{ id: 'a' }] });
 });
 

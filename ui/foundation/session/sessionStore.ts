@@ -2,6 +2,7 @@
 // sessions; what it tells comes in through `applyEvent`.
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
+import { changesOf, withEntry, withoutKeys } from '../storeUpdates';
 import { applySessionEvent } from './applyEvent';
 import { markDraftAuthoritative } from './drafts';
 import { messageQueueActions } from './messageQueue';
@@ -37,13 +38,10 @@ export function createSessionStore(scope: SessionScope): SessionStore {
       ...queueDrainActions(access),
 
       getComposeDraft: (key) => getState().composeDrafts[key] ?? '',
-      setComposeDraft: (key, text) => setState(({ composeDrafts }) => ({ composeDrafts: { ...composeDrafts, [key]: text } })),
+      setComposeDraft: (key, text) =>
+        setState((state) => changesOf(state, { composeDrafts: withEntry(state.composeDrafts, key, text) })),
       clearComposeDraft: (key) =>
-        setState((state) => {
-          if (!(key in state.composeDrafts)) return state;
-          const { [key]: _cleared, ...composeDrafts } = state.composeDrafts;
-          return { composeDrafts };
-        }),
+        setState((state) => changesOf(state, { composeDrafts: withoutKeys(state.composeDrafts, [key]) })),
 
       // The chosen session has its record at once, so that what is typed or attached before it is loaded has its place.
       setActiveSession: (sessionId, { fallback = false } = {}) =>
@@ -110,7 +108,8 @@ export function createSessionStore(scope: SessionScope): SessionStore {
       setPendingCompaction: (sessionId, pending) =>
         change(sessionId, (session) => ({ ...session, pendingCompaction: pending ? { startedAt: Date.now() } : undefined })),
       setCompactionFailure: (sessionId, text) => change(sessionId, (session) => withCompactionFailure(session, text)),
-      markCompactionAbortRequested: (sessionId) => change(sessionId, (session) => ({ ...session, compactionAbortRequested: true })),
+      markCompactionAbortRequested: (sessionId) =>
+        change(sessionId, (session) => ({ ...session, compactionAbortRequested: true })),
       setRatedSentiment: (sessionId, messageId, ratedSentiment) =>
         change(sessionId, (session) => {
           const message = session.messages.get(messageId);

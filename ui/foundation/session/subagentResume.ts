@@ -22,7 +22,7 @@ export const EMPTY_RESUME_PROJECTION: SubagentResumeProjection = {
 };
 
 const RESUME_TOOL = 'resume_subagent';
-const TECHNICAL_SUBAGENT_TOOL_NAMES: readonly string[] = [RESUME_TOOL, 'get_subagent_result'];
+export const TECHNICAL_SUBAGENT_TOOL_NAMES: readonly string[] = [RESUME_TOOL, 'get_subagent_result'];
 
 export function allocateProjectionToolCallId(preferredToolCallId: string, occupiedToolCallIds: Set<string>): string {
   let id = preferredToolCallId;

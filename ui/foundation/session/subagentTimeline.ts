@@ -16,7 +16,7 @@ import { isRecord } from '@/shared/utils/unknownValues';
 import { isSubagentWorking, selectSubagentUsage, type SubagentChild } from '../subagentProjection';
 import { loadedContext, projectLoadedTranscript } from './loadedTranscript';
 import { emptySession } from './sessionRecord';
-import { toolCallStatus } from './toolCallEvents';
+import { toolStateStatus } from './toolCallEvents';
 import type { SessionViewState } from './types';
 
 const UNTITLED = 'Subagent';
@@ -149,7 +149,8 @@ const recordsOf = (value: unknown): Record<string, unknown>[] => (Array.isArray(
 const chunkText = ({ content }: Record<string, unknown>): string | undefined =>
   isRecord(content) && content.type === 'text' ? String(content.text) : undefined;
 
-const textContents = (content: unknown): string => recordsOf(content).map((block) => chunkText({ content: block }) ?? '').join('');
+const textContents = (content: unknown): string =>
+  recordsOf(content).map((block) => chunkText({ content: block }) ?? '').join('');
 
 function replaceToolContent(row: ToolRow, content: unknown): void {
   const { text = '', diffs } = extractToolCallParts(content);
@@ -184,10 +185,11 @@ export function projectSubagentTimeline(child: SubagentChild | undefined): Sessi
     messages: rows.map(transcriptItem),
     context: { cwd, todos: told.todos },
   });
-  const toolCalls = rows.reduce((calls, row) => {
-    const call = row.kind === 'tool' ? calls.get(row.id) : undefined;
-    return call && row.kind === 'tool' ? calls.with(row.id, { ...call, status: toolCallStatus(row.status) ?? 'pending' }) : calls;
-  }, session.toolCalls);
+  let { toolCalls } = session;
+  for (const { id, status } of rows.filter((row) => row.kind === 'tool')) {
+    const call = toolCalls.get(id);
+    if (call) toolCalls = toolCalls.with(id, { ...call, status: toolStateStatus(status) ?? 'pending' });
+  }
   return {
     ...session,
     toolCalls,

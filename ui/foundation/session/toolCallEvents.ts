@@ -62,7 +62,7 @@ const STATUSES: Partial<Record<string, ToolCallStatus>> = {
 } satisfies Record<AcpStatus, ToolCallStatus>;
 
 /** From the harness's word; nothing for one that isn't known. */
-export const toolCallStatus = (status: string | null | undefined): ToolCallStatus | undefined => STATUSES[status ?? ''];
+export const toolStateStatus = (status: string | null | undefined): ToolCallStatus | undefined => STATUSES[status ?? ''];
 
 export function toolCallUpdate(session: SessionViewState, event: MainEventOf<'toolCallUpdate'>): SessionViewState {
   const call = session.toolCalls.get(event.toolCallId);
@@ -70,9 +70,10 @@ export function toolCallUpdate(session: SessionViewState, event: MainEventOf<'to
     if (!event.restored) return session;
     return { ...session, pendingRestoredToolCallUpdates: [...session.pendingRestoredToolCallUpdates, event] };
   }
-  const status = toolCallStatus(event.status) ?? call.status;
+  const status = toolStateStatus(event.status) ?? call.status;
   const isOver = status === 'done' || status === 'error';
-  const settles: BackgroundSettle[] = isOver && isInBackground(call) && !event.restored ? [{ command: commandOf(call), status }] : [];
+  const settles: BackgroundSettle[] =
+    isOver && isInBackground(call) && !event.restored ? [{ command: commandOf(call), status }] : [];
   return {
     ...withToolCall(session, {
       ...call,

@@ -1,6 +1,5 @@
 // A turn as its events build it in a session's record.
-import { expect, it, vi } from 'vitest';
-import { sessionHooks } from './pageHooks';
+import { expect, it } from 'vitest';
 import { loaded, stubBridge, testSession } from './testSession';
 import { runningBackgroundTasks } from './toolCallEvents';
 
@@ -174,13 +173,4 @@ it('joins a turn that began before the page was loaded, but no turn that it saw 
   tell(done('end_turn'));
   listRunning(id);
   expect(session().streamPhase).toBe('idle');
-});
-
-it('reports a turn of its mode only when that ended well', () => {
-  const completed = vi.spyOn(sessionHooks, 'turnCompleted');
-  const { tell } = testSession();
-  tell(done('end_turn'), { type: 'streamStart' }, done('cancelled', true), { type: 'streamStart' }, { type: 'streamCancelling' }, done());
-  expect(completed).not.toHaveBeenCalled();
-  tell({ type: 'streamStart' }, done('end_turn'));
-  expect(completed.mock.calls).toEqual([['chat']]);
 });

@@ -204,6 +204,7 @@ export interface SessionViewState {
 /** The collections of a session that timeline rows point into. */
 export const ROW_COLLECTIONS = ['messages', 'thoughts', 'toolCalls', 'artifacts', 'subagents'] as const;
 export type RowCollection = (typeof ROW_COLLECTIONS)[number];
+export type LoadedCollections = Pick<SessionViewState, RowCollection | 'timeline'>;
 export type RowOf<C extends RowCollection> = SessionViewState[C] extends RowMap<infer Row> ? Row : never;
 
 export interface SessionStoreValues {

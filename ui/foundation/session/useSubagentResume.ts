@@ -4,7 +4,12 @@ import { useSubagentStore } from '../subagentStore';
 import { readSubagentResumeInvocations } from '../subagentProjection';
 import { useSessionStore } from './modeSession';
 import { RowMap } from './rowMap';
-import { mergeSubagentResumeTimeline, projectSubagentResume, projectSubagentWakeStartIndex } from './subagentResume';
+import {
+  mergeSubagentResumeTimeline,
+  projectSubagentResume,
+  projectSubagentWakeStartIndex,
+  TECHNICAL_SUBAGENT_TOOL_NAMES,
+} from './subagentResume';
 import type { SessionViewState, TimelineItem, ToolCallState } from './types';
 
 export interface SubagentResumeTimeline {
@@ -17,7 +22,7 @@ export interface SubagentResumeTimeline {
 }
 
 const isAboutSubagent = ({ name, subagentSessionId }: ToolCallState): boolean =>
-  !!subagentSessionId || name === 'resume_subagent' || name === 'get_subagent_result';
+  !!subagentSessionId || TECHNICAL_SUBAGENT_TOOL_NAMES.includes(name);
 
 /** Gives the same rows again until one of them changes. Looks at all calls, but only when some call changed. */
 function subagentCallsSelector(): (session: SessionViewState | undefined) => RowMap<ToolCallState> {
