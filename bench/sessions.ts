@@ -4,7 +4,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { encodeCwdDir } from '@/main/sessions/harnessLog';
 import { ProjectStore } from '@/main/sessions/projectStore';
-import { SESSION_HEAD_BYTES } from '@/main/sessions/sessionMeta';
+import { SESSION_HEAD_BYTES } from '@/main/sessions/sessionFiles';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import { readCliSessionMessagesAsync } from '@/main/sessions/transcriptReaders';
 import { bestOf, inTemporaryFolder, type Measurement, timed } from './measurement';

@@ -12,7 +12,8 @@ import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
 import { harnessSessionsRoot } from '@/main/sessions/harnessLog';
 import { parseSessionJsonl } from '@/main/sessions/parseSessionLog';
-import type { SessionPatch, SessionStore } from '@/main/sessions/sessionStore';
+import { toMeta } from '@/main/sessions/sessionMeta';
+import type { SessionStore } from '@/main/sessions/sessionStore';
 import { toTranscriptItems } from '@/main/sessions/transcript';
 import {
   codeModeSchema,
@@ -116,21 +117,20 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
     ),
     registerHandler(channels, 'createSession', async (payload) => {
       const session = await createSession(services, validate('createSession', createSessionSchema, payload));
-      return toMetaView(sessionStore.toMeta(session));
+      return toMetaView(toMeta(session));
     }),
     registerHandler(channels, 'createAndOpenSession', async (payload) => {
       const input = validate('createAndOpenSession', createSessionSchema, payload);
       const session = await createSession(services, input, ({ id }) => sessionSwitch.switch(id));
-      return toMetaView(sessionStore.toMeta(session));
+      return toMetaView(toMeta(session));
     }),
     registerHandler(channels, 'updateSession', async (payload) => {
       const { projectId, id, patch } = validate('updateSession', updateSessionSchema, payload);
-      // Null and absent alike leave a field as it is.
-      const session = await sessionStore.updateSession(projectId, id, patch as SessionPatch);
+      const session = await sessionStore.updateSession(projectId, id, patch);
       if (session) sessionManager.notifySessionMetaChanged();
       else log.warn({ sessionId: id, projectId }, 'updateSession rejected — no session matched');
       emit({ type: 'sessionsChanged', projectId });
-      return session && toMetaView(sessionStore.toMeta(session));
+      return session && toMetaView(toMeta(session));
     }),
     registerHandler(channels, 'updateQueuedMessages', (payload) =>
       withRecoveredAttachments(services, payload, async (recovered) => {

@@ -4,7 +4,6 @@ import { EventEmitter } from 'node:events';
 import {
   APP_MODES,
   DEFAULT_APP_MODE,
-  DEFAULT_SESSION_BOARD_FIELDS,
   isAppMode,
   LEGACY_CODE_MODE,
   type PermissionMode,
@@ -20,6 +19,7 @@ import { isRecord } from '@/shared/utils/unknownValues';
 import { createLogger } from '../core/logging';
 import type { PlatformStore } from '../core/platformHost';
 import type { SessionRecords } from '../messageSender/collaborators';
+import { newSessionRecord } from '../sessions/sessionRecord';
 import type { SessionStore, SnapshotOptions, TurnSnapshot } from '../sessions/sessionStore';
 
 const log = createLogger('sessionManager');
@@ -206,25 +206,8 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> imp
     if ((await this.store.readSessionJson(id)) !== null) {
       throw new Error('This conversation is on the disk but cannot be read. Restart the application to try again.');
     }
-    const now = new Date().toISOString();
-    const record: Session = {
-      id,
-      title: 'New conversation',
-      createdAt: now,
-      updatedAt: now,
-      scope: this.findScopeForSessionId(id) ?? 'chat',
-      projectId: '',
-      repo: '',
-      environment: { kind: 'local' },
-      blockedBy: [],
-      permissionMode: 'default',
-      ...DEFAULT_SESSION_BOARD_FIELDS,
-      codeMode: LEGACY_CODE_MODE,
-      baseRef: '',
-      isWorktree: false,
-      modelHistory: [],
-      messages: [],
-    };
+    const scope = this.findScopeForSessionId(id) ?? 'chat';
+    const record = { ...newSessionRecord({ scope, codeMode: LEGACY_CODE_MODE }), id };
     return (await this.store.save(record)) ?? record;
   }
 

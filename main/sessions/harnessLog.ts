@@ -23,14 +23,19 @@ export function harnessSessionsRoot(): string {
 /** The name of the folder that holds the logs of all sessions in a working directory. */
 export const encodeCwdDir = (cwd: string): string => `--${cwd.replace(/^[\\/]/, '').replace(/[\\/:]/g, '-')}--`;
 
-const cliSessionDir = (cwd: string, sessionsRoot = harnessSessionsRoot()): string => path.join(sessionsRoot, encodeCwdDir(cwd));
+const cliSessionDir = (cwd: string, sessionsRoot = harnessSessionsRoot()): string =>
+  path.join(sessionsRoot, encodeCwdDir(cwd));
 
-export async function listCliSessionJsonlFiles(cwd: string, sessionsRoot?: string): Promise<{ path: string; stats: Stats }[]> {
+/** The logs of a working directory; a link is none. `isWanted` chooses by name, before any file is looked at. */
+export async function listCliSessionJsonlFiles(
+  cwd: string,
+  sessionsRoot?: string,
+  isWanted = (name: string) => name.endsWith('.jsonl'),
+): Promise<{ path: string; stats: Stats }[]> {
   const dir = cliSessionDir(cwd, sessionsRoot);
   const names = await fs.readdir(dir).catch((): string[] => []);
   const found: { path: string; stats: Stats }[] = [];
-  for (const name of names) {
-    if (!name.endsWith('.jsonl')) continue;
+  for (const name of names.filter(isWanted)) {
     const file = path.join(dir, name);
     const stats = await fs.lstat(file).catch(() => undefined);
     if (stats?.isFile()) found.push({ path: file, stats });
@@ -38,16 +43,15 @@ export async function listCliSessionJsonlFiles(cwd: string, sessionsRoot?: strin
   return found;
 }
 
-export async function resolveCliSessionPath(cwd: string, acpSessionId: string, sessionsRoot?: string): Promise<string | null> {
-  const dir = cliSessionDir(cwd, sessionsRoot);
+export async function resolveCliSessionPath(
+  cwd: string,
+  acpSessionId: string,
+  sessionsRoot?: string,
+): Promise<string | null> {
   const fileName = `${acpSessionId}.jsonl`;
-  for (const name of await fs.readdir(dir).catch((): string[] => [])) {
-    if (name !== fileName && !name.endsWith(`_${fileName}`)) continue;
-    const file = path.join(dir, name);
-    const stats = await fs.lstat(file).catch(() => undefined);
-    if (stats?.isFile()) return file;
-  }
-  return null;
+  const isOfSession = (name: string) => name === fileName || name.endsWith(`_${fileName}`);
+  const [first] = await listCliSessionJsonlFiles(cwd, sessionsRoot, isOfSession);
+  return first?.path ?? null;
 }
 
 // ---- Lines

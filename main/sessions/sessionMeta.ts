@@ -1,5 +1,4 @@
-// What lists show of a session, taken from its record or from the head of its file, and the index that holds it.
-import fs from 'node:fs';
+// What lists show of a session, taken from its record or from its file's unchecked one, and the index that holds it.
 import {
   CODE_MODES,
   DEFAULT_PERMISSION_MODE,
@@ -15,8 +14,6 @@ import {
 import { timestampMs } from '@/shared/utils/timestamps';
 import { asNumber, asText } from '@/shared/utils/unknownValues';
 import { healModelId, scopeOf, validScheduledRunMarker, type RawSession } from './sessionRecord';
-
-export const SESSION_HEAD_BYTES = 4096;
 
 /** Old records hold times as numbers; whoever compares them reads both. */
 const storedTime = (value: unknown) => (asText(value) ?? asNumber(value) ?? '') as string;
@@ -95,47 +92,12 @@ export function rawToMeta(raw: RawSession): SessionMeta | null {
   return meta;
 }
 
-const MESSAGES_KEY = Buffer.from('"messages"');
-const COMMA = 0x2c;
-const CLOSING_BRACE = 0x7d;
-
-/** The fields before the conversation, when they all lie in the file's first bytes. Changes the buffer. */
-function parseHead(head: Buffer, length: number): unknown {
-  const key = head.indexOf(MESSAGES_KEY);
-  // Behind the length stands what was read before.
-  if (key < 0 || key + MESSAGES_KEY.length > length) return undefined;
-  let end = key - 1;
-  while (end > 0 && (head[end]! <= 0x20 || head[end] === COMMA)) end--;
-  head[end + 1] = CLOSING_BRACE;
-  try {
-    return JSON.parse(head.toString('utf8', 0, end + 2));
-  } catch {
-    return undefined;
-  }
-}
-
-/**
- * A stored record, without its conversation where that is possible. Reads without waiting: for a few kilobytes,
- * handing the work to another thread and back costs several times the read itself.
- */
-export function readRecordHead(file: string, buffer = Buffer.allocUnsafe(SESSION_HEAD_BYTES)): RawSession | null {
-  const descriptor = fs.openSync(file, 'r');
-  let length: number;
-  try {
-    length = fs.readSync(descriptor, buffer, 0, SESSION_HEAD_BYTES, 0);
-  } finally {
-    fs.closeSync(descriptor);
-  }
-  const raw = parseHead(buffer, length) ?? (JSON.parse(fs.readFileSync(file, 'utf8')) as unknown);
-  return typeof raw === 'object' && raw !== null ? (raw as RawSession) : null;
-}
-
 /** Every session's meta, the latest activity first. */
 export class MetaIndex {
   private entries: { meta: SessionMeta; time: number }[] = [];
 
   /** Replaces the entry of the same session, else adds one. */
-  put(meta: SessionMeta): void {
+  updateIndexEntry(meta: SessionMeta): void {
     const entry = { meta, time: timestampMs(meta.updatedAt) };
     const index = this.entries.findIndex((other) => other.meta.id === meta.id);
     if (index < 0) this.entries.push(entry);
@@ -151,7 +113,7 @@ export class MetaIndex {
     this.sort();
   }
 
-  remove(id: string): void {
+  removeIndexEntry(id: string): void {
     this.entries = this.entries.filter((entry) => entry.meta.id !== id);
   }
 

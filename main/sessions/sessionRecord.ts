@@ -1,5 +1,5 @@
-// Session records as they come from and go to their files: healing of old ones, the place of the conversation, and
-// how the messages of a running turn join the stored ones.
+// Session records as they come from and go to their files: new ones, patches, healing of old ones, the place of the
+// conversation, and how the messages of a running turn join the stored ones.
 import { randomUUID } from 'node:crypto';
 import { MULTI_MODEL_ID } from '@/shared/constants/models';
 import type { Project } from '@/shared/types/project';
@@ -7,12 +7,16 @@ import {
   DEFAULT_PERMISSION_MODE,
   DEFAULT_SESSION_BOARD_FIELDS,
   LEGACY_CODE_MODE,
+  LOCAL_SESSION_ENVIRONMENT,
   isAppMode,
+  isPermissionMode,
   scheduledRunMarkerSchema,
   sessionUsageSchema,
+  type CodeMode,
   type ModelHistoryEntry,
   type ScheduledRunMarker,
   type Session,
+  type SessionEnvironment,
   type SessionScope,
 } from '@/shared/types/session';
 import type { ChatMessage } from '@/shared/types/transcript';
@@ -23,16 +27,84 @@ const log = createLogger('sessionStore');
 /** A record as a file holds it: of any age, unchecked. */
 export type RawSession = Record<string, unknown>;
 
+export interface CreateSessionInput {
+  scope: SessionScope;
+  /** The local machine when none is given: a record without an environment would be missing from the lists. */
+  environment?: SessionEnvironment;
+  isWorktree?: boolean;
+  acpSessionId?: string;
+  title?: string;
+  projectId?: string;
+  repo?: string;
+  description?: string;
+  permissionMode?: string;
+  model?: string;
+  codeMode?: CodeMode;
+  baseRef?: string;
+  cwd?: string;
+}
+
+/** Null, like an absent value, leaves a field as it is. */
+export type SessionPatch = { [Key in Exclude<keyof Session, 'createdAt' | 'updatedAt'>]?: Session[Key] | null };
+
+/** The keys stand in the order that they have in the file. */
+export function newSessionRecord(input: CreateSessionInput): Session {
+  const createdAt = new Date().toISOString();
+  const { status, archived, pinned, commits, files, additions, deletions, ...board } = DEFAULT_SESSION_BOARD_FIELDS;
+  return {
+    id: randomUUID(),
+    acpSessionId: input.acpSessionId,
+    title: input.title ?? 'New conversation',
+    createdAt,
+    updatedAt: createdAt,
+    lastUserPromptAt: undefined,
+    scope: input.scope,
+    projectId: input.projectId ?? '',
+    repo: input.repo ?? '',
+    environment: input.environment ?? LOCAL_SESSION_ENVIRONMENT,
+    description: input.description ?? board.description,
+    status,
+    blockedBy: [],
+    permissionMode: isPermissionMode(input.permissionMode) ? input.permissionMode : DEFAULT_PERMISSION_MODE,
+    model: input.model ?? board.model,
+    codeMode: input.codeMode ?? board.codeMode,
+    archived,
+    pinned,
+    commits,
+    files,
+    additions,
+    deletions,
+    baseRef: input.baseRef ?? '',
+    isWorktree: input.isWorktree ?? false,
+    modelHistory: [],
+    cwd: input.cwd,
+    messages: [],
+  };
+}
+
+/** A patch counts as activity, unless it only changes whether the session is archived. */
+export function patchedRecord(current: Session, patch: SessionPatch): Session {
+  const given = Object.entries(patch).filter(([, value]) => value !== undefined && value !== null);
+  const isArchiveOnly = given.length === 1 && typeof patch.archived === 'boolean';
+  return {
+    ...current,
+    ...Object.fromEntries(given),
+    createdAt: current.createdAt,
+    updatedAt: isArchiveOnly ? current.updatedAt : new Date().toISOString(),
+  };
+}
+
 /** Every field of a session that lists show stands before this key, so that they are found in the file's head. */
 export function messagesLast<T extends { messages?: unknown }>(record: T): T {
   const { messages, ...rest } = record;
   return { ...rest, messages } as T;
 }
 
-export const scopeOf = ({ scope, mode }: RawSession): SessionScope => (isAppMode(scope) ? scope : isAppMode(mode) ? mode : 'code');
+export const scopeOf = ({ scope, mode }: RawSession): SessionScope => [scope, mode].find(isAppMode) ?? 'code';
 
 /** The mode in which several models shared a session was once stored as "multi". */
-export const healModelId = <T>(modelId: T): T | typeof MULTI_MODEL_ID => (modelId === 'multi' ? MULTI_MODEL_ID : modelId);
+export const healModelId = <T>(modelId: T): T | typeof MULTI_MODEL_ID =>
+  modelId === 'multi' ? MULTI_MODEL_ID : modelId;
 
 /** The marker with exactly its own fields, or nothing when it is not whole. */
 export function validScheduledRunMarker(value: unknown): ScheduledRunMarker | undefined {

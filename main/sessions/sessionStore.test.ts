@@ -156,6 +156,7 @@ describe('changes of a stored session', () => {
     const [one, other] = [await stored({ messages: [user('one')] }), await stored({ messages: [user('other')] })];
     await expect(store.update(one.id, { id: other.id })).rejects.toThrow('There already is a session');
     await expect(store.update(one.id, { id: '../projects' })).rejects.toThrow('Not a session id');
+    expect(await store.update(one.id, { id: null, acpSessionId: null, pinned: true })).toMatchObject({ id: one.id });
     await store.update(one.id, { id: 'moved' });
     expect(texts(await store.get('moved'))).toEqual(['one']);
     expect(texts(await store.get(other.id))).toEqual(['other']);
@@ -226,6 +227,7 @@ describe('old records', () => {
   it.each([
     ['fields that are longer than the head of the file', { id: 'a', environment: legacy.environment, description: 'x'.repeat(9000), messages: [] }, true],
     ['a title like the key of the conversation', { id: 'a', title: 'messages', environment: legacy.environment, messages: [] }, true],
+    ['fields behind the conversation', { id: 'a', messages: [], environment: legacy.environment }, true],
     ['no conversation', { id: 'a', environment: legacy.environment }, true],
     ['no environment', { id: 'a', messages: [] }, false],
     ['an environment of another kind', { id: 'a', environment: { kind: 'local', extra: 1 }, messages: [] }, false],
@@ -234,6 +236,13 @@ describe('old records', () => {
     fs.writeFileSync(path.join(dir, 'sessions', 'torn.json'), '{"id": "torn", "mess');
     await store.bootstrapIndex();
     expect(store.listMeta().map(({ id }) => id)).toEqual(listed ? ['a'] : []);
+  });
+
+  it("that the lists leave out are still found by the harness's id", async () => {
+    put('a', { id: 'a', messages: [], acpSessionId: 'acp' });
+    await store.bootstrapIndex();
+    expect(await store.findByAcpSessionId('acp')).toMatchObject({ id: 'a' });
+    expect(await store.findByAcpSessionId('other')).toBeUndefined();
   });
 
   it('without a conversation of their own show the text of the file that they point to', async () => {

@@ -1,61 +1,38 @@
 // Owns the session files: one JSON file per session. A new session is a draft in memory until its first write; every
 // read-modify-write of one session runs in that session's queue, so that no change is lost between read and write.
 // The store announces nothing: its answers tell the callers whether anything was written.
-import { randomUUID } from 'node:crypto';
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import type { Project } from '@/shared/types/project';
 import {
-  DEFAULT_PERMISSION_MODE,
-  DEFAULT_SESSION_BOARD_FIELDS,
-  LOCAL_SESSION_ENVIRONMENT,
   getSessionModel,
-  isPermissionMode,
   isSessionId,
-  type CodeMode,
   type PermissionMode,
   type QueuedMessage,
   type Session,
-  type SessionEnvironment,
   type SessionMeta,
-  type SessionScope,
   type SessionStatus,
   type SessionUsage,
 } from '@/shared/types/session';
 import { atomicWriteJson } from '../core/atomicWrite';
-import { errorMessage, isEnoent } from '../core/errors';
+import { errorMessage } from '../core/errors';
 import { createLogger } from '../core/logging';
 import { readCliSessionJsonlRaw } from './harnessLog';
 import { KeyedWriteQueue } from './keyedWriteQueue';
 import type { ProjectStore } from './projectStore';
-import { MetaIndex, SESSION_HEAD_BYTES, rawToMeta, readRecordHead, toMeta } from './sessionMeta';
-import { mergeTurnWindow, messagesLast, normalizeSession, reconcileProjectId, type RawSession } from './sessionRecord';
+import { conversationIdOfStub, readMetas, readSessionFile, readSessionText } from './sessionFiles';
+import { MetaIndex, toMeta } from './sessionMeta';
+import {
+  mergeTurnWindow,
+  messagesLast,
+  newSessionRecord,
+  patchedRecord,
+  reconcileProjectId,
+  type CreateSessionInput,
+  type SessionPatch,
+} from './sessionRecord';
 
 const log = createLogger('sessionStore');
-
-const DEFAULT_TITLE = 'New conversation';
-/** So many files are read before other work gets its turn. */
-const READ_BATCH = 500;
-
-export interface CreateSessionInput {
-  scope: SessionScope;
-  /** The local machine when none is given: a record without an environment would be missing from the lists. */
-  environment?: SessionEnvironment;
-  isWorktree?: boolean;
-  acpSessionId?: string;
-  title?: string;
-  projectId?: string;
-  repo?: string;
-  description?: string;
-  permissionMode?: string;
-  model?: string;
-  codeMode?: CodeMode;
-  baseRef?: string;
-  cwd?: string;
-}
-
-export type SessionPatch = Partial<Omit<Session, 'createdAt' | 'updatedAt'>>;
 
 export interface SessionStatusPatch {
   status?: SessionStatus;
@@ -118,7 +95,7 @@ export class SessionStore {
       await this.ensureDir();
       await this.writeSessionFile(record);
       this.pending.delete(record.id);
-      this.metaIndex.put(toMeta(record));
+      this.metaIndex.updateIndexEntry(toMeta(record));
       return record;
     } catch (error) {
       log.error({ sessionId: record.id }, 'session could not be written:', errorMessage(error));
@@ -135,39 +112,9 @@ export class SessionStore {
 
   /** A draft: listed and readable, but written only by its first `save`. The caller may set further fields on it. */
   create(input: CreateSessionInput): Session {
-    const createdAt = now();
-    const { status, archived, pinned, commits, files, additions, deletions, ...board } = DEFAULT_SESSION_BOARD_FIELDS;
-    const session: Session = {
-      id: randomUUID(),
-      acpSessionId: input.acpSessionId,
-      title: input.title ?? DEFAULT_TITLE,
-      createdAt,
-      updatedAt: createdAt,
-      lastUserPromptAt: undefined,
-      scope: input.scope,
-      projectId: input.projectId ?? '',
-      repo: input.repo ?? '',
-      environment: input.environment ?? LOCAL_SESSION_ENVIRONMENT,
-      description: input.description ?? board.description,
-      status,
-      blockedBy: [],
-      permissionMode: isPermissionMode(input.permissionMode) ? input.permissionMode : DEFAULT_PERMISSION_MODE,
-      model: input.model ?? board.model,
-      codeMode: input.codeMode ?? board.codeMode,
-      archived,
-      pinned,
-      commits,
-      files,
-      additions,
-      deletions,
-      baseRef: input.baseRef ?? '',
-      isWorktree: input.isWorktree ?? false,
-      modelHistory: [],
-      cwd: input.cwd,
-      messages: [],
-    };
+    const session = newSessionRecord(input);
     this.pending.set(session.id, session);
-    this.metaIndex.put(toMeta(session));
+    this.metaIndex.updateIndexEntry(toMeta(session));
     return session;
   }
 
@@ -187,16 +134,7 @@ export class SessionStore {
   private async getUnqueued(id: string): Promise<Session | null> {
     const draft = this.pending.get(id);
     if (draft) return draft;
-    return isSessionId(id) ? this.readRecord(this.filePath(id)) : null;
-  }
-
-  private async readRecord(file: string): Promise<Session | null> {
-    try {
-      return normalizeSession(JSON.parse(await fs.readFile(file, 'utf8')) as RawSession);
-    } catch (error) {
-      if (!isEnoent(error)) log.error({ file: path.basename(file) }, 'session could not be read:', errorMessage(error));
-      return null;
-    }
+    return isSessionId(id) ? readSessionFile(this.filePath(id)) : null;
   }
 
   /** A file that is already gone counts as deleted; any other failure reaches the caller and the session stays. */
@@ -210,7 +148,7 @@ export class SessionStore {
   /** Forgets a draft and its place in the lists; no file is touched. */
   evict(id: string): void {
     this.pending.delete(id);
-    this.metaIndex.remove(id);
+    this.metaIndex.removeIndexEntry(id);
   }
 
   // ---- Changing stored records
@@ -223,29 +161,19 @@ export class SessionStore {
   private async doUpdate(id: string, patch: SessionPatch): Promise<Session | null> {
     const current = await this.getUnqueued(id);
     if (!current) return null;
-    const given = Object.fromEntries(Object.entries(patch).filter(([, value]) => value !== undefined)) as SessionPatch;
-    const archiveOnly = given.archived !== undefined && Object.keys(given).length === 1;
-    const moved = given.id !== undefined && given.id !== id;
-    if (moved) await this.requireFreeId(given.id!);
-    const next: Session = {
-      ...current,
-      ...given,
-      id: given.id ?? current.id,
-      acpSessionId: given.acpSessionId ?? current.acpSessionId,
-      createdAt: current.createdAt,
-      updatedAt: archiveOnly ? current.updatedAt : now(),
-    };
+    const next = patchedRecord(current, patch);
+    const moved = next.id !== id;
+    if (moved) await this.requireFreeId(next.id);
     await this.ensureDir();
     await this.writeSessionFile(next);
-    this.pending.delete(next.id);
     this.pending.delete(id);
     if (moved) {
       await fs.rm(this.filePath(id), { force: true }).catch((error: unknown) => {
         log.error({ sessionId: id }, 'the file of a renamed session could not be removed:', errorMessage(error));
       });
-      this.metaIndex.remove(id);
+      this.metaIndex.removeIndexEntry(id);
     }
-    this.metaIndex.put(toMeta(next));
+    this.metaIndex.updateIndexEntry(toMeta(next));
     return next;
   }
 
@@ -369,7 +297,9 @@ export class SessionStore {
       const needsInput = patch.needsInput ?? record.needsInput ?? false;
       const needsInputSince = patch.needsInputSince ?? record.needsInputSince;
       const unchanged =
-        status === record.status && needsInput === (record.needsInput ?? false) && needsInputSince === record.needsInputSince;
+        status === record.status &&
+        needsInput === (record.needsInput ?? false) &&
+        needsInputSince === record.needsInputSince;
       if (unchanged) return 'skip-null';
       Object.assign(record, { status, needsInput, needsInputSince });
       return 'write';
@@ -418,41 +348,24 @@ export class SessionStore {
     return record?.projectId === projectId ? this.update(id, patch) : null;
   }
 
-  /** Looks in the index first, then into every file: the index leaves out records without a valid environment. */
+  /** Looks in the index first, then into the files that it leaves out: those without a valid environment. */
   async findByAcpSessionId(acpSessionId: string): Promise<Session | undefined> {
     const meta = this.metaIndex.find((candidate) => candidate.acpSessionId === acpSessionId);
     if (meta) return (await this.get(meta.id)) ?? undefined;
-    let found: string | undefined;
-    await this.readHeads((raw, file) => {
-      if ((raw.acpSessionId ?? raw.sessionId) === acpSessionId) found ??= file;
-    });
-    return found === undefined ? undefined : ((await this.readRecord(found)) ?? undefined);
+    const listed = new Set(this.listMeta().map(({ id }) => `${id}.json`));
+    for (const name of await this.listFiles()) {
+      const record = listed.has(name) ? null : await readSessionFile(path.join(this.sessionsDir, name));
+      if (record?.acpSessionId === acpSessionId) return record;
+    }
+    return undefined;
   }
 
   /** The stored text of a session, for the raw view and bug reports. */
   async readSessionJson(id: string): Promise<string | null> {
-    const stored = await this.readText(id);
-    if (stored === null) return null;
-    let record: unknown;
-    try {
-      record = JSON.parse(stored);
-    } catch {
-      return stored;
-    }
-    // An old board entry holds no conversation of its own, but names the file of the one it belongs to.
-    const { acpSessionId, messages } = (record ?? {}) as { acpSessionId?: unknown; messages?: unknown };
-    const isStub = isSessionId(acpSessionId) && acpSessionId !== id && Array.isArray(messages) && messages.length === 0;
-    return (isStub ? await this.readText(acpSessionId).catch(() => null) : null) ?? stored;
-  }
-
-  private async readText(id: string): Promise<string | null> {
-    if (!isSessionId(id)) return null;
-    try {
-      return await fs.readFile(this.filePath(id), 'utf8');
-    } catch (error) {
-      if (isEnoent(error)) return null;
-      throw error;
-    }
+    const stored = isSessionId(id) ? await readSessionText(this.filePath(id)) : null;
+    const conversationId = stored && conversationIdOfStub(stored);
+    if (!conversationId) return stored;
+    return (await readSessionText(this.filePath(conversationId)).catch(() => null)) ?? stored;
   }
 
   /** The raw text of the harness's log of a session; null when there is none. */
@@ -463,28 +376,6 @@ export class SessionStore {
   }
 
   // ---- Lists
-
-  /** A record's projection for lists. */
-  toMeta(record: Session): SessionMeta {
-    return toMeta(record);
-  }
-
-  updateIndexEntry(meta: SessionMeta): void {
-    this.metaIndex.put(meta);
-  }
-
-  removeIndexEntry(id: string): void {
-    this.metaIndex.remove(id);
-  }
-
-  extractMetaFromFile(file: string): SessionMeta | null {
-    try {
-      const raw = readRecordHead(file);
-      return raw && rawToMeta(raw);
-    } catch {
-      return null;
-    }
-  }
 
   /** Every session, the latest activity first. */
   listMeta(): SessionMeta[] {
@@ -515,32 +406,7 @@ export class SessionStore {
   /** Fills the lists at start-up, from the heads of the files. */
   async bootstrapIndex(): Promise<void> {
     await this.ensureDir();
-    const metas: SessionMeta[] = [];
-    await this.readHeads((raw) => {
-      const meta = rawToMeta(raw);
-      if (meta) metas.push(meta);
-    });
-    this.metaIndex.fill(metas);
-  }
-
-  /**
-   * Shows every record without its conversation, in the order of the directory. One file is open at a time, however
-   * many there are; those that cannot be read are left out and counted in the log.
-   */
-  private async readHeads(visit: (raw: RawSession, file: string) => void): Promise<void> {
-    const buffer = Buffer.allocUnsafe(SESSION_HEAD_BYTES);
-    let unreadable = 0;
-    for (const [index, name] of (await this.listFiles()).entries()) {
-      if (index % READ_BATCH === READ_BATCH - 1) await nextTurnOfLoop();
-      const file = `${this.sessionsDir}${path.sep}${name}`;
-      try {
-        const raw = readRecordHead(file, buffer);
-        if (raw) visit(raw, file);
-      } catch (error) {
-        if (!isEnoent(error)) unreadable++;
-      }
-    }
-    if (unreadable > 0) log.warn({ unreadable }, 'session files that could not be read were left out');
+    this.metaIndex.fill(await readMetas(this.sessionsDir, await this.listFiles()));
   }
 
   dispose(): void {
