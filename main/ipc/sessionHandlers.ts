@@ -135,18 +135,22 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
     registerHandler(channels, 'updateQueuedMessages', (payload) =>
       withRecoveredAttachments(services, payload, async (recovered) => {
         const { sessionId, queuedMessages } = validate('updateQueuedMessages', queuedMessagesSchema, recovered);
-        await sessionManager.persistQueuedMessages(sessionId, queuedMessages);
+        const isStored = await sessionManager.persistQueuedMessages(sessionId, queuedMessages);
+        // The queue of a deleted session is not missed.
+        if (!isStored && sessionStore.findMetaSync(sessionId)) {
+          throw new Error('The waiting prompts could not be stored. Check that the disk has room.');
+        }
       }),
     ),
     registerHandler(channels, 'deleteSession', async (payload) => {
       const { projectId, id } = validate('deleteSession', deleteSessionSchema, payload);
       const session = await (projectId ? findInProject(services, projectId, id) : resolveGhostSession(services, id));
-      if (session) {
-        const isDeleted = await purgeAndDeleteSession(services, session);
-        sessionManager.notifySessionMetaChanged();
-        if (!isDeleted) throw new Error(`“${session.title}” could not be deleted. Check that its file can be written, then try again.`);
-      }
+      const isStuck = session && !(await purgeAndDeleteSession(services, session));
+      if (session) sessionManager.notifySessionMetaChanged();
       emit({ type: 'sessionsChanged', projectId: projectId || (session?.projectId ?? '') });
+      if (isStuck) {
+        throw new Error(`“${session.title}” could not be deleted. Check that its file can be written, then try again.`);
+      }
     }),
     registerHandler(channels, 'clearArchivedSessions', (payload) =>
       clearArchivedSessions(services, validate('clearArchivedSessions', clearArchiveSchema, payload)),

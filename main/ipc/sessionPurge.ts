@@ -5,6 +5,7 @@ import type { PlatformHost } from '@/main/core/platformHost';
 import type { UiStateStore } from '@/main/core/uiStateStore';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
+import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
 import { sessionArtifactDir } from '@/shared/constants/paths';
 import type { SessionMeta } from '@/shared/types/session';
@@ -17,6 +18,7 @@ export interface PurgeServices {
   acpHandler: Pick<AcpHandler, 'closeSession'>;
   messageSender: Pick<MessageSender, 'abortSession' | 'isBusy'>;
   sessionManager: Pick<SessionManager, 'deleteSessionTab'>;
+  sessionSwitch: Pick<SessionSwitchService, 'enqueue'>;
   uiStateStore: UiStateStore;
 }
 
@@ -51,7 +53,8 @@ export async function runPurgeSteps(steps: readonly PurgeStep[], services: Purge
 export async function purgeAndDeleteSession(services: PurgeServices, session: PurgedSession): Promise<boolean> {
   await runPurgeSteps(STOP_STEPS, services, session);
   try {
-    await services.sessionManager.deleteSessionTab(session.id);
+    // After the clicks from before: one that still waits would open an empty session under this id.
+    await services.sessionSwitch.enqueue(() => services.sessionManager.deleteSessionTab(session.id));
   } catch (error) {
     log.warn({ sessionId: session.id }, 'session file delete failed', error);
     return false;

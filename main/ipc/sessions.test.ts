@@ -1,6 +1,7 @@
 // What the page asks about sessions, projects and attached files, answered by the composed main process.
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
@@ -72,6 +73,66 @@ describe('deleting', () => {
     await main.ask('deleteProject', 'parser');
     expect([await main.ask('listProjects'), await main.ask('listSessionsMeta')]).toEqual([[], []]);
   });
+});
+
+describe('while a conversation is still loading', () => {
+  let slow: string, left: string, middle: string, right: string;
+  let clicks: Promise<unknown>[];
+  let release: () => void;
+
+  beforeEach(async () => {
+    const create = async (title: string) => {
+      const id = await projectSession(title);
+      // The rail shows the newest first.
+      await setTimeout(2);
+      return id;
+    };
+    [right, middle, left, slow] = [await create('Right'), await create('Middle'), await create('Left'), await create('Slow')];
+    const { sessionManager } = main.root;
+    const open = sessionManager.openSession.bind(sessionManager);
+    const released = new Promise<void>((resolve) => (release = resolve));
+    vi.spyOn(sessionManager, 'openSession').mockImplementationOnce((id) => released.then(() => open(id)));
+    clicks = [main.ask('openSession', slow)];
+  });
+
+  /** Gives each of the user's acts the time to overtake the loading, then lets that end. */
+  async function perform(...acts: (() => Promise<unknown>)[]): Promise<void> {
+    for (const act of acts) {
+      clicks.push(act());
+      await setTimeout(30);
+    }
+    release();
+    await Promise.all(clicks);
+  }
+
+  const active = () => main.root.sessionManager.activeSessionIdForScope('code');
+
+  it.each([
+    ['from the rail', (id: string) => main.ask('deleteSessionTab', id)],
+    ['from its project', (id: string) => main.ask('deleteSession', 'parser', id)],
+  ])('a session that was clicked and then deleted %s does not come back empty', async (_name, remove) => {
+    await perform(() => main.ask('openSession', middle), () => remove(middle));
+    expect((await main.ask('listSessionsMeta')).map(({ title }) => title).sort()).toEqual(['Left', 'Right', 'Slow']);
+  });
+
+  it('a tab that was clicked and then closed stays closed', async () => {
+    await perform(() => main.ask('openSession', middle), () => main.ask('closeTab', middle));
+    expect(main.root.sessionManager.tabsForScope('code')).toEqual([right, left, slow]);
+    expect(active()).toBe(right);
+  });
+
+  it('closing it does not take the next click away', async () => {
+    await perform(() => main.ask('openSession', right), () => main.ask('closeTab', slow));
+    expect(active()).toBe(right);
+  });
+});
+
+it('tells when a title or a queue could not be stored', async () => {
+  const id = await projectSession('Full disk');
+  vi.spyOn(main.root.sessionStore, 'writeSessionFile').mockRejectedValue(new Error('no space left'));
+  await expect(main.ask('renameSession', id, 'New')).rejects.toThrow('could not be stored');
+  await expect(main.ask('updateQueuedMessages', id, [])).rejects.toThrow('could not be stored');
+  await expect(main.ask('updateQueuedMessages', 'deleted', [])).resolves.toBeUndefined();
 });
 
 it('reads only the logs of the harness as transcripts of subagents', async () => {

@@ -4,8 +4,7 @@ import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { createLogger } from '@/main/core/logging';
 import type { MessageSender } from '@/main/messageSender/messageSender';
-import type { ClosedTab, SessionManager } from '@/main/orchestration/sessionManager';
-import { emitTabState, type SessionListServices } from '@/main/orchestration/sessionLists';
+import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
 import { appendCliSessionInfo } from '@/main/sessions/harnessLog';
@@ -17,12 +16,12 @@ import { PAGE_STEPS, type PurgeServices, runPurgeSteps, STOP_STEPS } from './ses
 
 const log = createLogger('lifecycle');
 
-export interface TabHandlerServices extends SessionListServices, PurgeServices {
+export interface TabHandlerServices extends PurgeServices {
   channels: Channels;
   acpHandler: Pick<AcpHandler, 'closeSession' | 'getSessionState' | 'setSessionTitle'>;
   messageSender: MessageSender;
   sessionManager: SessionManager;
-  sessionStore: Pick<SessionStore, 'get' | 'listMeta'>;
+  sessionStore: Pick<SessionStore, 'get'>;
   sessionSwitch: SessionSwitchService;
 }
 
@@ -35,22 +34,24 @@ const tabStateSchema = z.object({ scope: sessionScopeSchema });
 const newChatSchema = z.object({ scope: sessionScopeSchema.default('chat') });
 
 export function registerLifecycleHandlers(services: TabHandlerServices): OperationName[] {
-  const { channels, sessionManager, sessionStore } = services;
+  const { channels, sessionManager, sessionStore, sessionSwitch } = services;
   return [
     registerHandler(channels, 'closeTab', async (payload) => {
       const { sessionId } = validate('closeTab', sessionTargetSchema, payload);
-      await showNext(services, await sessionManager.closeTab(sessionId));
+      await sessionSwitch.leave(() => sessionManager.closeTab(sessionId));
     }),
     registerHandler(channels, 'deleteSessionTab', async (payload) => {
       const { sessionId } = validate('deleteSessionTab', sessionTargetSchema, payload);
       const id = await sessionManager.resolveFileId(sessionId);
       const session = { id, acpSessionId: (await sessionStore.get(id))?.acpSessionId };
       await runPurgeSteps(STOP_STEPS, services, session);
-      const closed = await sessionManager.deleteSessionTab(id);
-      await runPurgeSteps(PAGE_STEPS, services, session);
       try {
-        // Before the lists are told anew: a page whose chat is gone from them shows the composer for a new one.
-        await showNext(services, closed);
+        // The next tab comes before the new lists: a page whose chat is gone from them shows the composer.
+        await sessionSwitch.leave(async () => {
+          const closed = await sessionManager.deleteSessionTab(id);
+          await runPurgeSteps(PAGE_STEPS, services, session);
+          return closed;
+        });
       } finally {
         sessionManager.notifySessionMetaChanged();
       }
@@ -61,11 +62,6 @@ export function registerLifecycleHandlers(services: TabHandlerServices): Operati
       sessionManager.notifySessionMetaChanged();
     }),
   ];
-}
-
-async function showNext(services: TabHandlerServices, { switchToId }: ClosedTab): Promise<void> {
-  if (switchToId === undefined) emitTabState(services);
-  else await services.sessionSwitch.switch(switchToId);
 }
 
 /** The harness keeps the title too, in its log; a live session's log is the harness's to write. */
@@ -79,7 +75,9 @@ async function renameSession(services: TabHandlerServices, sessionId: string, ti
     if (!session) throw new Error(`renameSession: unknown session ${sessionId}`);
     if (session.acpSessionId && session.cwd) await appendCliSessionInfo(session.cwd, session.acpSessionId, title);
   }
-  await sessionManager.renameSession(id, title);
+  if (!(await sessionManager.renameSession(id, title))) {
+    throw new Error('The new title could not be stored. Check that the disk has room, then try again.');
+  }
 }
 
 export function registerTabStateHandlers(services: TabHandlerServices): OperationName[] {

@@ -31,21 +31,20 @@ export function toMetaView(meta: SessionMeta): SessionMetaView {
 }
 
 export function emitTabState(
-  { emit, sessionManager, sessionStore, messageSender }: SessionListServices,
+  { emit, sessionManager, messageSender }: SessionListServices,
   scope: SessionScope = sessionManager.activeScope,
 ): void {
-  const ids = sessionManager.tabsForScope(scope);
-  const open = new Map(sessionStore.listMeta().filter(({ id }) => ids.includes(id)).map((meta) => [meta.id, meta]));
+  const tabs = sessionManager.tabsForScope(scope).flatMap((id) => sessionManager.findSessionMeta(id) ?? []);
   emit({
     type: 'tabState',
     scope,
-    tabs: ids.flatMap((id) => open.get(id) ?? []).map(toMetaView),
+    tabs: tabs.map(toMetaView),
     activeSessionId: sessionManager.activeSessionIdForScope(scope) ?? null,
     streamingSessionIds: messageSender.streamingSessionIds,
   });
 }
 
-export function emitSessionMetas({ emit, sessionStore }: Pick<SessionListServices, 'emit' | 'sessionStore'>): SessionMetaView[] {
+export function emitSessionMetas({ emit, sessionStore }: SessionListServices): SessionMetaView[] {
   const sessions = sessionStore.listMeta().map(toMetaView);
   emit({ type: 'sessionMetasChanged', sessions });
   return sessions;

@@ -8,6 +8,7 @@ import { buildEmitContext, loadNonStreamingMessages, maybeSyncSessionTitle } fro
 import type { SessionStore } from '../sessions/sessionStore';
 import type { SessionContext } from './sessionCwd';
 import { emitTabState, type SessionListServices } from './sessionLists';
+import type { ClosedTab } from './sessionManager';
 
 const log = createLogger('sessionSwitch');
 
@@ -47,7 +48,8 @@ export class SessionSwitchService {
 
   constructor(private readonly deps: SessionSwitchDeps) {}
 
-  private enqueue<T>(task: () => Promise<T>): Promise<T> {
+  /** Runs once all that was asked for before has been done, whatever came of it. */
+  enqueue<T>(task: () => Promise<T>): Promise<T> {
     const result = this.tail.then(task);
     this.tail = result.catch(() => {});
     return result;
@@ -60,21 +62,36 @@ export class SessionSwitchService {
     this.waiting.add(request);
     return this.enqueue(async () => {
       this.waiting.delete(request);
+      if (!request.isDropped) return this.open(id, draft);
       const { sessionManager } = this.deps;
-      if (request.isDropped) {
-        if (draft !== undefined) sessionManager.setDraft(await sessionManager.resolveFileId(id), draft);
-        return null;
-      }
-      const opening = sessionManager.openSession(id);
-      this.opening = opening.catch(() => {});
-      const session = await opening;
-      if (!session) return null;
-      if (draft !== undefined) sessionManager.setDraft(session.id, draft);
-      emitTabState(this.deps, session.scope);
-      await this.present(session);
-      sessionManager.notifySessionMetaChanged();
-      return session;
+      if (draft !== undefined) sessionManager.setDraft(await sessionManager.resolveFileId(id), draft);
+      return null;
     });
+  }
+
+  /**
+   * Removes a tab in its place among the clicks and shows the one that follows it: an earlier click cannot open it
+   * again, and its neighbour does not take a later one away.
+   */
+  leave(removeTab: () => Promise<ClosedTab>): Promise<void> {
+    return this.enqueue(async () => {
+      const { switchToId } = await removeTab();
+      if (switchToId === undefined) emitTabState(this.deps);
+      else await this.open(switchToId);
+    });
+  }
+
+  private async open(id: string, draft?: string): Promise<Session | null> {
+    const { sessionManager } = this.deps;
+    const opening = sessionManager.openSession(id);
+    this.opening = opening.catch(() => {});
+    const session = await opening;
+    if (!session) return null;
+    if (draft !== undefined) sessionManager.setDraft(session.id, draft);
+    emitTabState(this.deps, session.scope);
+    await this.present(session);
+    sessionManager.notifySessionMetaChanged();
+    return session;
   }
 
   /** Sends again what is active in a mode. */
@@ -98,8 +115,8 @@ export class SessionSwitchService {
   }
 
   private scopeOf(id: string): SessionScope {
-    const meta = this.deps.sessionStore.listMeta().find((candidate) => candidate.id === id || candidate.acpSessionId === id);
-    return meta?.scope ?? 'chat';
+    const metas = this.deps.sessionStore.listMeta();
+    return metas.find((meta) => meta.id === id || meta.acpSessionId === id)?.scope ?? 'chat';
   }
 
   private async present(session: Session): Promise<void> {
@@ -107,8 +124,7 @@ export class SessionSwitchService {
     const { id, scope } = session;
     void this.deps.prewarm(session);
     const isResumed = this.unseenTurns.delete(id) && messageSender.isStreaming(id);
-    if (isResumed) await messageSender.saveStreamContexts();
-    emit(await this.readConversation((isResumed && (await this.deps.sessionStore.get(id))) || session));
+    emit(await this.readConversation(isResumed ? await this.withRunningTurn(session) : session));
     if (isResumed && messageSender.isStreaming(id)) {
       this.incomplete.add(id);
       emit({ type: 'streamStart', sessionId: id });
@@ -118,6 +134,12 @@ export class SessionSwitchService {
     // Not through the messenger: the user has been notified of them.
     for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);
     for (const question of messageSender.getPendingElicitationMessages(id)) emit(question);
+  }
+
+  /** A turn reaches its record only when it ends, unless it is asked to. */
+  private async withRunningTurn(session: Session): Promise<Session> {
+    await this.deps.messageSender.saveStreamContexts();
+    return (await this.deps.sessionStore.get(session.id)) ?? session;
   }
 
   private async readConversation(session: Session): Promise<MainEventOf<'loadMessages'>> {
