@@ -83,12 +83,12 @@ describe('a conversation', () => {
   });
 });
 
-it('gives prompts of the log their attachments back, however long the harness took to start', async () => {
+it('shows prompts of the log as typed, with their attachments, however long the harness took to start', async () => {
   const [prompt] = turn(0, 'look') as [ChatMessage];
-  const attachments = [{ path: 'a.png', mimeType: 'image/png', blobId: 'b' }];
-  writeLog('s', says(60, 'user', 'look'), says(61, 'assistant', 'nice'));
+  const attachments = [{ path: 'a.txt', content: 'all of the file' }];
+  writeLog('s', says(60, 'user', 'look\n<attachment path="a.txt">all of the file</attachment>'), says(61, 'assistant', 'nice'));
   const { messages } = await loadNonStreamingMessages(session({ messages: [{ ...prompt, attachments } as ChatMessage] }), root);
-  expect(messages).toMatchObject([{ type: 'user', attachments }, { type: 'assistant' }]);
+  expect(messages).toMatchObject([{ type: 'user', content: 'look', attachments }, { type: 'assistant' }]);
 });
 
 describe('the settings that come with it', () => {

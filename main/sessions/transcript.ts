@@ -140,13 +140,22 @@ export function mergeUserAttachments(entries: readonly ChatEntry[], stored: read
   };
   return entries.map((entry) => {
     if (!isUserTextMessage(entry)) return entry;
-    const attachments = twinOf(entry)?.attachments;
-    return attachments && !entry.attachments ? { ...entry, attachments: structuredClone(attachments) } : entry;
+    const twin = twinOf(entry);
+    return twin ? withAttachments(entry, twin) : entry;
   });
 }
 
+/** A logged prompt as the user wrote it: its files are attachments again, and no longer part of its text. */
+export function withAttachments(logged: UserChatMessage, stored: UserChatMessage): UserChatMessage {
+  if (logged.attachments || !stored.attachments) return logged;
+  const content = isSentForm(logged.content, stored) ? stored.content : logged.content;
+  return { ...logged, content, attachments: structuredClone(stored.attachments) };
+}
+
 const timestampsDisagree = (a: UserChatMessage, b: UserChatMessage): boolean =>
-  a.timestamp !== undefined && b.timestamp !== undefined && Math.abs(a.timestamp - b.timestamp) > PAIR_TIMESTAMP_TOLERANCE_MS;
+  a.timestamp !== undefined &&
+  b.timestamp !== undefined &&
+  Math.abs(a.timestamp - b.timestamp) > PAIR_TIMESTAMP_TOLERANCE_MS;
 
 /** Attached files follow the prompt's text, each on a line of its own. */
 function isSentForm(logged: string, { content, attachments }: UserChatMessage): boolean {
