@@ -17,9 +17,10 @@ export interface ProjectHandlerServices extends SessionHandlerServices {
 }
 
 const text = z.string().min(1);
-const contextFiles = z
-  .array(z.string().refine((file) => file.trim() === '' || isAbsolutePath(file), { message: 'Context file paths must be absolute' }))
-  .optional();
+const contextFile = z
+  .string()
+  .refine((file) => file.trim() === '' || isAbsolutePath(file), { message: 'Context file paths must be absolute' });
+const contextFiles = z.array(contextFile).optional();
 const createProjectSchema = z.object({
   name: text,
   isDefault: z.boolean().optional(),
@@ -94,7 +95,9 @@ export interface CommandDiscoveryServices {
   prewarmCommandDiscovery: ReturnType<typeof makeCommandDiscoveryPrewarm>;
 }
 
-export function registerCommandDiscoveryHandlers({ channels, prewarmCommandDiscovery }: CommandDiscoveryServices): OperationName[] {
+export function registerCommandDiscoveryHandlers(
+  { channels, prewarmCommandDiscovery }: CommandDiscoveryServices,
+): OperationName[] {
   return [
     registerHandler(channels, 'prewarmCommandDiscovery', async (payload) => {
       const { context } = validate('prewarmCommandDiscovery', prewarmSchema, payload);

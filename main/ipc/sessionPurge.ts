@@ -39,7 +39,11 @@ export const PAGE_STEPS: PurgeStep[] = [{ name: 'tab-state purge', run: purgeSes
 const CLEANUP_STEPS: PurgeStep[] = [{ name: 'artifact purge', run: deleteSessionArtifacts }, ...PAGE_STEPS];
 
 /** A failing step does not keep the next from running. */
-export async function runPurgeSteps(steps: readonly PurgeStep[], services: PurgeServices, session: PurgedSession): Promise<void> {
+export async function runPurgeSteps(
+  steps: readonly PurgeStep[],
+  services: PurgeServices,
+  session: PurgedSession,
+): Promise<void> {
   for (const { name, run } of steps) {
     try {
       await run(services, session);
@@ -63,7 +67,10 @@ export async function purgeAndDeleteSession(services: PurgeServices, session: Pu
   return true;
 }
 
-async function endAcpSession({ acpHandler, messageSender }: PurgeServices, { id, acpSessionId }: PurgedSession): Promise<void> {
+async function endAcpSession(
+  { acpHandler, messageSender }: PurgeServices,
+  { id, acpSessionId }: PurgedSession,
+): Promise<void> {
   if (messageSender.isBusy(id)) await messageSender.abortSession(id);
   await acpHandler.closeSession(id, acpSessionId);
 }

@@ -30,13 +30,22 @@ async function resolveSessionStartDecision(
   return acpHandler.resolveSessionStartDecision({ cwd: '', sessionId, acpSessionId, applyMemoryDefault: false });
 }
 
-async function keepCwd({ sessionStore }: WorkspaceServices, session: Session, cwd: string, isWorktree: boolean): Promise<Session> {
+async function keepCwd(
+  { sessionStore }: WorkspaceServices,
+  session: Session,
+  cwd: string,
+  isWorktree: boolean,
+): Promise<Session> {
   await sessionStore.update(session.id, { cwd, isWorktree });
   return { ...session, cwd, isWorktree };
 }
 
 /** The folder for a prompt of a session that has none yet; empty when it runs in a remote workspace. */
-export async function resolveSendCwd(services: WorkspaceServices, session: Session, fallbackProjectId?: string): Promise<string> {
+export async function resolveSendCwd(
+  services: WorkspaceServices,
+  session: Session,
+  fallbackProjectId?: string,
+): Promise<string> {
   const decision = await resolveSessionStartDecision(services, session);
   if (decision && decision.kind !== 'local') return '';
   if (session.scope !== 'design') return resolveSessionCwd(services, session);
@@ -67,14 +76,21 @@ export async function resolveAndPersistSessionCwd(services: WorkspaceServices, s
   return resolved;
 }
 
-async function projectFolder({ projectStore }: WorkspaceServices, projectId: string | undefined): Promise<string | undefined> {
+async function projectFolder(
+  { projectStore }: WorkspaceServices,
+  projectId: string | undefined,
+): Promise<string | undefined> {
   if (!projectId) return undefined;
   const projects = await projectStore.listProjects();
   return projects.find(({ id }) => id === projectId)?.folderPath?.trim() || undefined;
 }
 
 /** Where a design session writes: its project's folder, or one of its own among the artifacts. */
-export async function resolveDesignRoot(services: WorkspaceServices, session: Session, fallbackProjectId = ''): Promise<string> {
+export async function resolveDesignRoot(
+  services: WorkspaceServices,
+  session: Session,
+  fallbackProjectId = '',
+): Promise<string> {
   const projectId = session.projectId || fallbackProjectId;
   const folder = await projectFolder(services, projectId);
   if (folder) return folder;
@@ -85,6 +101,8 @@ export async function resolveDesignRoot(services: WorkspaceServices, session: Se
 
 /** Where a terminal of this machine opens for the session. */
 export async function resolveLocalTerminalCwd(services: WorkspaceServices, session: Session | null): Promise<string> {
-  if (session?.environment.kind === 'remote') return (await projectFolder(services, session.projectId)) ?? services.getDefaultCwd();
+  if (session?.environment.kind === 'remote') {
+    return (await projectFolder(services, session.projectId)) ?? services.getDefaultCwd();
+  }
   return session && hasCwd(session) ? session.cwd : services.getDefaultCwd();
 }

@@ -196,7 +196,8 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> imp
       const active = await this.store.get(activeId);
       if (active && activeId === this.activeSessionId) return active;
     }
-    const session = (await this.resolveSessionByAnyId(id)) ?? (recreateIfMissing ? await this.recreateMissingSession(id) : null);
+    let session = await this.resolveSessionByAnyId(id);
+    if (!session && recreateIfMissing) session = await this.recreateMissingSession(id);
     if (session) this.activate(session);
     return session;
   }
@@ -243,7 +244,8 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> imp
   private railAround(id: string): string[] {
     const scope = this.findScopeForSessionId(id);
     const tabs = scope ? this.tabsPerScope[scope] : [];
-    const sorted = sortSessionsPinnedFirst(tabs.flatMap((tab) => this.store.findMetaSync(tab) ?? [])).map((meta) => meta.id);
+    const metas = tabs.flatMap((tab) => this.store.findMetaSync(tab) ?? []);
+    const sorted = sortSessionsPinnedFirst(metas).map((meta) => meta.id);
     return [...sorted, ...tabs.filter((tab) => !sorted.includes(tab))];
   }
 

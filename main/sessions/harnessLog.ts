@@ -141,13 +141,22 @@ export function parseEvent(line: string): HarnessLogEvent | null {
 // ---- Whole logs
 
 /** The log's text; null when there is none or it cannot be read. */
-export async function readCliSessionJsonlRaw(cwd: string, acpSessionId: string, sessionsRoot?: string): Promise<string | null> {
+export async function readCliSessionJsonlRaw(
+  cwd: string,
+  acpSessionId: string,
+  sessionsRoot?: string,
+): Promise<string | null> {
   const file = await resolveCliSessionPath(cwd, acpSessionId, sessionsRoot);
   return file && fs.readFile(file, 'utf8').catch(() => null);
 }
 
 /** Adds a title to the log of a session that the harness has not open; without a log nothing is written. */
-export function appendCliSessionInfo(cwd: string, acpSessionId: string, title: string, sessionsRoot?: string): Promise<void> {
+export function appendCliSessionInfo(
+  cwd: string,
+  acpSessionId: string,
+  title: string,
+  sessionsRoot?: string,
+): Promise<void> {
   // Looking for the file is part of the queued work: of two titles the later one must come last.
   return logLocks.enqueue(path.join(cliSessionDir(cwd, sessionsRoot), acpSessionId), async () => {
     const file = await resolveCliSessionPath(cwd, acpSessionId, sessionsRoot);

@@ -78,7 +78,7 @@ export async function loadNonStreamingMessages(session: Session, sessionsRoot?: 
   };
 }
 
-/** How long thoughts took, by their ids in a parsed log. Only the record has it: the log knows when a reply was complete. */
+/** How long thoughts took, by their ids in a parsed log. Only the record has it: the log knows only a reply's end. */
 function* thoughtDurations(stored: readonly ChatMessage[]): Generator<[string, number]> {
   for (const message of stored) {
     if (message.role !== 'assistant') continue;

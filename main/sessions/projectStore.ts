@@ -8,6 +8,7 @@ import { asNumber, asText, isRecord } from '@/shared/utils/unknownValues';
 import { atomicWriteJson } from '../core/atomicWrite';
 import { isEnoent } from '../core/errors';
 import { createLogger } from '../core/logging';
+import { KeyedWriteQueue } from './keyedWriteQueue';
 import { HOME_PROJECT_ID, projectSlug } from './projectSlug';
 
 const log = createLogger('projectStore');
@@ -15,6 +16,7 @@ const log = createLogger('projectStore');
 export const PROJECTS_SCHEMA_VERSION = 2;
 
 type RawProject = Record<string, unknown>;
+type ProjectSetup = Pick<Project, 'instructions' | 'contextFiles'>;
 
 /** What the file holds, in its current or its first form; nothing for a value of neither. */
 function readForm(value: unknown): { version: number; projects: RawProject[] } | undefined {
@@ -36,7 +38,7 @@ function requireAbsolute(paths: readonly string[] | undefined): void {
 }
 
 /** Instructions and context files as a project holds them: what is empty has no key. */
-function cleanSetup(setup: Pick<UpdateProjectPatch, 'instructions' | 'contextFiles'>): Pick<Project, 'instructions' | 'contextFiles'> {
+function cleanSetup(setup: ProjectSetup): ProjectSetup {
   const instructions = cleanText(setup.instructions);
   const contextFiles = cleanPaths(setup.contextFiles);
   return { ...(instructions && { instructions }), ...(contextFiles && { contextFiles }) };
@@ -84,16 +86,14 @@ function collisionUpgrades(existing: Project, input: CreateProjectInput): Partia
 
 export class ProjectStore {
   private cache: Promise<Project[]> | undefined;
-  private mutationQueue: Promise<unknown> = Promise.resolve();
+  private readonly mutationQueue = new KeyedWriteQueue();
   private migrationRan = false;
 
   constructor(private readonly projectsFile: string) {}
 
   /** Runs after every earlier change has settled, whatever came of it. */
   private runMutation<T>(operation: () => Promise<T>): Promise<T> {
-    const result = this.mutationQueue.then(operation);
-    this.mutationQueue = result.catch(() => {});
-    return result;
+    return this.mutationQueue.enqueue(this.projectsFile, operation);
   }
 
   /** The parsed file; undefined when there is none, or when it is no JSON. Any other failure reaches the caller. */

@@ -75,7 +75,11 @@ export function toTranscriptItems(
 }
 
 /** Calls that ran side by side show in the order in which they were made, as they did live, not as they ended. */
-function insertInCallOrder(items: TranscriptItem[], item: ToolTranscriptItem, callOrder: ReadonlyMap<string, number>): void {
+function insertInCallOrder(
+  items: TranscriptItem[],
+  item: ToolTranscriptItem,
+  callOrder: ReadonlyMap<string, number>,
+): void {
   const order = callOrder.get(item.id) ?? Infinity;
   let index = items.length;
   for (let before = items[index - 1]; before?.type === 'tool'; before = items[index - 1]) {

@@ -39,7 +39,10 @@ function cacheDrop(file: string): void {
  * Reads and parses piece by piece, so that a long log keeps nothing else waiting. `valid` tells whether the bytes were
  * whole characters. Nothing when the parser could not take the lines.
  */
-async function readLog(handle: fs.FileHandle, parser: SessionLogParser): Promise<{ parsed: ParsedSession; valid: boolean } | undefined> {
+async function readLog(
+  handle: fs.FileHandle,
+  parser: SessionLogParser,
+): Promise<{ parsed: ParsedSession; valid: boolean } | undefined> {
   let valid = true;
   let buffer = Buffer.allocUnsafe(PIECE_BYTES);
   let filled = 0;
@@ -66,7 +69,11 @@ async function readLog(handle: fs.FileHandle, parser: SessionLogParser): Promise
 }
 
 /** The parsed log of a session on this machine; empty when there is none. Others get the same object: never change it. */
-export async function readCliSessionMessagesAsync(cwd: string, acpSessionId: string, sessionsRoot?: string): Promise<ParsedSession> {
+export async function readCliSessionMessagesAsync(
+  cwd: string,
+  acpSessionId: string,
+  sessionsRoot?: string,
+): Promise<ParsedSession> {
   let handle: fs.FileHandle | undefined;
   try {
     const file = await resolveCliSessionPath(cwd, acpSessionId, sessionsRoot);
