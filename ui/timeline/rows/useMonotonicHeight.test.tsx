@@ -1,0 +1,19 @@
+import { render } from '@testing-library/react';
+import { expect, it } from 'vitest';
+import { useMonotonicHeight } from './useMonotonicHeight';
+
+const Row = ({ streaming }: { streaming: boolean }) => <div ref={useMonotonicHeight(streaming)} />;
+
+it('holds the height of a reply that streams, and lets go at its end even when that is out of sight', () => {
+  const { container, rerender } = render(<Row streaming />);
+  const row = container.firstElementChild as HTMLElement;
+  for (const height of [120, 90]) {
+    Object.defineProperty(row, 'scrollHeight', { value: height, configurable: true });
+    rerender(<Row streaming />);
+  }
+  expect(row.style.minHeight).toBe('120px');
+
+  row.checkVisibility = () => false;
+  rerender(<Row streaming={false} />);
+  expect(row.style.minHeight).toBe('');
+});
