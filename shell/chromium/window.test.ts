@@ -66,6 +66,25 @@ describe('values and their order', () => {
     expect(seen).toEqual([...Array(5000).keys(), 'large push', 'reply 1000000', 'after']);
   });
 
+  it('lets the caller act on a reply before a later push is told, also when both arrive together', async () => {
+    shell.channels.handle('list', () => {
+      // A busy page makes what follows wait, and travel as one batch.
+      for (const filler of ['busy', 'busy']) window.page.send('list', filler);
+      setImmediate(() => window.page.send('list', 'newer'));
+      return 'older';
+    });
+    const seen = await inPage(`new Promise((done) => {
+      const seen = [];
+      const add = (item) => seen.push(item) === 2 && done(seen);
+      bridge.subscribe('list', (value) => {
+        if (value !== 'busy') return add(value);
+        for (const until = performance.now() + 100; performance.now() < until; );
+      });
+      bridge.invoke('list').then(async (value) => value).then(add);
+    })`);
+    expect(seen).toEqual(['older', 'newer']);
+  });
+
   it('rejects at once where nothing answers, and passes on what a handler throws', async () => {
     shell.channels.handle('fails', () => Promise.reject(new Error('not today')));
     await expect(inPage(`bridge.invoke('nobody')`)).rejects.toThrow('Nothing answers on channel "nobody"');
@@ -169,7 +188,7 @@ describe('what the user does', () => {
   it('draws the context menu that the application gives, and runs what is chosen', async () => {
     const requests: PageEvents['context-menu'][] = [];
     const chosen = vi.fn();
-    window.page.on('context-menu', (request) => {
+    const stop = window.page.on('context-menu', (request) => {
       requests.push(request);
       shell.menus.popup(window, [{ label: 'First', click: chosen }, { type: 'separator' }, { role: 'cut' }], request);
     });
@@ -178,10 +197,28 @@ describe('what the user does', () => {
     await user.mouse.click(x + 15, y + 10, { button: 'right' });
     await vi.waitFor(() => expect(requests).toHaveLength(1));
     expect(requests[0]).toMatchObject({ isEditable: true, selectionText: 'some text', pageUrl: 'vexel://app/index.html', inputKind: 'mouse' });
-    await delay(100);
+    await user.locator('html > div').waitFor({ state: 'attached' });
     for (const key of ['ArrowUp', 'Enter']) await user.keyboard.press(key);
     await vi.waitFor(() => expect(inPage(`document.querySelector('textarea').value`)).resolves.toBe(''));
     expect(chosen).not.toHaveBeenCalled();
+    stop();
+  });
+
+  it('chooses nothing with the click that opens a menu in the corner of the window', async () => {
+    const chosen = vi.fn();
+    const stop = window.page.on('context-menu', (request) => {
+      shell.menus.popup(window, ['One', 'Two', 'Three'].map((label) => ({ label, click: chosen })), request);
+    });
+    const [width, height] = (await inPage('[innerWidth, innerHeight]')) as [number, number];
+    await user.mouse.move(width - 40, height - 30);
+    await user.mouse.down({ button: 'right' });
+    await user.locator('html > div').waitFor({ state: 'attached' });
+    await user.mouse.up({ button: 'right' });
+    await inPage(`bridge.invoke('echo')`);
+    expect(chosen).not.toHaveBeenCalled();
+    await user.mouse.click(width - 80, height - 50);
+    await vi.waitFor(() => expect(chosen).toHaveBeenCalledOnce());
+    stop();
   });
 
   it('knows the path of a picked file', async () => {

@@ -56,6 +56,13 @@ interface Waiting {
   reject(error: Error): void;
 }
 
+/** Settles after everything that waits for a promise settled so far has run; sooner than any timer. */
+function nextTask(): Promise<unknown> {
+  const { port1, port2 } = new MessageChannel();
+  port2.postMessage(null);
+  return new Promise((resolve) => (port1.onmessage = resolve)).finally(() => port1.close());
+}
+
 /** The connection itself, also used by the shell's own features under names that begin with `#`. */
 export class Port {
   private readonly waiting = new Map<number, Waiting>();
@@ -120,20 +127,25 @@ export class Port {
 
   private post(head: { channel: string; ask?: number }, payload: unknown): void {
     const { json, tagged, bytes } = pack(payload);
-    const message: MessageToMain = { ...head, ...(tagged && { tagged }), ...(bytes.length > 0 && { bytes: bytes.map(toBase64) }) };
+    const message: MessageToMain = {
+      ...head,
+      ...(tagged && { tagged }),
+      ...(bytes.length > 0 && { bytes: bytes.map(toBase64) }),
+    };
     this.binding(`${JSON.stringify(message).slice(0, -1)},"value":${json}}`);
   }
 
-  /** Runs to its end at once, unless a message has to be fetched; then everything behind it waits. */
+  /**
+   * Runs to its end at once, unless a message has to be fetched or is a reply; then everything behind it waits. A reply
+   * only settles a promise: were a later push told in the same task, its listeners would come before the caller, who
+   * would then put the older state over the newer.
+   */
   private takeAll(): Promise<void> | undefined {
+    const goOn = () => (this.taking = this.takeAll());
     for (let message = this.backlog.shift(); message; message = this.backlog.shift()) {
-      if ('fetch' in message) {
-        return this.fetchMessage(message).then(() => {
-          this.taking = this.takeAll();
-          return this.taking;
-        });
-      }
+      if ('fetch' in message) return this.fetchMessage(message).then(nextTask).then(goOn);
       this.receive(message, (message as { bytes?: string[] }).bytes?.map(fromBase64) ?? []);
+      if (!('push' in message) && this.backlog.length > 0) return nextTask().then(goOn);
     }
     this.taking = undefined;
     return undefined;

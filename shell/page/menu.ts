@@ -5,7 +5,8 @@ import type { Port } from './channels';
 import { createOverlay } from './overlay';
 
 const STYLES = `
-  .panel { position: fixed; inset: auto; min-width: 160px; max-width: 360px; max-height: calc(100vh - 16px); padding: 4px; overflow: auto; }
+  .panel { position: fixed; inset: auto; min-width: 160px; max-width: 360px;
+    max-height: calc(100vh - 16px); padding: 4px; overflow: auto; }
   .item { display: flex; align-items: center; height: 28px; padding: 0 10px; border-radius: 6px; white-space: nowrap; }
   .item > span { flex: 1; overflow: hidden; text-overflow: ellipsis; }
   .item[aria-checked=true] > span::before { content: '✓ '; }
@@ -14,8 +15,15 @@ const STYLES = `
   hr { height: 1px; margin: 4px 0; border: 0; background: var(--border, #80808040); }
 `;
 
+/** Kept free between the menu and the window's edge. */
+const MARGIN = 8;
+
+const POINTER_EVENTS = [
+  'pointerdown', 'pointermove', 'pointerup', 'mousedown', 'mouseup', 'click', 'auxclick', 'contextmenu', 'wheel',
+] as const;
+
 export function drawMenu(port: Port): void {
-  let open: { host: HTMLElement; panel: HTMLElement; items: HTMLElement[]; choose(index: number | null): void } | undefined;
+  let open: { host: HTMLElement; items: HTMLElement[]; choose(index: number | null): void } | undefined;
 
   const close = () => open?.choose(null);
   const mark = (item: HTMLElement | undefined) => {
@@ -34,11 +42,10 @@ export function drawMenu(port: Port): void {
     panel.append(...menu.items.map(drawItem));
     const host = createOverlay(panel, STYLES);
     panel.showPopover();
-    panel.style.left = `${Math.max(8, Math.min(menu.x, innerWidth - panel.offsetWidth - 8))}px`;
-    panel.style.top = `${Math.max(8, Math.min(menu.y, innerHeight - panel.offsetHeight - 8))}px`;
+    panel.style.left = `${beside(menu.x, panel.offsetWidth, innerWidth)}px`;
+    panel.style.top = `${beside(menu.y, panel.offsetHeight, innerHeight)}px`;
     open = {
       host,
-      panel,
       items: [...panel.querySelectorAll<HTMLElement>('.item:not([aria-disabled=true])')],
       choose: (item) => {
         open = undefined;
@@ -58,7 +65,7 @@ export function drawMenu(port: Port): void {
   };
 
   // Handled before the page: to it a press on the menu would be one outside its own dialogs and popovers.
-  for (const type of ['pointerdown', 'pointermove', 'pointerup', 'mousedown', 'mouseup', 'click', 'auxclick', 'contextmenu', 'wheel'] as const) {
+  for (const type of POINTER_EVENTS) {
     window.addEventListener(
       type,
       (event) => {
@@ -94,6 +101,14 @@ export function drawMenu(port: Port): void {
   );
   window.addEventListener('blur', close);
   window.addEventListener('resize', close);
+}
+
+/**
+ * Where the menu begins along one axis: at the pointer, or so that it ends there. Never under it, where the release of
+ * the button that opened the menu would choose an item.
+ */
+function beside(pointer: number, size: number, room: number): number {
+  return pointer + size + MARGIN <= room ? pointer : Math.max(MARGIN, pointer - size);
 }
 
 function drawItem(item: MenuView['items'][number], index: number): HTMLElement {
