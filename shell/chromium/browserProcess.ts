@@ -104,6 +104,9 @@ function browserArguments(options: BrowserOptions): string[] {
     '--disable-component-update',
     '--disable-sync',
     '--disable-quic',
+    // It keeps no passwords, so it need not ask the user to unlock a keyring.
+    '--password-store=basic',
+    '--use-mock-keychain',
     // A sandboxed document may not reach a development server on this machine otherwise.
     `--disable-features=Translate,BackForwardCache${options.hasDevServer ? ',LocalNetworkAccessChecks' : ''}`,
     ...(process.platform === 'linux' ? ['--class=vexel-tavrin'] : []),

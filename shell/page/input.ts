@@ -8,12 +8,17 @@ import type { Port } from './channels';
 const isMac = navigator.platform.startsWith('Mac');
 
 /** Keys with Ctrl or Cmd that open something of the browser's: tabs, windows, find bar, bookmarks, printing, tools. */
-const BROWSER_LETTERS = new Set([...'rpsutnwolkedjhfgbim123456789', 'tab', 'pageup', 'pagedown', 'f4', 'f5', 'delete']);
-/** Of those, the ones that edit text or select while Shift is not held, and need it to reach the browser. */
-const WITH_SHIFT_ONLY = new Set(['b', 'i', 'm', 'delete']);
+const BROWSER_LETTERS = new Set([...'rpsutnwolkedjhfg123456789', 'tab', 'pageup', 'pagedown', 'f4', 'f5']);
+/** These are the browser's only together with Shift; without it they edit text. */
+const WITH_SHIFT = new Set([...'bcim', 'delete']);
+/** On macOS the browser's tools open with Cmd and Option. */
+const MAC_WITH_OPTION = new Set([...'bcijpu']);
 /** On macOS these belong to every application: hide, minimise, close. */
 const MAC_KEEPS = new Set(['h', 'm', 'w']);
-const BROWSER_KEYS = new Set(['f1', 'f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12', 'browserback', 'browserforward', 'browserrefresh', 'browserhome', 'browsersearch', 'browserfavorites']);
+const BROWSER_KEYS = new Set([
+  'f1', 'f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12',
+  'browserback', 'browserforward', 'browserrefresh', 'browserhome', 'browsersearch', 'browserfavorites',
+]);
 const WITH_ALT = new Set(['arrowleft', 'arrowright', 'home', 'd', 'e', 'f']);
 
 /** The key in lower case; on a keyboard with other letters, the letter that stands there on a Latin one. */
@@ -26,7 +31,9 @@ function isBrowserKey(event: KeyboardEvent): boolean {
   const key = keyOf(event);
   if (event.getModifierState('AltGraph')) return false;
   if (isMac ? event.metaKey : event.ctrlKey) {
-    return !event.altKey && BROWSER_LETTERS.has(key) && (event.shiftKey || !WITH_SHIFT_ONLY.has(key)) && !(isMac && MAC_KEEPS.has(key));
+    if (event.altKey) return isMac && MAC_WITH_OPTION.has(key);
+    if (isMac && MAC_KEEPS.has(key)) return false;
+    return BROWSER_LETTERS.has(key) || (event.shiftKey && WITH_SHIFT.has(key));
   }
   if (event.altKey) return !isMac && WITH_ALT.has(key);
   return BROWSER_KEYS.has(key) || (key === 'escape' && event.shiftKey);
@@ -93,7 +100,8 @@ function guardDrops(): void {
 function guardLinks(port: Port): void {
   const follow = (event: MouseEvent) => {
     const link = linkAt(event)!;
-    const elsewhere = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || !['', '_self', '_top', '_parent'].includes(link.target);
+    const isModified = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+    const elsewhere = isModified || !['', '_self', '_top', '_parent'].includes(link.target);
     const sameDocument = link.href.split('#')[0] === location.href.split('#')[0] && link.hash !== '';
     if (link.hasAttribute('download') || link.protocol === 'javascript:' || (sameDocument && !elsewhere)) return;
     event.preventDefault();
@@ -109,7 +117,8 @@ function guardLinks(port: Port): void {
 
   // Scripts and forms that go elsewhere. Documents without an origin of their own have no such events.
   window.navigation?.addEventListener('navigate', (event) => {
-    const staysHere = event.destination.sameDocument || event.hashChange || event.navigationType === 'reload' || event.navigationType === 'traverse';
+    const staysHere =
+      event.destination.sameDocument || event.hashChange || ['reload', 'traverse'].includes(event.navigationType);
     if (staysHere || event.downloadRequest !== null || !event.cancelable) return;
     event.preventDefault();
     port.send('#navigate', event.destination.url);
@@ -119,8 +128,11 @@ function guardLinks(port: Port): void {
 /** What the browser's protocol does not report, or not at once. */
 function reportWindow(port: Port): void {
   const dark = matchMedia('(prefers-color-scheme: dark)');
-  const report = () => port.send('#window', { focused: document.hasFocus(), dark: dark.matches, width: innerWidth, height: innerHeight } satisfies WindowReport);
-  for (const type of ['focus', 'blur', 'resize', 'pagehide'] as const) window.addEventListener(type, report, { capture: true });
+  const report = () => {
+    const seen: WindowReport = { focused: document.hasFocus(), dark: dark.matches, width: innerWidth, height: innerHeight };
+    port.send('#window', seen);
+  };
+  for (const type of ['focus', 'blur', 'resize', 'pagehide'] as const) window.addEventListener(type, report);
   dark.addEventListener('change', report);
   report();
 }
@@ -133,24 +145,35 @@ function linkAt(event: MouseEvent): HTMLAnchorElement | undefined {
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
-const isField = (node: EventTarget | null): node is Field =>
-  node instanceof HTMLTextAreaElement ||
-  (node instanceof HTMLInputElement && !['button', 'checkbox', 'color', 'file', 'image', 'radio', 'range', 'reset', 'submit'].includes(node.type));
+const INPUTS_WITHOUT_TEXT = ['button', 'checkbox', 'color', 'file', 'image', 'radio', 'range', 'reset', 'submit'];
 
-const isEditable = (node: EventTarget | null): boolean => isField(node) || (node instanceof HTMLElement && node.isContentEditable);
+const isField = (node: EventTarget | null): node is Field =>
+  node instanceof HTMLTextAreaElement || (node instanceof HTMLInputElement && !INPUTS_WITHOUT_TEXT.includes(node.type));
+
+const isEditable = (node: EventTarget | null): boolean =>
+  isField(node) || (node instanceof HTMLElement && node.isContentEditable);
+
+function selectedText(field: Field | undefined): string {
+  if (!field) return String(getSelection() ?? '');
+  return field.type === 'password' ? '' : field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
+}
 
 function describeMenuRequest(event: PointerEvent): ContextMenuRequest {
   const target = event.composedPath()[0] ?? null;
   const field = isField(target) ? target : undefined;
-  const isSecret = field instanceof HTMLInputElement && field.type === 'password';
-  const selectionText = isSecret ? '' : field ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0) : String(getSelection() ?? '');
+  const selectionText = selectedText(field);
   const canChange = isEditable(target) && !field?.readOnly && !field?.disabled;
   const kinds: Record<string, ContextMenuRequest['inputKind']> = { mouse: 'mouse', touch: 'touch', pen: 'pen' };
   return {
     x: event.clientX,
     y: event.clientY,
     isEditable: isEditable(target),
-    editFlags: { canCut: canChange && selectionText !== '', canCopy: selectionText !== '', canPaste: canChange, canSelectAll: field ? field.value !== '' : true },
+    editFlags: {
+      canCut: canChange && selectionText !== '',
+      canCopy: selectionText !== '',
+      canPaste: canChange,
+      canSelectAll: field?.value !== '',
+    },
     selectionText,
     linkUrl: linkAt(event)?.href ?? '',
     pageUrl: location.href,
