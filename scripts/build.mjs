@@ -6,23 +6,26 @@ import { build } from 'vite';
 
 const root = fileURLToPath(new URL('..', import.meta.url)).replace(/\/$/, '');
 
-/** Packages with a compiled part of their own are loaded from node_modules, not bundled. */
-const NATIVE = ['node-pty', '@parcel/watcher'];
-
 const common = { configFile: false, root, logLevel: 'warn', resolve: { alias: { '@': root } } };
 
 const nodeProgram = (entry, outDir, banner) => ({
   ...common,
-  ssr: { noExternal: true, external: NATIVE },
+  ssr: { noExternal: true },
   build: {
     ssr: true,
     outDir,
     emptyOutDir: true,
     target: 'node20',
     minify: false,
-    rolldownOptions: { input: entry, output: { format: 'es', entryFileNames: '[name].js', chunkFileNames: '[name].js', banner } },
+    rolldownOptions: {
+      input: entry,
+      output: { format: 'es', entryFileNames: '[name].js', chunkFileNames: '[name].js', banner },
+    },
   },
 });
+
+/** The application gives its children the login shell's PATH, on which this Node.js may not be: name it where a script can. */
+const RUN_WITH_NODE = /\s/.test(process.execPath) ? '#!/usr/bin/env node' : `#!${process.execPath}`;
 
 const targets = {
   ui: () => build({ configFile: `${root}/vite.config.ts`, logLevel: 'warn' }),
@@ -38,7 +41,7 @@ const targets = {
     },
   }),
   harness: async () => {
-    await build({ ...nodeProgram({ harness: 'test/doubles/harness/main.ts' }, 'dist/doubles', '#!/usr/bin/env node') });
+    await build(nodeProgram({ harness: 'test/doubles/harness/main.ts' }, 'dist/doubles', RUN_WITH_NODE));
     await chmod(`${root}/dist/doubles/harness.js`, 0o755);
   },
 };

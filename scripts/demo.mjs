@@ -2,6 +2,7 @@
 // in .demo/, so that everything can be tried without touching anything. With "--live" the page reloads as you edit.
 import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { fileURLToPath } from 'node:url';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
@@ -9,10 +10,13 @@ const home = `${root}.demo/home`;
 mkdirSync(home, { recursive: true });
 
 const env = {
+  // The key to the display lies in the real home.
+  XAUTHORITY: `${homedir()}/.Xauthority`,
   ...process.env,
   HOME: home,
   VEXEL_CLI_PATH: `${root}dist/doubles/harness.js`,
   VEXEL_USER_DATA_DIR: `${root}.demo/data`,
+  VEXEL_DESKTOP_CONFIG_DIR: undefined,
 };
 
 let server;

@@ -6,7 +6,8 @@ import { findBrowser, howToGetBrowser } from '../shell/chromium/findBrowser.mjs'
 
 if (findBrowser()) process.exit(0);
 
-const run = (...args) => spawnSync('apt-get', args, { stdio: ['ignore', 'inherit', 'inherit'], env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } }).status === 0;
+const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+const run = (...args) => spawnSync('apt-get', args, { stdio: ['ignore', 'inherit', 'inherit'], env }).status === 0;
 if (!process.env.VEXEL_BROWSER_PATH && process.platform === 'linux' && process.getuid?.() === 0) {
   console.log('No Chromium, Chrome or Edge found: installing Chromium.');
   // Old package lists may still do, so a failed update is no reason to stop.

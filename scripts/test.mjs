@@ -15,7 +15,8 @@ for (const [name, command] of steps) {
   console.log(`\n== ${name}: ${command}`);
   const started = performance.now();
   const { status } = spawnSync(command, { shell: true, stdio: 'inherit' });
-  summary.push(`${name.padEnd(18)} ${((performance.now() - started) / 1000).toFixed(1).padStart(6)} s  ${status === 0 ? 'ok' : 'FAILED'}`);
+  const seconds = ((performance.now() - started) / 1000).toFixed(1);
+  summary.push(`${name.padEnd(18)} ${seconds.padStart(6)} s  ${status === 0 ? 'ok' : 'FAILED'}`);
   if (status !== 0) break;
 }
 console.log(`\n${summary.join('\n')}`);
