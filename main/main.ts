@@ -29,8 +29,10 @@ import {
   loadMainWindow,
 } from './core/mainWindow';
 import { desktopPaths } from './core/paths';
+import { isAppQuitting } from './core/quitting';
 import { registerVexelFileProtocolHandler } from './core/sessionFileScheme';
 import { runGracefulShutdown, shutdownSteps } from './core/shutdown';
+import { runStartupMaintenance } from './core/startupMaintenance';
 import { setAcpLogDir } from './sessionProvider/acpTrace';
 import { setInstallation } from './sessionProvider/harnessLaunch';
 
@@ -104,14 +106,24 @@ function greetEveryPage(window: AppWindow, root: CompositionRoot): void {
     if (!isAppUrl(url)) return;
     startupLog.info('renderer loaded');
     root.configManager.announceToPage();
-    // The harness may have announced its commands before this page was there to hear it.
-    const { webviewMessenger } = root;
-    for (const [cwd, commands] of webviewMessenger.getLastAvailableCommands()) webviewMessenger.cwdAvailableCommands(cwd, commands);
+    replayStartupState(root);
   });
 }
 
+/** The harness may have announced its commands before this page was there to hear it. */
+function replayStartupState({ webviewMessenger }: CompositionRoot): void {
+  try {
+    for (const [cwd, commands] of webviewMessenger.getLastAvailableCommands()) {
+      webviewMessenger.cwdAvailableCommands(cwd, commands);
+    }
+  } catch (error) {
+    createLogger('startupReplay').warn('startup replay failed', error);
+  }
+}
+
 /** Starts the harness before the first prompt needs it. */
-async function prewarmCapabilities({ capabilityReader, getDefaultCwd }: CompositionRoot): Promise<void> {
+async function prewarmCapabilities({ configManager, capabilityReader, getDefaultCwd }: CompositionRoot): Promise<void> {
+  if (configManager.isHarnessMissing) return;
   const startedAt = performance.now();
   const { error } = await capabilityReader.read(getDefaultCwd());
   const elapsed = `${Math.round(performance.now() - startedAt)}ms`;
@@ -138,12 +150,14 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   appearanceTracker.start();
 
   // Most of the program is loaded while the window comes up.
-  const [{ composeApp, runStartupMaintenance }, { registerIpcHandlers }] = await Promise.all([
+  const [{ composeApp }, { registerIpcHandlers }] = await Promise.all([
     import('./core/composition'),
     import('./ipc/registerIpcHandlers'),
   ]);
   // From here on other programs are started, which inherit the PATH.
   await pathRepaired;
+  // The shutdown has begun without a root, and would stop nothing that is started now.
+  if (isAppQuitting()) return;
   const root = composeApp({ shell, emit, resourcesPath });
   compositionRoot = root;
   registerAttachmentProtocolHandler(shell.schemes, root.attachmentBlobStore);
@@ -155,8 +169,9 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   installWindowInputGuard(window);
 
   // No page may ask for a file that maintenance is still rewriting.
-  await runStartupMaintenance(root);
+  await runStartupMaintenance(root, shell.dialogs);
   await root.sessionManager.restoreTabState();
+  if (isAppQuitting()) return;
   greetEveryPage(window, root);
   loadMainWindow(window);
   root.configManager.watchConfig();

@@ -15,14 +15,9 @@ import { createAcpCore, makeAcpHandler } from './acpCore';
 import { AttachmentBlobStore } from './attachmentBlobStore';
 import { ConfigManager } from './configManager';
 import { repairInvalidHarnessConfig } from './harnessConfigRepair';
-import { createLogger, setDebugLogging } from './logging';
+import { setDebugLogging } from './logging';
 import { makePlatformHost, makePlatformStore, type PlatformHost } from './platformHost';
 import { UiStateStore } from './uiStateStore';
-
-const maintenanceLog = createLogger('startupMaintenance');
-
-/** Filling the lists holds the window's content back, so a long time is worth a look. */
-const SLOW_INDEX_MS = 2000;
 
 export type CompositionRoot = ReturnType<typeof composeApp>;
 
@@ -34,7 +29,7 @@ export interface ComposeOptions {
 }
 
 export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
-  const host = makePlatformHost(makePlatformStore(shell.store), emit, { system: shell.system, dialogs: shell.dialogs }, resourcesPath);
+  const host = makePlatformHost(makePlatformStore(shell.store), emit, shell, resourcesPath);
   const configManager = initConfigManager(host);
   wireDebugLogging(configManager);
   const terminalManager = new TerminalManager();
@@ -105,35 +100,4 @@ function initConfigManager(host: PlatformHost): ConfigManager {
 function wireDebugLogging(configManager: ConfigManager): void {
   setDebugLogging(configManager.getConfig().debug);
   configManager.onConfigChanged(({ debug }) => setDebugLogging(debug));
-}
-
-interface MaintenanceBlock {
-  /** What the log says when it fails. */
-  failure: string;
-  run(root: CompositionRoot): Promise<void>;
-}
-
-const MAINTENANCE: MaintenanceBlock[] = [
-  { failure: 'the sessions folder could not be made:', run: ({ sessionStore }) => sessionStore.ensureDir() },
-  { failure: 'projects.json migration failed:', run: ({ projectStore }) => projectStore.migrate() },
-  {
-    failure: 'meta index bootstrap failed:',
-    run: async ({ sessionStore }) => {
-      const startedAt = performance.now();
-      await sessionStore.bootstrapIndex();
-      const elapsed = performance.now() - startedAt;
-      if (elapsed > SLOW_INDEX_MS) maintenanceLog.warn(`meta index bootstrap took ${Math.round(elapsed)}ms`);
-    },
-  },
-];
-
-/** The passes over stored data that must end before a page may ask for it. A failing one never ends the start. */
-export async function runStartupMaintenance(root: CompositionRoot): Promise<void> {
-  for (const { failure, run } of MAINTENANCE) {
-    try {
-      await run(root);
-    } catch (error) {
-      maintenanceLog.error(failure, error);
-    }
-  }
 }

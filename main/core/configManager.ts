@@ -59,6 +59,11 @@ export class ConfigManager {
     return this.getConfig().vexel.executablePath;
   }
 
+  /** The last load looked for a harness on this machine and found none. */
+  get isHarnessMissing(): boolean {
+    return this.harnessMissing;
+  }
+
   getConfigPath(): string {
     return this.host.paths.configFile();
   }
@@ -130,15 +135,14 @@ export class ConfigManager {
 
   private resolveHarness(config: DesktopConfig): void {
     const { isPackaged, resourcesPath } = this.host.runtime;
-    const target = this.resolveLaunchTarget(
-      { isPackaged, resourcesPath, platform: process.platform, arch: process.arch },
-      process.env.VEXEL_CLI_PATH || config.vexel.executablePath,
-    );
+    const { platform, arch } = process;
+    const wanted = process.env.VEXEL_CLI_PATH || config.vexel.executablePath || defaultConfig.vexel.executablePath;
+    const target = this.resolveLaunchTarget({ isPackaged, resourcesPath, platform, arch }, wanted);
     if (target.ok) config.vexel.executablePath = target.command;
-    this.reportHarness(target, config);
+    this.reportHarness(target, wanted);
   }
 
-  private reportHarness(target: HarnessLaunchTarget, config: DesktopConfig): void {
+  private reportHarness(target: HarnessLaunchTarget, wanted: string): void {
     const status = {
       type: 'configStatus',
       configValid: this.configError === undefined,
@@ -162,7 +166,6 @@ export class ConfigManager {
       this.host.emit({ ...status, launchError: { reason, expectedPath } });
       return;
     }
-    const wanted = config.vexel.executablePath || defaultConfig.vexel.executablePath;
     const message = `Failed to resolve Vexel binary: ${wanted} does not exist or is not accessible.`;
     this.host.notify.error(message);
     this.host.emit(status);

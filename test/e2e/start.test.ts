@@ -1,12 +1,22 @@
 // The application as a whole: it starts, says what is wrong with its set-up, survives its page, and ends.
-import { chmodSync, copyFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { useTempDir } from '../support/tempDir';
-import { type Application, launch, leftovers, SCRIPTED_AGENT, startProcess } from './application';
+import { type Application, launch as launchApplication, type LaunchOptions, leftovers, SCRIPTED_AGENT, startProcess } from './application';
 
 const dir = useTempDir();
 const clean = { code: 0, signal: null };
+
+const started: Application[] = [];
+afterEach(() => Promise.all(started.splice(0).map((app) => app.quit())));
+
+/** Ends with its test, also with one that fails. */
+async function launch(options: LaunchOptions): Promise<Application> {
+  const app = await launchApplication(options);
+  started.push(app);
+  return app;
+}
 
 const heading = (app: Application, name: string) => app.page.getByRole('heading', { name });
 const application = (app: Application) => app.page.getByRole('banner');
@@ -56,6 +66,7 @@ test('without an agent its screen says so, and Retry finds one that was put in p
   const agent = path.join(dir(), 'vexel');
   const app = await launch({ dir: dir(), env: { VEXEL_CLI_PATH: agent } });
   await heading(app, 'Vexel CLI not found').waitFor();
+  await app.page.getByText(`${agent} does not exist`).waitFor();
   copyFileSync(SCRIPTED_AGENT, agent);
   chmodSync(agent, 0o755);
   await app.page.getByRole('button', { name: 'Retry' }).click();
@@ -108,6 +119,31 @@ test('ends with its window, and when the window’s program is frozen, leaving n
   for (const line of await leftovers(path.join(dir(), 'data', 'window'))) process.kill(Number.parseInt(line, 10), 'SIGSTOP');
   expect(await frozen.quit()).toEqual(clean);
   expect(await leftovers(dir())).toEqual([]);
+});
+
+test('a quit during the start leaves it at that: no agent is started any more', async () => {
+  const slowShell = path.join(dir(), 'shell');
+  const goOn = path.join(dir(), 'go-on');
+  const record = path.join(dir(), 'record');
+  writeFileSync(slowShell, `#!/bin/sh\nuntil [ -e ${goOn} ]; do sleep 0.05; done\necho $PATH\n`, { mode: 0o755 });
+  const app = startProcess({ dir: dir(), env: { SHELL: slowShell, VEXEL_SCRIPT_RECORD: record } });
+  const windowProcesses = () => leftovers(path.join(dir(), 'data', 'window'));
+  await expect.poll(windowProcesses, { timeout: 15_000 }).not.toEqual([]);
+  // A frozen window keeps the exit waiting for long enough.
+  process.kill(Number.parseInt((await windowProcesses())[0]!, 10), 'SIGSTOP');
+  app.child.kill('SIGTERM');
+  writeFileSync(goOn, '');
+  expect(await app.ended).toEqual(clean);
+  expect(existsSync(record)).toBe(false);
+});
+
+test('a sessions folder that can’t be made is told, and the application starts all the same', async () => {
+  const dialogs = path.join(dir(), 'dialogs');
+  mkdirSync(path.join(dir(), 'data/app-data'), { recursive: true });
+  writeFileSync(path.join(dir(), 'data/app-data/sessions'), 'a file where the folder should be');
+  const app = await launch({ dir: dir(), env: { VEXEL_TEST_DIALOGS: dialogs } });
+  await application(app).waitFor();
+  expect(JSON.parse(readFileSync(`${dialogs}.log`, 'utf8'))).toMatchObject({ title: 'Vexel — Migration Warning' });
 });
 
 test('a data directory that can’t be used ends the start with its reason', async () => {

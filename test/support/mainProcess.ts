@@ -4,8 +4,9 @@ import fs from 'node:fs';
 import path from 'node:path';
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
 import { type IpcResult, type OperationName, type OperationReply, type Operations, PAYLOADS } from '@/bridge/operations';
-import { composeApp, type CompositionRoot, runStartupMaintenance } from '@/main/core/composition';
+import { composeApp, type CompositionRoot } from '@/main/core/composition';
 import { shutdownSteps } from '@/main/core/shutdown';
+import { runStartupMaintenance } from '@/main/core/startupMaintenance';
 import { registerIpcHandlers } from '@/main/ipc/registerIpcHandlers';
 import type { Channels, MessageSender, Shell } from '@/shell/contract';
 import { harnessExecutable } from '@/test/doubles/harness/executable';
@@ -48,7 +49,7 @@ export async function startMainProcess(dir: string, script: Script = {}): Promis
   } as unknown as Shell;
   const root = composeApp({ shell, emit, resourcesPath: dir });
   registerIpcHandlers({ ...root, channels, appearanceTracker: { getAppearance: () => 'dark', start() {}, dispose() {} } });
-  await runStartupMaintenance(root);
+  await runStartupMaintenance(root, shell.dialogs);
   await root.sessionManager.restoreTabState();
 
   const heard = new Map<MainEventType, number>();
