@@ -2,7 +2,6 @@
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { createEmitter } from '@/main/ipc/emitter';
-import { attachContextMenu } from '@/main/workspace/contextMenu';
 import { APP_NAME } from '@/shared/constants/app';
 import { APP_VERSION, devServerUrl, IS_PACKAGED } from '@/shared/constants/build';
 import { createChromiumShell } from '@/shell/chromium/shell';
@@ -139,12 +138,7 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
     set: (state: unknown) => shell.store.set('windowState', state),
   };
   const emit = createEmitter(() => getCurrentWindow()?.page);
-  const windowDeps = {
-    shell,
-    emit,
-    stateStore: windowStateStore,
-    attachContextMenu: (window: AppWindow) => attachContextMenu(window, shell),
-  };
+  const windowDeps = { shell, emit, stateStore: windowStateStore };
   const window = createWindow(windowDeps, { deferLoad: true });
   const appearanceTracker = createAppearanceTracker(emit, shell.appearance);
   appearanceTracker.start();

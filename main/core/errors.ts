@@ -1,28 +1,24 @@
 // The errors that the main process means the page to understand, and the small functions that turn any thrown
 // value into text or into the failing half of a reply. Code that reacts to a failure tests `code`, never the message.
+import type { IpcResult } from '@/bridge/operations';
+import { isRecord } from '@/shared/utils/unknownValues';
 
 /** Base of every error meant for the page. Its name is that of the concrete class. */
 export abstract class MainError extends Error {
   abstract readonly code: string;
 
-  constructor(message: string, options?: { cause?: unknown }) {
-    super(message, options);
+  constructor(message: string, cause?: unknown) {
+    super(message, cause === undefined ? undefined : { cause });
     this.name = new.target.name;
   }
 }
 
 export class GitCheckoutError extends MainError {
   readonly code = 'GIT_CHECKOUT';
-  constructor(message: string) {
-    super(message);
-  }
 }
 
 export class GitWorktreeError extends MainError {
   readonly code = 'GIT_WORKTREE';
-  constructor(message: string, cause?: unknown) {
-    super(message, { cause });
-  }
 
   static from(cause: unknown): GitWorktreeError {
     return new GitWorktreeError(errorMessage(cause), cause);
@@ -31,30 +27,18 @@ export class GitWorktreeError extends MainError {
 
 export class AuthInProgressError extends MainError {
   readonly code = 'AUTH_IN_PROGRESS';
-  constructor(message: string) {
-    super(message);
-  }
 }
 
 export class AuthAbortedError extends MainError {
   readonly code = 'AUTH_ABORTED';
-  constructor(message: string) {
-    super(message);
-  }
 }
 
 export class RemoteWorkspacesNotConfiguredError extends MainError {
   readonly code = 'REMOTE_WORKSPACES_NOT_CONFIGURED';
-  constructor(message: string) {
-    super(message);
-  }
 }
 
 export class RemoteWorkspaceUnreachableError extends MainError {
   readonly code = 'REMOTE_WORKSPACE_UNREACHABLE';
-  constructor(message: string, cause?: unknown) {
-    super(message, { cause });
-  }
 }
 
 /** Those known today are in shared/acp/vendor.ts; the harness may send others. */
@@ -67,7 +51,7 @@ export class SsoError extends MainError {
     message: string,
     cause?: unknown,
   ) {
-    super(message, { cause });
+    super(message, cause);
   }
 }
 
@@ -78,13 +62,9 @@ export function isSsoErrorCode(value: unknown): value is SsoErrorCode {
 
 /** An `SsoError` for a JSON-RPC error whose data carries a single-sign-on code; any other value as it is. */
 export function ssoErrorFrom(value: unknown): unknown {
-  if (typeof value !== 'object' || value === null) return value;
-  const data = (value as { data?: unknown }).data;
-  if (typeof data !== 'object' || data === null) return value;
-  const code = (data as { code?: unknown }).code;
-  if (!isSsoErrorCode(code)) return value;
-  const { message } = value as { message?: unknown };
-  const error = new SsoError(code, typeof message === 'string' ? message : errorMessage(value), value);
+  if (!isRecord(value) || !isRecord(value.data) || !isSsoErrorCode(value.data.code)) return value;
+  const { message } = value;
+  const error = new SsoError(value.data.code, typeof message === 'string' ? message : errorMessage(value), value);
   if (value instanceof Error && value.stack) error.stack = value.stack;
   return error;
 }
@@ -104,16 +84,11 @@ export function errorMessage(value: unknown): string {
 
 /** True for the failure of a file operation whose file or directory does not exist. */
 export function isEnoent(value: unknown): boolean {
-  return typeof value === 'object' && value !== null && (value as { code?: unknown }).code === 'ENOENT';
+  return isRecord(value) && value.code === 'ENOENT';
 }
 
 /** The failing half of a bridge reply. */
-export interface FailureEnvelope {
-  ok: false;
-  error: { code: string; message: string };
-}
-
-export function serializeError(value: unknown): FailureEnvelope {
+export function serializeError(value: unknown): Extract<IpcResult, { ok: false }> {
   const code = value instanceof MainError ? value.code : 'UNKNOWN';
   return { ok: false, error: { code, message: errorMessage(value) } };
 }

@@ -118,10 +118,9 @@ const CONSOLE_METHOD = {
 function printToConsole(scope: string | null, level: LogLevel, args: unknown[]): void {
   const label = scope ? `[${scope}]` : '';
   const { props, rest } = splitArgs(args);
-  const items = props
-    ? [`${label} (${Object.entries(props).map(([name, value]) => `${name}=${plainString(value ?? null)}`).join(' ')})`.trim(), ...rest]
-    : [label, ...rest];
-  console[CONSOLE_METHOD[level]](...items);
+  const pairs = props && Object.entries(props).map(([name, value]) => `${name}=${plainString(value ?? null)}`);
+  const head = pairs ? `${label} (${pairs.join(' ')})`.trim() : label;
+  console[CONSOLE_METHOD[level]](head, ...rest);
 }
 
 export function buildLogRecord(time: Date, scope: string | null, level: LogLevel, args: unknown[]): LogRecord {

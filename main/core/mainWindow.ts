@@ -1,6 +1,7 @@
 // The one main window: created with the place and size it had, kept on the application's own page, and told
 // about full screen. Everything that addresses "the window" asks here which one is current.
 import type { Emit } from '@/bridge/events';
+import { attachContextMenu } from '@/main/workspace/contextMenu';
 import { E2E_QUERY_PARAM, E2E_QUERY_VALUE } from '@/shared/constants/app';
 import { isTestMode } from '@/shared/constants/build';
 import { APP_SCHEME } from '@/shared/constants/schemes';
@@ -11,6 +12,8 @@ import { showRendererCrashPage } from './crashPage';
 import { createLogger } from './logging';
 import { installRendererRecovery } from './pageRecovery';
 import { DEFAULT_HEIGHT, DEFAULT_WIDTH, WindowStateController, type WindowStateStore } from './windowState';
+
+const log = createLogger('window');
 
 /** Also the colours of the page's own background, so that nothing flashes before it paints. */
 const WINDOW_BACKGROUND: Record<AppearanceName, string> = { dark: '#1a1a23', light: '#f5f5f5' };
@@ -38,7 +41,7 @@ const pageUrl = (): string => appRendererUrl(isTestMode(process.env) ? { [E2E_QU
 /** Starts the load; a page that fails to load is the recovery's business. */
 export function loadMainWindow(window: AppWindow): void {
   window.page.load(pageUrl()).catch((error: unknown) => {
-    createLogger('window').error('page failed to load', error);
+    log.error('page failed to load', error);
   });
 }
 
@@ -46,7 +49,6 @@ export interface MainWindowDeps {
   shell: Shell;
   emit: Emit;
   stateStore: WindowStateStore;
-  attachContextMenu(window: AppWindow): void;
 }
 
 export function createWindow(deps: MainWindowDeps, { deferLoad = false } = {}): AppWindow {
@@ -61,7 +63,7 @@ export function createWindow(deps: MainWindowDeps, { deferLoad = false } = {}): 
     backgroundColor: WINDOW_BACKGROUND[windowTheme(shell)],
   });
   state.attach(window);
-  deps.attachContextMenu(window);
+  attachContextMenu(window, shell);
   window.once('ready-to-show', () => window.show());
   keepOnOwnPages(window, shell);
   if (!deferLoad) loadMainWindow(window);
@@ -88,7 +90,7 @@ export function createWindow(deps: MainWindowDeps, { deferLoad = false } = {}): 
 function keepOnOwnPages({ page }: AppWindow, shell: Shell): void {
   const openOutside = (url: string) => {
     if (!isAppUrl(url) && isSafeExternalUrl(url)) {
-      shell.system.openUrl(url).catch((error: unknown) => createLogger('window').warn('link could not be opened', error));
+      shell.system.openUrl(url).catch((error: unknown) => log.warn('link could not be opened', error));
     }
   };
   page.on('new-window', ({ url }) => openOutside(url));
@@ -105,7 +107,13 @@ export const buildApplicationMenuTemplate = (platform = process.platform): MenuI
   { role: 'editMenu' },
   {
     label: 'View',
-    submenu: [{ role: 'resetZoom' }, { role: 'zoomIn' }, { role: 'zoomOut' }, { type: 'separator' }, { role: 'toggleFullScreen' }],
+    submenu: [
+      { role: 'resetZoom' },
+      { role: 'zoomIn' },
+      { role: 'zoomOut' },
+      { type: 'separator' },
+      { role: 'toggleFullScreen' },
+    ],
   },
   { role: 'windowMenu' },
 ];

@@ -6,7 +6,10 @@ import { markAppQuitting } from './quitting';
 type ShutdownStep = () => unknown;
 
 /** Runs the steps one after the other; a failing step never keeps the next from running. */
-export async function runGracefulShutdown(steps: readonly ShutdownStep[], exit: (code: number) => Promise<never>): Promise<void> {
+export async function runGracefulShutdown(
+  steps: readonly ShutdownStep[],
+  exit: (code: number) => Promise<never>,
+): Promise<void> {
   markAppQuitting();
   for (const step of steps) {
     try {

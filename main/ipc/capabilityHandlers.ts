@@ -12,7 +12,8 @@ export interface CapabilityServices {
   getDefaultCwd(): string;
 }
 
-export function registerCapabilityHandlers({ channels, emit, capabilityReader, getDefaultCwd }: CapabilityServices): OperationName[] {
+export function registerCapabilityHandlers(services: CapabilityServices): OperationName[] {
+  const { channels, emit, capabilityReader, getDefaultCwd } = services;
   return [
     // The answer is the event, which every part of the page that shows models gets.
     registerPlainHandler(channels, 'getCapabilities', async () => {

@@ -34,13 +34,15 @@ export function attachContextMenu(window: AppWindow, shell: Shell): void {
     click: () => void shell.clipboard.writeText(text).catch((error: unknown) => log.warn('copy failed', error)),
   });
 
+  const openItem = (href: string): MenuItem => ({
+    label: 'Open hyperlink',
+    click: () => {
+      shell.system.openUrl(href).catch((error: unknown) => log.warn('contextMenu: openExternal failed', error));
+    },
+  });
+
   const linkTemplate = (href: string): MenuItem[] => [
-    ...(isSafeExternalUrl(href)
-      ? [{
-          label: 'Open hyperlink',
-          click: () => void shell.system.openUrl(href).catch((error: unknown) => log.warn('contextMenu: openExternal failed', error)),
-        }]
-      : []),
+    ...(isSafeExternalUrl(href) ? [openItem(href)] : []),
     copyItem(href, 'Copy link'),
   ];
 

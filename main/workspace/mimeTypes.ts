@@ -7,7 +7,8 @@ import mime from 'mime';
 export const SNIFF_BYTES = 8192;
 export const FALLBACK_BINARY_MIME_TYPE = 'application/octet-stream';
 
-const TEXT_APPLICATION_TYPES = /^application\/(?:(?:.+\+)?(?:json|xml|yaml)|javascript|ecmascript|sql|toml|x-(?:sh|httpd-php|tex|perl|python))$/;
+const TEXT_APPLICATION_TYPES =
+  /^application\/(?:(?:.+\+)?(?:json|xml|yaml)|javascript|ecmascript|sql|toml|x-(?:sh|httpd-php|tex|perl|python))$/;
 const isTextMimeType = (type: string): boolean =>
   type.startsWith('text/') || type === 'image/svg+xml' || TEXT_APPLICATION_TYPES.test(type);
 

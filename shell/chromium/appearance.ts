@@ -32,7 +32,7 @@ export class SystemAppearance extends Emitter<{ change: AppearanceName }> implem
 }
 
 async function askDesktop(): Promise<AppearanceName | undefined> {
-  const [program, args, dark, light] = QUESTIONS[process.platform] ?? QUESTIONS.linux!;
+  const { program, args, dark, light } = question(process.platform);
   try {
     const { stdout } = await run(program, args, { timeout: ASK_MS });
     return dark.test(stdout) ? 'dark' : light.test(stdout) ? 'light' : undefined;
@@ -42,13 +42,17 @@ async function askDesktop(): Promise<AppearanceName | undefined> {
   }
 }
 
-const QUESTIONS: Partial<Record<NodeJS.Platform, [string, string[], RegExp, RegExp]>> = {
-  linux: [
-    'gdbus',
-    ['call', '--session', '--dest', 'org.freedesktop.portal.Desktop', '--object-path', '/org/freedesktop/portal/desktop', '--method', 'org.freedesktop.portal.Settings.Read', 'org.freedesktop.appearance', 'color-scheme'],
-    /uint32 1\b/,
-    /uint32 [02]\b/,
-  ],
-  darwin: ['defaults', ['read', '-g', 'AppleInterfaceStyle'], /dark/i, /light/i],
-  win32: ['reg.exe', ['query', 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize', '/v', 'AppsUseLightTheme'], /0x0\b/, /0x1\b/],
-};
+/** The program that knows, and what it prints for either appearance. */
+function question(platform: NodeJS.Platform): { program: string; args: string[]; dark: RegExp; light: RegExp } {
+  if (platform === 'darwin') {
+    return { program: 'defaults', args: ['read', '-g', 'AppleInterfaceStyle'], dark: /dark/i, light: /light/i };
+  }
+  if (platform === 'win32') {
+    const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize';
+    return { program: 'reg.exe', args: ['query', key, '/v', 'AppsUseLightTheme'], dark: /0x0\b/, light: /0x1\b/ };
+  }
+  const portal = ['--dest', 'org.freedesktop.portal.Desktop', '--object-path', '/org/freedesktop/portal/desktop'];
+  const setting = ['--method', 'org.freedesktop.portal.Settings.Read', 'org.freedesktop.appearance', 'color-scheme'];
+  const args = ['call', '--session', ...portal, ...setting];
+  return { program: 'gdbus', args, dark: /uint32 1\b/, light: /uint32 [02]\b/ };
+}

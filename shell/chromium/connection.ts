@@ -10,6 +10,16 @@ interface Waiting {
   reject(error: Error): void;
 }
 
+/** With an id the answer to a command, without one an event. */
+interface Incoming {
+  id?: number;
+  result?: Params;
+  error?: { message: string };
+  method?: string;
+  params?: Params;
+  sessionId?: string;
+}
+
 export class Connection {
   private readonly waiting = new Map<number, Waiting>();
   private readonly sessions = new Map<string, Session>();
@@ -61,7 +71,7 @@ export class Connection {
     if (start < chunk.length) this.parts.push(chunk.subarray(start));
   }
 
-  private take(message: { id?: number; result?: Params; error?: { message: string }; method?: string; params?: Params; sessionId?: string }): void {
+  private take(message: Incoming): void {
     if (message.id === undefined) {
       const session = message.sessionId ? this.sessions.get(message.sessionId) : this.browser;
       session?.receive(message.method ?? '', message.params ?? {});

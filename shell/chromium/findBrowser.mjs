@@ -11,15 +11,22 @@ const COMMANDS = {
 
 function usualPlaces(platform, env) {
   if (platform === 'darwin') {
-    const apps = ['Chromium.app/Contents/MacOS/Chromium', 'Google Chrome.app/Contents/MacOS/Google Chrome', 'Microsoft Edge.app/Contents/MacOS/Microsoft Edge'];
+    const apps = ['Chromium', 'Google Chrome', 'Microsoft Edge'].map((name) => `${name}.app/Contents/MacOS/${name}`);
     return ['/Applications', join(env.HOME ?? '/', 'Applications')].flatMap((dir) => apps.map((app) => join(dir, app)));
   }
   if (platform === 'win32') {
-    const programs = ['Google\\Chrome\\Application\\chrome.exe', 'Chromium\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe'];
+    const programs = [
+      'Google\\Chrome\\Application\\chrome.exe',
+      'Chromium\\Application\\chrome.exe',
+      'Microsoft\\Edge\\Application\\msedge.exe',
+    ];
     const roots = [env.LOCALAPPDATA, env.PROGRAMFILES, env['PROGRAMFILES(X86)']].filter(Boolean);
     return programs.flatMap((program) => roots.map((root) => join(root, program)));
   }
-  return ['/usr/bin/chromium', '/usr/lib/chromium/chromium', '/snap/bin/chromium', '/opt/google/chrome/chrome', '/opt/microsoft/msedge/msedge'];
+  return [
+    '/usr/bin/chromium', '/usr/lib/chromium/chromium', '/snap/bin/chromium',
+    '/opt/google/chrome/chrome', '/opt/microsoft/msedge/msedge',
+  ];
 }
 
 function isProgram(path) {
@@ -43,5 +50,6 @@ export function findBrowser(env = process.env, platform = process.platform) {
 export function howToGetBrowser(env = process.env, platform = process.platform) {
   if (env.VEXEL_BROWSER_PATH) return `VEXEL_BROWSER_PATH names no program: ${env.VEXEL_BROWSER_PATH}`;
   const how = platform === 'linux' ? ' (Debian and Ubuntu: sudo apt-get install chromium)' : '';
-  return `Vexel Tavrin draws its window with Chromium, Chrome or Edge, and none was found. Install one${how}, or name it in VEXEL_BROWSER_PATH.`;
+  const problem = 'Vexel Tavrin draws its window with Chromium, Chrome or Edge, and none was found.';
+  return `${problem} Install one${how}, or name it in VEXEL_BROWSER_PATH.`;
 }

@@ -98,7 +98,8 @@ export class InstanceLock {
 function readCommandLine(text: string): CommandLine | undefined {
   try {
     const { argv, cwd } = JSON.parse(text) as Partial<CommandLine>;
-    if (Array.isArray(argv) && argv.every((argument) => typeof argument === 'string') && typeof cwd === 'string') return { argv, cwd };
+    const isList = Array.isArray(argv) && argv.every((argument) => typeof argument === 'string');
+    if (isList && typeof cwd === 'string') return { argv, cwd };
   } catch {
     // Nothing that a start of ours would send.
   }

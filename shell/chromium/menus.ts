@@ -15,7 +15,8 @@ const ROLE_LABELS: Partial<Record<MenuRole, string>> = {
 };
 
 /** On macOS Chromium has the usual key itself. */
-const FULL_SCREEN_KEY: Shortcut | undefined = process.platform === 'darwin' ? undefined : { key: 'F11', ctrlOrCmd: false, shift: false, alt: false };
+const FULL_SCREEN_KEY: Shortcut | undefined =
+  process.platform === 'darwin' ? undefined : { key: 'F11', ctrlOrCmd: false, shift: false, alt: false };
 
 export class ShellMenus implements Menus {
   private template: MenuItem[] = [];

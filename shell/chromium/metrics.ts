@@ -17,7 +17,10 @@ export class ProcessMetrics implements Metrics {
 
   async read(): Promise<ProcessFigures[]> {
     const processes = (await this.window()?.listProcesses()) ?? [];
-    const known = [{ type: 'main' as const, pid: process.pid }, ...processes.map(({ type, id }) => ({ type: TYPES[type] ?? ('utility' as const), pid: id }))];
+    const known = [
+      { type: 'main' as const, pid: process.pid },
+      ...processes.map(({ type, id }) => ({ type: TYPES[type] ?? 'utility', pid: id })),
+    ];
     const sizes = await readSizes(known.map(({ pid }) => pid));
     return known.flatMap(({ type, pid }) => {
       const size = sizes.get(pid);
@@ -33,7 +36,8 @@ type Sizes = Map<number, { now: number; peak: number }>;
 
 async function readSizes(pids: number[]): Promise<Sizes> {
   const sizes: Sizes = new Map();
-  const add = (pid: number, kilobytes: number, peak = kilobytes) => sizes.set(pid, { now: kilobytes * 1024, peak: peak * 1024 });
+  const add = (pid: number, kilobytes: number, peak = kilobytes) =>
+    sizes.set(pid, { now: kilobytes * 1024, peak: peak * 1024 });
   if (process.platform === 'linux') {
     for (const pid of pids) {
       // A process may have ended since it was listed.
@@ -44,8 +48,10 @@ async function readSizes(pids: number[]): Promise<Sizes> {
     return sizes;
   }
   const isWindows = process.platform === 'win32';
+  const print = 'ForEach-Object { "$($_.Id) $($_.WorkingSet64 / 1KB)" }';
+  const script = `Get-Process -Id ${pids.join(',')} -ErrorAction SilentlyContinue | ${print}`;
   const { stdout } = isWindows
-    ? await run('powershell.exe', ['-NoProfile', '-Command', `Get-Process -Id ${pids.join(',')} -ErrorAction SilentlyContinue | ForEach-Object { "$($_.Id) $($_.WorkingSet64 / 1KB)" }`])
+    ? await run('powershell.exe', ['-NoProfile', '-Command', script])
     : await run('ps', ['-o', 'pid=,rss=', '-p', pids.join(',')]).catch(() => ({ stdout: '' }));
   for (const line of stdout.trim().split('\n')) {
     const [pid, kilobytes] = line.trim().split(/\s+/).map(Number);

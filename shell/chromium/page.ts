@@ -29,6 +29,18 @@ const GONE_REASONS: Record<string, PageEvents['gone']['reason']> = {
   'failed to launch': 'launch-failed',
 };
 
+interface Frame {
+  parentId?: string;
+  url: string;
+  urlFragment?: string;
+}
+
+interface ScriptContext {
+  id: number;
+  origin: string;
+  auxData: { frameId: string; isDefault: boolean };
+}
+
 export interface PageContext {
   channels: ChannelRegistry;
   bridgeScript: string;
@@ -73,7 +85,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   async connect(session: Session, targetId: string): Promise<void> {
     this.session = session;
     this.mainFrame = targetId;
-    session.on('Page.frameNavigated', ({ frame }) => this.onNavigated(frame as { id: string; parentId?: string; url: string; urlFragment?: string }));
+    session.on('Page.frameNavigated', ({ frame }) => this.onNavigated(frame as Frame));
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === this.mainFrame) this.browserUrl = String(url);
     });
@@ -86,7 +98,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     });
     session.on('Runtime.executionContextsCleared', () => this.contexts.clear());
     session.on('Runtime.executionContextCreated', ({ context }) => {
-      const { id, origin, auxData } = context as { id: number; origin: string; auxData: { frameId: string; isDefault: boolean } };
+      const { id, origin, auxData } = context as ScriptContext;
       this.contexts.set(id, { ...auxData, origin });
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
@@ -165,7 +177,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   async evaluate(script: string): Promise<unknown> {
     const session = await this.attached;
-    const { result, exceptionDetails } = (await session.send('Runtime.evaluate', { expression: script, returnByValue: true, awaitPromise: true })) as {
+    const answer = await session.send('Runtime.evaluate', { expression: script, returnByValue: true, awaitPromise: true });
+    const { result, exceptionDetails } = answer as {
       result: { value?: unknown };
       exceptionDetails?: { text: string; exception?: { description?: string } };
     };
@@ -208,8 +221,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
     try {
       const expression = `navigator.clipboard.writeText(${JSON.stringify(text)})`;
-      const { exceptionDetails } = await session.send('Runtime.evaluate', { expression, userGesture: true, awaitPromise: true });
-      if (exceptionDetails) throw new Error('The text could not be copied.');
+      const answer = await session.send('Runtime.evaluate', { expression, userGesture: true, awaitPromise: true });
+      if (answer.exceptionDetails) throw new Error('The text could not be copied.');
     } finally {
       session.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
     }
@@ -232,7 +245,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     return new PageStream((message, properties) => this.context.warn(message, properties));
   }
 
-  private onNavigated({ parentId, url, urlFragment = '' }: { parentId?: string; url: string; urlFragment?: string }): void {
+  private onNavigated({ parentId, url, urlFragment = '' }: Frame): void {
     if (parentId || url === this.startPage) return;
     this.browserUrl = url + urlFragment;
     this.crashed = false;
@@ -252,7 +265,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     // Documents inside the page have no part in this, whatever they send.
     if (context?.frameId !== this.mainFrame || !context.isDefault) return;
     const message = JSON.parse(text) as MessageToMain;
-    const payload = unpack(message.value, message.tagged, message.bytes?.map((part) => new Uint8Array(Buffer.from(part, 'base64'))) ?? []);
+    const bytes = message.bytes?.map((part) => new Uint8Array(Buffer.from(part, 'base64'))) ?? [];
+    const payload = unpack(message.value, message.tagged, bytes);
     const { stream } = this;
     if (message.channel === `${OWN_CHANNEL}hello`) {
       void this.openStream(stream, contextId);
@@ -263,17 +277,15 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       : () => this.context.channels.receive(message.channel, this.senderOf(context.origin), payload, message.ask !== undefined);
     const { ask } = message;
     if (ask === undefined) void answer();
-    else this.reply(stream, ask, answer);
+    else void this.reply(stream, ask, answer);
   }
 
-  private reply(stream: PageStream, ask: number, answer: () => unknown): void {
-    void (async () => {
-      try {
-        stream.reply(ask, await answer());
-      } catch (error) {
-        stream.refuse(ask, error instanceof Error ? error.message : String(error));
-      }
-    })();
+  private async reply(stream: PageStream, ask: number, answer: () => unknown): Promise<void> {
+    try {
+      stream.reply(ask, await answer());
+    } catch (error) {
+      stream.refuse(ask, error instanceof Error ? error.message : String(error));
+    }
   }
 
   private async openStream(stream: PageStream, contextId: number): Promise<void> {
@@ -304,19 +316,22 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
         return this.pathOf(payload as number);
       case 'open':
         return this.requestWindow(String(payload));
-      case 'navigate': {
-        const url = toAppUrl(String(payload));
-        const canShow = /^https?:/.test(toBrowserUrl(url));
-        if (this.allows('will-navigate', { url }) && canShow) this.load(url).catch((error: unknown) => this.context.warn('navigation failed', { error: String(error) }));
-        return undefined;
-      }
+      case 'navigate':
+        return this.follow(toAppUrl(String(payload)));
       case 'context-menu': {
-        const request = payload as PageEvents['context-menu'];
-        return this.emit('context-menu', { ...request, linkUrl: toAppUrl(request.linkUrl), pageUrl: toAppUrl(request.pageUrl) });
+        const { linkUrl, pageUrl, ...request } = payload as PageEvents['context-menu'];
+        return this.emit('context-menu', { ...request, linkUrl: toAppUrl(linkUrl), pageUrl: toAppUrl(pageUrl) });
       }
       default:
         return (this.own.get(name) as ((payload: unknown) => unknown) | undefined)?.(payload);
     }
+  }
+
+  /** The page wants to go to this address. */
+  private follow(url: string): void {
+    const canShow = /^https?:/.test(toBrowserUrl(url));
+    if (!this.allows('will-navigate', { url }) || !canShow) return;
+    this.load(url).catch((error: unknown) => this.context.warn('navigation failed', { error: String(error) }));
   }
 
   private async pathOf(fileId: number): Promise<string> {
@@ -358,6 +373,12 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 }
 
-function callOn(session: Session, objectId: string, functionDeclaration: string, argument: unknown, byValue: boolean): Promise<Params> {
-  return session.send('Runtime.callFunctionOn', { objectId, functionDeclaration, arguments: [{ value: argument }], returnByValue: byValue, awaitPromise: true });
+function callOn(session: Session, objectId: string, code: string, value: unknown, byValue: boolean): Promise<Params> {
+  return session.send('Runtime.callFunctionOn', {
+    objectId,
+    functionDeclaration: code,
+    arguments: [{ value }],
+    returnByValue: byValue,
+    awaitPromise: true,
+  });
 }

@@ -13,6 +13,9 @@ const WINDOW = 2;
 /** A page that falls this far behind is worth a warning, and again at each doubling. */
 const BEHIND = 64 * 1024 * 1024;
 
+export const toBase64 = (bytes: Uint8Array): string =>
+  Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64');
+
 export interface StreamOptions {
   /** Hands a text to the document's inbox; settles when the page has taken all of it. */
   deliver(batch: string): Promise<unknown>;
@@ -71,7 +74,7 @@ export class PageStream {
       if (!this.closed) this.bodies.set(path, joinBody(Buffer.from(`${text}}`), bytes));
       this.enqueue(JSON.stringify({ fetch: path, ...('reply' in head && head) }), size);
     } else {
-      const inline = bytes.length ? `,"bytes":${JSON.stringify(bytes.map((part) => Buffer.from(part.buffer, part.byteOffset, part.byteLength).toString('base64')))}` : '';
+      const inline = bytes.length ? `,"bytes":${JSON.stringify(bytes.map(toBase64))}` : '';
       this.enqueue(`${text}${inline}}`, size);
     }
   }
@@ -81,7 +84,8 @@ export class PageStream {
     this.queue.push({ text, bytes });
     this.waitingBytes += bytes;
     if (this.waitingBytes > this.warnAt) {
-      this.warn('the page takes messages more slowly than they come', { waitingBytes: this.waitingBytes, messages: this.queue.length });
+      const backlog = { waitingBytes: this.waitingBytes, messages: this.queue.length };
+      this.warn('the page takes messages more slowly than they come', backlog);
       this.warnAt *= 2;
     }
     this.flush();
@@ -89,10 +93,9 @@ export class PageStream {
 
   private flush(): void {
     while (this.deliver && !this.closed && this.underWay < WINDOW && this.queue.length > 0) {
-      let count = 0;
       let length = 0;
-      while (count < this.queue.length && (count === 0 || length + this.queue[count]!.text.length <= BATCH)) length += this.queue[count++]!.text.length;
-      const batch = this.queue.splice(0, count);
+      const beyond = this.queue.findIndex(({ text }, at) => (length += text.length) > BATCH && at > 0);
+      const batch = this.queue.splice(0, beyond < 0 ? this.queue.length : beyond);
       const bytes = batch.reduce((sum, message) => sum + message.bytes, 0);
       this.underWay += 1;
       const done = () => {

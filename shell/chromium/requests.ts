@@ -3,6 +3,7 @@ import type { SchemeDeclaration, SchemeRequest, SchemeResponse, Schemes } from '
 import { BODY_PATH } from '../wire';
 import { requestPatterns, toAppUrl } from './addresses';
 import type { Session } from './connection';
+import { toBase64 } from './pageStream';
 
 type Handler = (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>;
 type HeaderRewrite = (headers: Record<string, string>) => Record<string, string>;
@@ -39,8 +40,8 @@ export class SchemeRegistry implements Schemes {
     if (!handler) return { status: 404, headers: { 'content-type': 'text/plain' }, body: 'Not found' };
     const response = await handler(request);
     // Documents without an origin of their own may load from such a scheme too.
-    const headers = this.declared.get(scheme)?.cors ? { 'access-control-allow-origin': '*', ...response.headers } : response.headers;
-    return { ...response, headers };
+    if (!this.declared.get(scheme)?.cors) return response;
+    return { ...response, headers: { 'access-control-allow-origin': '*', ...response.headers } };
   }
 }
 
@@ -62,7 +63,12 @@ export class RequestServer {
     const patterns: { urlPattern: string; requestStage?: string; resourceType?: string }[] = [...this.schemes.declared.keys()]
       .flatMap(requestPatterns)
       .map((urlPattern) => ({ urlPattern }));
-    if (this.devOrigin) patterns.push({ urlPattern: `${this.devOrigin}${BODY_PATH}*` }, { urlPattern: `${this.devOrigin}/*`, requestStage: 'Response', resourceType: 'Document' });
+    if (this.devOrigin) {
+      patterns.push(
+        { urlPattern: `${this.devOrigin}${BODY_PATH}*` },
+        { urlPattern: `${this.devOrigin}/*`, requestStage: 'Response', resourceType: 'Document' },
+      );
+    }
     session.on('Fetch.requestPaused', (params) => {
       const paused = params as unknown as PausedRequest;
       this.answer(session, paused).catch((error: unknown) => {
@@ -73,17 +79,18 @@ export class RequestServer {
     session.tell('Fetch.enable', { patterns });
   }
 
-  private async answer(session: Session, { requestId, request, responseStatusCode, responseHeaders }: PausedRequest): Promise<void> {
+  private async answer(session: Session, paused: PausedRequest): Promise<void> {
+    const { requestId, request, responseStatusCode, responseHeaders } = paused;
     await this.ready;
     if (responseStatusCode !== undefined) {
-      const { body, base64Encoded } = (await session.send('Fetch.getResponseBody', { requestId })) as { body: string; base64Encoded: boolean };
+      const { body, base64Encoded } = await session.send('Fetch.getResponseBody', { requestId });
       const headers = Object.fromEntries((responseHeaders ?? []).map(({ name, value }) => [name, value]));
       // Answered anew, since the browser has read the policy of the passing answer already.
       session.tell('Fetch.fulfillRequest', {
         requestId,
         responseCode: responseStatusCode,
         responseHeaders: headerList(this.schemes.headerRewrite?.(headers) ?? headers),
-        body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+        body: base64Encoded ? body : Buffer.from(String(body)).toString('base64'),
       });
       return;
     }
@@ -96,7 +103,7 @@ export class RequestServer {
       requestId,
       responseCode: response.status,
       responseHeaders: headerList(response.headers),
-      body: Buffer.from(body.buffer, body.byteOffset, body.byteLength).toString('base64'),
+      body: toBase64(body),
     });
   }
 

@@ -37,7 +37,8 @@ const APPEARANCE_KEY = 'shell.appearance';
 export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const env = options.isPackaged ? {} : process.env;
   const isHeadless = env.VEXEL_HEADLESS === '1';
-  const hasDisplay = !isHeadless && (process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY));
+  const hasDisplay =
+    !isHeadless && (process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY));
   const warn = (message: string, properties?: Record<string, unknown>) => options.log?.('warn', message, properties);
 
   let window: ChromiumWindow | undefined;
@@ -74,7 +75,9 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   async function prepare(): Promise<void> {
     const found = findBrowser();
     if (!found) return fail(howToGetBrowser());
-    if (!isHeadless && !hasDisplay) return fail(`${options.appName} needs a display to open its window, and neither DISPLAY nor WAYLAND_DISPLAY names one.`);
+    if (!isHeadless && !hasDisplay) {
+      return fail(`${options.appName} needs a display to open its window, and neither DISPLAY nor WAYLAND_DISPLAY names one.`);
+    }
     program = found;
     displays = (store.get(DISPLAYS_KEY) as Display[] | undefined) ?? [];
     await appearance.ask(store.get(APPEARANCE_KEY));
@@ -93,7 +96,12 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       bridgeScript: readFileSync(options.bridgeScriptPath, 'utf8'),
       devServerUrl: options.isPackaged ? undefined : options.devServerUrl,
       warn,
-      browser: { program, profileDir: join(app.getUserDataDir(), 'window'), headless: isHeadless, debugPort: env.VEXEL_DEBUG_PORT },
+      browser: {
+        program,
+        profileDir: join(app.getUserDataDir(), 'window'),
+        headless: isHeadless,
+        debugPort: env.VEXEL_DEBUG_PORT,
+      },
       title: options.appName,
       onAppearance: (dark) => {
         appearance.set(dark ? 'dark' : 'light');
@@ -103,7 +111,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
         displays = known;
         remember(DISPLAYS_KEY, known);
       },
-      onFailedStart: (complaint) => void fail(`${options.appName} could not open its window with ${program}: ${complaint || 'it ended at once'}`),
+      onFailedStart: (complaint) =>
+        void fail(`${options.appName} could not open its window with ${program}: ${complaint || 'it ended at once'}`),
     });
     window = created;
     menus.attach(created);

@@ -12,10 +12,11 @@ export const systemOpener: SystemOpener = {
     if (process.platform === 'darwin') return start('open', ['-R', item]);
     // Explorer gives a failure status even when it has shown the item.
     if (process.platform === 'win32') return start('explorer.exe', [`/select,${item}`]).catch(() => {});
-    const call = ['call', '--session', '--dest', 'org.freedesktop.FileManager1', '--object-path', '/org/freedesktop/FileManager1'];
+    const manager = ['--dest', 'org.freedesktop.FileManager1', '--object-path', '/org/freedesktop/FileManager1'];
     const items = `['${pathToFileURL(item).href.replaceAll("'", '%27')}']`;
+    const call = ['call', '--session', ...manager, '--method', 'org.freedesktop.FileManager1.ShowItems', items, ''];
     // Without a file manager that can show one item, its folder will do.
-    return start('gdbus', [...call, '--method', 'org.freedesktop.FileManager1.ShowItems', items, '']).catch(() => open(dirname(item)));
+    return start('gdbus', call).catch(() => open(dirname(item)));
   },
 };
 

@@ -90,7 +90,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     this.browser = browser;
     return new Promise((resolve) => {
       const onTarget = ({ targetInfo }: Params) => {
-        const { targetId, type, url, openerId } = targetInfo as { targetId: string; type: string; url: string; openerId?: string };
+        const { targetId, type, url, openerId } = targetInfo as TargetInfo;
         if (type !== 'page' || targetId === this.targetId) return;
         if (!this.targetId) {
           // Some browsers have pages of their own from the start.
@@ -133,13 +133,16 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     session.on('Page.lifecycleEvent', ({ name }) => {
       if (name === 'firstContentfulPaint') this.showReady();
     });
-    browser.tell('Browser.grantPermissions', { origin: APP_ORIGIN, permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'] });
+    const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite'];
+    browser.tell('Browser.grantPermissions', { origin: APP_ORIGIN, permissions });
     void this.readDisplays(session);
     const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId: this.targetId });
     const { left: x, top: y, width, height } = bounds as WindowBounds;
     this.windowId = Number(windowId);
     this.bounds = this.normalBounds = { x, y, width, height };
-    if (this.options.maximized) await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
+    if (this.options.maximized) {
+      await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
+    }
     await Promise.all([connected, this.refresh()]);
     this.poll = setInterval(() => void this.refresh(), POLL_MS);
   }
@@ -149,7 +152,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const inner = session.sibling(String(sessionId));
       requests.serve(inner);
-      if ((targetInfo as { type: string }).type === 'iframe') {
+      if ((targetInfo as TargetInfo).type === 'iframe') {
         inner.tell('Page.enable');
         inner.tell('Page.addScriptToEvaluateOnNewDocument', { source: this.context.bridgeScript, runImmediately: true });
       }
@@ -348,6 +351,13 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
       await this.refresh();
     });
   }
+}
+
+interface TargetInfo {
+  targetId: string;
+  type: string;
+  url: string;
+  openerId?: string;
 }
 
 interface WindowBounds {

@@ -4,20 +4,24 @@ import type { FolderView } from '../wire';
 import type { Port } from './channels';
 import { createOverlay } from './overlay';
 
+type Entry = FolderView['entries'][number];
+
 const STYLES = `
   dialog { width: min(560px, 90vw); height: min(460px, 90vh); padding: 16px; margin: auto; }
   dialog[open] { display: flex; flex-direction: column; gap: 12px; }
   dialog::backdrop { background: #00000080; }
   h2 { font-size: 14px; font-weight: 600; }
   .row { display: flex; gap: 8px; }
-  button, input { font: inherit; color: inherit; height: 30px; padding: 0 12px; border: 1px solid var(--border-emphasis, #80808066); border-radius: 6px; background: none; }
+  button, input { font: inherit; color: inherit; height: 30px; padding: 0 12px;
+    border: 1px solid var(--border-emphasis, #80808066); border-radius: 6px; background: none; }
   input { flex: 1; min-width: 0; user-select: text; }
   button:hover { background: var(--hover, #80808014); }
   button.main { border-color: transparent; background: var(--accent, #4a5bd4); color: var(--on-accent, #fff); }
   :focus-visible { outline: 2px solid var(--accent, #4a5bd4); outline-offset: 1px; }
-  .list { flex: 1; overflow: auto; scrollbar-width: thin; scrollbar-color: var(--border-emphasis, #80808066) transparent; padding: 4px; border: 1px solid var(--border, #80808040); border-radius: 6px; }
+  .list { flex: 1; overflow: auto; scrollbar-width: thin; scrollbar-color: var(--border-emphasis, #80808066) transparent;
+    padding: 4px; border: 1px solid var(--border, #80808040); border-radius: 6px; }
   .entry { height: 26px; padding: 3px 8px; border-radius: 4px; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
-  .entry.on { background: var(--selected, #80808029); }
+  .entry[aria-selected=true] { background: var(--selected, #80808029); }
   .end { justify-content: flex-end; }
 `;
 
@@ -28,60 +32,66 @@ export function drawFileDialog(port: Port): void {
   });
 }
 
-function showFileDialog(port: Port, id: number, options: OpenDialogOptions, first: FolderView): void {
+function showFileDialog(port: Port, id: number, options: OpenDialogOptions, start: FolderView): void {
+  const { files = false, directories = false, multiple = false, filters = [] } = options;
   const dialog = make('dialog', { className: 'panel' });
   const path = make('input', { type: 'text', ariaLabel: 'Folder', spellcheck: false });
-  const list = make('div', { className: 'list', tabIndex: 0, role: 'listbox', ariaMultiSelectable: String(options.multiple === true) });
+  const list = make('div', { className: 'list', tabIndex: 0, role: 'listbox', ariaMultiSelectable: String(multiple) });
   const up = make('button', { textContent: 'Up' });
   const cancel = make('button', { textContent: 'Cancel' });
   const choose = make('button', { textContent: 'Open', className: 'main' });
-  const title = make('h2', { textContent: options.title ?? (options.files ? 'Choose a file' : 'Choose a folder') });
+  const title = make('h2', { textContent: options.title ?? (files ? 'Choose a file' : 'Choose a folder') });
   dialog.append(title, line(path, up), list, line(cancel, choose));
   dialog.lastElementChild!.classList.add('end');
 
-  let folder = first;
-  let chosen = new Set<FolderView['entries'][number]>();
-  const extensions = options.filters?.flatMap((filter) => filter.extensions) ?? [];
-  const isOffered = (entry: FolderView['entries'][number]) =>
-    entry.isFolder || (options.files === true && (extensions.length === 0 || extensions.some((one) => entry.name.toLowerCase().endsWith(`.${one.toLowerCase()}`))));
+  let folder = start;
+  const chosen = new Set<Entry>();
+  const endings = filters.flatMap(({ extensions }) => extensions).map((extension) => `.${extension.toLowerCase()}`);
+  const isOffered = ({ isFolder, name }: Entry) =>
+    isFolder || (files && (endings.length === 0 || endings.some((ending) => name.toLowerCase().endsWith(ending))));
 
+  const drawEntry = (entry: Entry) => {
+    const textContent = entry.isFolder ? `${entry.name}/` : entry.name;
+    const element = make('div', { className: 'entry', role: 'option', textContent });
+    element.addEventListener('click', (event) => select(entry, element, multiple && (event.ctrlKey || event.metaKey)));
+    element.addEventListener('dblclick', () => (entry.isFolder ? void go(entry.path) : finish([entry.path])));
+    return element;
+  };
   const show = (next: FolderView) => {
     folder = next;
-    chosen = new Set();
+    chosen.clear();
     path.value = folder.path;
     up.disabled = folder.parent === null;
-    list.replaceChildren(...folder.entries.filter(isOffered).map((entry) => {
-      const element = make('div', { className: 'entry', role: 'option', textContent: entry.isFolder ? `${entry.name}/` : entry.name });
-      element.addEventListener('click', (event) => select(entry, element, options.multiple === true && (event.ctrlKey || event.metaKey)));
-      element.addEventListener('dblclick', () => (entry.isFolder ? void go(entry.path) : finish([entry.path])));
-      return element;
-    }));
+    list.replaceChildren(...folder.entries.filter(isOffered).map(drawEntry));
     list.scrollTop = 0;
   };
-  const select = (entry: FolderView['entries'][number], element: Element, add: boolean) => {
+  const select = (entry: Entry, element: Element, add: boolean) => {
     if (!add) {
       chosen.clear();
-      for (const one of list.children) one.classList.remove('on');
+      for (const one of list.children) one.ariaSelected = 'false';
     }
-    if (chosen.delete(entry)) element.classList.remove('on');
-    else {
-      chosen.add(entry);
-      element.classList.add('on');
-      element.scrollIntoView({ block: 'nearest' });
+    if (!chosen.delete(entry)) chosen.add(entry);
+    element.ariaSelected = String(chosen.has(entry));
+    element.scrollIntoView({ block: 'nearest' });
+  };
+  const go = async (to: string) => {
+    try {
+      show((await port.invoke('#list-folder', { id, path: to })) as FolderView);
+    } catch {
+      // A folder that cannot be read leaves the one that is shown.
+      path.value = folder.path;
     }
   };
-  // A folder that cannot be read leaves the one that is shown.
-  const go = (to: string) => port.invoke('#list-folder', { id, path: to }).then((next) => show(next as FolderView), () => (path.value = folder.path));
   const finish = (paths: string[]) => {
     host.remove();
     port.send('#open-dialog-done', { id, paths });
   };
   const accept = () => {
-    const entries = [...chosen];
-    const [only] = entries;
-    if (only?.isFolder && !options.directories) void go(only.path);
-    else if (entries.length > 0) finish(entries.filter((entry) => (entry.isFolder ? options.directories : options.files)).map((entry) => entry.path));
-    else if (options.directories) finish([folder.path]);
+    const [first] = chosen;
+    const wanted = [...chosen].filter(({ isFolder }) => (isFolder ? directories : files));
+    if (wanted.length > 0) finish(wanted.map((entry) => entry.path));
+    else if (first) void go(first.path);
+    else if (directories) finish([folder.path]);
   };
 
   up.addEventListener('click', () => void go(folder.parent ?? folder.path));
@@ -94,7 +104,7 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, firs
   path.addEventListener('keydown', (event) => event.key === 'Enter' && void go(path.value));
   list.addEventListener('keydown', (event) => {
     const rows = [...list.children] as HTMLElement[];
-    const at = rows.findIndex((row) => row.classList.contains('on'));
+    const at = rows.findIndex((row) => row.ariaSelected === 'true');
     if (event.key === 'ArrowDown') rows[Math.min(at + 1, rows.length - 1)]?.click();
     else if (event.key === 'ArrowUp') rows[Math.max(at - 1, 0)]?.click();
     else if (event.key === 'Enter') accept();
@@ -111,7 +121,7 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, firs
   list.focus();
 }
 
-function make<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, properties: Partial<HTMLElementTagNameMap[Tag]>): HTMLElementTagNameMap[Tag] {
+function make<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, properties: Partial<HTMLElementTagNameMap[Tag]>) {
   return Object.assign(document.createElement(tag), properties);
 }
 

@@ -7,6 +7,7 @@ const POLICY = "default-src 'self'; img-src 'self' attachment:; style-src 'self'
 export function servePages(shell: Shell, pages: Record<string, string>): void {
   shell.schemes.handle('vexel', ({ url }) => {
     const body = pages[new URL(url).pathname.slice(1)];
-    return { status: body === undefined ? 404 : 200, headers: { 'content-type': 'text/html', 'content-security-policy': POLICY }, body: body ?? 'Not found' };
+    const headers = { 'content-type': 'text/html', 'content-security-policy': POLICY };
+    return { status: body === undefined ? 404 : 200, headers, body: body ?? 'Not found' };
   });
 }

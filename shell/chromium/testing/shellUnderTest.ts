@@ -10,7 +10,12 @@ import { createChromiumShell } from '../shell';
 /** Compiles the bare bridge script into a folder and gives its path. */
 export async function buildBridge(dir: string): Promise<string> {
   const entry = fileURLToPath(new URL('../../page/testing/bridge.ts', import.meta.url));
-  const built = await build({ configFile: false, logLevel: 'error', publicDir: false, build: { write: false, minify: false, lib: { entry, formats: ['iife'], name: 'bridge' } } });
+  const built = await build({
+    configFile: false,
+    logLevel: 'error',
+    publicDir: false,
+    build: { write: false, minify: false, lib: { entry, formats: ['iife'], name: 'bridge' } },
+  });
   const [{ output }] = built as unknown as [{ output: [{ code: string }] }];
   const path = join(dir, 'bridge.js');
   await writeFile(path, output[0].code);
