@@ -204,7 +204,7 @@ describe('what the user does', () => {
     stop();
   });
 
-  it('chooses nothing with the click that opens a menu in the corner of the window', async () => {
+  it('chooses with a click, but not with the one that opens the menu in a corner of the window', async () => {
     const chosen = vi.fn();
     const stop = window.page.on('context-menu', (request) => {
       shell.menus.popup(window, ['One', 'Two', 'Three'].map((label) => ({ label, click: chosen })), request);

@@ -74,7 +74,8 @@ export function drawMenu(port: Port): void {
           if (type === 'pointerdown' || type === 'wheel') close();
           return;
         }
-        if (type !== 'wheel') event.preventDefault();
+        // A cancelled `pointerdown` would be followed by no mouse events; the cancelled `mousedown` keeps the focus.
+        if (type !== 'wheel' && type !== 'pointerdown') event.preventDefault();
         event.stopImmediatePropagation();
         if (type === 'pointermove') mark(itemAt(event));
         if (type === 'mouseup') choose(itemAt(event));
