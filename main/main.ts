@@ -121,8 +121,7 @@ function replayStartupState({ webviewMessenger }: CompositionRoot): void {
 }
 
 /** Starts the harness before the first prompt needs it. */
-async function prewarmCapabilities({ configManager, capabilityReader, getDefaultCwd }: CompositionRoot): Promise<void> {
-  if (configManager.isHarnessMissing) return;
+async function prewarmCapabilities({ capabilityReader, getDefaultCwd }: CompositionRoot): Promise<void> {
   const startedAt = performance.now();
   const { error } = await capabilityReader.read(getDefaultCwd());
   const elapsed = `${Math.round(performance.now() - startedAt)}ms`;

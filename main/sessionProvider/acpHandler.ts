@@ -168,6 +168,8 @@ export class AcpHandler {
     // What the page still asks for must not start a process that outlives the application.
     if (isAppQuitting()) throw new Error('The application is closing');
     const config = this.configManager.getConfig();
+    // Attempts to start nothing would take the screen that says so off the window for as long as they last.
+    if (!this.harness && this.configManager.isHarnessMissing) throw new Error('The Vexel CLI was not found');
     const configKey = JSON.stringify({ exec: config.vexel.executablePath, env: config.vexel.env ?? {} });
     if (this.harness && this.harness.configKey !== configKey) this.disposeInBackground();
     this.harness ??= { configKey, provider: this.createProvider(config, callbacks) };

@@ -32,6 +32,7 @@ export interface HandlerHost {
 }
 
 export interface ConfigReader {
+  readonly isHarnessMissing?: boolean;
   getConfig(): DesktopConfig;
 }
 

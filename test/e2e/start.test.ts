@@ -67,6 +67,7 @@ test('without an agent its screen says so, and Retry finds one that was put in p
   const app = await launch({ dir: dir(), env: { VEXEL_CLI_PATH: agent } });
   await heading(app, 'Vexel CLI not found').waitFor();
   await app.page.getByText(`${agent} does not exist`).waitFor();
+  expect(app.output()).not.toContain('spawn attempt');
   copyFileSync(SCRIPTED_AGENT, agent);
   chmodSync(agent, 0o755);
   await app.page.getByRole('button', { name: 'Retry' }).click();
