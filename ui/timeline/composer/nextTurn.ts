@@ -58,9 +58,12 @@ const currentPair = (target: SessionTarget): ModelTurnPair => {
 
 export function changeModel(target: SessionTarget, modelId: string): void {
   const { sessionId } = target;
-  const { previewModelTurnPair, setSessionModel } = useSessionConfigStore.getState();
-  previewModelTurnPair(sessionId, currentPair(target), pairOf(useSessionConfigStore.getState(), target, modelId));
-  setSessionModel(sessionId, modelId);
+  const config = useSessionConfigStore.getState();
+  const running = config.modelTurnBySession[sessionId]?.currentPair;
+  // A turn may have begun before the agent told of any levels: coming back to its model is no change.
+  const isBack = running?.modelId === modelId && running.thinkingLevel === null;
+  config.previewModelTurnPair(sessionId, currentPair(target), isBack ? running : pairOf(config, target, modelId));
+  config.setSessionModel(sessionId, modelId);
   queueModelSync(sessionId, () => ipc.setModel(modelId, sessionId));
 }
 

@@ -129,6 +129,21 @@ it('sends after the change of the model, once, and in the session in which it wa
   expect(chosen()).toMatchObject({ modelId: 'b', isPending: false });
 });
 
+it('has no change pending once the model of the running turn is chosen again, whose levels came after it began', () => {
+  const { route, submit, tell } = compose();
+  submit();
+  tell({ type: 'streamStart' });
+  const thinking = { availability: 'multiple', levels: ['low', 'high'], currentValue: 'low' };
+  const models = [{ modelId: 'm', name: 'M', thinking }];
+  const { applyEvent } = useSessionConfigStore.getState();
+  applyEvent({ type: 'sessionCapabilities', sessionId: route.sessionId, models, modelThinkingSupported: true });
+  const isPendingAfter = (modelId: string) => {
+    changeModel(route, modelId);
+    return selectNextTurn(useSessionConfigStore.getState(), route).isPending;
+  };
+  expect(['b', 'm'].map(isPendingAfter)).toEqual([true, false]);
+});
+
 it('keeps the text when the change before it failed', async () => {
   const { route, submit, settle, made, id, state } = compose('hello', ['setModel', 'send']);
   changeModel(route, 'b');
