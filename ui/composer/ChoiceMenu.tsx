@@ -1,8 +1,9 @@
 // A choice in the composer's toolbar: a quiet button with the value in force, and the menu that it opens.
 import { Check, ChevronDown } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
+import { keepNewFocus } from '@/ui/foundation/kit/keepNewFocus';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 
 export interface Choice {
@@ -26,6 +27,16 @@ interface ChoiceMenuProps {
 
 export function ChoiceMenu({ label, title, choices, value, onChange, disabled = false, pendingHint, className }: ChoiceMenuProps) {
   const { isOpen, setOpen } = useDropdownOpenState(disabled);
+  /** What had the focus when the pointer opened the menu. On the button, a typed blank would open it again. */
+  const cameFrom = useRef<Element>(null);
+
+  function returnFocus(event: Event) {
+    const field = cameFrom.current;
+    cameFrom.current = null;
+    if (document.activeElement === document.body && field instanceof HTMLElement) field.focus({ preventScroll: true });
+    keepNewFocus(event);
+  }
+
   return (
     // The page stays usable beside the menu: a click in the text closes it and sets the caret.
     <DropdownMenu modal={false} open={isOpen} onOpenChange={setOpen}>
@@ -34,6 +45,7 @@ export function ChoiceMenu({ label, title, choices, value, onChange, disabled = 
           type="button"
           disabled={disabled}
           title={pendingHint ? undefined : title}
+          onPointerDown={() => (cameFrom.current ??= document.activeElement)}
           className={cn(
             'group flex h-7 min-w-16 items-center gap-1 rounded-md px-2 text-muted-foreground transition-colors',
             'hover:bg-hover hover:text-foreground disabled:pointer-events-none disabled:opacity-50 aria-expanded:bg-selected aria-expanded:text-foreground',
@@ -46,6 +58,7 @@ export function ChoiceMenu({ label, title, choices, value, onChange, disabled = 
       </Tooltip>
       <DropdownMenuContent
         align="start"
+        onCloseAutoFocus={returnFocus}
         className="max-h-[min(240px,var(--radix-dropdown-menu-content-available-height))] max-w-[min(24rem,calc(100vw-2rem))]"
       >
         {choices.map((choice) => {

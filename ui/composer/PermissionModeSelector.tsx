@@ -31,7 +31,7 @@ export function PermissionModeSelector({ value, sessionId, onChange, disabled, p
       onChange={onChange}
       disabled={disabled}
       // Where room is short, the model's name gives way first.
-      className="max-w-32 shrink-0"
+      className="max-w-36 shrink-0"
     />
   );
 }

@@ -1,7 +1,7 @@
 // Keeps the editor's text and its host's the same. The host gets every change that is made in the editor; what the host
 // itself has set is never told back to it, and a text that only comes back changes nothing, or the caret would jump.
-import { CLEAR_HISTORY_COMMAND, HISTORY_MERGE_TAG, type LexicalEditor } from 'lexical';
-import { $setRootText, getRootTextContent } from './promptText';
+import { CLEAR_HISTORY_COMMAND, HISTORY_MERGE_TAG, type LexicalEditor, SKIP_DOM_SELECTION_TAG } from 'lexical';
+import { $setRootText, getRootTextContent, isEditorFocused } from './promptText';
 
 /** Marks updates that put the host's text into the editor. */
 export const CONTROLLED_VALUE_TAG = 'controlled-value';
@@ -61,10 +61,10 @@ export class HostText {
   #replace(value: string): void {
     // Undoing goes back to the new text and no further.
     this.editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
-    this.editor.update(() => $setRootText(value, value !== ''), {
-      tag: [CONTROLLED_VALUE_TAG, HISTORY_MERGE_TAG],
-      discrete: true,
-    });
+    const tag = [CONTROLLED_VALUE_TAG, HISTORY_MERGE_TAG];
+    // Setting the caret would take the focus from wherever the user is typing.
+    if (!isEditorFocused(this.editor)) tag.push(SKIP_DOM_SELECTION_TAG);
+    this.editor.update(() => $setRootText(value, value !== ''), { tag, discrete: true });
   }
 
   #text(): string {

@@ -3,6 +3,7 @@ import { Check, ChevronRight } from 'lucide-react';
 import { DropdownMenu as Primitive } from 'radix-ui';
 import type { ComponentProps } from 'react';
 import { cn } from './cn';
+import { keepNewFocus } from './keepNewFocus';
 import { MENU_ITEM, MENU_SURFACE } from './menuClasses';
 import { BrowserOverlayGuard } from './overlayGuard';
 
@@ -20,11 +21,6 @@ export const DropdownMenuTrigger = (props: ComponentProps<typeof Primitive.Trigg
 );
 
 export const DropdownMenuPortal = Primitive.Portal;
-
-/** The trigger gets the focus back once the menu has faded out, unless the user has moved on meanwhile. */
-const keepNewFocus = (event: Event): void => {
-  if (document.activeElement !== document.body) event.preventDefault();
-};
 
 export const DropdownMenuContent = ({ className, children, sideOffset = 4, ...props }: ComponentProps<typeof Primitive.Content>) => (
   <Primitive.Portal>
@@ -68,7 +64,11 @@ export const DropdownMenuLabel = ({ className, inset, ...props }: ComponentProps
 );
 
 export const DropdownMenuSeparator = ({ className, ...props }: ComponentProps<typeof Primitive.Separator>) => (
-  <Primitive.Separator data-slot="dropdown-menu-separator" className={cn('-mx-1 my-1 h-px bg-border', className)} {...props} />
+  <Primitive.Separator
+    data-slot="dropdown-menu-separator"
+    className={cn('-mx-1 my-1 h-px bg-selected', className)}
+    {...props}
+  />
 );
 
 export const DropdownMenuSub = (props: ComponentProps<typeof Primitive.Sub>) => (

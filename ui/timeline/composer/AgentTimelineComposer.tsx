@@ -92,7 +92,11 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
   const editor = useRef<RichEditorHandle>(null);
   const focusEditor = useCallback(() => editor.current?.focus(), []);
   useEffect(() => {
-    // What had the focus is gone: the screen before this one, an answered request, the stop button, a dismissed error.
+    // Whoever opened the chat with the pointer goes on by typing; with the keyboard, the focus stays where it was put.
+    if (!document.activeElement?.matches(':focus-visible')) focusEditor();
+  }, [focusEditor]);
+  useEffect(() => {
+    // What had the focus is gone: an answered request, the stop button, a dismissed error.
     if (document.activeElement === document.body && document.getSelection()?.isCollapsed !== false) focusEditor();
   }, [focusEditor, session.isLive, session.approval, session.error]);
 

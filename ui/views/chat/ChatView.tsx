@@ -34,7 +34,12 @@ export const ChatView = memo(function ChatView({ hasSidebar }: { hasSidebar: boo
 
   return (
     <main className="relative flex h-full min-w-0 flex-col">
-      {isSidebarHidden && <div className="absolute top-2 left-2 z-10"><SidebarExpandButton /></div>}
+      {isSidebarHidden && (
+        // On a ground of its own: in a narrow window the conversation passes under it.
+        <div className="absolute top-2 left-2 z-10 flex rounded-md bg-background">
+          <SidebarExpandButton />
+        </div>
+      )}
       {begins ? (
         <div className={cn(GUTTERED_COLUMN_CLASS, 'min-h-0 flex-1', atStart && AFTER_A_MOMENT)}>
           <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />

@@ -6,6 +6,7 @@ import type { SessionMetaView } from '@/bridge/events';
 import { sortSessionsByRecency } from '@/shared/utils/sessionOrder';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
+import { keepNewFocus } from '@/ui/foundation/kit/keepNewFocus';
 import { MENU_SURFACE } from '@/ui/foundation/kit/menuClasses';
 import { BrowserOverlayGuard } from '@/ui/foundation/kit/overlayGuard';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
@@ -40,6 +41,7 @@ export function SessionList() {
           aria-label="Saved sessions"
           // Deleting the chat on screen brings another composer, which takes the focus.
           onFocusOutside={(event) => event.preventDefault()}
+          onCloseAutoFocus={keepNewFocus}
           className={cn(MENU_SURFACE, 'flex max-h-80 w-(--radix-popover-trigger-width) min-w-60 flex-col overflow-hidden p-0')}
         >
           <BrowserOverlayGuard />
@@ -70,7 +72,9 @@ function SavedSessions({ onOpened }: { onOpened(): void }) {
   const first = Math.max(0, top - SPARE_ROWS);
   const last = Math.min(sessions.length, top + Math.ceil(LIST_HEIGHT / ROW_HEIGHT) + SPARE_ROWS);
   const shown = sessions.slice(first, last).map((session, offset) => ({ session, index: first + offset }));
-  if (stop !== undefined && (stopIndex < first || stopIndex >= last)) shown.push({ session: sessions[stopIndex]!, index: stopIndex });
+  const atStop = { session: sessions[stopIndex]!, index: stopIndex };
+  if (stop !== undefined && stopIndex < first) shown.unshift(atStop);
+  if (stop !== undefined && stopIndex >= last) shown.push(atStop);
 
   const open = useCallback(
     (sessionId: string) => {

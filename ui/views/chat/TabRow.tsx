@@ -5,7 +5,7 @@ import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { InlineRenameInput, useInlineRename } from '../sessions/inlineRename';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
-import { ACTIVE_ROW_CLASS, ROW_CLASS, RowHoverAction, UNTIL_ROW_ACTIONS } from '../sessions/sidebarControls';
+import { ACTIVE_ROW_CLASS, ROW_CLASS, RowHoverAction } from '../sessions/sidebarControls';
 import { rowStopProps } from '../sessions/useRowFocus';
 import { Dot, TabRecoveryDot } from './marks';
 import { run } from './openChat';
@@ -54,7 +54,7 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
       >
         {pinned && <Pin aria-label="Pinned" className="size-3.5" />}
         <span className="min-w-0 flex-1 truncate">{title || 'New chat'}</span>
-        <span className={cn('flex items-center gap-1.5 empty:hidden', UNTIL_ROW_ACTIONS)}>
+        <span className="flex items-center gap-1.5 empty:hidden">
           <SessionRemoteBadge session={tab} />
           <TabRecoveryDot sessionId={id} />
           {needsInput && (streaming || !active) ? <Dot kind="attention" title="Needs you" /> : streaming && <Dot kind="running" title="Running" />}

@@ -5,6 +5,9 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { useUiStore } from '@/ui/foundation/uiStore';
 import { IconButton } from '@/ui/settings/shared/IconButton';
 
+/** A press that leaves the focus in the composer, so that typing can go on. */
+const leaveFocus = (event: MouseEvent): void => event.preventDefault();
+
 interface NewEntityButtonProps {
   label: string;
   onClick(): void;
@@ -15,6 +18,7 @@ export const NewEntityButton = ({ label, onClick, active }: NewEntityButtonProps
   <button
     type="button"
     aria-current={active || undefined}
+    onMouseDown={leaveFocus}
     onClick={onClick}
     className={cn('flex h-7 min-w-0 flex-1 items-center gap-2 rounded-md px-2 font-medium transition-colors', active ? 'bg-selected' : 'hover:bg-hover')}
   >
@@ -29,7 +33,7 @@ function toggleSidebar(): void {
 }
 
 const ToggleButton = ({ label }: { label: string }) => (
-  <IconButton icon={<PanelLeft />} label={label} onClick={toggleSidebar} className="size-7 p-0" />
+  <IconButton icon={<PanelLeft />} label={label} onMouseDown={leaveFocus} onClick={toggleSidebar} className="size-7 p-0" />
 );
 export const SidebarCollapseButton = () => <ToggleButton label="Collapse sidebar" />;
 export const SidebarExpandButton = () => <ToggleButton label="Expand sidebar" />;
@@ -42,7 +46,7 @@ export const ACTIVE_ROW_CLASS = 'bg-selected text-foreground hover:bg-selected';
 const WITH_ROW =
   'sr-only group-hover/row:not-sr-only group-has-focus-visible/row:not-sr-only [@media(hover:none)]:not-sr-only';
 /** Gives way to the row's actions. */
-export const UNTIL_ROW_ACTIONS = 'group-hover/row:hidden group-has-focus-visible/row:hidden [@media(hover:none)]:hidden';
+export const UNTIL_ROW_ACTIONS = 'group-hover/row:hidden group-has-focus-visible/row:hidden';
 
 interface RowHoverActionProps {
   icon: ReactElement;

@@ -12,7 +12,7 @@ interface CliOnboardingProps {
 export function CliOnboarding({ resolvedCliPath, reason, onRetry }: CliOnboardingProps) {
   return (
     <RootNotice title="Vexel CLI not found" action="Retry" onAction={onRetry} testId="cli-onboarding">
-      <p>
+      <p className="flex flex-col items-center gap-1.5">
         Install the Vexel CLI to get started. Run <Verbatim>{HARNESS_INSTALL_COMMAND}</Verbatim> in your terminal.
       </p>
       {reason && <p className="text-muted-foreground wrap-anywhere select-text">{reason}</p>}
