@@ -1,6 +1,19 @@
 // Every control of the kit in all its states, for looking at it. Only automated runs lead here, under #gallery.
-import { Bell, Copy, Ellipsis, FileText, Info, Pencil, Plus, Settings2, Trash2, TriangleAlert, CircleX, ChevronDown } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import {
+  Bell,
+  Copy,
+  Ellipsis,
+  FileText,
+  Info,
+  Pencil,
+  Plus,
+  Settings2,
+  Trash2,
+  TriangleAlert,
+  CircleX,
+  ChevronDown,
+} from 'lucide-react';
+import { useState } from 'react';
 import { toast } from 'sonner';
 import { Button, type ButtonSize, type ButtonVariant } from '@/ui/foundation/kit/Button';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
@@ -39,6 +52,8 @@ import { useUiStore } from '@/ui/foundation/uiStore';
 import { Alert, AlertDescription } from '@/ui/settings/shared/Alert';
 import { IconButton } from '@/ui/settings/shared/IconButton';
 import { RichSelect, type RichSelectOption } from '@/ui/settings/shared/RichSelect';
+import { Fields, Row, Section } from './layout';
+import { Look } from './Look';
 
 const LONG = 'A name that is far too long for the room it gets, as names tend to be in real projects';
 
@@ -58,26 +73,6 @@ const WEEKDAYS: RichSelectOption[] = [
   { id: 'wed', label: 'Wednesday', disabled: true, desc: 'Cannot be picked' },
   { id: 'old', label: 'Payday', unavailable: true, desc: 'Was offered once' },
 ];
-
-const COLOURS = {
-  Surfaces: ['background', 'sidebar', 'surface', 'raised', 'bubble', 'code', 'hover', 'selected'],
-  Text: ['foreground', 'muted-foreground', 'faint', 'accent', 'success', 'attention', 'destructive'],
-  Code: ['code-keyword', 'code-string', 'code-name', 'code-number', 'code-comment'],
-};
-
-const Section = ({ title, children }: { title: string; children: ReactNode }) => (
-  <section className="grid grid-cols-[144px_1fr] gap-6 border-t py-6">
-    <h2 className="pt-1 font-medium">{title}</h2>
-    <div className="flex min-w-0 flex-col gap-4">{children}</div>
-  </section>
-);
-
-const Row = ({ children, label }: { children: ReactNode; label?: string }) => (
-  <div className="flex min-w-0 flex-wrap items-center gap-3">
-    {label && <span className="w-20 text-xs text-muted-foreground">{label}</span>}
-    {children}
-  </div>
-);
 
 export function Gallery() {
   const theme = useUiStore((state) => state.themePreference);
@@ -165,11 +160,11 @@ function Choices() {
   return (
     <Section title="Choices">
       <Row label="checkbox">
-        <label className="flex items-center gap-2">
+        <label className="mr-3 flex items-center gap-2">
           <Checkbox checked={checked} onCheckedChange={setChecked} />
           Only while in the background
         </label>
-        <label className="flex items-center gap-2">
+        <label className="mr-3 flex items-center gap-2">
           <Checkbox checked={!checked} onCheckedChange={(next) => setChecked(!next)} />
           Always
         </label>
@@ -182,14 +177,18 @@ function Choices() {
       <Row label="disabled">
         <SettingsChipGroup name="gallery-off" label="Diff view" value="split" options={chips} onChange={setSize} disabled />
       </Row>
-      <div className="grid grid-cols-3 gap-3">
+      <Fields label="select">
         <SelectMenu testId="gallery-model" ariaLabel="Model" value={model} onChange={setModel} options={MODELS} />
         <SelectMenu value="long" onChange={setModel} options={MODELS} ariaLabel="A long name" />
         <SelectMenu value="" onChange={setModel} options={MODELS} ariaLabel="Nothing chosen" />
         <SelectMenu value="auto" onChange={setModel} options={MODELS} ariaLabel="Disabled" disabled />
+      </Fields>
+      <Fields label="rich select">
         <RichSelect mode="single" ariaLabel="Day" value={day} onValueChange={setDay} options={WEEKDAYS} />
-        <RichSelect mode="multi" ariaLabel="Days" value={days} onValueChange={setDays} options={WEEKDAYS} placeholder="No day" />
-      </div>
+        <RichSelect mode="multi" ariaLabel="Days" value={days} onValueChange={setDays} options={WEEKDAYS} />
+        <RichSelect mode="multi" value={[]} onValueChange={setDays} options={WEEKDAYS} placeholder="No day" />
+        <RichSelect mode="single" value="tue" onValueChange={setDay} options={WEEKDAYS} disabled />
+      </Fields>
     </Section>
   );
 }
@@ -410,31 +409,6 @@ function Panes() {
           }
         />
       </div>
-    </Section>
-  );
-}
-
-function Look() {
-  return (
-    <Section title="Colours and type">
-      {Object.entries(COLOURS).map(([group, names]) => (
-        <div key={group} className="grid grid-cols-4 gap-2">
-          {names.map((name) => (
-            <div key={name} className="flex items-center gap-2 text-xs">
-              <span className="size-5 rounded-md border" style={{ background: `var(--${name})` }} />
-              <span className="truncate" style={group === 'Surfaces' || name === 'faint' ? undefined : { color: `var(--${name})` }}>
-                {name}
-              </span>
-            </div>
-          ))}
-        </div>
-      ))}
-      <p className="text-xl font-semibold">Heading, 20</p>
-      <p className="text-lg font-semibold">Heading, 16</p>
-      <p className="text-base">Text to read, 14: the reader splits on line feeds and throws the rest away.</p>
-      <p>Controls and lists, 13</p>
-      <p className="text-xs text-muted-foreground">Marks beside them, 12</p>
-      <code className="font-mono text-xs">const rest = buffer.slice(start);</code>
     </Section>
   );
 }
