@@ -25,7 +25,16 @@ interface ChoiceMenuProps {
   className?: string;
 }
 
-export function ChoiceMenu({ label, title, choices, value, onChange, disabled = false, pendingHint, className }: ChoiceMenuProps) {
+export function ChoiceMenu({
+  label,
+  title,
+  choices,
+  value,
+  onChange,
+  disabled = false,
+  pendingHint,
+  className,
+}: ChoiceMenuProps) {
   const { isOpen, setOpen } = useDropdownOpenState(disabled);
   /** What had the focus when the pointer opened the menu. On the button, a typed blank would open it again. */
   const cameFrom = useRef<Element>(null);
@@ -48,7 +57,8 @@ export function ChoiceMenu({ label, title, choices, value, onChange, disabled = 
           onPointerDown={() => (cameFrom.current ??= document.activeElement)}
           className={cn(
             'group flex h-7 min-w-16 items-center gap-1 rounded-md px-2 text-muted-foreground transition-colors',
-            'hover:bg-hover hover:text-foreground disabled:pointer-events-none disabled:opacity-50 aria-expanded:bg-selected aria-expanded:text-foreground',
+            'hover:bg-hover hover:text-foreground disabled:pointer-events-none disabled:opacity-50',
+            'aria-expanded:bg-selected aria-expanded:text-foreground',
             className,
           )}
         >
@@ -72,7 +82,9 @@ export function ChoiceMenu({ label, title, choices, value, onChange, disabled = 
             >
               <span className="min-w-0 flex-1">
                 <span className="block truncate font-medium">{choice.label}</span>
-                {choice.description && <span className="block text-xs text-pretty text-muted-foreground">{choice.description}</span>}
+                {choice.description && (
+                  <span className="block text-xs text-pretty text-muted-foreground">{choice.description}</span>
+                )}
               </span>
               <Check aria-hidden className={cn('size-3.5', !isChosen && 'invisible')} />
             </DropdownMenuItem>

@@ -207,7 +207,11 @@ interface ComposerAttachmentsRowProps {
   isAttaching: boolean;
 }
 
-const ComposerAttachmentsRow = memo(function ComposerAttachmentsRow({ attachments, onRemove, isAttaching }: ComposerAttachmentsRowProps) {
+const ComposerAttachmentsRow = memo(function ComposerAttachmentsRow({
+  attachments,
+  onRemove,
+  isAttaching,
+}: ComposerAttachmentsRowProps) {
   if (attachments.length === 0 && !isAttaching) return null;
   const { imageAttachments, textAttachments } = partitionAttachments(attachments);
   return (

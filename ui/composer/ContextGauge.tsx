@@ -37,7 +37,12 @@ export function ContextGauge({ usage }: { usage: SessionUsage | undefined }) {
         </span>
       }
     >
-      <svg role="img" aria-label={`${percent.format(ratio)} context used, ${tokens}`} viewBox="0 0 20 20" className="mx-1 size-5 shrink-0 @max-xs:hidden text-accent">
+      <svg
+        role="img"
+        aria-label={`${percent.format(ratio)} context used, ${tokens}`}
+        viewBox="0 0 20 20"
+        className="mx-1 size-5 shrink-0 @max-xs:hidden text-accent"
+      >
         <Ring className="text-muted-foreground/30" />
         {ratio > 0 && (
           <Ring

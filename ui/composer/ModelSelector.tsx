@@ -1,7 +1,12 @@
 // The model of the next turn.
 import type { ModelInfo } from '@/shared/types/capabilities';
 import type { SessionScope } from '@/shared/types/session';
-import { selectEffectiveModels, selectModelsLoaded, useSessionConfigStore, type ModelTurnPair } from '@/ui/foundation/sessionConfigStore';
+import {
+  selectEffectiveModels,
+  selectModelsLoaded,
+  useSessionConfigStore,
+  type ModelTurnPair,
+} from '@/ui/foundation/sessionConfigStore';
 import { ChoiceMenu } from './ChoiceMenu';
 
 const LOADING_LABEL = 'Loading models…';
@@ -28,9 +33,10 @@ export function ModelSelector(props: ModelSelectorProps) {
   const isLoaded = useSessionConfigStore((state) => selectModelsLoaded(state, sessionId));
   const isLoading = !models && !isLoaded;
   const selectedId = modelTurnPair?.modelId ?? value;
+  const offered = models ?? (scope === 'chat' ? chatModels : codeModels);
   const choices = isLoading
     ? [{ id: '', label: LOADING_LABEL, disabled: true }]
-    : (models ?? (scope === 'chat' ? chatModels : codeModels)).map(({ modelId, name, description }) => ({ id: modelId, label: name, description }));
+    : offered.map(({ modelId, name, description }) => ({ id: modelId, label: name, description }));
   const label = isLoading ? LOADING_LABEL : (choices.find(({ id }) => id === selectedId)?.label ?? 'Select model');
   return (
     <ChoiceMenu

@@ -1,6 +1,10 @@
 // How much the agent may do without asking, from the next turn on.
 import type { PermissionModeInfo } from '@/shared/types/capabilities';
-import { selectEffectivePermissionModes, selectPermissionModesLoaded, useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
+import {
+  selectEffectivePermissionModes,
+  selectPermissionModesLoaded,
+  useSessionConfigStore,
+} from '@/ui/foundation/sessionConfigStore';
 import { ChoiceMenu } from './ChoiceMenu';
 
 const LOADING_LABEL = 'Loading modes…';

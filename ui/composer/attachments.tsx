@@ -30,16 +30,33 @@ export function AttachmentThumb({ attachment, number, size = 'md', onRemove, cla
   return (
     <span className={cn('group relative inline-flex shrink-0', className)}>
       {src && src !== failedSrc ? (
-        <span role="img" aria-label={`Image #${number}: ${name}`} title={name} className={cn('relative overflow-hidden border', box)}>
-          <img src={src} alt="" draggable={false} onError={() => setFailedSrc(src)} className="size-full object-cover" />
-          <span aria-hidden className={cn('absolute bg-raised/85 text-foreground tabular-nums', badge)}>#{number}</span>
+        <span
+          role="img"
+          aria-label={`Image #${number}: ${name}`}
+          title={name}
+          className={cn('relative overflow-hidden border', box)}
+        >
+          <img
+            src={src}
+            alt=""
+            draggable={false}
+            onError={() => setFailedSrc(src)}
+            className="size-full object-cover"
+          />
+          <span aria-hidden className={cn('absolute bg-raised/85 text-foreground tabular-nums', badge)}>
+            #{number}
+          </span>
         </span>
       ) : (
         <span
           role="img"
           aria-label={`${name} missing`}
           title={`${name} — image data missing`}
-          className={cn('flex flex-col items-center justify-center border border-dashed border-border-emphasis text-[9px]/3 text-muted-foreground', box)}
+          className={cn(
+            'flex flex-col items-center justify-center border border-dashed',
+            'border-border-emphasis text-[9px]/3 text-muted-foreground',
+            box,
+          )}
         >
           <TriangleAlert className="size-3.5" />
           {size === 'md' && 'missing'}
@@ -62,7 +79,11 @@ function RemoveButton({ attachment, onRemove, className }: Required<Removable> &
         event.stopPropagation();
         onRemove(attachment.path);
       }}
-      className={cn('grid size-4 place-items-center rounded-full text-muted-foreground transition-colors hover:text-foreground [&_.lucide]:size-3', className)}
+      className={cn(
+        'grid size-4 place-items-center rounded-full text-muted-foreground',
+        'transition-colors hover:text-foreground [&_.lucide]:size-3',
+        className,
+      )}
     >
       <X />
     </button>
@@ -72,7 +93,10 @@ function RemoveButton({ attachment, onRemove, className }: Required<Removable> &
 export const RemoveBadge = (props: Required<Removable>) => (
   <RemoveButton
     {...props}
-    className="absolute -top-1.5 -right-1.5 border border-border-emphasis bg-raised opacity-0 transition-opacity group-hover:opacity-100 focus-visible:opacity-100 [@media(hover:none)]:opacity-100"
+    className={cn(
+      'absolute -top-1.5 -right-1.5 border border-border-emphasis bg-raised opacity-0 transition-opacity',
+      'group-hover:opacity-100 focus-visible:opacity-100 [@media(hover:none)]:opacity-100',
+    )}
   />
 );
 

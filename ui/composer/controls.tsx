@@ -2,6 +2,7 @@
 import { ArrowUp, Plus, Square } from 'lucide-react';
 import { memo, useRef } from 'react';
 import type { ComposerAction, ComposerGestureBinding } from '@/shared/constants/preferences';
+import { cn } from '@/ui/foundation/kit/cn';
 import { MOD_ENTER_LABELS } from '@/ui/foundation/kit/platform';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { IconButton } from '@/ui/settings/shared/IconButton';
@@ -25,7 +26,13 @@ export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerTool
   const picker = useRef<HTMLInputElement>(null);
   return (
     <div className="flex min-w-0 flex-1 items-center gap-0.5">
-      <IconButton label="Attach files" icon={<Plus />} disabled={disabled} onClick={() => picker.current?.click()} className="size-7 p-0" />
+      <IconButton
+        label="Attach files"
+        icon={<Plus />}
+        disabled={disabled}
+        onClick={() => picker.current?.click()}
+        className="size-7 p-0"
+      />
       <input
         ref={picker}
         type="file"
@@ -102,7 +109,7 @@ export function ComposerSendButton({ isStreaming, queues, disabled, onAbort, onS
           type="button"
           aria-label="Stop generating"
           onClick={onAbort}
-          className={`${ROUND} border border-border-emphasis text-foreground hover:bg-hover active:bg-selected`}
+          className={cn(ROUND, 'border border-border-emphasis text-foreground hover:bg-hover active:bg-selected')}
         >
           <Square className="size-2.5 fill-current" />
         </button>
@@ -113,7 +120,11 @@ export function ComposerSendButton({ isStreaming, queues, disabled, onAbort, onS
           aria-label={label}
           disabled={disabled}
           onClick={onSubmit}
-          className={`${ROUND} bg-foreground text-background hover:bg-foreground/88 active:bg-foreground/80 disabled:bg-selected disabled:text-muted-foreground`}
+          className={cn(
+            ROUND,
+            'bg-foreground text-background hover:bg-foreground/88 active:bg-foreground/80',
+            'disabled:bg-selected disabled:text-muted-foreground',
+          )}
         >
           <ArrowUp />
         </button>

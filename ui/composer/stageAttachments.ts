@@ -14,7 +14,8 @@ const bytesOf = async (file: File): Promise<Uint8Array> => new Uint8Array(await 
 
 export async function stagePastedImage(file: File, path: string): Promise<FileAttachment> {
   checkAttachmentSize(file, 'Image');
-  const { blobId, mimeType } = await ipc.stageImageAttachment(await bytesOf(file), path, getImageMimeType(file.name) ?? 'image/png');
+  const typeByName = getImageMimeType(file.name) ?? 'image/png';
+  const { blobId, mimeType } = await ipc.stageImageAttachment(await bytesOf(file), path, typeByName);
   return { path, mimeType, blobId };
 }
 

@@ -12,7 +12,13 @@ import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type
 import { cn } from '@/ui/foundation/kit/cn';
 import { HostText } from './hostText';
 import { registerPlainText, type PlainTextHost } from './plainText';
-import { $setRootText, createRangeSelectionAtOffsets, getRootTextContent, getSelectionAnchorOffsetInRoot, resolvePointAtOffset } from './promptText';
+import {
+  $setRootText,
+  createRangeSelectionAtOffsets,
+  getRootTextContent,
+  getSelectionAnchorOffsetInRoot,
+  resolvePointAtOffset,
+} from './promptText';
 
 export interface RichEditorHandle {
   focus(): void;
@@ -33,7 +39,6 @@ export interface RichEditorProps extends PlainTextHost {
   /** Gets each text that the user has made. */
   onChange?(text: string): void;
   onPaste?(event: React.ClipboardEvent): void;
-  onDrop?(event: React.DragEvent): void;
   /** The accessible name, and the placeholder where none is given. */
   title: string;
   placeholder?: string;
@@ -58,7 +63,7 @@ function createPromptEditor(value: string): LexicalEditor {
 const EditorErrorBoundary = ({ children }: { children: ReactNode }) => children;
 
 export function RichEditor(props: RichEditorProps) {
-  const { ref, value = '', onPaste, onDrop, title, placeholder = title, autoFocus = false, disabled = false, compact = false, plugins } = props;
+  const { ref, value = '', onPaste, title, placeholder = title, autoFocus, disabled = false, compact, plugins } = props;
   const latest = useRef(props);
   const [editor] = useState(() => createPromptEditor(value));
   const [context] = useState((): LexicalComposerContextWithEditor => [editor, createLexicalComposerContext(null, null)]);
@@ -78,7 +83,7 @@ export function RichEditor(props: RichEditorProps) {
 
   return (
     <LexicalComposerContext value={context}>
-      <div className="relative" onDrop={onDrop}>
+      <div className="relative">
         <RichTextPlugin
           contentEditable={
             <ContentEditable
@@ -87,7 +92,9 @@ export function RichEditor(props: RichEditorProps) {
               aria-disabled={disabled}
               aria-placeholder={placeholder}
               placeholder={
-                <div className="pointer-events-none absolute inset-x-0 top-0 truncate text-base text-muted-foreground">{placeholder}</div>
+                <div className="pointer-events-none absolute inset-x-0 top-0 truncate text-base text-muted-foreground">
+                  {placeholder}
+                </div>
               }
               onPaste={onPaste}
               className={cn(
@@ -126,7 +133,11 @@ function editorHandle(editor: LexicalEditor): RichEditorHandle {
     getCaretCoordinates() {
       const selection = window.getSelection();
       const range = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : undefined;
-      const { left, top, height } = (range ?? editor.getRootElement())?.getBoundingClientRect() ?? { left: 0, top: 0, height: 20 };
+      const { left, top, height } = (range ?? editor.getRootElement())?.getBoundingClientRect() ?? {
+        left: 0,
+        top: 0,
+        height: 20,
+      };
       return { left, top, height };
     },
     get selectionStart() {

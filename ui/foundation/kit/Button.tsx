@@ -1,3 +1,4 @@
+// The button, in its variants and sizes.
 import { Slot } from 'radix-ui';
 import type { ComponentProps } from 'react';
 import { cn } from './cn';
@@ -25,7 +26,8 @@ export type ButtonSize = keyof typeof SIZES;
 export const buttonVariants = (variant: ButtonVariant = 'default', size: ButtonSize = 'default'): string =>
   cn(
     'inline-flex shrink-0 items-center justify-center rounded-md text-sm font-medium whitespace-nowrap select-none',
-    'transition-colors disabled:pointer-events-none disabled:opacity-50 aria-disabled:pointer-events-none aria-disabled:opacity-50',
+    'transition-colors disabled:pointer-events-none disabled:opacity-50',
+    'aria-disabled:pointer-events-none aria-disabled:opacity-50',
     SIZES[size],
     VARIANTS[variant],
   );

@@ -1,3 +1,4 @@
+// A native checkbox in the look of the kit.
 import { Check } from 'lucide-react';
 import type { ComponentProps } from 'react';
 import { cn } from './cn';
@@ -16,7 +17,8 @@ export function Checkbox({ checked, onCheckedChange, className, ...props }: Chec
         onChange={(event) => onCheckedChange?.(event.target.checked)}
         className={cn(
           'size-4 appearance-none rounded-sm border border-faint bg-surface transition-colors',
-          'hover:border-muted-foreground checked:border-accent checked:bg-accent disabled:pointer-events-none disabled:opacity-50',
+          'hover:border-muted-foreground checked:border-accent checked:bg-accent',
+          'disabled:pointer-events-none disabled:opacity-50',
           className,
         )}
         {...props}

@@ -3,7 +3,9 @@ import { Collapsible as Primitive } from 'radix-ui';
 import type { ComponentProps } from 'react';
 import { cn } from './cn';
 
-export const Collapsible = (props: ComponentProps<typeof Primitive.Root>) => <Primitive.Root data-slot="collapsible" {...props} />;
+export const Collapsible = (props: ComponentProps<typeof Primitive.Root>) => (
+  <Primitive.Root data-slot="collapsible" {...props} />
+);
 
 interface CollapsibleTriggerProps extends ComponentProps<typeof Primitive.Trigger> {
   testId?: string;
@@ -16,7 +18,8 @@ export const CollapsibleTrigger = ({ className, testId, ...props }: CollapsibleT
     data-testid={testId}
     className={cn(
       'flex min-h-8 w-full items-center justify-between gap-2 rounded-md text-left text-sm font-medium',
-      '[&>.lucide:last-child]:text-muted-foreground [&>.lucide:last-child]:transition-transform data-[state=open]:[&>.lucide:last-child]:rotate-180',
+      '[&>.lucide:last-child]:text-muted-foreground [&>.lucide:last-child]:transition-transform',
+      'data-[state=open]:[&>.lucide:last-child]:rotate-180',
       className,
     )}
     {...props}

@@ -93,7 +93,8 @@ export const DialogCloseButton = ({ onClose, testId, className, ...props }: Dial
     data-testid={testId}
     onClick={() => onClose?.()}
     className={cn(
-      'absolute top-4 right-4 z-2 grid size-7 place-items-center rounded-md text-muted-foreground transition-colors hover:bg-hover hover:text-foreground',
+      'absolute top-4 right-4 z-2 grid size-7 place-items-center rounded-md text-muted-foreground',
+      'transition-colors hover:bg-hover hover:text-foreground',
       'in-data-[slot=dialog-header]:-right-1',
       className,
     )}
@@ -106,7 +107,11 @@ export const DialogCloseButton = ({ onClose, testId, className, ...props }: Dial
 // Header and footer stay in sight while a text too long for the window scrolls between them.
 
 export const DialogHeader = ({ className, ...props }: ComponentProps<'div'>) => (
-  <div data-slot="dialog-header" className={cn('sticky -top-5 z-1 -mt-5 -mb-4 flex shrink-0 flex-col gap-1 bg-raised pt-5 pr-8 pb-4', className)} {...props} />
+  <div
+    data-slot="dialog-header"
+    className={cn('sticky -top-5 z-1 -mt-5 -mb-4 flex shrink-0 flex-col gap-1 bg-raised pt-5 pr-8 pb-4', className)}
+    {...props}
+  />
 );
 
 export const DialogFooter = ({ className, ...props }: ComponentProps<'div'>) => (

@@ -22,7 +22,12 @@ export const DropdownMenuTrigger = (props: ComponentProps<typeof Primitive.Trigg
 
 export const DropdownMenuPortal = Primitive.Portal;
 
-export const DropdownMenuContent = ({ className, children, sideOffset = 4, ...props }: ComponentProps<typeof Primitive.Content>) => (
+export const DropdownMenuContent = ({
+  className,
+  children,
+  sideOffset = 4,
+  ...props
+}: ComponentProps<typeof Primitive.Content>) => (
   <Primitive.Portal>
     <Primitive.Content
       data-slot="dropdown-menu-content"
@@ -75,7 +80,12 @@ export const DropdownMenuSub = (props: ComponentProps<typeof Primitive.Sub>) => 
   <Primitive.Sub data-slot="dropdown-menu-sub" {...props} />
 );
 
-export const DropdownMenuSubTrigger = ({ className, children, inset, ...props }: ComponentProps<typeof Primitive.SubTrigger> & Inset) => (
+export const DropdownMenuSubTrigger = ({
+  className,
+  children,
+  inset,
+  ...props
+}: ComponentProps<typeof Primitive.SubTrigger> & Inset) => (
   <Primitive.SubTrigger
     data-slot="dropdown-menu-sub-trigger"
     className={cn(MENU_ITEM, 'data-[state=open]:bg-selected', inset && 'pl-8', className)}
@@ -86,7 +96,12 @@ export const DropdownMenuSubTrigger = ({ className, children, inset, ...props }:
   </Primitive.SubTrigger>
 );
 
-export const DropdownMenuSubContent = ({ className, children, sideOffset = 4, ...props }: ComponentProps<typeof Primitive.SubContent>) => (
+export const DropdownMenuSubContent = ({
+  className,
+  children,
+  sideOffset = 4,
+  ...props
+}: ComponentProps<typeof Primitive.SubContent>) => (
   <Primitive.SubContent
     data-slot="dropdown-menu-sub-content"
     sideOffset={sideOffset}

@@ -1,3 +1,4 @@
+// Two panes side by side with a divider that the user drags.
 import type { ReactNode } from 'react';
 import { cn } from './cn';
 import { useResizablePane, type ResizablePaneOptions } from './useResizablePane';
@@ -24,7 +25,6 @@ interface ResizableSplitProps extends Omit<ResizablePaneOptions, 'right'> {
 
 const finite = (value: number) => (Number.isFinite(value) ? Math.round(value) : undefined);
 
-/** Two panes side by side with a divider that the user drags. */
 export function ResizableSplit({
   primary,
   secondary,
@@ -95,7 +95,12 @@ export function ResizableSplit({
   ];
 
   return (
-    <div ref={containerRef} data-slot="resizable-split" data-testid={testId} className={cn('flex h-full w-full min-w-0', className)}>
+    <div
+      ref={containerRef}
+      data-slot="resizable-split"
+      data-testid={testId}
+      className={cn('flex h-full w-full min-w-0', className)}
+    >
       {right ? panes.reverse() : panes}
     </div>
   );

@@ -1,3 +1,4 @@
+// One choice out of a list that opens below the field.
 import { ChevronDown } from 'lucide-react';
 import { cn } from './cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './DropdownMenu';
@@ -19,23 +20,41 @@ interface SelectMenuProps {
   testId?: string;
 }
 
-/** One choice out of a list that opens below the field. */
 export function SelectMenu({ value, onChange, options, disabled, ariaLabel, placeholder = 'Select…', testId }: SelectMenuProps) {
   const selected = options.find(({ id }) => id === value);
   const part = (name: string) => testId && `${testId}-${name}`;
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger type="button" className={cn(FIELD, 'group')} disabled={disabled} aria-label={ariaLabel} data-testid={part('trigger')}>
-        <span className={cn('min-w-0 flex-1 truncate', !selected && 'text-muted-foreground')}>{selected?.label ?? placeholder}</span>
-        <ChevronDown aria-hidden className="size-3.5 text-muted-foreground transition-transform group-data-[state=open]:rotate-180" />
+      <DropdownMenuTrigger
+        type="button"
+        className={cn(FIELD, 'group')}
+        disabled={disabled}
+        aria-label={ariaLabel}
+        data-testid={part('trigger')}
+      >
+        <span className={cn('min-w-0 flex-1 truncate', !selected && 'text-muted-foreground')}>
+          {selected?.label ?? placeholder}
+        </span>
+        <ChevronDown
+          aria-hidden
+          className="size-3.5 text-muted-foreground transition-transform group-data-[state=open]:rotate-180"
+        />
       </DropdownMenuTrigger>
       <DropdownMenuContent
         align="start"
-        className="max-h-[min(240px,var(--radix-dropdown-menu-content-available-height))] min-w-(--radix-dropdown-menu-trigger-width) max-w-100"
+        className={cn(
+          'max-h-[min(240px,var(--radix-dropdown-menu-content-available-height))]',
+          'min-w-(--radix-dropdown-menu-trigger-width) max-w-100',
+        )}
         data-testid={part('menu')}
       >
         {options.map(({ id, label, description }) => (
-          <DropdownMenuItem key={id} onSelect={() => onChange(id)} data-testid={part(`option-${id}`)} className="flex-col items-stretch gap-0">
+          <DropdownMenuItem
+            key={id}
+            onSelect={() => onChange(id)}
+            data-testid={part(`option-${id}`)}
+            className="flex-col items-stretch gap-0"
+          >
             <span className="truncate">{label}</span>
             {description && <span className="text-xs text-muted-foreground">{description}</span>}
           </DropdownMenuItem>

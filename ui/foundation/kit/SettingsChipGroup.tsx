@@ -1,3 +1,4 @@
+// One choice out of a few, as a row of chips.
 import type { ReactNode } from 'react';
 import { cn } from './cn';
 
@@ -19,8 +20,14 @@ interface SettingsChipGroupProps<Value extends string> {
   disabled?: boolean;
 }
 
-/** One choice out of a few, as a row of chips. */
-export function SettingsChipGroup<Value extends string>({ name, label, value, options, onChange, disabled = false }: SettingsChipGroupProps<Value>) {
+export function SettingsChipGroup<Value extends string>({
+  name,
+  label,
+  value,
+  options,
+  onChange,
+  disabled = false,
+}: SettingsChipGroupProps<Value>) {
   return (
     <div
       data-slot="settings-chip-group"

@@ -1,9 +1,9 @@
+// The place where every toast of the window is shown: once, in the application's screen. `theme.css` has its look.
 import { CircleCheck, CircleX, Info, TriangleAlert, X } from 'lucide-react';
 import { createPortal } from 'react-dom';
 import { Toaster, type ToasterProps } from 'sonner';
 import { useUiStore } from '../uiStore';
 
-/** The place where every toast of the window is shown: once, in the application's screen. `theme.css` has its look. */
 export function Snackbar(props: ToasterProps) {
   const theme = useUiStore((state) => state.resolvedTheme);
   // Beside the page's root, as dialogs are: a notice about what happens in a dialog must lie above it.

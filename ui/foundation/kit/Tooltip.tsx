@@ -1,3 +1,4 @@
+// A few words about a control, for as long as the pointer or the focus rests on it.
 import { Tooltip as Primitive } from 'radix-ui';
 import type { ComponentProps, ReactNode } from 'react';
 import { cn } from './cn';
@@ -11,7 +12,11 @@ export const TooltipProvider = ({ delayDuration = 300, ...props }: ComponentProp
 /** The corner that points to the trigger; it follows the content when that has to change sides. */
 export const TooltipTail = () => (
   <Primitive.Arrow asChild width={8} height={8}>
-    <span aria-hidden data-slot="tooltip-tail" className="size-2 -translate-y-1/2 rotate-45 border-r border-b border-border-emphasis bg-raised" />
+    <span
+      aria-hidden
+      data-slot="tooltip-tail"
+      className="size-2 -translate-y-1/2 rotate-45 border-r border-b border-border-emphasis bg-raised"
+    />
   </Primitive.Arrow>
 );
 
@@ -27,7 +32,8 @@ export const TooltipContent = ({ className, children, side = 'top', arrow = fals
       sideOffset={arrow ? 10 : 4}
       collisionPadding={8}
       className={cn(
-        'app-no-drag z-50 max-w-70 rounded-md border border-border-emphasis bg-raised px-2 py-1 text-left text-xs text-pretty wrap-anywhere text-foreground shadow-lg',
+        'app-no-drag z-50 max-w-70 rounded-md border border-border-emphasis bg-raised px-2 py-1 text-left',
+        'text-xs text-pretty wrap-anywhere text-foreground shadow-lg',
         'animate-fade-in data-[state=closed]:animate-fade-out',
         className,
       )}

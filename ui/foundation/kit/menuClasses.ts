@@ -1,7 +1,7 @@
 // The look that every surface opened from a control shares, and that of its entries.
 export const MENU_SURFACE =
-  'app-no-drag z-50 min-w-32 overflow-x-hidden overflow-y-auto rounded-lg border bg-raised p-1 text-sm text-foreground shadow-lg outline-none ' +
-  'data-[state=closed]:animate-fade-out data-[state=open]:animate-pop-in';
+  'app-no-drag z-50 min-w-32 overflow-x-hidden overflow-y-auto rounded-lg border bg-raised p-1 text-sm text-foreground ' +
+  'shadow-lg outline-none data-[state=closed]:animate-fade-out data-[state=open]:animate-pop-in';
 
 export const MENU_ITEM =
   'relative flex min-h-7 items-center gap-2 rounded-md px-2 py-1 outline-none select-none data-[highlighted]:bg-selected ' +
@@ -9,5 +9,5 @@ export const MENU_ITEM =
 
 /** A field that opens a list below itself. */
 export const FIELD =
-  'flex h-8 w-full items-center gap-2 rounded-md border border-border-emphasis bg-surface px-2.5 text-left text-sm text-foreground ' +
-  'transition-colors hover:border-faint disabled:pointer-events-none disabled:opacity-50';
+  'flex h-8 w-full items-center gap-2 rounded-md border border-border-emphasis bg-surface px-2.5 text-left text-sm ' +
+  'text-foreground transition-colors hover:border-faint disabled:pointer-events-none disabled:opacity-50';

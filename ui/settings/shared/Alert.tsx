@@ -1,3 +1,4 @@
+// A box that tells, warns or reports a failure, in the flow of a screen.
 import type { ComponentProps } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 
@@ -27,5 +28,9 @@ export const Alert = ({ variant = 'default', className, ...props }: AlertProps) 
 );
 
 export const AlertDescription = ({ className, ...props }: ComponentProps<'div'>) => (
-  <div data-slot="alert-description" className={cn('col-start-1 min-w-0 text-sm wrap-anywhere [svg~&]:col-start-2', className)} {...props} />
+  <div
+    data-slot="alert-description"
+    className={cn('col-start-1 min-w-0 text-sm wrap-anywhere [svg~&]:col-start-2', className)}
+    {...props}
+  />
 );

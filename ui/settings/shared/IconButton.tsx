@@ -1,3 +1,4 @@
+// A button that shows only an icon, and its name as a tooltip.
 import type { ComponentProps, ReactElement } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
@@ -22,7 +23,8 @@ export function IconButton({ label, icon, size = 'md', withTooltip = true, disab
       disabled={disabled}
       className={cn(
         'inline-grid shrink-0 place-items-center rounded-md text-muted-foreground transition-colors',
-        'enabled:hover:bg-hover enabled:hover:text-foreground data-[state=open]:bg-selected data-[state=open]:text-foreground disabled:opacity-30',
+        'enabled:hover:bg-hover enabled:hover:text-foreground data-[state=open]:bg-selected',
+        'data-[state=open]:text-foreground disabled:opacity-30',
         size === 'sm' ? 'p-1' : 'p-2',
         className,
       )}

@@ -64,9 +64,18 @@ export function RichSelect(props: RichSelectProps) {
 
   return (
     <Popover.Root open={open} onOpenChange={setOpen}>
-      <Popover.Trigger type="button" aria-haspopup="listbox" aria-label={ariaLabel} disabled={disabled} className={cn(FIELD, 'group', className)}>
+      <Popover.Trigger
+        type="button"
+        aria-haspopup="listbox"
+        aria-label={ariaLabel}
+        disabled={disabled}
+        className={cn(FIELD, 'group', className)}
+      >
         <span className={cn('min-w-0 flex-1 truncate', muted && 'text-muted-foreground')}>{text || '\u00a0'}</span>
-        <ChevronDown aria-hidden className="size-3.5 text-muted-foreground transition-transform group-data-[state=open]:rotate-180" />
+        <ChevronDown
+          aria-hidden
+          className="size-3.5 text-muted-foreground transition-transform group-data-[state=open]:rotate-180"
+        />
       </Popover.Trigger>
       <Popover.Portal>
         <Popover.Content
@@ -78,9 +87,20 @@ export function RichSelect(props: RichSelectProps) {
           className={cn(MENU_SURFACE, 'max-h-70 w-(--radix-popover-trigger-width) min-w-48')}
         >
           <BrowserOverlayGuard />
-          <div role="listbox" aria-label={ariaLabel} aria-multiselectable={props.mode === 'multi' || undefined} className="flex flex-col gap-px">
+          <div
+            role="listbox"
+            aria-label={ariaLabel}
+            aria-multiselectable={props.mode === 'multi' || undefined}
+            className="flex flex-col gap-px"
+          >
             {options.map((option) => (
-              <RichSelectOptionRow key={option.id} option={option} mode={props.mode} selected={isSelected(option.id)} onSelect={pick} />
+              <RichSelectOptionRow
+                key={option.id}
+                option={option}
+                mode={props.mode}
+                selected={isSelected(option.id)}
+                onSelect={pick}
+              />
             ))}
           </div>
         </Popover.Content>
@@ -115,7 +135,10 @@ export function RichSelectOptionRow({ option, mode, selected, onSelect }: RichSe
       {mode === 'multi' && (
         <span
           aria-hidden
-          className={cn('mt-0.5 grid size-4 shrink-0 place-items-center rounded-sm border border-faint', selected && 'border-accent bg-accent text-on-accent')}
+          className={cn(
+            'mt-0.5 grid size-4 shrink-0 place-items-center rounded-sm border border-faint',
+            selected && 'border-accent bg-accent text-on-accent',
+          )}
         >
           {selected && <Check className="size-3 stroke-3" />}
         </span>

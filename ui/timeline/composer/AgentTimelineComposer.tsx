@@ -39,9 +39,18 @@ function ActiveAgentTimelineComposer({ placeholder }: ActiveComposerProps) {
   const { config, codeDefaults, chatDefaults } = useConfig();
   const defaults = useMemo(() => resolveModeDefaults(scope, codeDefaults, chatDefaults), [scope, codeDefaults, chatDefaults]);
   if (!sessionId) return null;
-  const keyBinding = COMPOSER_GESTURE_BINDINGS[resolveComposerGesture(config)] ?? COMPOSER_GESTURE_BINDINGS[DEFAULT_COMPOSER_GESTURE];
+  const keyBinding =
+    COMPOSER_GESTURE_BINDINGS[resolveComposerGesture(config)] ?? COMPOSER_GESTURE_BINDINGS[DEFAULT_COMPOSER_GESTURE];
   // Each session has a text field of its own: undoing never brings back another's text.
-  return <SessionComposer key={sessionId} sessionId={sessionId} defaults={defaults} keyBinding={keyBinding} placeholder={placeholder} />;
+  return (
+    <SessionComposer
+      key={sessionId}
+      sessionId={sessionId}
+      defaults={defaults}
+      keyBinding={keyBinding}
+      placeholder={placeholder}
+    />
+  );
 }
 
 interface SessionComposerProps extends ActiveComposerProps {
@@ -72,7 +81,9 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
     }),
   );
   const steeringSupported = useSessionConfigStore((state) => state.steeringSupported);
-  const { modelId, thinkingLevel, permissionMode, isPending } = useSessionConfigStore(useShallow((state) => selectNextTurn(state, route)));
+  const { modelId, thinkingLevel, permissionMode, isPending } = useSessionConfigStore(
+    useShallow((state) => selectNextTurn(state, route)),
+  );
   const modelTurnPair = useMemo(() => ({ modelId, thinkingLevel }), [modelId, thinkingLevel]);
 
   const handlers = useMemo(

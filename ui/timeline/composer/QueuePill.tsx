@@ -5,6 +5,7 @@ import type { QueuedMessage } from '@/shared/types/session';
 import { partitionAttachments } from '@/shared/utils/attachments';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { AttachmentThumb } from '@/ui/composer/attachments';
+import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
@@ -34,7 +35,10 @@ export function QueuePill({ queuedMessages, ...actions }: QueuePillProps) {
         aria-expanded={isOpen}
         aria-controls={isOpen ? listId : undefined}
         onClick={() => setOpen(!isOpen)}
-        className="flex h-6 items-center gap-1.5 rounded-md px-2 text-muted-foreground transition-colors hover:bg-hover hover:text-foreground"
+        className={cn(
+          'flex h-6 items-center gap-1.5 rounded-md px-2 text-muted-foreground',
+          'transition-colors hover:bg-hover hover:text-foreground',
+        )}
       >
         {`${queuedMessages.length} queued`}
         <ChevronDown aria-hidden className={cn('size-3 transition-transform', !isOpen && 'rotate-180')} />
@@ -57,7 +61,14 @@ export function QueuePill({ queuedMessages, ...actions }: QueuePillProps) {
   );
 }
 
-function QueuePillRow({ message, canSteer = false, turnRunning = false, onSteer, onEdit, onDelete }: RowActions & { message: QueuedMessage }) {
+function QueuePillRow({
+  message,
+  canSteer = false,
+  turnRunning = false,
+  onSteer,
+  onEdit,
+  onDelete,
+}: RowActions & { message: QueuedMessage }) {
   const prompt = imageReferenceWireText(message.prompt);
   const { imageAttachments, textAttachments } = partitionAttachments(message.attachments);
   return (
@@ -72,9 +83,19 @@ function QueuePillRow({ message, canSteer = false, turnRunning = false, onSteer,
           {textAttachments.length}
         </span>
       )}
-      <span className="flex items-center gap-0.5 opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100 [@media(hover:none)]:opacity-100">
+      <span
+        className={cn(
+          'flex items-center gap-0.5 opacity-0 transition-opacity',
+          'group-focus-within:opacity-100 group-hover:opacity-100 [@media(hover:none)]:opacity-100',
+        )}
+      >
         {canSteer && (
-          <RowButton hint="Steer into the running turn" prompt={prompt} disabled={!turnRunning} onClick={() => onSteer?.(message)}>
+          <RowButton
+            hint="Steer into the running turn"
+            prompt={prompt}
+            disabled={!turnRunning}
+            onClick={() => onSteer?.(message)}
+          >
             <CornerDownRight />
             Steer
           </RowButton>
@@ -92,10 +113,12 @@ function QueuePillRow({ message, canSteer = false, turnRunning = false, onSteer,
 
 const RowButton = ({ hint, prompt, ...props }: React.ComponentProps<'button'> & { hint: string; prompt: string }) => (
   <Tooltip content={hint}>
-    <button
+    <Button
       type="button"
+      variant="ghost"
+      size="xs"
       aria-label={`${hint}: ${prompt}`}
-      className="flex h-6 min-w-6 items-center justify-center gap-1 rounded-md px-1 text-xs text-muted-foreground transition-colors hover:bg-selected hover:text-foreground disabled:pointer-events-none disabled:opacity-40 [&_.lucide]:size-3.5"
+      className="min-w-6 px-1 font-normal text-muted-foreground hover:bg-selected hover:text-foreground"
       {...props}
     />
   </Tooltip>

@@ -14,7 +14,13 @@ export interface ReadOnlyComposerProps {
   permissionModes?: readonly PermissionModeInfo[];
 }
 
-export function ReadOnlyAgentTimelineComposer({ session, model, models, permissionMode, permissionModes }: ReadOnlyComposerProps) {
+export function ReadOnlyAgentTimelineComposer({
+  session,
+  model,
+  models,
+  permissionMode,
+  permissionModes,
+}: ReadOnlyComposerProps) {
   const scope = useSessionScope();
   const { codeDefaults, chatDefaults } = useConfig();
   const defaults = resolveModeDefaults(scope, codeDefaults, chatDefaults);

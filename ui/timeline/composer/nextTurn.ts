@@ -38,7 +38,8 @@ export function resolveModelTurnPair(models: readonly ModelInfo[], modelId: stri
 
 function pairOf(state: SessionConfigState, { sessionId, scope }: SessionTarget, modelId: string): ModelTurnPair {
   const { chatModels, codeModels } = selectEffectiveModels(state, sessionId);
-  return resolveModelTurnPair(scope === 'chat' ? chatModels : codeModels, modelId, selectModelThinkingSupported(state, sessionId));
+  const models = scope === 'chat' ? chatModels : codeModels;
+  return resolveModelTurnPair(models, modelId, selectModelThinkingSupported(state, sessionId));
 }
 
 export function selectNextTurn(state: SessionConfigState, target: SessionTarget): NextTurn {

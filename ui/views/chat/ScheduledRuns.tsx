@@ -8,14 +8,17 @@ import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun } from '@/ui/foundation/sessionLists';
 import { fullTimestamp, relativeLabel } from '@/ui/settings/shared/time';
 import { InlineRenameInput, useInlineRename } from '../sessions/inlineRename';
-import { ACTIVE_ROW_CLASS, ROW_CLASS, RowHoverAction, UNTIL_ROW_ACTIONS } from '../sessions/sidebarControls';
+import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction, UNTIL_ROW_ACTIONS } from '../sessions/sidebarControls';
 import { rowStopProps, useRowFocus } from '../sessions/useRowFocus';
 import { Dot } from './marks';
 import { openChat, run } from './openChat';
 
 export type RunState = 'running' | 'failed' | 'needs-input' | 'seen';
 
-export function runState({ scheduledRun, needsInput }: Pick<SessionMetaView, 'scheduledRun' | 'needsInput'>, streaming: boolean): RunState {
+export function runState(
+  { scheduledRun, needsInput }: Pick<SessionMetaView, 'scheduledRun' | 'needsInput'>,
+  streaming: boolean,
+): RunState {
   if (streaming || !scheduledRun || scheduledRun.outcome === 'running') return 'running';
   if (scheduledRun.outcome === 'failed') return 'failed';
   return needsInput ? 'needs-input' : 'seen';
@@ -111,7 +114,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({ run: session, active, st
           </span>
         )}
       </button>
-      <span className="flex items-center group-hover/row:pr-0.5 group-has-focus-visible/row:pr-0.5">
+      <RowActions>
         <RowHoverAction icon={<Pencil />} title="Rename" label={`Rename ${title}`} tabIndex={tabIndex} onClick={rename.begin} />
         <RowHoverAction
           icon={<Trash2 />}
@@ -120,7 +123,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({ run: session, active, st
           tabIndex={tabIndex}
           onClick={() => run('deleteSessionTab', ipc.deleteSessionTab(id))}
         />
-      </span>
+      </RowActions>
     </div>
   );
 });

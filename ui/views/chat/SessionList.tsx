@@ -12,7 +12,7 @@ import { BrowserOverlayGuard } from '@/ui/foundation/kit/overlayGuard';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun } from '@/ui/foundation/sessionLists';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
-import { ACTIVE_ROW_CLASS, ROW_CLASS, RowHoverAction } from '../sessions/sidebarControls';
+import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
 import { rowStopProps, useRowFocus } from '../sessions/useRowFocus';
 import { openChat, run } from './openChat';
 
@@ -27,7 +27,10 @@ export function SessionList() {
     <Popover.Root open={open} onOpenChange={onOpenChange}>
       <Popover.Trigger
         aria-label="Saved sessions"
-        className="mt-2 flex h-7.5 shrink-0 items-center gap-2 rounded-md px-2 text-muted-foreground transition-colors hover:bg-hover hover:text-foreground data-[state=open]:bg-selected data-[state=open]:text-foreground"
+        className={cn(
+          'mt-2 flex h-7.5 shrink-0 items-center gap-2 rounded-md px-2 text-muted-foreground transition-colors',
+          'hover:bg-hover hover:text-foreground data-[state=open]:bg-selected data-[state=open]:text-foreground',
+        )}
       >
         <History />
         History
@@ -136,7 +139,7 @@ const SavedSessionRow = memo(function SavedSessionRow({ session, index, count, a
       >
         {title || 'Untitled'}
       </button>
-      <span className="flex items-center group-hover/row:pr-0.5 group-has-focus-visible/row:pr-0.5">
+      <RowActions>
         <RowHoverAction
           icon={<Trash2 />}
           title="Delete"
@@ -144,7 +147,7 @@ const SavedSessionRow = memo(function SavedSessionRow({ session, index, count, a
           tabIndex={isStop ? 0 : -1}
           onClick={() => run('deleteSessionTab', ipc.deleteSessionTab(id))}
         />
-      </span>
+      </RowActions>
     </div>
   );
 });

@@ -1,3 +1,4 @@
+// An open chat in the sidebar: its title, its marks and what can be done with it.
 import { Pencil, Pin, PinOff, X } from 'lucide-react';
 import { memo } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
@@ -5,7 +6,7 @@ import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { InlineRenameInput, useInlineRename } from '../sessions/inlineRename';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
-import { ACTIVE_ROW_CLASS, ROW_CLASS, RowHoverAction } from '../sessions/sidebarControls';
+import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
 import { rowStopProps } from '../sessions/useRowFocus';
 import { Dot, TabRecoveryDot } from './marks';
 import { run } from './openChat';
@@ -20,7 +21,6 @@ interface TabRowProps {
   onClose(sessionId: string): void;
 }
 
-/** An open chat. */
 export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onSelect, onClose }: TabRowProps) {
   const { id, projectId, title, pinned, needsInput } = tab;
   const { titleRef, ...rename } = useInlineRename(title, (next) => run('renameSession', ipc.renameSession(id, next)));
@@ -39,6 +39,7 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
       </div>
     );
   }
+  const needsUser = needsInput && (streaming || !active);
   const pinWord = pinned ? 'Unpin' : 'Pin';
   return (
     <div className={cn(ROW_CLASS, active && ACTIVE_ROW_CLASS)} data-row={id} role="presentation">
@@ -57,10 +58,11 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
         <span className="flex items-center gap-1.5 empty:hidden">
           <SessionRemoteBadge session={tab} />
           <TabRecoveryDot sessionId={id} />
-          {needsInput && (streaming || !active) ? <Dot kind="attention" title="Needs you" /> : streaming && <Dot kind="running" title="Running" />}
+          {needsUser && <Dot kind="attention" title="Needs you" />}
+          {streaming && !needsUser && <Dot kind="running" title="Running" />}
         </span>
       </button>
-      <span className="flex items-center group-hover/row:pr-0.5 group-has-focus-visible/row:pr-0.5">
+      <RowActions>
         <RowHoverAction
           icon={pinned ? <PinOff /> : <Pin />}
           title={pinWord}
@@ -68,9 +70,21 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
           tabIndex={tabIndex}
           onClick={() => run('updateSession', ipc.updateSession(projectId, id, { pinned: !pinned }))}
         />
-        <RowHoverAction icon={<Pencil />} title="Rename" label={`Rename ${title || 'chat'}`} tabIndex={tabIndex} onClick={rename.begin} />
-        <RowHoverAction icon={<X />} title="Close" label={`Close ${title || 'tab'}`} tabIndex={tabIndex} onClick={() => onClose(id)} />
-      </span>
+        <RowHoverAction
+          icon={<Pencil />}
+          title="Rename"
+          label={`Rename ${title || 'chat'}`}
+          tabIndex={tabIndex}
+          onClick={rename.begin}
+        />
+        <RowHoverAction
+          icon={<X />}
+          title="Close"
+          label={`Close ${title || 'tab'}`}
+          tabIndex={tabIndex}
+          onClick={() => onClose(id)}
+        />
+      </RowActions>
     </div>
   );
 });

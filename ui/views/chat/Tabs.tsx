@@ -52,7 +52,13 @@ export function Tabs({ tabs }: { tabs: readonly SessionMetaView[] }) {
         <NewEntityButton label="New chat" onClick={startNewChat} active={!activeSessionId} />
         <SidebarCollapseButton />
       </div>
-      <div {...listProps} role="tablist" aria-orientation="vertical" aria-label="Open chats" className="flex min-h-0 flex-col gap-px overflow-y-auto">
+      <div
+        {...listProps}
+        role="tablist"
+        aria-orientation="vertical"
+        aria-label="Open chats"
+        className="flex min-h-0 flex-col gap-px overflow-y-auto"
+      >
         {tabs.map((tab) => (
           <TabRow
             key={tab.id}

@@ -1,3 +1,4 @@
+// Stands above a view whose list of sessions could not be read.
 import { Button } from '@/ui/foundation/kit/Button';
 
 interface SessionListErrorNoticeProps {
@@ -5,7 +6,6 @@ interface SessionListErrorNoticeProps {
   onRetry(): void;
 }
 
-/** Stands above a view whose list of sessions could not be read. */
 export function SessionListErrorNotice({ error, onRetry }: SessionListErrorNoticeProps) {
   if (!error) return null;
   return (

@@ -1,6 +1,6 @@
 // Buttons that the sidebars of all modes share.
 import { PanelLeft, Plus } from 'lucide-react';
-import type { MouseEvent, ReactElement } from 'react';
+import type { MouseEvent, ReactElement, ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { useUiStore } from '@/ui/foundation/uiStore';
 import { IconButton } from '@/ui/settings/shared/IconButton';
@@ -20,7 +20,10 @@ export const NewEntityButton = ({ label, onClick, active }: NewEntityButtonProps
     aria-current={active || undefined}
     onMouseDown={leaveFocus}
     onClick={onClick}
-    className={cn('flex h-7 min-w-0 flex-1 items-center gap-2 rounded-md px-2 font-medium transition-colors', active ? 'bg-selected' : 'hover:bg-hover')}
+    className={cn(
+      'flex h-7 min-w-0 flex-1 items-center gap-2 rounded-md px-2 font-medium transition-colors',
+      active ? 'bg-selected' : 'hover:bg-hover',
+    )}
   >
     <Plus />
     <span className="truncate">{label}</span>
@@ -39,7 +42,9 @@ export const SidebarCollapseButton = () => <ToggleButton label="Collapse sidebar
 export const SidebarExpandButton = () => <ToggleButton label="Expand sidebar" />;
 
 /** A row of a sidebar's list. What `RowHoverAction`s need of it is the group. */
-export const ROW_CLASS = 'group/row relative flex h-7.5 shrink-0 items-center rounded-md text-muted-foreground transition-colors hover:bg-hover hover:text-foreground';
+export const ROW_CLASS =
+  'group/row relative flex h-7.5 shrink-0 items-center rounded-md text-muted-foreground transition-colors ' +
+  'hover:bg-hover hover:text-foreground';
 export const ACTIVE_ROW_CLASS = 'bg-selected text-foreground hover:bg-selected';
 
 /** Out of sight, yet there for screen readers, until the row is pointed at or reached with the keyboard. */
@@ -47,6 +52,11 @@ const WITH_ROW =
   'sr-only group-hover/row:not-sr-only group-has-focus-visible/row:not-sr-only [@media(hover:none)]:not-sr-only';
 /** Gives way to the row's actions. */
 export const UNTIL_ROW_ACTIONS = 'group-hover/row:hidden group-has-focus-visible/row:hidden';
+
+/** Holds the `RowHoverAction`s at the end of a row. */
+export const RowActions = ({ children }: { children: ReactNode }) => (
+  <span className="flex items-center group-hover/row:pr-0.5 group-has-focus-visible/row:pr-0.5">{children}</span>
+);
 
 interface RowHoverActionProps {
   icon: ReactElement;
@@ -69,7 +79,10 @@ export function RowHoverAction({ icon, label, title, onClick, tabIndex }: RowHov
         title={title}
         tabIndex={tabIndex}
         onClick={press}
-        className="grid size-6 place-items-center rounded-sm text-muted-foreground transition-colors hover:bg-selected hover:text-foreground [&_.lucide]:size-3.5"
+        className={cn(
+          'grid size-6 place-items-center rounded-sm text-muted-foreground transition-colors',
+          'hover:bg-selected hover:text-foreground [&_.lucide]:size-3.5',
+        )}
       >
         {icon}
       </button>

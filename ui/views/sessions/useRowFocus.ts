@@ -4,17 +4,26 @@ import { useCallback, useLayoutEffect, useRef, useState, type FocusEvent, type K
 
 const KEYS = ['ArrowDown', 'ArrowUp', 'Home', 'End'];
 
+interface Row {
+  id: string;
+  index: number;
+}
+
+/** The row may be gone: the one in its place is next. */
+function placeOf({ id, index }: Row, ids: readonly string[]): number {
+  const now = ids.indexOf(id);
+  return now >= 0 ? now : Math.min(index, ids.length - 1);
+}
+
 /** `ids` name the rows in their order; `start` is the row to begin at. */
 export function useRowFocus(ids: readonly string[], start?: string) {
   const listRef = useRef<HTMLDivElement>(null);
-  const [chosen, setChosen] = useState<{ id: string; index: number }>();
+  const [chosen, setChosen] = useState<Row>();
   const wantsFocus = useRef(false);
   /** Only for the keyboard: after a press of the mouse the composer may have the focus. */
   const hasFocus = useRef(false);
 
-  /** The row that was left may be gone: the one in its place is next. */
-  const chosenIndex = chosen ? ids.indexOf(chosen.id) : -1;
-  const index = chosenIndex >= 0 ? chosenIndex : chosen ? Math.min(chosen.index, ids.length - 1) : Math.max(0, ids.indexOf(start ?? ''));
+  const index = chosen ? placeOf(chosen, ids) : Math.max(0, ids.indexOf(start ?? ''));
   const stop = ids[index];
 
   useLayoutEffect(() => {

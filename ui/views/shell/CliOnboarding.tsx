@@ -1,3 +1,4 @@
+// Shown while the harness can't be found or doesn't start.
 import { HARNESS_INSTALL_COMMAND } from '@/shared/constants/build';
 import { RootNotice, Verbatim } from './RootNotice';
 
@@ -8,7 +9,6 @@ interface CliOnboardingProps {
   onRetry(): void;
 }
 
-/** Shown while the harness can't be found or doesn't start. */
 export function CliOnboarding({ resolvedCliPath, reason, onRetry }: CliOnboardingProps) {
   return (
     <RootNotice title="Vexel CLI not found" action="Retry" onAction={onRetry} testId="cli-onboarding">

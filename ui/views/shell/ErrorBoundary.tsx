@@ -1,3 +1,4 @@
+// Catches what a screen throws while it renders. Only a reload leads back: its state can't be trusted any more.
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { reloadPage } from './reloadPage';
 import { RootNotice } from './RootNotice';
@@ -7,7 +8,6 @@ interface State {
   failed: boolean;
 }
 
-/** Catches what a screen throws while it renders. Only a reload leads back: its state can't be trusted any more. */
 export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
   override state: State = { failed: false };
 

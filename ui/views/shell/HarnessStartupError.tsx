@@ -1,8 +1,8 @@
+// Shown when the harness that belongs to the installation is missing.
 import { APP_NAME } from '@/shared/constants/app';
 import { reloadPage } from './reloadPage';
 import { RootNotice, Verbatim } from './RootNotice';
 
-/** Shown when the harness that belongs to the installation is missing. */
 export function HarnessStartupError({ expectedPath }: { expectedPath?: string }) {
   return (
     <RootNotice

@@ -1,6 +1,7 @@
 // The manner of every screen that stands in for the application: a few centred lines and one way on.
 import { type ReactNode, useEffect } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
+import { cn } from '@/ui/foundation/kit/cn';
 import { dismissNotices } from '@/ui/foundation/toast';
 
 interface RootNoticeProps {
@@ -33,5 +34,12 @@ export function RootNotice({ title, action, onAction, testId, children }: RootNo
 
 /** A path, command or reason, to the letter. */
 export const Verbatim = ({ children }: { children: ReactNode }) => (
-  <code className="inline-block max-w-full rounded-sm bg-selected px-1.5 py-0.5 font-mono text-xs wrap-anywhere whitespace-pre-wrap select-text">{children}</code>
+  <code
+    className={cn(
+      'inline-block max-w-full rounded-sm bg-selected px-1.5 py-0.5 font-mono text-xs',
+      'wrap-anywhere whitespace-pre-wrap select-text',
+    )}
+  >
+    {children}
+  </code>
 );

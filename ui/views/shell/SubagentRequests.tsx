@@ -1,5 +1,6 @@
 // What subagents ask the user for, whichever conversation is on screen. Nobody sees a subagent's own conversation while
 // it works, so its requests float above the page.
+import { cn } from '@/ui/foundation/kit/cn';
 import { PermissionPrompt } from '@/ui/timeline/PermissionPrompt';
 import { useSubagentStore } from '@/ui/foundation/subagentStore';
 
@@ -9,7 +10,10 @@ export function SubagentRequests() {
   return (
     <aside
       aria-label="Requests of subagents"
-      className="fixed right-4 bottom-4 z-40 flex max-h-[calc(100vh-2rem)] w-[min(32rem,calc(100vw-2rem))] flex-col gap-2 overflow-y-auto overscroll-contain"
+      className={cn(
+        'fixed right-4 bottom-4 z-40 flex max-h-[calc(100vh-2rem)]',
+        'w-[min(32rem,calc(100vw-2rem))] flex-col gap-2 overflow-y-auto overscroll-contain',
+      )}
     >
       {approvals.map((approval) => (
         <PermissionPrompt

@@ -1,10 +1,10 @@
+// Starts the page anew. What stands in the composer goes to the main process first, which gives it back.
 import { ipc } from '@/ui/foundation/ipc';
 import { streamStoreForScope } from '@/ui/foundation/sessionStores';
 import { useUiStore } from '@/ui/foundation/uiStore';
 
 const DRAFT_WAIT_MS = 1000;
 
-/** Starts the page anew. What stands in the composer goes to the main process first, which gives it back. */
 export async function reloadPage(): Promise<void> {
   try {
     const { activeSessionId = '', sessions } = streamStoreForScope(useUiStore.getState().activeAppMode).getState();

@@ -1,9 +1,9 @@
+// Whether the window fills the screen, and the switch for it.
 import { useCallback, useEffect, useState } from 'react';
 import type { MainEvent } from '@/bridge/events';
 import { ipc } from '@/ui/foundation/ipc';
 import { useMainEvents } from '@/ui/foundation/useMainEvents';
 
-/** Whether the window fills the screen, and the switch for it. */
 export function useFullscreen() {
   const [isFullscreen, setIsFullscreen] = useState(false);
   useMainEvents(
