@@ -90,7 +90,8 @@ export function createSessionStore(scope: SessionScope): SessionStore {
             pendingSteerSubmissions: [...session.pendingSteerSubmissions, text],
           })),
         ),
-      dropSteerSubmit: (sessionId, text) => change(sessionId, (session) => withoutSteerSubmission(session, text)),
+      dropSteerSubmit: (sessionId, text, attachments) =>
+        change(sessionId, (session) => withoutSteerSubmission(session, text, attachments)),
 
       clearApproval: (sessionId, toolCallId) =>
         change(sessionId, (session) => {

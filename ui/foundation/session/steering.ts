@@ -36,7 +36,8 @@ export function withUserMessage(
     ...session,
     messages: session.messages.with(id, message),
     timeline: [...session.timeline, { kind: 'user-message', id, steerPending: waits }],
-    awaitingResponse: true,
+    // A steer that was taken up by a turn that has ended since waits for nothing.
+    awaitingResponse: session.awaitingResponse || echo < 0 || session.streamPhase === 'streaming',
     // Whether sign-in is still needed, the new turn will tell; until then the flag would hide its errors.
     ...(startsTurn && { turnStartIndex: session.timeline.length, authRequired: undefined }),
     ...(steerPending && {
@@ -47,12 +48,17 @@ export function withUserMessage(
 }
 
 /** The request ended without a bubble. */
-export function withoutSteerSubmission(session: SessionViewState, text: string): SessionViewState {
+export function withoutSteerSubmission(
+  session: SessionViewState,
+  text: string,
+  attachments: readonly FileAttachment[] = [],
+): SessionViewState {
   const submitted = session.pendingSteerSubmissions.indexOf(text);
   const dropped = indexOfSteer(session.droppedSteerSubmissions, text);
   if (submitted < 0 && dropped < 0) return session;
   return {
     ...session,
+    attachments: restoreSteerAttachments(session.attachments, attachments),
     pendingSteerSubmissions: without(session.pendingSteerSubmissions, submitted),
     droppedSteerSubmissions: without(session.droppedSteerSubmissions, dropped),
   };
@@ -160,8 +166,8 @@ export function restoreSteerDraft(draft: string, text: string): string {
   if (draft === '') return text;
   const lines = draft.split('\n');
   const restored = text.split('\n');
-  const isThere = lines.some((_, start) => restored.every((line, offset) => sameSteerText(line, lines[start + offset] ?? '\n')));
-  return isThere ? draft : `${text}\n${draft}`;
+  const standsAt = (start: number) => restored.every((line, offset) => sameSteerText(line, lines[start + offset] ?? '\n'));
+  return lines.some((_, start) => standsAt(start)) ? draft : `${text}\n${draft}`;
 }
 
 /** Of a file on the disk the newer reading stays. What was pasted only shares its name with another, and gets a new one. */
@@ -172,7 +178,8 @@ export function restoreSteerAttachments(
   const missing: FileAttachment[] = [];
   for (const attachment of restored) {
     const { path } = attachment;
-    const isThere = (other: FileAttachment) => isSameAttachment(attachment, other) || (other.path === path && isAbsolutePath(path));
+    const isThere = (other: FileAttachment) =>
+      isSameAttachment(attachment, other) || (other.path === path && isAbsolutePath(path));
     if (current.some(isThere)) continue;
     missing.push({ ...attachment, path: makeUniqueAttachmentPath(path, [...current, ...missing]) });
   }

@@ -3,7 +3,7 @@ import { stubBridge, testSession } from '@/ui/foundation/session/testSession';
 import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
 import { changeModel, selectNextTurn } from './nextTurn';
 import { runAfterModelSync } from './modelSync';
-import { routeComposerAction } from './routeComposerAction';
+import { makeQueuedMessage, routeComposerAction } from './routeComposerAction';
 import { steerQueued } from './submitSteer';
 
 beforeEach(() => {
@@ -110,6 +110,28 @@ it('takes a queued prompt back to its place, and into the composer ahead of the 
   expect(state()).toMatchObject({ draft: 'two\ntyping', queue: ['one', 'three'] });
   submit();
   expect(state()).toMatchObject({ draft: '', queue: ['one', 'two\ntyping', 'three'] });
+});
+
+it.each([
+  ['taken up, and then its turn was stopped', ['echo', 'stop'], { rows: ['steer'], draft: '' }],
+  ['taken up, and then its turn ended', ['echo', 'done'], { rows: ['steer'], draft: '' }],
+  ['dropped', ['drop'], { rows: [], draft: 'steer' }],
+] as const)('loses nothing of a queued prompt whose steer is answered after it was %s', async (_, order, place) => {
+  const { id, store, actions, tell, settle, session, state } = compose('');
+  const events = {
+    echo: { type: 'steerAcknowledged', text: 'steer' },
+    stop: { type: 'streamCancelling' },
+    done: { type: 'agentDone', aborted: false },
+    drop: { type: 'steerQueueDropped', steering: ['steer'] as string[] },
+  } as const;
+  tell({ type: 'streamStart' });
+  actions.enqueueMessage(id, makeQueuedMessage('steer', [image], { modelId: 'm', permissionMode: 'default' }));
+  steerQueued(store, id, session().queuedMessages[0]!);
+  tell(...order.map((name) => events[name]));
+  settle.steer!.resolve({ status: 'injected' });
+  await vi.waitFor(() => expect(session().pendingSteerSubmissions).toEqual([]));
+  expect(state()).toEqual({ ...place, queue: [] });
+  expect(session()).toMatchObject({ awaitingResponse: false, attachments: place.draft ? [image] : [] });
 });
 
 it('sends after the change of the model, once, and in the session in which it was submitted', async () => {

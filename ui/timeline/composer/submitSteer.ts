@@ -33,10 +33,11 @@ export async function submitSteer({ store, sessionId, prompt, attachments, onInj
     return;
   }
   const session = store.getState().sessions[sessionId];
-  const wasDropped = session?.droppedSteerSubmissions.some((dropped) => sameSteerText(dropped, prompt));
+  const isThis = (text: string) => sameSteerText(text, prompt);
+  const wasStopped = session?.streamPhase === 'cancelling' && !session.pendingSteerAcks.some(isThis);
   // Taken back meanwhile: the text returns to the composer by itself.
-  if (session?.streamPhase === 'cancelling' || wasDropped) {
-    dropSteerSubmit(sessionId, prompt);
+  if (wasStopped || session?.droppedSteerSubmissions.some(isThis)) {
+    dropSteerSubmit(sessionId, prompt, attachments);
     return;
   }
   addUserMessage(sessionId, prompt, { steerPending: true, attachments });
