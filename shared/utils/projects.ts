@@ -14,8 +14,10 @@ export function orderProjectsDefaultFirst<P extends Listed>(projects: readonly P
 }
 
 /** Changes exactly when the order or the default project changes. */
-export const projectOrderKey = (projects: readonly Listed[]): string =>
-  `${orderProjectsDefaultFirst(projects).map(({ id }) => id).join(',')}|${projects.find(({ isDefault }) => isDefault)?.id ?? ''}`;
+export function projectOrderKey(projects: readonly Listed[]): string {
+  const ids = orderProjectsDefaultFirst(projects).map(({ id }) => id);
+  return `${ids.join(',')}|${projects.find(({ isDefault }) => isDefault)?.id ?? ''}`;
+}
 
 /** A sidebar section that groups one project's sessions. */
 export const PROJECT_GROUP_SECTION_PREFIX = 'project-';

@@ -274,8 +274,10 @@ const capabilitiesOf = (state: SessionConfigState, sessionId: SessionId): Sessio
 
 export const selectSessionModels = (state: SessionConfigState, sessionId: SessionId): EffectiveModels | undefined =>
   capabilitiesOf(state, sessionId)?.models;
-export const selectSessionPermissionModes = (state: SessionConfigState, sessionId: SessionId): PermissionModeInfo[] | undefined =>
-  capabilitiesOf(state, sessionId)?.permissionModes;
+export const selectSessionPermissionModes = (
+  state: SessionConfigState,
+  sessionId: SessionId,
+): PermissionModeInfo[] | undefined => capabilitiesOf(state, sessionId)?.permissionModes;
 export const selectEffectiveModels = (state: SessionConfigState, sessionId: SessionId): EffectiveModels =>
   selectSessionModels(state, sessionId) ?? state.capabilitiesState;
 export const selectEffectivePermissionModes = (state: SessionConfigState, sessionId: SessionId): PermissionModeInfo[] =>

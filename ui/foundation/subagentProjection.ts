@@ -67,12 +67,20 @@ function changeChild(
   return !next || next === child ? parents : withParent(parents, parentId, { children: { ...children, [childId]: next } });
 }
 
-function changeChildren(parents: SubagentParents, parentId: string, change: (child: SubagentChild) => SubagentChild): SubagentParents {
+function changeChildren(
+  parents: SubagentParents,
+  parentId: string,
+  change: (child: SubagentChild) => SubagentChild,
+): SubagentParents {
   const ids = Object.keys(parents[parentId]?.children ?? {});
   return ids.reduce((changed, id) => changeChild(changed, parentId, id, (child) => child && change(child)), parents);
 }
 
-export const applySubagentUpdate = (parents: SubagentParents, parentId: string, announced: SubagentAssociation): SubagentParents =>
+export const applySubagentUpdate = (
+  parents: SubagentParents,
+  parentId: string,
+  announced: SubagentAssociation,
+): SubagentParents =>
   changeChild(parents, parentId, announced.sessionId, (child) => {
     if (child?.connectionStatus === 'connected' && holdsEvery(child.association, announced)) return child;
     const { association, ...rest } = child ?? initialChild(announced.sessionId);
@@ -114,8 +122,11 @@ export function applySubagentNotifications(
   return notifications.reduce((changed, notification) => addDirectedMessage(changed, parentId, notification), next);
 }
 
+const lastUpdate = (notifications: readonly SubagentNotification[], kind: string) =>
+  notifications.findLast(({ update }) => update.sessionUpdate === kind)?.update;
+
 function readConfigOptions(notifications: SubagentNotification[]): unknown[] | undefined {
-  const update = notifications.findLast((notification) => notification.update.sessionUpdate === SESSION_UPDATE.configOption)?.update;
+  const update = lastUpdate(notifications, SESSION_UPDATE.configOption);
   return Array.isArray(update?.configOptions) ? update.configOptions : undefined;
 }
 
@@ -146,7 +157,9 @@ export function commitSubagentReplay(
 
   const replayed = new Set([...updates, ...notifications].map(({ sessionId }) => sessionId));
   for (const childId of replayed) {
-    next = changeChild(next, parentId, childId, (child) => (child?.notifications.length ? { ...child, notifications: [] } : child));
+    next = changeChild(next, parentId, childId, (child) =>
+      child?.notifications.length ? { ...child, notifications: [] } : child,
+    );
   }
   for (const update of updates) next = applySubagentUpdate(next, parentId, stripCurrentSubagentSnapshot(update));
   return applySubagentNotifications(next, parentId, notifications, { live: false });
@@ -188,13 +201,16 @@ export const isSubagentWorking = (child: SubagentChild | undefined): boolean =>
   child?.connectionStatus === 'connected' && isActiveSubagentState(child.association.state?.state);
 
 export function selectSubagentUsage(child: SubagentChild | undefined): SessionUsage | undefined {
-  const update = child?.notifications.findLast((notification) => notification.update.sessionUpdate === SESSION_UPDATE.usage)?.update;
+  const update = child && lastUpdate(child.notifications, SESSION_UPDATE.usage);
   return update && { used: update.used as number, size: update.size as number };
 }
 
-export const selectSubagentConfigOptions = (child: SubagentChild | undefined): readonly unknown[] | undefined => child?.configOptions;
+export const selectSubagentConfigOptions = (child: SubagentChild | undefined): readonly unknown[] | undefined =>
+  child?.configOptions;
 
-export function readSubagentResumeInvocations(messages: readonly SubagentDirectedMessage[] | undefined): SubagentResumeInvocation[] {
+export function readSubagentResumeInvocations(
+  messages: readonly SubagentDirectedMessage[] | undefined,
+): SubagentResumeInvocation[] {
   const seen = new Set<string>();
   const started = new Set<string>();
   const resumes: SubagentResumeInvocation[] = [];

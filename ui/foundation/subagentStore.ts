@@ -54,8 +54,12 @@ const isFrom = ({ sessionId, subagentSessionId }: Request, parentId: string | nu
 const matchesApproval = (event: ApprovalEvent, parentId: string, childId: string | undefined, toolCallId: string): boolean =>
   isFrom(event, parentId, childId) && event.toolCallId === toolCallId;
 
-const matchesElicitation = (event: ElicitationEvent, parentId: string | null, childId: string | undefined, requestId: string | undefined) =>
-  isFrom(event, parentId, childId) && event.id === requestId;
+const matchesElicitation = (
+  event: ElicitationEvent,
+  parentId: string | null,
+  childId: string | undefined,
+  requestId: string | undefined,
+) => isFrom(event, parentId, childId) && event.id === requestId;
 
 /** The same list when nothing goes. */
 function without<T>(list: readonly T[], goes: (item: T) => boolean): readonly T[] {
@@ -70,6 +74,10 @@ const withoutRequestsOf = ({ pendingApprovals, pendingElicitations }: SubagentSt
 
 export const useSubagentStore = create<SubagentState>()((set) => {
   const change = (next: (state: SubagentState) => Partial<SubagentState>) => set((state) => changesOf(state, next(state)));
+  const dropApprovals = (goes: (pending: ApprovalEvent) => boolean) =>
+    change(({ pendingApprovals }) => ({ pendingApprovals: without(pendingApprovals, goes) }));
+  const dropElicitations = (goes: (pending: ElicitationEvent) => boolean) =>
+    change(({ pendingElicitations }) => ({ pendingElicitations: without(pendingElicitations, goes) }));
 
   return {
     parents: {},
@@ -97,34 +105,27 @@ export const useSubagentStore = create<SubagentState>()((set) => {
       }));
     },
     clearApproval: (parentId, childId, toolCallId) =>
-      change(({ pendingApprovals }) => ({
-        pendingApprovals: without(pendingApprovals, (pending) => matchesApproval(pending, parentId, childId, toolCallId)),
-      })),
+      dropApprovals((pending) => matchesApproval(pending, parentId, childId, toolCallId)),
     clearElicitation: (parentId, childId, requestId) =>
-      change(({ pendingElicitations }) => ({
-        pendingElicitations: without(pendingElicitations, (pending) => matchesElicitation(pending, parentId, childId, requestId)),
-      })),
+      dropElicitations((pending) => matchesElicitation(pending, parentId, childId, requestId)),
     cancelApprovals: (parentId, toolCallIds, childId) =>
-      change(({ pendingApprovals }) => ({
-        pendingApprovals: without(
-          pendingApprovals,
-          (pending) => isFrom(pending, parentId, childId) && toolCallIds.includes(pending.toolCallId),
-        ),
-      })),
+      dropApprovals((pending) => isFrom(pending, parentId, childId) && toolCallIds.includes(pending.toolCallId)),
     cancelElicitations: (parentId, requestId, childId) =>
-      change(({ pendingElicitations }) => ({
-        pendingElicitations: without(pendingElicitations, (pending) => matchesElicitation(pending, parentId, childId, requestId)),
-      })),
+      dropElicitations((pending) => matchesElicitation(pending, parentId, childId, requestId)),
     clearRequests: () => set({ pendingApprovals: [], pendingElicitations: [] }),
 
-    applyUpdate: (parentId, announced) => change(({ parents }) => ({ parents: applySubagentUpdate(parents, parentId, announced) })),
+    applyUpdate: (parentId, announced) =>
+      change(({ parents }) => ({ parents: applySubagentUpdate(parents, parentId, announced) })),
     applyNotification: (parentId, notification) =>
       change(({ parents }) => ({ parents: applySubagentNotifications(parents, parentId, [notification], { live: true }) })),
     beginReplay: (parentId) => change(({ parents }) => ({ parents: beginSubagentReplay(parents, parentId) })),
     commitReplay: (parentId, updates, notifications, directedMessages) =>
       change(({ parents }) => ({ parents: commitSubagentReplay(parents, parentId, updates, notifications, directedMessages) })),
     applyDisconnected: (parentId) =>
-      change((state) => ({ parents: applySubagentDisconnected(state.parents, parentId), ...withoutRequestsOf(state, parentId) })),
+      change((state) => ({
+        parents: applySubagentDisconnected(state.parents, parentId),
+        ...withoutRequestsOf(state, parentId),
+      })),
     clearParent: (parentId) =>
       change((state) => ({ parents: clearSubagentParent(state.parents, parentId), ...withoutRequestsOf(state, parentId) })),
   };

@@ -31,12 +31,18 @@ export const askApproval = (session: SessionViewState, request: ApprovalRequest)
 export const askElicitation = (session: SessionViewState, request: ElicitationRequest): SessionViewState =>
   withPrompts(session, { pendingElicitations: asked(session.pendingElicitations, request, ({ id }) => id) });
 
-export function withoutApprovals(session: SessionViewState, isOver: (request: ApprovalRequest) => boolean): SessionViewState {
+export function withoutApprovals(
+  session: SessionViewState,
+  isOver: (request: ApprovalRequest) => boolean,
+): SessionViewState {
   const left = session.pendingApprovals.filter((request) => !isOver(request));
   return left.length === session.pendingApprovals.length ? session : withPrompts(session, { pendingApprovals: left });
 }
 
-export function withoutElicitations(session: SessionViewState, isOver: (request: ElicitationRequest) => boolean): SessionViewState {
+export function withoutElicitations(
+  session: SessionViewState,
+  isOver: (request: ElicitationRequest) => boolean,
+): SessionViewState {
   const left = session.pendingElicitations.filter((request) => !isOver(request));
   return left.length === session.pendingElicitations.length ? session : withPrompts(session, { pendingElicitations: left });
 }

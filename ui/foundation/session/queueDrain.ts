@@ -16,13 +16,19 @@ import type { SessionStoreActions, SessionViewState } from './types';
 const UNCLEAN_STOP_REASONS: readonly string[] = ['cancelled', 'refusal'];
 
 /** Asked before the event is applied. A turn that failed is no longer "streaming" by then. */
-export function completesTurn(session: SessionViewState | undefined, { aborted, stopReason }: MainEventOf<'agentDone'>): boolean {
+export function completesTurn(
+  session: SessionViewState | undefined,
+  { aborted, stopReason }: MainEventOf<'agentDone'>,
+): boolean {
   if (session?.streamPhase !== 'streaming' || session.authRequired) return false;
   return !aborted && !UNCLEAN_STOP_REASONS.includes(stopReason ?? '');
 }
 
 /** Asked before the event is applied. Of compactions only the user's own holds back prompts while no turn runs. */
-export function completesCompaction(session: SessionViewState | undefined, { event }: MainEventOf<'agentActivity'>): boolean {
+export function completesCompaction(
+  session: SessionViewState | undefined,
+  { event }: MainEventOf<'agentActivity'>,
+): boolean {
   return (
     event.kind === 'compaction_end' &&
     event.errorMessage === undefined &&

@@ -47,8 +47,11 @@ export function updateSession<S extends SessionStoreValues>(state: S, id: string
 }
 
 /** The same for a session that the store must already hold. */
-export const updateKnownSession = <S extends SessionStoreValues>(state: S, id: string, change: Change): S | Pick<S, 'sessions'> =>
-  state.sessions[id] ? updateSession(state, id, change) : state;
+export const updateKnownSession = <S extends SessionStoreValues>(
+  state: S,
+  id: string,
+  change: Change,
+): S | Pick<S, 'sessions'> => state.sessions[id] ? updateSession(state, id, change) : state;
 
 export const activeSession = ({
   sessions,
@@ -57,8 +60,8 @@ export const activeSession = ({
   activeSessionId === undefined ? undefined : sessions[activeSessionId];
 
 /** From the user's message until the turn has ended. */
-export const isTurnLive = ({ streamPhase, awaitingResponse }: Pick<SessionViewState, 'streamPhase' | 'awaitingResponse'>): boolean =>
-  streamPhase !== 'idle' || awaitingResponse;
+export const isTurnLive = (session: Pick<SessionViewState, 'streamPhase' | 'awaitingResponse'>): boolean =>
+  session.streamPhase !== 'idle' || session.awaitingResponse;
 
 export const composeDraftKey = (scope: SessionStoreValues['scope'], projectId?: string | null): string =>
   scope === 'chat' ? 'chat' : projectId || 'chat';

@@ -68,16 +68,17 @@ export function agentActivity(session: SessionViewState, { event }: MainEventOf<
         pendingCompaction: undefined,
       };
     case 'compaction_end':
-      return compactionEnded(withActivity({ ...session, compactionAbortRequested: undefined }, { compaction: undefined }), event);
+      return compactionEnded(session, event);
     default:
       return session;
   }
 }
 
 function compactionEnded(
-  session: SessionViewState,
+  before: SessionViewState,
   { errorMessage, result, aborted }: MainEventOf<'agentActivity'>['event'],
 ): SessionViewState {
+  const session = withActivity({ ...before, compactionAbortRequested: undefined }, { compaction: undefined });
   if (errorMessage !== undefined) {
     return { ...session, error: session.authRequired ? undefined : compactionFailure(errorMessage) };
   }
