@@ -35,6 +35,10 @@ describe('ids', () => {
     expect(new Set(await ids('🚀', '🌍', '🚀')).size).toBe(2);
   });
 
+  it('are never a key that a plain record has by itself', async () => {
+    expect((await store.createProject({ name: 'Constructor' })).id in {}).toBe(false);
+  });
+
   it('keep "home" for the default project', async () => {
     const home = await store.createProject({ name: 'Home', isDefault: true });
     const own = await store.createProject({ name: 'Home', folderPath: '/work/home' });
