@@ -10,7 +10,8 @@ interface StoredTurn {
 /**
  * The log's conversation with the turns of the record that the log does not know, each in its place: a conversation
  * that could not be loaded goes on in a new log, and a crash can come before the harness has written a line. A prompt
- * that the log knows without a reply gets the stored one.
+ * that the log knows without a reply gets the stored one, and a turn that it knows only up to a tool's result gets
+ * the words that came after it.
  *
  * Prompts are told apart by their times, not by their texts, which repeat and which the harness may expand: only one
  * turn runs at a time, so a prompt that the log has stands there before the next one was sent.
@@ -41,7 +42,9 @@ export function completeFromRecord(logged: readonly ChatEntry[], stored: readonl
       return;
     }
     entries[twin.index] = withAttachments(twin.entry, prompt);
-    if (!hasReply(logged, twin.index)) insert(twin.index + 1, replies);
+    const end = prompts.find(({ time }) => time >= nextSentAt)?.index ?? logged.length;
+    if (hasReply(logged, twin.index)) insert(end, unloggedEnd(logged.slice(twin.index, end), replies));
+    else insert(twin.index + 1, replies);
   });
   return [...mergeUserAttachments(entries, untimed), undefined].flatMap((entry, index) => [
     ...(missing.get(index) ?? []),
@@ -65,4 +68,14 @@ function hasReply(logged: readonly ChatEntry[], promptIndex: number): boolean {
     if (role === 'assistant' || role === 'tool') return true;
   }
   return false;
+}
+
+/** The harness logs a reply when it is complete, so one that was cut off is only on the record. */
+function unloggedEnd(loggedTurn: readonly ChatEntry[], replies: readonly ChatMessage[]): ChatMessage[] {
+  const last = replies.at(-1);
+  const endsWithResult = loggedTurn.findLast(({ role }) => role === 'assistant' || role === 'tool')?.role === 'tool';
+  if (!endsWithResult || last?.role !== 'assistant' || !last.content) return [];
+  // A turn that is stored while a tool runs ends with the words before that call.
+  const lastLogged = loggedTurn.findLast(({ role }) => role === 'assistant');
+  return lastLogged?.content?.trim().endsWith(last.content.trim()) ? [] : [last];
 }

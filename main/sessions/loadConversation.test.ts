@@ -81,6 +81,15 @@ describe('a conversation', () => {
       'last',
     ]);
   });
+
+  it.each([
+    ['keeps the words that were cut off after a tool', 'It says', ['go', 'I look.', 'tool', 'It says', 'next']],
+    ['does not repeat those before a tool that still ran', 'I look.', ['go', 'I look.', 'tool', 'next']],
+  ])('%s', async (_name, lastWords, expected) => {
+    const content = [{ type: 'text', text: 'I look.' }, { type: 'toolCall', id: 'c', name: 'read' }];
+    writeLog('s', says(0, 'user', 'go'), line(1, 'message', { message: { role: 'assistant', content } }), says(9, 'user', 'next'));
+    expect(await shown(session({ messages: [...turn(0, 'go', lastWords), ...turn(9, 'next')] }))).toEqual(expected);
+  });
 });
 
 it('shows prompts of the log as typed, with their attachments, however long the harness took to start', async () => {
