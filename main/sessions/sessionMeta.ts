@@ -58,7 +58,6 @@ export function rawToMeta(raw: RawSession): SessionMeta | null {
   const environment = sessionEnvironmentSchema.safeParse(raw.environment);
   if (typeof id !== 'string' || !environment.success) return null;
   const board = DEFAULT_SESSION_BOARD_FIELDS;
-  const usage = sessionUsageSchema.safeParse(raw.usage);
   const meta: SessionMeta = {
     id,
     acpSessionId: asText(raw.acpSessionId) ?? asText(raw.sessionId),
@@ -79,7 +78,7 @@ export function rawToMeta(raw: RawSession): SessionMeta | null {
     files: asNumber(raw.files) ?? 0,
     additions: asNumber(raw.additions) ?? 0,
     deletions: asNumber(raw.deletions) ?? 0,
-    usage: usage.success ? usage.data : undefined,
+    usage: raw.usage === undefined ? undefined : sessionUsageSchema.safeParse(raw.usage).data,
     codeMode: oneOf(CODE_MODES, raw.codeMode) ?? LEGACY_CODE_MODE,
     permissionMode: isPermissionMode(raw.permissionMode) ? raw.permissionMode : DEFAULT_PERMISSION_MODE,
     model: healModelId(asText(raw.model)) ?? board.model,
