@@ -52,8 +52,6 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
   const handler = new AcpHandler(configManager, terminalManager, host, {
     registry: sessionRegistry,
     sessionStore,
-    // Whoever declares an ability is asked for it: the page shows what subagents ask, but no questions yet.
-    providerOptions: { subagents: true },
     onReadiness: (ready) => emit({ type: 'acpReadiness', ready }),
     onRestarted: () => emit({ type: 'harnessRestarted', restartGeneration: handler.getRestartGeneration() }),
     onRestartFailed: (error) => emit({ type: 'harnessRestartFailed', error }),

@@ -25,6 +25,8 @@ let config: ReturnType<typeof cloneDefaultConfig>;
 let events: MainEvent[];
 let callbacks: SessionCallbacks;
 let invalidated: (string | undefined)[];
+/** Happens between the harness's answer and the binding of the session. */
+let whileBinding: (() => Promise<void>) | undefined;
 
 beforeAll(async () => {
   executable = await harnessExecutable();
@@ -36,6 +38,7 @@ beforeEach(() => {
   config = cloneDefaultConfig();
   events = [];
   invalidated = [];
+  whileBinding = undefined;
   callbacks = {
     onSessionTitle: vi.fn(),
     onAvailableCommands: vi.fn(),
@@ -84,6 +87,7 @@ function startHandler(rest: Partial<AcpHandlerOptions> = {}): void {
       const guard = deps.beginStart();
       try {
         const state = await createOrLoadSession(provider, { ...request, acpSessionId });
+        await whileBinding?.();
         if (guard.isStale()) return { kind: 'local', state: null };
         registry.setTracked(state.acpSessionId, state);
         return { kind: 'local', state };
@@ -207,6 +211,32 @@ describe('sessions and prompts', () => {
     expect(harnessPids()).toHaveLength(2);
   });
 
+  it('does not bind a session whose harness died meanwhile, even when the next one already runs', async () => {
+    startHandler();
+    whileBinding = async () => {
+      process.kill(harnessPids()[0]!, 'SIGKILL');
+      await vi.waitFor(() => expect(handler.isReady()).toBe(false), 5000);
+      await handler.ensureInitialized();
+    };
+    await expect(bind('s1')).rejects.toThrow('The agent has stopped');
+    expect(handler.getSessionState('s1')).toBeNull();
+  });
+
+  it.each([
+    ['its session is closed', () => handler.closeSession('s1')],
+    ['its harness dies', () => process.kill(harnessPids()[0]!, 'SIGKILL')],
+  ])('ends a permission request that has outlived its turn when %s', async (_, end) => {
+    startHandler();
+    const { acpSessionId } = await bind('s1');
+    const ask = { request: 'session/request_permission', params: { toolCall: { toolCallId: 't' }, options: [] } };
+    const turn = send(acpSessionId, `/script ${JSON.stringify([{ together: [ask, { stop: 'end_turn' }] }])}`);
+    await turn.done;
+    expect(handler.busyBreakdown()).toEqual(['pendingPermissions=1']);
+    await end();
+    await vi.waitFor(() => expect(handler.busyBreakdown()).toEqual([]), 5000);
+    expect(callbacks.onPermissionRequestsCancelled).toHaveBeenCalledExactlyOnceWith(acpSessionId, ['t']);
+  });
+
   it('changes the options of a session and keeps its state in step', async () => {
     startHandler();
     const state = await bind('s1');
@@ -250,6 +280,30 @@ describe('while a turn runs', () => {
     expect(told).toEqual(['submitted 1', 'injected look left']);
     expect((await steer).status).toBe('injected');
     await turn.done;
+  });
+
+  it("takes a subagent's request off the screen when the harness is restarted by force", async () => {
+    startHandler();
+    const { acpSessionId } = await bind('s1');
+    const turn = send(acpSessionId, '/script subagent');
+    await vi.waitFor(() => expect(turn.prompts).toHaveLength(1), 5000);
+    // Only a session that is still bound can be told.
+    const told: unknown[] = [];
+    const tell = (...args: unknown[]) => void (registry.getSessionId(acpSessionId) && told.push(args));
+    vi.mocked(callbacks.onPermissionRequestsCancelled!).mockImplementation(tell);
+    vi.mocked(callbacks.onSubagentDisconnected).mockImplementation(tell);
+    await handler.restart({ force: true });
+    const { toolCallId, subagentSessionId } = turn.prompts[0]!;
+    expect(told).toEqual([[acpSessionId, [toolCallId], subagentSessionId], [acpSessionId]]);
+  });
+
+  it('does not end it for a look at a known folder after the configuration has changed', async () => {
+    startHandler();
+    const [{ acpSessionId }, known] = await Promise.all([bind('s1'), handler.ensureDiscoverySession(home)]);
+    send(acpSessionId, 'hang');
+    script({ signedIn: true });
+    expect(await handler.ensureDiscoverySession(home)).toBe(known);
+    expect(handler.getSessionState('s1')).not.toBeNull();
   });
 
   it('puts a restart off until the turn has ended', async () => {
@@ -313,6 +367,7 @@ describe('discovery sessions', () => {
       newSession: () => new Promise((resolve) => (answer = resolve)),
       closeSession,
       cancel: async () => {},
+      disconnectSubagents: () => {},
       dispose: async () => true,
     } as unknown as LocalSessionProvider;
     startHandler({ createProvider: () => provider });

@@ -4,7 +4,6 @@
 import { homedir } from 'node:os';
 import type { AgentCapabilities, ContentBlock } from '@agentclientprotocol/sdk';
 import { isModelThinkingSupported, isSetSessionTitleSupported } from '@/shared/acp/capabilities';
-import { MODEL_OPTION_ID } from '@/shared/acp/configOptions';
 import type {
   AuthStatusInfo,
   CompactAbortResult,
@@ -20,12 +19,9 @@ import type {
 import { EXT_SET_SESSION_TITLE_METHOD, type FeedbackParams } from '@/shared/acp/vendor';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { ModelInfo } from '@/shared/types/capabilities';
-import type { DesktopConfig } from '@/shared/types/config';
-import type { Session } from '@/shared/types/session';
 import { createLogger } from '../core/logging';
-import { isAppQuitting } from '../core/quitting';
 import { nextTurnSeq } from '../messageSender/turnSequence';
-import { AcpSessionProvider } from './acpSessionProvider';
+import { HARNESS_STOPPED } from './acpStreams';
 import { DiscoverySessions } from './discoverySessions';
 import type {
   AcpHandlerOptions,
@@ -41,16 +37,19 @@ import type {
   StartGuard,
   SteerEvent,
 } from './handlerTypes';
-import { ModelThinking } from './modelThinking';
-import { createRequestHandler, PermissionRequests } from './requestHandler';
-import { busyBreakdown, type BusyContext, RestartGate, type RestartOutcome } from './restartGate';
+import { LocalHarness } from './localHarness';
+import { PermissionRequests } from './permissionRequests';
+import { createRequestHandler } from './requestHandler';
+import { busyBreakdown, RestartGate, type RestartOutcome } from './restartGate';
 import { SessionBindings } from './sessionBindings';
-import { applyConfigOptionResponse, applyConfigOptionUpdate, type ProviderCapabilities, resolveProviderCapabilities } from './sessionState';
-import { settledWithin } from './settledWithin';
+import { type SessionClosedListener, SessionEndings } from './sessionEndings';
+import { SessionOptions } from './sessionOptions';
+import { type ProviderCapabilities, resolveProviderCapabilities } from './sessionState';
 import { Steering } from './steering';
 import type { TerminalManager } from './terminalManager';
 import type {
   AcpRequestHandler,
+  ConfigOptionChange,
   ElicitationReply,
   LocalSessionProvider,
   PendingElicitation,
@@ -60,76 +59,71 @@ import type {
   StreamCallbacks,
 } from './types';
 
-const log = createLogger('acpHandler');
-const lifecycleLog = createLogger('acpHandler.lifecycle');
-
-/** Bound of each cancel and of each stopped process while everything is torn down. */
-export const DISPOSE_TIMEOUT_MS = 15_000;
-
-type SessionClosedListener = (sessionId: string, acpSessionId?: string) => void;
+const log = createLogger('acpHandler.lifecycle');
 
 export class AcpHandler {
-  /** The harness of this machine, and the configuration (executable and environment) that it belongs to. */
-  private harness: { configKey: string; provider: LocalSessionProvider } | null = null;
-  /** Stopped harnesses that are not gone yet; the shutdown waits for them too. */
-  private readonly teardowns = new Set<Promise<void>>();
-  private sessionCallbacks: SessionCallbacks | null = null;
-  private sessionStreamFactory: SessionStreamFactory | null = null;
-  /** Grows whenever the harnesses are stopped, so that what began before can tell. */
-  private generation = 0;
-  private readonly sessionClosedListeners: SessionClosedListener[] = [];
-
+  private readonly harness: LocalHarness;
   private readonly bindings: SessionBindings;
   private readonly sessionStart: SessionStart;
-  private readonly permissions = new PermissionRequests();
-  private readonly gate: RestartGate;
+  private readonly sessionOptions: SessionOptions;
+  private readonly endings: SessionEndings;
   private readonly discovery: DiscoverySessions;
+  private readonly gate: RestartGate;
+  private readonly permissions = new PermissionRequests();
   private readonly steering = new Steering();
-  private readonly thinking: ModelThinking;
+  private sessionStreamFactory: SessionStreamFactory | null = null;
 
   constructor(
-    private readonly configManager: ConfigReader,
+    configManager: ConfigReader,
     private readonly terminalManager: TerminalManager,
     private readonly host: HandlerHost,
     private readonly options: AcpHandlerOptions,
   ) {
-    const { registry } = options;
-    this.bindings = new SessionBindings(registry, () => this.getProvider());
+    const { registry, onDiscoveryInvalidated, onRestarted, onRestartFailed } = options;
+    const { permissions } = this;
+    const getProvider = () => harness.getProvider();
+    const getCallbacks = () => harness.callbacks;
+    const onConfigOptionUpdate: SessionCallbacks['onConfigOptionUpdate'] = (...args) =>
+      getCallbacks()?.onConfigOptionUpdate(...args);
+
+    const bindings = new SessionBindings(registry, getProvider);
+    const sessionOptions = new SessionOptions(bindings, onConfigOptionUpdate);
+    const endings = new SessionEndings({ ...options, bindings, permissions, sessionOptions, getProvider, getCallbacks });
+    const harness: LocalHarness = new LocalHarness({
+      ...options,
+      configManager,
+      host,
+      terminalManager,
+      permissions,
+      endings,
+    });
+    this.bindings = bindings;
+    this.sessionOptions = sessionOptions;
+    this.endings = endings;
+    this.harness = harness;
+    this.discovery = new DiscoverySessions({ registry, harness, onDiscoveryInvalidated });
     this.gate = new RestartGate({
       busyContext: () => ({
-        pendingPermissions: this.permissions.size,
+        pendingPermissions: permissions.size,
         inFlightSessions: registry.inFlightCount(),
-        harness: this.harness,
+        harness: harness.current,
       }),
-      dispose: () => this.dispose(),
+      dispose: () => harness.dispose(),
       onStopped: () => {
         registry.clearDiscovery();
-        options.onDiscoveryInvalidated?.();
+        onDiscoveryInvalidated?.();
       },
       trackedCount: () => registry.trackedCount(),
-      onRestarted: () => options.onRestarted?.(),
-      onRestartFailed: (message) => options.onRestartFailed?.(message),
+      onRestarted,
+      onRestartFailed,
     });
-    this.discovery = new DiscoverySessions({
-      registry,
-      getOrCreateProvider: () => this.getOrCreateProvider(),
-      getProvider: () => this.getProvider(),
-      generation: () => this.generation,
-      onDiscoveryInvalidated: (cwd) => options.onDiscoveryInvalidated?.(cwd),
-    });
-    const onConfigOptionUpdate: Parameters<typeof options.createSessionStart>[0]['onConfigOptionUpdate'] = (...args) =>
-      this.sessionCallbacks?.onConfigOptionUpdate(...args);
-    this.thinking = new ModelThinking(this.bindings, onConfigOptionUpdate);
     this.sessionStart = options.createSessionStart({
-      getOrCreateProvider: () => this.getOrCreateProvider(),
+      getOrCreateProvider: () => harness.getOrCreateProvider(),
       beginStart: () => this.beginStart(),
       onConfigOptionUpdate,
-      localTracked: (acpSessionId) => this.localTracked(acpSessionId),
-      remoteTracked: (acpSessionId) => this.bindings.remoteTracked(acpSessionId),
-      localBinding: (sessionId) => {
-        const bound = registry.findTracked((state) => state.id === sessionId);
-        return bound && this.localTracked(bound.acpSessionId);
-      },
+      localTracked: (acpSessionId) => registry.getTracked(acpSessionId),
+      remoteTracked: (acpSessionId) => bindings.remoteTracked(acpSessionId),
+      localBinding: (sessionId) => registry.findTracked((state) => state.id === sessionId),
     });
   }
 
@@ -137,8 +131,7 @@ export class AcpHandler {
 
   /** Comes before every operation that needs a harness. Other callbacks later stop the harnesses that use the old ones. */
   initialize(callbacks: SessionCallbacks): void {
-    if (this.sessionCallbacks && this.sessionCallbacks !== callbacks) this.disposeInBackground();
-    this.sessionCallbacks = callbacks;
+    this.harness.initialize(callbacks);
   }
 
   /** What a session streams between the user's prompts goes to the callbacks that the factory builds. */
@@ -146,9 +139,8 @@ export class AcpHandler {
     this.sessionStreamFactory = factory;
   }
 
-  /** `acpSessionId` is absent when a lost connection or a stopped harness releases the session's own runs. */
   onSessionClosed(listener: SessionClosedListener): void {
-    this.sessionClosedListeners.push(listener);
+    this.endings.onSessionClosed(listener);
   }
 
   onSteerSubmitted(listener: (event: SteerEvent) => void): void {
@@ -161,53 +153,14 @@ export class AcpHandler {
 
   // ---- The harness of this machine
 
-  /** The provider of the current configuration. Creating one starts no process; its first use does. */
-  getOrCreateProvider(): LocalSessionProvider {
-    const callbacks = this.sessionCallbacks;
-    if (!callbacks) throw new Error('You must configure session callbacks by calling initialize first');
-    // What the page still asks for must not start a process that outlives the application.
-    if (isAppQuitting()) throw new Error('The application is closing');
-    const config = this.configManager.getConfig();
-    // Attempts to start nothing would take the screen that says so off the window for as long as they last.
-    if (!this.harness && this.configManager.isHarnessMissing) throw new Error('The Vexel CLI was not found');
-    const configKey = JSON.stringify({ exec: config.vexel.executablePath, env: config.vexel.env ?? {} });
-    if (this.harness && this.harness.configKey !== configKey) this.disposeInBackground();
-    this.harness ??= { configKey, provider: this.createProvider(config, callbacks) };
-    return this.harness.provider;
-  }
-
-  private createProvider(config: DesktopConfig, callbacks: SessionCallbacks): LocalSessionProvider {
-    const { registry, createProvider = this.createHarnessClient, onReadiness } = this.options;
-    const provider = createProvider(config, {
-      ...callbacks,
-      onConfigOptionUpdate: (acpSessionId, configOptions, modelThinkingSupported) => {
-        const state = registry.getTracked(acpSessionId);
-        if (state) applyConfigOptionUpdate(state, configOptions);
-        callbacks.onConfigOptionUpdate(acpSessionId, configOptions, modelThinkingSupported);
-      },
-      onReadiness: (ready) => onReadiness?.(ready),
-      onConnectionLost: (acpSessionIds) => this.connectionLost(provider, acpSessionIds),
-    });
-    return provider;
-  }
-
-  private readonly createHarnessClient = (config: DesktopConfig, callbacks: SessionCallbacks): LocalSessionProvider => {
-    const { runtime, paths } = this.host;
-    // One process serves every project, so it runs in the application's own folder.
-    return new AcpSessionProvider(config, process.cwd(), callbacks, runtime.isPackaged, {
-      ...this.options.providerOptions,
-      userSkillsDir: paths.tavrinSkillsDir(),
-    });
-  };
-
   /** Never creates one: null before the first need. */
   getProvider(): LocalSessionProvider | null {
-    return this.harness?.provider ?? null;
+    return this.harness.getProvider();
   }
 
   /** For operations that may be the first to need the harness. */
   private async onProvider<T>(step: (provider: LocalSessionProvider) => Promise<T>): Promise<T> {
-    return step(this.getOrCreateProvider());
+    return step(this.harness.getOrCreateProvider());
   }
 
   ensureInitialized(): Promise<void> {
@@ -240,20 +193,6 @@ export class AcpHandler {
     return source?.availableModels ?? [];
   }
 
-  /** The harness knows none of its sessions after its next start, so they are forgotten and loaded again when needed. */
-  private connectionLost(provider: LocalSessionProvider, acpSessionIds: string[]): void {
-    this.releaseAdoptedRuns(acpSessionIds);
-    // The provider goes on reporting the loss; its reports name the sessions by the ids that are forgotten here.
-    queueMicrotask(() => {
-      if (this.getProvider() !== provider) return;
-      const { registry } = this.options;
-      for (const acpSessionId of registry.trackedIds()) this.forgetTracked(acpSessionId);
-      registry.clearDiscovery();
-      // Nobody is left to end the commands that it had run here.
-      this.terminalManager.cleanup();
-    });
-  }
-
   // ---- Binding a session
 
   /** Takes either id. */
@@ -274,6 +213,7 @@ export class AcpHandler {
   /** Binds the session to the harness: as it is bound already, by loading its conversation, or with a new one. */
   async ensureSession(request: SessionStartRequest): Promise<SessionStartResult> {
     const result = await this.sessionStart.start(request);
+    if (result.kind === 'local' && !result.state && this.harness.wasLost) throw new Error(HARNESS_STOPPED);
     if (result.kind === 'local' && result.state) {
       const provider = this.getProvider();
       if (provider) this.attachSessionStream(result.state, provider);
@@ -283,17 +223,9 @@ export class AcpHandler {
   }
 
   private beginStart(): StartGuard {
-    const { generation } = this;
+    const { generation } = this.harness;
     this.gate.begin('starting');
-    return { isStale: () => generation !== this.generation, release: () => this.gate.end('starting') };
-  }
-
-  /** A session whose harness is gone is no longer bound, even when its start ended just after the loss. */
-  private localTracked(acpSessionId: string): SessionState | null {
-    const state = this.options.registry.getTracked(acpSessionId);
-    if (!state || this.getProvider()?.isRunning) return state;
-    this.forgetTracked(acpSessionId);
-    return null;
+    return { isStale: () => generation !== this.harness.generation, release: () => this.gate.end('starting') };
   }
 
   private attachSessionStream({ id, acpSessionId }: SessionState, provider: SessionProvider): void {
@@ -305,12 +237,7 @@ export class AcpHandler {
     this.bindings.setRemote(state, provider);
     this.attachSessionStream(state, provider);
     const thinkingSupported = isModelThinkingSupported(provider.agentCapabilities);
-    this.sessionCallbacks?.onConfigOptionUpdate(state.acpSessionId, state.configOptions, thinkingSupported);
-  }
-
-  private forgetTracked(acpSessionId: string): void {
-    this.thinking.forget(acpSessionId);
-    this.options.registry.deleteTracked(acpSessionId);
+    this.harness.callbacks?.onConfigOptionUpdate(state.acpSessionId, state.configOptions, thinkingSupported);
   }
 
   // ---- Prompts
@@ -382,38 +309,22 @@ export class AcpHandler {
   // ---- A session's options
 
   /** False when the session already has the model, or the change did not reach the harness. */
-  async setModel(acpSessionId: string, modelId: string): Promise<boolean> {
-    const state = this.getSessionState(acpSessionId);
-    if (!state || state.modelId === modelId) return false;
-    return this.setSessionConfigOption(acpSessionId, { configId: MODEL_OPTION_ID, value: modelId });
+  setModel(acpSessionId: string, modelId: string): Promise<boolean> {
+    return this.sessionOptions.setModel(acpSessionId, modelId);
   }
 
-  async setSessionConfigOption(
-    acpSessionId: string,
-    option: { configId: string; value: string | boolean },
-  ): Promise<boolean> {
-    const state = this.getSessionState(acpSessionId);
-    if (!state) {
-      log.warn({ acpSessionId }, 'setSessionConfigOption: session not found or closed');
-      return false;
-    }
-    const provider = this.bindings.sessionProvider(acpSessionId);
-    if (!provider) return false;
-    this.thinking.nextGeneration(acpSessionId);
-    const response = await provider.setSessionConfigOption({ sessionId: acpSessionId, ...option });
-    if (!response) return false;
-    applyConfigOptionResponse(state, response, option);
-    return true;
+  setSessionConfigOption(acpSessionId: string, option: ConfigOptionChange): Promise<boolean> {
+    return this.sessionOptions.set(acpSessionId, option);
   }
 
   /** True when the session's options were brought up to date. */
   readModelThinking(acpSessionId: string): Promise<boolean> {
-    return this.thinking.read(acpSessionId);
+    return this.sessionOptions.readThinking(acpSessionId);
   }
 
   /** False when the level was not applied, or a newer request has overtaken this one. */
   setModelThinking(acpSessionId: string, modelId: string, value: string): Promise<boolean> {
-    return this.thinking.set(acpSessionId, modelId, value);
+    return this.sessionOptions.setThinking(acpSessionId, modelId, value);
   }
 
   // ---- Steering, compaction, titles
@@ -454,83 +365,18 @@ export class AcpHandler {
   // ---- Ending a session's work
 
   /** Ends the running turn; the session stays bound. */
-  async cancelTurn(acpSessionId: string): Promise<void> {
-    this.cancelPermissionRequests(acpSessionId);
-    await this.bindings.sessionProvider(acpSessionId)?.cancel(acpSessionId);
-  }
-
-  private cancelPermissionRequests(acpSessionId: string): void {
-    const { toolCallIds, childToolCallIds } = this.permissions.cancelSession(acpSessionId);
-    if (toolCallIds.length === 0) return;
-    const report = this.sessionCallbacks?.onPermissionRequestsCancelled?.bind(this.sessionCallbacks);
-    report?.(acpSessionId, toolCallIds);
-    for (const [subagentSessionId, ids] of childToolCallIds) report?.(acpSessionId, ids, subagentSessionId);
+  cancelTurn(acpSessionId: string): Promise<void> {
+    return this.endings.cancelTurn(acpSessionId);
   }
 
   /** Ends the running turn and forgets the binding; the conversation stays open in the harness. Takes either id. */
-  async cancelSession(id: string): Promise<void> {
-    const acpSessionId = this.bindings.resolveAcpSessionId(id);
-    if (!acpSessionId) return;
-    await this.cancelTurn(acpSessionId);
-    this.forgetTracked(acpSessionId);
-    this.options.registry.deleteRemote(acpSessionId);
+  cancelSession(id: string): Promise<void> {
+    return this.endings.cancelSession(id);
   }
 
   /** Closes the conversation in the harness and forgets the binding; it can be loaded again later. */
-  async closeSession(sessionId: string, acpSessionId?: string): Promise<void> {
-    const { registry, remoteSessionAttach } = this.options;
-    const resolvedId = acpSessionId ?? this.bindings.resolveAcpSessionId(sessionId);
-    try {
-      const remoteProvider = resolvedId === undefined ? undefined : this.bindings.remoteProvider(resolvedId);
-      if (remoteProvider || (resolvedId === undefined && (await this.mayRunRemotely(sessionId)))) {
-        remoteSessionAttach?.stopSession(sessionId);
-      }
-      if (remoteProvider && resolvedId !== undefined) {
-        remoteProvider.releaseSessionRequests(resolvedId);
-        registry.deleteRemote(resolvedId);
-      } else if (resolvedId !== undefined) {
-        await this.getProvider()?.closeSession(resolvedId);
-        registry.deleteTracked(resolvedId);
-        registry.deleteInFlight(resolvedId);
-      }
-      registry.deleteInFlight(sessionId);
-    } finally {
-      if (resolvedId !== undefined) {
-        this.thinking.forget(resolvedId);
-        this.notifySessionClosed(sessionId, resolvedId);
-      }
-    }
-  }
-
-  /** Also when its record cannot be read: stopping an attachment that does not exist does nothing. */
-  private async mayRunRemotely(sessionId: string): Promise<boolean> {
-    let record: Session | null;
-    try {
-      record = await this.options.sessionStore.get(sessionId);
-    } catch {
-      return true;
-    }
-    return record?.environment.kind === 'remote';
-  }
-
-  private notifySessionClosed(sessionId: string, acpSessionId?: string): void {
-    if (acpSessionId !== undefined) this.sessionCallbacks?.onSubagentDisconnected(acpSessionId, sessionId);
-    for (const listener of this.sessionClosedListeners) {
-      try {
-        listener(sessionId, acpSessionId);
-      } catch (error) {
-        log.error('session close listener failed', error);
-      }
-    }
-  }
-
-  /** Ends the runs that agents had started by themselves: of these sessions, or of all. */
-  private releaseAdoptedRuns(acpSessionIds?: string[]): void {
-    const { registry } = this.options;
-    for (const acpSessionId of acpSessionIds ?? [...registry.trackedIds(), ...registry.remoteIds()]) {
-      const sessionId = registry.getSessionId(acpSessionId);
-      if (sessionId !== null) this.notifySessionClosed(sessionId);
-    }
+  closeSession(sessionId: string, acpSessionId?: string): Promise<void> {
+    return this.endings.closeSession(sessionId, acpSessionId);
   }
 
   // ---- What the harness offers in a folder
@@ -602,10 +448,6 @@ export class AcpHandler {
     return this.gate.isBusy();
   }
 
-  busyContext(): BusyContext {
-    return this.gate.busyContext();
-  }
-
   busyBreakdown(): string[] {
     return busyBreakdown(this.gate.busyContext());
   }
@@ -617,52 +459,14 @@ export class AcpHandler {
 
   async endAdoptedSessionRun(): Promise<void> {
     if (this.gate.count('adoptedRuns') <= 0) {
-      lifecycleLog.warn('endAdoptedSessionRun: count already zero — begin/end imbalance');
+      log.warn('endAdoptedSessionRun: count already zero — begin/end imbalance');
     }
     this.gate.end('adoptedRuns');
     await this.gate.maybeFirePendingRestart();
   }
 
-  /**
-   * Stops every harness and forgets every binding; what is needed afterwards starts anew. Completes when the processes
-   * are gone, those stopped earlier too, or their time is up.
-   */
-  async dispose(): Promise<void> {
-    const teardown = this.tearDown();
-    this.teardowns.add(teardown);
-    const forget = () => this.teardowns.delete(teardown);
-    void teardown.then(forget, forget);
-    await Promise.all(this.teardowns);
-  }
-
-  private disposeInBackground(): void {
-    this.dispose().catch((error: unknown) => lifecycleLog.error('dispose failed', error));
-  }
-
-  private async tearDown(): Promise<void> {
-    const { registry, remoteSessionAttach } = this.options;
-    this.generation += 1;
-    this.releaseAdoptedRuns();
-    remoteSessionAttach?.stopAll();
-    const provider = this.getProvider();
-    if (!provider) return;
-
-    const acpSessionIds = registry.trackedIds();
-    lifecycleLog.info(
-      `[mcp-diag] disposeHandler: cancelling ${acpSessionIds.length} session(s) across 1 provider(s), ` +
-        `pendingPermissionResolvers=${this.permissions.size}, inFlightSessionPromises=${registry.inFlightCount()}`,
-    );
-    // All of this happens before the first wait, so that new work finds nothing of the old. What waits for the user
-    // leaves the screen while its session can still be told.
-    for (const acpSessionId of acpSessionIds) {
-      this.cancelPermissionRequests(acpSessionId);
-      provider.releaseSessionRequests(acpSessionId);
-    }
-    registry.clearAll();
-    this.harness = null;
-    this.permissions.cancelAll();
-
-    await Promise.all(acpSessionIds.map((acpSessionId) => settledWithin(DISPOSE_TIMEOUT_MS, provider.cancel(acpSessionId))));
-    await settledWithin(DISPOSE_TIMEOUT_MS, provider.dispose());
+  /** Stops the harness and forgets every binding; what is needed afterwards starts anew. */
+  dispose(): Promise<void> {
+    return this.harness.dispose();
   }
 }

@@ -4,8 +4,8 @@ import type { Readable } from 'node:stream';
 import type { ClientApp, ClientConnection, SetSessionConfigOptionRequest } from '@agentclientprotocol/sdk';
 import { inboundMessages, LineSplitter, outboundMessages } from './acpStreams';
 import { createAcpClassifier, CredentialMask, maskCredentials, rawAcpDump } from './acpTrace';
-import { recordStartupDiagnostics, spawnProcess, type HarnessProcess, type SpawnOptions } from './harnessProcess';
-import type { AcpConnection, TransportCounters, TransportStats } from './types';
+import { spawnProcess, type HarnessProcess, type SpawnOptions } from './harnessProcess';
+import type { AcpConnection } from './types';
 
 export interface AcpPeer {
   process: HarnessProcess;
@@ -15,9 +15,6 @@ export interface AcpPeer {
 export interface CreatePeerOptions extends SpawnOptions {
   /** The handlers of the harness's requests and notifications. */
   buildClient(): ClientApp;
-  /** Names the connection's transport counters. */
-  statsKey: string;
-  transportStats?: TransportStats;
 }
 
 const LINE_FEED = 0x0a;
@@ -26,27 +23,14 @@ let connectionCount = 0;
 
 export async function createPeer(options: CreatePeerOptions): Promise<AcpPeer> {
   const child = await spawnProcess(options);
-  recordStartupDiagnostics(child);
   if (!child.stdin || !child.stdout) throw new Error('Failed to start ACP process: stdio pipes unavailable');
   // A broken pipe is noticed by whoever reads or writes; its event must not end the application.
   for (const stream of [child.stdin, child.stdout, child.stderr]) stream.on('error', () => {});
 
-  const counters = options.transportStats?.register(options.statsKey) ?? { stdoutBytes: 0, stderrBytes: 0, messages: 0 };
-  child.once('exit', () => options.transportStats?.unregister(options.statsKey));
-
   connectionCount += 1;
   const classifier = createAcpClassifier(`conn-${connectionCount}`);
-  const echo = createOutputEcho();
-  const readable = inboundMessages(child.stdout, classifier, {
-    onChunk(chunk) {
-      counters.stdoutBytes += chunk.length;
-      echo(chunk);
-    },
-    onMessages(count) {
-      counters.messages += count;
-    },
-  });
-  watchStandardError(child.stderr, counters);
+  const readable = inboundMessages(child.stdout, classifier, createOutputEcho());
+  watchStandardError(child.stderr);
   const connection = options.buildClient().connect({ readable, writable: outboundMessages(child.stdin, classifier) });
   return { process: child, connection: adaptClientConnection(connection) };
 }
@@ -75,7 +59,7 @@ function createOutputEcho(): (chunk: Buffer) => void {
   };
 }
 
-function watchStandardError(stderr: Readable, counters: TransportCounters): void {
+function watchStandardError(stderr: Readable): void {
   const lines = new LineSplitter();
   const show = (line: string): void => {
     const text = maskCredentials(line.trim());
@@ -83,10 +67,7 @@ function watchStandardError(stderr: Readable, counters: TransportCounters): void
     rawAcpDump.appendLine(`[acp] stderr: ${text}`);
     if (text.includes('[mcp-diag]')) console.log(`[acp] stderr: ${text}`);
   };
-  stderr.on('data', (chunk: Buffer) => {
-    counters.stderrBytes += chunk.length;
-    lines.push(chunk).forEach(show);
-  });
+  stderr.on('data', (chunk: Buffer) => lines.push(chunk).forEach(show));
   stderr.once('end', () => show(lines.end()));
 }
 
@@ -102,7 +83,8 @@ export function adaptClientConnection({ agent, signal }: ClientConnection): AcpC
     closeSession: (params) => agent.request('session/close', params),
     prompt: (params) => agent.request('session/prompt', params),
     cancel: (params) => agent.notify('session/cancel', params),
-    setSessionConfigOption: (params) => agent.request('session/set_config_option', params as SetSessionConfigOptionRequest),
+    setSessionConfigOption: (params) =>
+      agent.request('session/set_config_option', params as SetSessionConfigOptionRequest),
     extMethod: (method, params) => agent.request(method, params),
   };
 }

@@ -108,10 +108,10 @@ describe('a running harness', () => {
     expect(started).toMatchObject({ argv: ['--mode', 'acp', '--additional-skill-paths', expect.any(String), '--additional-skill-paths', path.join(tempDir(), 'skills')], env: { VEXEL_NO_UPDATE_CHECK: '1' } });
     const initialize = messages.filter(({ method }) => method === 'initialize');
     expect(initialize).toHaveLength(1);
-    // Nothing in the window could show a question or a subagent yet.
+    // Nothing in the window could show a question.
     const { clientCapabilities } = initialize[0]!.params as { clientCapabilities: object };
     expect(clientCapabilities).not.toHaveProperty('elicitation');
-    expect(clientCapabilities).not.toHaveProperty('subagents');
+    expect(clientCapabilities).toMatchObject({ subagents: {}, terminal: true, _meta: { vexel: { backgroundRuns: true } } });
   });
 
   it('passes unknown updates by and answers unknown requests with the error that the consumer throws', async () => {
@@ -142,7 +142,7 @@ describe('a running harness', () => {
   });
 
   it("takes a subagent's permission request to its parent's handler, with a link to the subagent", async () => {
-    const { provider, callbacks } = start({}, { subagents: true });
+    const { provider, callbacks } = start();
     const { sessionId } = await provider.newSession(tempDir());
     const onPermissionRequest = vi.fn<AcpRequestHandler['onPermissionRequest']>((_, __, [option]) =>
       Promise.resolve({ outcome: 'selected', optionId: option!.optionId }),

@@ -1,56 +1,37 @@
-// The client of one local harness: starts it on first need, keeps what it declares about itself, opens sessions and
-// runs prompts in them, and turns a lost connection into answers for everybody who waits. The next operation that
-// needs the harness starts a new one.
-import { mkdir } from 'node:fs/promises';
-import {
-  PROTOCOL_VERSION,
-  type AgentCapabilities,
-  type AuthMethod,
-  type ClientApp,
-  type ContentBlock,
-  type Implementation,
-  type InitializeRequest,
-  type InitializeResponse,
-  type LoadSessionResponse,
-  type NewSessionResponse,
-  type SetSessionConfigOptionResponse,
+// The client of one local harness: opens sessions and runs prompts in them, holds what the harness waits for, and turns
+// a lost connection into answers for everybody who waits.
+import type {
+  AgentCapabilities,
+  AuthMethod,
+  ContentBlock,
+  Implementation,
+  LoadSessionResponse,
+  NewSessionResponse,
+  SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk';
-import { isModelThinkingSupported, vendorMeta } from '@/shared/acp/capabilities';
-import { AGENT_CAPABILITY, AUTH_METHOD_AGENT, CLIENT_OPT_INS, VENDOR_KEY } from '@/shared/acp/vendor';
-import { APP_NAME } from '@/shared/constants/app';
+import { isModelThinkingSupported } from '@/shared/acp/capabilities';
+import { AUTH_METHOD_AGENT } from '@/shared/acp/vendor';
 import { AuthAbortedError, AuthInProgressError } from '../core/errors';
 import { createLogger } from '../core/logging';
-import { createPeer, type AcpPeer } from './acpPeer';
 import { buildClient } from './clientRequests';
-import { resolveNodeBinDir, resolveTavrinSkillsDir } from './harnessLaunch';
-import {
-  buildHarnessEnv,
-  getStartupDiagnostics,
-  hasExited,
-  stopProcess,
-  waitForStartupExit,
-  type HarnessProcess,
-} from './harnessProcess';
+import { HarnessConnection, SHUT_DOWN } from './harnessConnection';
 import {
   cancelAllSessionTreeRequests,
   cancelSessionTreeRequests,
+  parentOf,
   rejectWaiting,
   takeWaiting,
   type AcpClientDeps,
-  type WaitingElicitation,
-  type WaitingRequest,
 } from './pendingRequests';
 import { runSendMessageFlow } from './sendFlow';
-import { NOT_CONNECTED, SessionLifecycle } from './sessionLifecycle';
+import { SessionLifecycle } from './sessionLifecycle';
 import { ingestTodoCall } from './sessionUpdates';
 import { StreamCallbackRouter } from './streamRouter';
 import { SubagentRegistry } from './subagentRegistry';
 import { SubagentRequestLifecycle } from './subagentReplay';
 import type { TurnCompleteTracker } from './turnCompleteTracker';
 import type {
-  AcpConnection,
   AcpRequestHandler,
-  CliStatus,
   ElicitationReply,
   HarnessConfig,
   HarnessProcessInfo,
@@ -67,261 +48,113 @@ import { HarnessVendorMethods } from './vendorMethods';
 
 const log = createLogger('acp');
 
-/** The version under which the harness knows this client. */
-const CLIENT_VERSION = '0.7.1';
-const INITIALIZATION_FAILED = 'Harness initialization failed';
-/** How long the last output of an ended process may take to arrive. */
-const LAST_OUTPUT_WAIT_MS = 1_000;
-
 export class AcpSessionProvider extends HarnessVendorMethods implements LocalSessionProvider {
-  private process: HarnessProcess | null = null;
-  private connection: AcpConnection | null = null;
-  private ready = false;
-  private processExited = false;
-  private activeTurnCount = 0;
-  private initPromise: Promise<void> | null = null;
-  /** Gives up a start that is under way. */
-  private startController: AbortController | null = null;
-  private abortListener: (() => void) | null = null;
-  private authAbortController: AbortController | null = null;
-  /** The end of every process that was stopped; false once one has survived. */
-  private stopped: Promise<boolean> = Promise.resolve(true);
-
-  agentInfo: Implementation | null = null;
-  agentCapabilities: AgentCapabilities | null = null;
-  authMethods: AuthMethod[] = [];
-  harnessStartupError: string | undefined;
-  protected _ssoAdvertised = false;
-  protected _ssoCredentialAdvertised = false;
-
-  private readonly requestHandlersBySession = new Map<string, AcpRequestHandler>();
-  private readonly streamRouter = new StreamCallbackRouter();
-  private readonly subagents = new SubagentRegistry();
-  private readonly trackersBySession = new Map<string, TurnCompleteTracker>();
-  private readonly elicitationResolvers = new Map<string, WaitingElicitation>();
-  private readonly extMethodResolvers = new Map<string, WaitingRequest<unknown>>();
-  private readonly callbacks: SessionCallbacks;
-  private readonly subagentReplay: SubagentRequestLifecycle;
+  protected readonly harness: HarnessConnection;
+  /** What the harness's requests and notifications work on; it outlives each connection. */
+  private readonly client: AcpClientDeps;
   private readonly lifecycle: SessionLifecycle;
-  private readonly command: string;
-  private readonly env: Record<string, string>;
-  private readonly statsKey: string;
+  private readonly trackersBySession = new Map<string, TurnCompleteTracker>();
+  private activeTurnCount = 0;
+  private authAbortController: AbortController | null = null;
 
   constructor(
-    { vexel }: HarnessConfig,
-    private readonly cwd: string,
+    config: HarnessConfig,
+    cwd: string,
     callbacks: SessionCallbacks,
-    private readonly isPackaged: boolean,
-    private readonly options: LocalProviderOptions,
+    isPackaged: boolean,
+    options: LocalProviderOptions,
   ) {
     super();
-    this.command = vexel.executablePath;
-    this.env = buildHarnessEnv(vexel.env, resolveNodeBinDir());
-    this.statsKey = JSON.stringify({ exec: vexel.executablePath, env: vexel.env ?? {}, cwd });
-    this.callbacks = {
-      ...callbacks,
-      onConfigOptionUpdate: (sessionId, configOptions) =>
-        callbacks.onConfigOptionUpdate(sessionId, configOptions, isModelThinkingSupported(this.agentCapabilities)),
+    const subagents = new SubagentRegistry();
+    this.client = {
+      callbacks: {
+        ...callbacks,
+        onConfigOptionUpdate: (sessionId, configOptions) =>
+          callbacks.onConfigOptionUpdate(sessionId, configOptions, isModelThinkingSupported(this.agentCapabilities)),
+      },
+      requestHandlersBySession: new Map(),
+      streamRouter: new StreamCallbackRouter(),
+      subagents,
+      subagentReplay: new SubagentRequestLifecycle(subagents, callbacks),
+      elicitationResolvers: new Map(),
+      extMethodResolvers: new Map(),
     };
-    this.subagentReplay = new SubagentRequestLifecycle(this.subagents, callbacks);
-    this.lifecycle = new SessionLifecycle({
-      getConnection: () => this.connection,
-      ensureInitialized: () => this.ensureInitialized(),
-      getAgentCapabilities: () => this.agentCapabilities,
-      requestHandlersBySession: this.requestHandlersBySession,
-      streamRouter: this.streamRouter,
-      trackersBySession: this.trackersBySession,
-      subagents: this.subagents,
-      subagentReplay: this.subagentReplay,
+    this.harness = new HarnessConnection({
+      ...options,
+      config,
+      cwd,
+      isPackaged,
+      buildClient: () => buildClient(this.client),
+      onCliStatus: (status) => callbacks.onCliStatus?.(status),
+      onReadiness: (ready) => callbacks.onReadiness?.(ready),
+      onLost: () => this.reportConnectionLoss(),
+      onClosed: () => this.releaseAll(),
     });
+    const { harness, trackersBySession } = this;
+    this.lifecycle = new SessionLifecycle({ ...this.client, harness, trackersBySession });
   }
 
-  // ---- State
+  // ---- The harness
+
+  get agentInfo(): Implementation | null {
+    return this.harness.agentInfo;
+  }
+
+  get agentCapabilities(): AgentCapabilities | null {
+    return this.harness.agentCapabilities;
+  }
+
+  get authMethods(): AuthMethod[] {
+    return this.harness.authMethods;
+  }
 
   get isRunning(): boolean {
-    return this.process !== null;
+    return this.harness.connection !== null;
   }
 
   isReady(): boolean {
-    return this.ready;
+    return this.harness.isReady();
   }
 
   getProcessInfo(): HarnessProcessInfo {
-    const pid = this.process?.pid;
-    if (!this.process || this.processExited) return { running: false, memory: null };
-    return { running: true, pid, memory: pid === undefined ? null : (this.options.readProcessMemory?.(pid) ?? null) };
+    return this.harness.getProcessInfo();
   }
 
   /** While true, the harness must not be restarted. */
   hasActiveWork(): boolean {
-    const waits = [...this.elicitationResolvers.values(), ...this.extMethodResolvers.values()].some(({ stale }) => !stale);
-    return this.activeTurnCount > 0 || waits || this.authAbortController !== null;
+    return this.activeTurnCount > 0 || this.freshRequests.length > 0 || this.authAbortController !== null;
   }
-
-  requireConnection(): AcpConnection {
-    if (!this.connection) throw new Error(NOT_CONNECTED);
-    return this.connection;
-  }
-
-  emitCliStatus(status: CliStatus): void {
-    try {
-      this.callbacks.onCliStatus?.(status);
-    } catch (error) {
-      log.error('cliStatus listener threw', error);
-    }
-  }
-
-  emitReadiness(ready: boolean): void {
-    try {
-      this.callbacks.onReadiness?.(ready);
-    } catch (error) {
-      log.error('readiness listener threw', error);
-    }
-  }
-
-  // ---- Starting and losing the harness
 
   ensureInitialized(): Promise<void> {
-    if (this.ready) return Promise.resolve();
-    this.initPromise ??= this.initialize().finally(() => {
-      this.initPromise = null;
-    });
-    return this.initPromise;
-  }
-
-  private async initialize(): Promise<void> {
-    log.info('initializing');
-    const startedAt = Date.now();
-    const start = new AbortController();
-    this.startController = start;
-    let child: HarnessProcess | undefined;
-    try {
-      const peer = await this.createPeer(start.signal);
-      child = peer.process;
-      this.adoptPeer(peer);
-      start.signal.throwIfAborted();
-      this.readDeclarations(await peer.connection.initialize(this.initializeParams()));
-      // Disposed while it answered.
-      start.signal.throwIfAborted();
-    } catch (error) {
-      if (child) await waitForStartupExit(child);
-      const { exitCode, signal } = child ? getStartupDiagnostics(child) : { exitCode: null, signal: null };
-      this.harnessStartupError = `${INITIALIZATION_FAILED}; exit code: ${exitCode ?? 'unknown'}; signal: ${signal ?? 'none'}`;
-      log.error(`initialize failed — ${this.harnessStartupError}`, new Error(INITIALIZATION_FAILED, { cause: error }));
-      void this.dispose();
-      throw new Error(`${this.harnessStartupError}. Run the Vexel CLI in a terminal to see why.`, { cause: error });
-    }
-    this.harnessStartupError = undefined;
-    this.ready = true;
-    this.emitReadiness(true);
-    log.info(`initialized (${Date.now() - startedAt}ms) capabilities=${JSON.stringify(this.agentCapabilities)}`);
-  }
-
-  private initializeParams(): InitializeRequest {
-    return {
-      protocolVersion: PROTOCOL_VERSION,
-      clientInfo: { name: 'vexel-tavrin', title: APP_NAME, version: CLIENT_VERSION },
-      clientCapabilities: {
-        fs: { readTextFile: true, writeTextFile: true },
-        terminal: true,
-        ...(this.options.subagents && { subagents: {} }),
-        ...(this.options.elicitation && { elicitation: { form: {} } }),
-        _meta: { [VENDOR_KEY]: CLIENT_OPT_INS },
-      },
-    };
-  }
-
-  private readDeclarations({ agentCapabilities, agentInfo, authMethods, _meta }: InitializeResponse): void {
-    this.agentCapabilities = agentCapabilities ?? null;
-    this.agentInfo = agentInfo ?? null;
-    this.authMethods = authMethods ?? [];
-    const declares = (flag: string): boolean =>
-      [_meta, agentCapabilities?._meta].some((meta) => vendorMeta(meta)[flag] === true);
-    this._ssoAdvertised = declares(AGENT_CAPABILITY.sso);
-    this._ssoCredentialAdvertised = declares(AGENT_CAPABILITY.ssoCredential);
-  }
-
-  private async createPeer(signal: AbortSignal): Promise<AcpPeer> {
-    const userSkillsDir = await this.prepareUserSkillsDir();
-    return createPeer({
-      command: this.command,
-      cwd: this.cwd,
-      env: this.env,
-      targetOptions: {
-        isExperimental: !this.isPackaged && process.env.VEXEL_ENABLE_EXPERIMENTAL_FEATURES === '1',
-        additionalSkillsPaths: [resolveTavrinSkillsDir(), ...userSkillsDir],
-      },
-      onStatus: (status) => this.emitCliStatus(status),
-      buildClient: () => this.buildClient(),
-      statsKey: this.statsKey,
-      transportStats: this.options.transportStats,
-      signal,
-    });
-  }
-
-  private async prepareUserSkillsDir(): Promise<string[]> {
-    const dir = this.options.userSkillsDir;
-    try {
-      await mkdir(dir, { recursive: true });
-      return [dir];
-    } catch (error) {
-      const consequence = 'continuing with only the bundled Tavrin skills root; check the directory is writable';
-      log.warn(`[acpSessionProvider] cannot create the Tavrin skills root at "${dir}"; ${consequence}`, error);
-      return [];
-    }
-  }
-
-  private adoptPeer({ process: child, connection }: AcpPeer): void {
-    this.process = child;
-    this.processExited = false;
-    this.connection = connection;
-    this.abortListener = () => this.handleConnectionLoss();
-    connection.signal.addEventListener('abort', this.abortListener, { once: true });
-
-    const onExit = (): void => {
-      if (this.process === child) this.processExited = true;
-      if (child.pid !== undefined) this.options.forgetProcessMemory?.(child.pid);
-      // What the harness wrote last may still be on its way, and its end closes the connection. A program that the
-      // harness left behind can hold the pipe open, though.
-      setTimeout(() => {
-        if (this.process === child) this.handleConnectionLoss();
-      }, LAST_OUTPUT_WAIT_MS).unref();
-    };
-    if (hasExited(child)) onExit();
-    else child.once('exit', onExit);
+    return this.harness.ensureInitialized();
   }
 
   handleConnectionLoss(): void {
-    try {
-      cancelAllSessionTreeRequests(this.clientDeps);
-      this.callbacks.onConnectionLost?.(this.streamRouter.sessionIds);
-      for (const parent of this.subagents.parentSessionIds) this.callbacks.onSubagentDisconnected(parent);
-    } catch (error) {
-      log.error('connection loss listener threw', error);
-    } finally {
-      void this.dispose();
-    }
+    this.harness.handleConnectionLoss();
   }
 
-  /** Waits for processes that were stopped before, too: a lost connection does not mean that its process is gone. */
-  async dispose(): Promise<boolean> {
-    this.startController?.abort(new Error('acp provider shut down'));
-    this.ready = false;
-    this.emitReadiness(false);
-    log.info('dispose');
+  dispose(): Promise<boolean> {
+    return this.harness.dispose();
+  }
 
-    // The coming close is wanted and no loss.
-    if (this.connection && this.abortListener) this.connection.signal.removeEventListener('abort', this.abortListener);
-    this.abortListener = null;
-    cancelAllSessionTreeRequests(this.clientDeps);
-    rejectWaiting(this.clientDeps, new Error('acp provider shut down'));
-    this.streamRouter.clearAll();
-    this.requestHandlersBySession.clear();
-    const child = this.process;
-    this.process = null;
-    this.connection = null;
-    if (child) this.stopped = Promise.all([this.stopped, stopProcess(child)]).then((gone) => gone.every(Boolean));
-    return this.stopped;
+  disconnectSubagents(): void {
+    cancelAllSessionTreeRequests(this.client);
+    const { subagents, callbacks } = this.client;
+    for (const parent of subagents.parentSessionIds) callbacks.onSubagentDisconnected(parent);
+  }
+
+  private reportConnectionLoss(): void {
+    cancelAllSessionTreeRequests(this.client);
+    this.client.callbacks.onConnectionLost?.(this.client.streamRouter.sessionIds);
+    this.disconnectSubagents();
+  }
+
+  /** The trackers stay: a turn that finds its own and no routing knows that its connection was lost. */
+  private releaseAll(): void {
+    cancelAllSessionTreeRequests(this.client);
+    rejectWaiting(this.client, new Error(SHUT_DOWN));
+    this.client.streamRouter.clearAll();
+    this.client.requestHandlersBySession.clear();
   }
 
   // ---- Sessions
@@ -330,7 +163,12 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     return this.lifecycle.newSession(cwd, options);
   }
 
-  loadSession(sessionId: string, cwd: string, options?: OpenSessionOptions, replayAttempt?: number): Promise<LoadSessionResponse> {
+  loadSession(
+    sessionId: string,
+    cwd: string,
+    options?: OpenSessionOptions,
+    replayAttempt?: number,
+  ): Promise<LoadSessionResponse> {
     return this.lifecycle.loadSession(sessionId, cwd, options, replayAttempt);
   }
 
@@ -344,21 +182,22 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
 
   async closeSession(sessionId: string): Promise<void> {
     try {
-      cancelSessionTreeRequests(this.clientDeps, sessionId);
+      cancelSessionTreeRequests(this.client, sessionId);
       await this.lifecycle.closeSession(sessionId);
     } finally {
-      for (const id of [sessionId, ...this.subagents.childSessionIds(sessionId)]) this.releaseSessionRequests(id);
-      this.subagents.clearParent(sessionId);
+      const { subagents } = this.client;
+      for (const id of [sessionId, ...subagents.childSessionIds(sessionId)]) this.releaseSessionRequests(id);
+      subagents.clearParent(sessionId);
     }
   }
 
   /** The session must be open already: a prompt never starts the harness. */
   async sendMessage(sessionId: string, contentBlocks: ContentBlock[], callbacks: StreamCallbacks): Promise<void> {
-    const connection = this.requireConnection();
+    const connection = this.harness.requireConnection();
     this.activeTurnCount += 1;
     try {
-      const { streamRouter, trackersBySession } = this;
-      await runSendMessageFlow({ streamRouter, trackersBySession }, connection, { sessionId, contentBlocks, callbacks });
+      const deps = { streamRouter: this.client.streamRouter, trackersBySession: this.trackersBySession };
+      await runSendMessageFlow(deps, connection, { sessionId, contentBlocks, callbacks });
     } finally {
       this.markSessionRequestsStale(sessionId);
       this.activeTurnCount -= 1;
@@ -366,92 +205,81 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
   }
 
   attachSessionStream(sessionId: string, callbacks: StreamCallbacks): void {
-    this.streamRouter.attachSessionOwned(sessionId, callbacks);
+    this.client.streamRouter.attachSessionOwned(sessionId, callbacks);
   }
 
   /** A session with subagents keeps its handler between turns, since they go on asking. */
   setRequestHandler(sessionId: string, handler: AcpRequestHandler | null): void {
-    if (handler) this.requestHandlersBySession.set(sessionId, handler);
-    else if (!this.subagents.hasParentSession(sessionId)) this.requestHandlersBySession.delete(sessionId);
+    if (handler) this.client.requestHandlersBySession.set(sessionId, handler);
+    else if (!this.client.subagents.hasParentSession(sessionId)) this.client.requestHandlersBySession.delete(sessionId);
   }
 
   getSubagentContext(childSessionId: string): SubagentContext | undefined {
-    const parentSessionId = this.subagents.getParentSessionId(childSessionId);
+    const parentSessionId = this.client.subagents.getParentSessionId(childSessionId);
     if (parentSessionId === undefined) return undefined;
-    return { parentSessionId, cwd: this.subagents.getLatestUpdate(childSessionId)?.cwd };
+    return { parentSessionId, cwd: this.client.subagents.getLatestUpdate(childSessionId)?.cwd };
   }
 
   nextSubagentReplayAttempt(parentSessionId: string): number {
-    return this.subagentReplay.nextAttempt(parentSessionId);
+    return this.client.subagentReplay.nextAttempt(parentSessionId);
   }
 
   discardPendingSubagentReplay(parentSessionId: string, replayAttempt: number): void {
-    this.subagentReplay.discard(parentSessionId, replayAttempt);
+    this.client.subagentReplay.discard(parentSessionId, replayAttempt);
   }
 
   ingestTodoToolCall(sessionId: string, toolName: string, rawOutput: unknown): void {
-    ingestTodoCall((id, todos) => this.callbacks.onTodosUpdate(id, todos), sessionId, toolName, rawOutput);
+    ingestTodoCall((id, todos) => this.client.callbacks.onTodosUpdate(id, todos), sessionId, toolName, rawOutput);
   }
 
   // ---- Requests of the harness
 
-  /** What the handler table works on; it outlives each connection. */
-  private get clientDeps(): AcpClientDeps {
-    return {
-      requestHandlersBySession: this.requestHandlersBySession,
-      callbacks: this.callbacks,
-      streamRouter: this.streamRouter,
-      subagents: this.subagents,
-      subagentReplay: this.subagentReplay,
-      elicitationResolvers: this.elicitationResolvers,
-      extMethodResolvers: this.extMethodResolvers,
-    };
-  }
-
-  buildClient(): ClientApp {
-    return buildClient(this.clientDeps);
+  /** Those that wait and whose turn is not over. */
+  private get freshRequests() {
+    const { elicitationResolvers, extMethodResolvers } = this.client;
+    return [...elicitationResolvers.values(), ...extMethodResolvers.values()].filter(({ stale }) => !stale);
   }
 
   getPendingElicitations(sessionId: string): PendingElicitation[] {
-    return [...this.elicitationResolvers]
-      .filter(([, { acpSessionId, stale }]) => !stale && (this.subagents.getParentSessionId(acpSessionId) ?? acpSessionId) === sessionId)
+    return [...this.client.elicitationResolvers]
+      .filter(([, { acpSessionId, stale }]) => !stale && parentOf(this.client, acpSessionId) === sessionId)
       .map(([requestId, { params }]) => ({ requestId, params }));
   }
 
   resolveElicitation(requestId: string, reply: ElicitationReply): string | null {
-    const waiting = takeWaiting(this.elicitationResolvers, requestId);
+    const waiting = takeWaiting(this.client.elicitationResolvers, requestId);
     waiting?.resolve(reply);
     return waiting?.acpSessionId ?? null;
   }
 
   rejectElicitation(requestId: string, error: Error): boolean {
-    const waiting = takeWaiting(this.elicitationResolvers, requestId);
+    const waiting = takeWaiting(this.client.elicitationResolvers, requestId);
     waiting?.reject(error);
     return waiting !== undefined;
   }
 
   resolveExtMethod(requestId: string, payload: unknown): boolean {
-    const waiting = takeWaiting(this.extMethodResolvers, requestId);
+    const waiting = takeWaiting(this.client.extMethodResolvers, requestId);
     waiting?.resolve(payload);
     return waiting !== undefined;
   }
 
   rejectExtMethod(requestId: string, error: Error): boolean {
-    const waiting = takeWaiting(this.extMethodResolvers, requestId);
+    const waiting = takeWaiting(this.client.extMethodResolvers, requestId);
     waiting?.reject(error);
     return waiting !== undefined;
   }
 
   markSessionRequestsStale(sessionId: string): void {
-    const fresh = [...this.elicitationResolvers.values(), ...this.extMethodResolvers.values()].filter(
-      ({ acpSessionId, stale }) => acpSessionId === sessionId && !stale,
-    );
+    const fresh = this.freshRequests.filter(({ acpSessionId }) => acpSessionId === sessionId);
     for (const waiting of fresh) waiting.stale = true;
-    if (fresh.length > 0) log.warn(`marked ${fresh.length} elicitation/extMethod resolver(s) stale for session ${sessionId}`);
+    if (fresh.length > 0) {
+      log.warn(`marked ${fresh.length} elicitation/extMethod resolver(s) stale for session ${sessionId}`);
+    }
   }
 
   releaseSessionRequests(sessionId: string): void {
-    const count = rejectWaiting(this.clientDeps, new Error(`session closed (${sessionId})`), sessionId);
+    const count = rejectWaiting(this.client, new Error(`session closed (${sessionId})`), sessionId);
     if (count > 0) log.warn(`released ${count} elicitation/extMethod resolver(s) for session ${sessionId}`);
   }
 
@@ -474,9 +302,9 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
   }
 
   private async sendAuthenticate(methodId: string, signal: AbortSignal): Promise<void> {
-    await this.ensureInitialized();
+    const connection = await this.harness.connect();
     if (signal.aborted) throw authenticateAborted();
-    await this.requireConnection().authenticate({ methodId });
+    await connection.authenticate({ methodId });
   }
 
   cancelAuthenticate(): void {
@@ -484,8 +312,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
   }
 
   async logout(): Promise<void> {
-    await this.ensureInitialized();
-    await this.requireConnection().logout({});
+    await (await this.harness.connect()).logout({});
   }
 }
 

@@ -12,7 +12,7 @@ const log = createLogger('acp');
 
 /** An error that contains this text means that the connection to the harness is gone; the interface looks for it. */
 const CONNECTION_CLOSED = 'ACP connection closed';
-const HARNESS_STOPPED = `The agent has stopped (${CONNECTION_CLOSED}).`;
+export const HARNESS_STOPPED = `The agent has stopped (${CONNECTION_CLOSED}).`;
 
 /** Splits a stream of bytes into lines. */
 export class LineSplitter {
@@ -94,7 +94,8 @@ function isTextChunk(params: unknown): params is TextChunk {
   if (!isRecord(update) || typeof update.messageId !== 'string' || update._meta) return false;
   const { sessionUpdate: kind, content } = update;
   if (kind !== SESSION_UPDATE.agentMessageChunk && kind !== SESSION_UPDATE.agentThoughtChunk) return false;
-  return isRecord(content) && content.type === 'text' && typeof content.text === 'string' && !content._meta && !content.annotations;
+  if (!isRecord(content) || content._meta || content.annotations) return false;
+  return content.type === 'text' && typeof content.text === 'string';
 }
 
 const continuesText = (last: TextChunk, next: TextChunk): boolean =>
@@ -102,19 +103,17 @@ const continuesText = (last: TextChunk, next: TextChunk): boolean =>
   last.update.sessionUpdate === next.update.sessionUpdate &&
   last.sessionId === next.sessionId;
 
-export interface InboundTaps {
-  onChunk(chunk: Buffer): void;
-  onMessages(count: number): void;
-}
-
 /** The harness's output, read only as fast as the connection takes its messages. */
-export function inboundMessages(stdout: Readable, classifier: AcpClassifier, taps: InboundTaps): ReadableStream<AnyMessage> {
+export function inboundMessages(
+  stdout: Readable,
+  classifier: AcpClassifier,
+  onChunk: (chunk: Buffer) => void,
+): ReadableStream<AnyMessage> {
   const lines = new LineSplitter();
   const chunks = stdout[Symbol.asyncIterator]() as AsyncIterator<Buffer>;
   const accept = (received: string[], controller: ReadableStreamDefaultController<AnyMessage>): number => {
     const messages = received.flatMap(parseMessage);
     for (const message of messages) classifier.record('in', message);
-    taps.onMessages(messages.length);
     const packed = packSessionUpdates(messages);
     for (const message of packed) controller.enqueue(message);
     return packed.length;
@@ -130,7 +129,7 @@ export function inboundMessages(stdout: Readable, classifier: AcpClassifier, tap
             if (accept([lines.end()], controller) === 0) controller.error(new Error(HARNESS_STOPPED));
             return;
           }
-          taps.onChunk(next.value);
+          onChunk(next.value);
           if (accept(lines.push(next.value), controller) > 0) return;
         }
       },

@@ -16,26 +16,35 @@ import { ACP_INTERNAL_ERROR_CODE } from '@/shared/acp/protocol';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { errorMessage } from '../core/errors';
 import { createLogger } from '../core/logging';
-import { takeWaiting, type AcpClientDeps, type WaitingRequest } from './pendingRequests';
+import { parentOf, takeWaiting, type AcpClientDeps, type WaitingRequest } from './pendingRequests';
 import { handleExtNotification, handleSessionUpdate } from './sessionUpdates';
-import type { AcpRequestHandler, ElicitationParams, ElicitationReply, JsonRecord, PermissionToolCall, SessionNotification } from './types';
+import type {
+  AcpRequestHandler,
+  ElicitationParams,
+  ElicitationReply,
+  JsonRecord,
+  PermissionToolCall,
+  SessionNotification,
+} from './types';
 
 const log = createLogger('acp');
 
 // ---- The handler table
+
+export const CLIENT_NAME = 'vexel-tavrin';
 
 /**
  * Carries `session/update` notifications past the protocol library, several in one message: the library refuses kinds
  * and content items that it doesn't know, and spends on each message many times what the application needs for a token.
  * `acpStreams` packs them.
  */
-export const SESSION_UPDATES_METHOD = 'vexel-tavrin/session_updates';
+export const SESSION_UPDATES_METHOD = `${CLIENT_NAME}/session_updates`;
 
 export function buildClient(deps: AcpClientDeps): ClientApp {
   const handlerOf = (sessionId: string) => resolveRequestHandler(deps, sessionId);
   const asReceived = (params: unknown): JsonRecord => (isRecord(params) ? params : {});
 
-  return client({ name: 'vexel-tavrin' })
+  return client({ name: CLIENT_NAME })
     .onNotification(SESSION_UPDATES_METHOD, readUpdates, ({ params, signal }) => {
       for (const notification of params) {
         try {
@@ -111,8 +120,8 @@ function answering<Params, Response>(handler: (context: ClientRequestContext<Par
   };
 }
 
-function findRequestHandler({ subagents, requestHandlersBySession }: AcpClientDeps, sessionId: string): AcpRequestHandler | undefined {
-  return requestHandlersBySession.get(subagents.getParentSessionId(sessionId) ?? sessionId);
+function findRequestHandler(deps: AcpClientDeps, sessionId: string): AcpRequestHandler | undefined {
+  return deps.requestHandlersBySession.get(parentOf(deps, sessionId));
 }
 
 function resolveRequestHandler(deps: AcpClientDeps, sessionId: string): AcpRequestHandler {
@@ -195,10 +204,14 @@ export async function handleElicitation(
 }
 
 /** The answer under the form's first required field, else its first field. */
-export function elicitationResultFromValue(schema: JsonRecord, { value, cancelled }: ElicitationReply): CreateElicitationResponse {
+export function elicitationResultFromValue(
+  schema: JsonRecord,
+  { value, cancelled }: ElicitationReply,
+): CreateElicitationResponse {
   if (cancelled) return { action: 'cancel' };
   const required: unknown = Array.isArray(schema.required) ? schema.required[0] : undefined;
-  const key = typeof required === 'string' ? required : isRecord(schema.properties) ? Object.keys(schema.properties)[0] : undefined;
+  const fields = isRecord(schema.properties) ? Object.keys(schema.properties) : [];
+  const key = typeof required === 'string' ? required : fields[0];
   return { action: 'accept', content: key === undefined ? {} : { [key]: value ?? '' } };
 }
 
@@ -214,9 +227,7 @@ export async function handleExtMethod(method: string, rawParams: unknown, deps: 
   if (deps.extMethodResolvers.has(id)) throw new Error(`Request ${id} is already waiting for its answer`);
   return new Promise((resolve, reject) => {
     deps.extMethodResolvers.set(id, { resolve, reject, acpSessionId: sessionId });
-    notifyLater(deps.extMethodResolvers, id, () =>
-      deps.callbacks.onExtMethod(deps.subagents.getParentSessionId(sessionId) ?? sessionId, method, params),
-    );
+    notifyLater(deps.extMethodResolvers, id, () => deps.callbacks.onExtMethod(parentOf(deps, sessionId), method, params));
   });
 }
 

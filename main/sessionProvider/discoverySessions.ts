@@ -2,6 +2,7 @@
 // permission modes and commands that the harness offers there before any conversation exists.
 import { createLogger } from '../core/logging';
 import type { SessionRegistry } from '../orchestration/sessionRegistry';
+import type { LocalHarness } from './localHarness';
 import { createOrLoadSession } from './sessionState';
 import type { LocalSessionProvider, SessionState } from './types';
 
@@ -9,11 +10,7 @@ const log = createLogger('acpHandler');
 
 export interface DiscoverySessionsDeps {
   registry: SessionRegistry;
-  getOrCreateProvider(): LocalSessionProvider;
-  /** The running provider; never creates one. */
-  getProvider(): LocalSessionProvider | null;
-  /** Grows whenever the harnesses are stopped. */
-  generation(): number;
+  harness: Pick<LocalHarness, 'getOrCreateProvider' | 'getProvider' | 'generation'>;
   onDiscoveryInvalidated?(cwd?: string): void;
 }
 
@@ -23,13 +20,14 @@ export class DiscoverySessions {
   /** The folder's session, created on first need; null when its harness was stopped or its user changed meanwhile. */
   async ensure(cwd: string): Promise<SessionState | null> {
     const { registry } = this.deps;
-    // First of all: a changed configuration drops what the old harness offered.
-    const provider = this.deps.getOrCreateProvider();
     const known = registry.getDiscovery(cwd);
     if (known) return known;
     const inFlight = registry.getDiscoveryPromise(cwd);
     if (inFlight) return inFlight;
-    const creation: Promise<SessionState | null> = this.create(provider, cwd, () => registry.getDiscoveryPromise(cwd) === creation);
+    // Only now: it stops a harness whose configuration has changed, and a running turn with it.
+    const provider = this.deps.harness.getOrCreateProvider();
+    const isCurrent = () => registry.getDiscoveryPromise(cwd) === creation;
+    const creation: Promise<SessionState | null> = this.create(provider, cwd, isCurrent);
     registry.setDiscoveryPromise(cwd, creation);
     return creation;
   }
@@ -48,14 +46,14 @@ export class DiscoverySessions {
   }
 
   private closeAgainstHarnessQuietly(acpSessionId: string): void {
-    this.deps.getProvider()?.closeSession(acpSessionId).catch((error: unknown) => {
+    this.deps.harness.getProvider()?.closeSession(acpSessionId).catch((error: unknown) => {
       log.warn({ acpSessionId }, 'failed to close stale discovery session after auth transition', error);
     });
   }
 
   private async create(provider: LocalSessionProvider, cwd: string, isCurrent: () => boolean): Promise<SessionState | null> {
-    const { registry } = this.deps;
-    const generation = this.deps.generation();
+    const { registry, harness } = this.deps;
+    const { generation } = harness;
     const startedAt = performance.now();
     let state: SessionState;
     try {
@@ -65,8 +63,8 @@ export class DiscoverySessions {
       throw error;
     }
     const { acpSessionId } = state;
-    if (generation !== this.deps.generation()) {
-      log.info(`discovery session created after disposal (gen ${generation} != ${this.deps.generation()}) — discarding`);
+    if (generation !== harness.generation) {
+      log.info(`discovery session created after disposal (gen ${generation} != ${harness.generation}) — discarding`);
       return null;
     }
     if (!isCurrent()) {

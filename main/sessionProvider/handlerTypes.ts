@@ -54,7 +54,7 @@ export interface AcpHandlerOptions {
   onRestartFailed?(message: string): void;
   /** The discovery session of one folder, or of all of them, is gone. */
   onDiscoveryInvalidated?(cwd?: string): void;
-  /** What the window can show, and the memory sampler's readers. */
+  /** What the window can show. */
   providerOptions?: Omit<LocalProviderOptions, 'userSkillsDir'>;
   /** Replaces the harness's client, in tests. */
   createProvider?(config: DesktopConfig, callbacks: SessionCallbacks): LocalSessionProvider;

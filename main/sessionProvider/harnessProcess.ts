@@ -96,7 +96,8 @@ export interface SpawnOptions {
   signal?: AbortSignal;
 }
 
-export async function spawnProcess({ command, cwd, env, onStatus, targetOptions, signal }: SpawnOptions): Promise<HarnessProcess> {
+export async function spawnProcess(options: SpawnOptions): Promise<HarnessProcess> {
+  const { command, cwd, env, onStatus, targetOptions, signal } = options;
   onStatus({ type: 'cliStatus', state: 'starting', attempt: 1 });
   for (let attempt = 1; ; attempt += 1) {
     try {
@@ -182,26 +183,15 @@ export interface StartupDiagnostics {
   signal: NodeJS.Signals | null;
 }
 
-const diagnostics = new WeakMap<HarnessProcess, StartupDiagnostics>();
-const closedProcesses = new WeakSet<HarnessProcess>();
-
-export function recordStartupDiagnostics(child: HarnessProcess): void {
-  const record = (exitCode: number | null, signal: NodeJS.Signals | null): void => {
-    diagnostics.set(child, { exitCode, signal });
-  };
-  child.once('exit', record);
-  child.once('close', (exitCode, signal) => {
-    record(exitCode, signal);
-    closedProcesses.add(child);
-  });
-}
-
-export const getStartupDiagnostics = (child: HarnessProcess): StartupDiagnostics =>
-  diagnostics.get(child) ?? { exitCode: null, signal: null };
+/** How the process has ended; nulls while it runs, or when there was none. */
+export const getStartupDiagnostics = (child: HarnessProcess | undefined): StartupDiagnostics => ({
+  exitCode: child?.exitCode ?? null,
+  signal: child?.signalCode ?? null,
+});
 
 /** Waits until the process has closed, but not for long; never fails. */
 export function waitForStartupExit(child: HarnessProcess, timeoutMs = STARTUP_EXIT_WAIT_MS): Promise<void> {
-  if (closedProcesses.has(child)) return Promise.resolve();
+  if (hasExited(child) && child.stdout.closed && child.stderr.closed) return Promise.resolve();
   return new Promise((resolve) => {
     const done = (): void => {
       clearTimeout(timer);

@@ -3,7 +3,13 @@
 import type { StreamCallbackRouter } from './streamRouter';
 import type { SubagentRegistry } from './subagentRegistry';
 import type { SubagentRequestLifecycle } from './subagentReplay';
-import type { AcpRequestHandler, ElicitationParams, ElicitationReply, SessionCallbacks } from './types';
+import type {
+  AcpRequestHandler,
+  CancelledPermissions,
+  ElicitationParams,
+  ElicitationReply,
+  SessionCallbacks,
+} from './types';
 
 /** A request of the harness that is held until somebody answers it. */
 export interface WaitingRequest<T> {
@@ -38,12 +44,15 @@ export function takeWaiting<T>(waiting: Map<string, WaitingRequest<T>>, id: stri
   return entry;
 }
 
-const parentOf = ({ subagents }: AcpClientDeps, sessionId: string): string => subagents.getParentSessionId(sessionId) ?? sessionId;
+/** The top-level session: a subagent's parent, any other session itself. */
+export const parentOf = ({ subagents }: AcpClientDeps, sessionId: string): string =>
+  subagents.getParentSessionId(sessionId) ?? sessionId;
 
 /** Fails every waiting request, or those of one session; answers how many. Questions also leave the screen. */
 export function rejectWaiting(deps: AcpClientDeps, error: Error, acpSessionId?: string): number {
   const { elicitationResolvers, extMethodResolvers, callbacks } = deps;
-  const isMeant = ([, entry]: [string, { acpSessionId: string }]) => acpSessionId === undefined || entry.acpSessionId === acpSessionId;
+  const isMeant = ([, entry]: [string, { acpSessionId: string }]) =>
+    acpSessionId === undefined || entry.acpSessionId === acpSessionId;
   const questions = [...elicitationResolvers].filter(isMeant);
   for (const [id, entry] of questions) {
     takeWaiting(elicitationResolvers, id)?.reject(error);
@@ -56,12 +65,18 @@ export function rejectWaiting(deps: AcpClientDeps, error: Error, acpSessionId?: 
 
 // ---- Cancelling what waits for the user
 
-function cancelPermissions({ requestHandlersBySession, callbacks }: AcpClientDeps, parent: string, session: string): void {
-  const cancelled = requestHandlersBySession.get(parent)?.cancelPermissionRequests(session);
-  if (!cancelled || cancelled.toolCallIds.length === 0) return;
-  callbacks.onPermissionRequestsCancelled?.(parent, cancelled.toolCallIds, session === parent ? undefined : session);
-  for (const [child, toolCallIds] of cancelled.childToolCallIds) {
-    if (child !== session) callbacks.onPermissionRequestsCancelled?.(parent, toolCallIds, child);
+/** Takes the prompts off the screen: where `session` shows them, and where the subagents do that they link to. */
+export function reportCancelledPermissions(
+  callbacks: SessionCallbacks,
+  { toolCallIds, childToolCallIds }: CancelledPermissions,
+  parent: string,
+  session = parent,
+): void {
+  if (toolCallIds.length === 0) return;
+  if (session === parent) callbacks.onPermissionRequestsCancelled?.(parent, toolCallIds);
+  else callbacks.onPermissionRequestsCancelled?.(parent, toolCallIds, session);
+  for (const [child, ids] of childToolCallIds) {
+    if (child !== session) callbacks.onPermissionRequestsCancelled?.(parent, ids, child);
   }
 }
 
@@ -75,7 +90,8 @@ function cancelChildElicitations({ elicitationResolvers, callbacks }: AcpClientD
 
 /** `session` is the parent itself or one of its subagents. */
 export function cancelSessionRequests(deps: AcpClientDeps, parent: string, session: string): void {
-  cancelPermissions(deps, parent, session);
+  const cancelled = deps.requestHandlersBySession.get(parent)?.cancelPermissionRequests(session);
+  if (cancelled) reportCancelledPermissions(deps.callbacks, cancelled, parent, session);
   if (session !== parent) cancelChildElicitations(deps, parent, session);
 }
 

@@ -7,7 +7,8 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type { ApprovalPrompt, PendingApprovals } from './handlerTypes';
-import { createRequestHandler, PermissionRequests } from './requestHandler';
+import { PermissionRequests } from './permissionRequests';
+import { createRequestHandler } from './requestHandler';
 import { TerminalManager } from './terminalManager';
 import type { AcpRequestHandler } from './types';
 
@@ -37,7 +38,8 @@ beforeEach(() => {
       runtime: { isPackaged: false },
       paths: { tavrinSkillsDir: () => root },
       fs: { readFile: (file) => fs.readFile(file), writeFile: (file, bytes) => fs.writeFile(file, bytes), exists: async (file) => existsSync(file) },
-      editor: { openFile: async (file) => void opened.push(file) },
+      // Like an opener that runs for as long as the document is shown.
+      editor: { openFile: (file) => new Promise(() => opened.push(file)) },
       emit: (event) => events.push(event),
     },
     terminalManager: new TerminalManager(),

@@ -1,102 +1,19 @@
 // Answers what the harness asks on behalf of a session while a turn runs: may it run a tool, files, terminals.
 import path from 'node:path';
-import type { PermissionOption, RequestPermissionOutcome } from '@agentclientprotocol/sdk';
+import type { PermissionOption } from '@agentclientprotocol/sdk';
 import { readSubagentSessionLink } from '@/shared/acp/content';
-import { isAllowKind, isRejectKind, type PermissionOptionKind } from '@/shared/acp/protocol';
 import { toolNameOf } from '@/shared/tools/toolNames';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { createLogger } from '../core/logging';
 import type { ApprovalPrompt, HandlerHost, PendingApprovals } from './handlerTypes';
+import type { PermissionRequests } from './permissionRequests';
 import type { TerminalEntry, TerminalManager } from './terminalManager';
-import type { AcpRequestHandler, CancelledPermissions, PermissionToolCall, TerminalExit } from './types';
+import type { AcpRequestHandler, PermissionToolCall, TerminalExit } from './types';
 
 const log = createLogger('acpHandler.requestHandler');
 
 /** Text that no usual program runs. Everything else that the agent writes is left for the user to open. */
 const PLAIN_DOCUMENTS = new Set(['.txt', '.text', '.md', '.markdown', '.rst', '.log']);
-
-type SettlePermission = (outcome: RequestPermissionOutcome) => void;
-
-/** The permission requests that wait for the user, of all sessions, so that a cancel reaches each of them. */
-export class PermissionRequests {
-  /** By approval id. */
-  readonly pendingPermissionResolvers = new Map<string, SettlePermission>();
-  /** By the harness's id of the asking session, then by approval id. */
-  private readonly sessionPermissionRequests = new Map<string, Map<string, { toolCallId: string; subagentSessionId?: string }>>();
-
-  get size(): number {
-    return this.pendingPermissionResolvers.size;
-  }
-
-  /** Shows the prompt and waits until it is answered or cancelled. */
-  ask(
-    sessionId: string,
-    prompt: ApprovalPrompt,
-    options: PermissionOption[],
-    pendingApprovals: PendingApprovals,
-    show: (prompt: ApprovalPrompt) => void,
-  ): Promise<RequestPermissionOutcome> {
-    const { approvalId, toolCallId, subagentSessionId } = prompt;
-    const requests = this.sessionPermissionRequests.get(sessionId) ?? new Map();
-    this.sessionPermissionRequests.set(sessionId, requests);
-    requests.set(approvalId, { toolCallId, ...(subagentSessionId !== undefined && { subagentSessionId }) });
-    return new Promise((resolve) => {
-      // A harness that asks again about the same tool call gets both requests answered by the one answer.
-      const settleEarlier = this.pendingPermissionResolvers.get(approvalId);
-      const answerEarlier = pendingApprovals.get(approvalId);
-      const settle: SettlePermission = (outcome) => {
-        this.pendingPermissionResolvers.delete(approvalId);
-        pendingApprovals.delete(approvalId);
-        requests.delete(approvalId);
-        if (requests.size === 0 && this.sessionPermissionRequests.get(sessionId) === requests) {
-          this.sessionPermissionRequests.delete(sessionId);
-        }
-        resolve(outcome);
-      };
-      this.pendingPermissionResolvers.set(approvalId, (outcome) => {
-        settle(outcome);
-        settleEarlier?.(outcome);
-      });
-      pendingApprovals.set(approvalId, (kind) => {
-        settle(outcomeFor(kind, options));
-        answerEarlier?.(kind);
-      });
-      try {
-        show(prompt);
-      } catch (error) {
-        log.error('permission prompt could not be shown', error);
-        settle({ outcome: 'cancelled' });
-      }
-    });
-  }
-
-  cancelSession(sessionId: string): CancelledPermissions {
-    const toolCallIds: string[] = [];
-    const childToolCallIds = new Map<string, string[]>();
-    for (const [approvalId, { toolCallId, subagentSessionId }] of [...(this.sessionPermissionRequests.get(sessionId) ?? [])]) {
-      this.pendingPermissionResolvers.get(approvalId)?.({ outcome: 'cancelled' });
-      toolCallIds.push(toolCallId);
-      if (subagentSessionId) childToolCallIds.set(subagentSessionId, [...(childToolCallIds.get(subagentSessionId) ?? []), toolCallId]);
-    }
-    return { toolCallIds, childToolCallIds };
-  }
-
-  cancelAll(): void {
-    for (const settle of [...this.pendingPermissionResolvers.values()]) settle({ outcome: 'cancelled' });
-  }
-}
-
-/** The offered option that comes nearest to the kind that the user chose. */
-function outcomeFor(kind: PermissionOptionKind, options: PermissionOption[]): RequestPermissionOutcome {
-  const exact = options.find((option) => option.kind === kind);
-  if (exact) return { outcome: 'selected', optionId: exact.optionId };
-  if (isAllowKind(kind)) {
-    const allowing = options.find((option) => isAllowKind(option.kind)) ?? options[0];
-    return { outcome: 'selected', optionId: allowing?.optionId ?? '' };
-  }
-  const rejecting = options.find((option) => isRejectKind(option.kind));
-  return rejecting ? { outcome: 'selected', optionId: rejecting.optionId } : { outcome: 'cancelled' };
-}
 
 export interface RequestHandlerDeps {
   permissions: PermissionRequests;
@@ -152,7 +69,8 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
       const target = await resolvePath(sessionId, file, true);
       await host.fs.writeFile(target, Buffer.from(content, 'utf8'));
       if (PLAIN_DOCUMENTS.has(path.extname(target).toLowerCase())) {
-        await host.editor.openFile(target).catch((error: unknown) => {
+        // The agent does not wait: some openers answer only when the user closes the document.
+        host.editor.openFile(target).catch((error: unknown) => {
           log.warn(`onWriteFile: failed to open editor for ${target}`, error);
         });
       }

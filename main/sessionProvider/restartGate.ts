@@ -152,27 +152,25 @@ export class RestartGate {
   }
 
   private restartFailed(error: unknown): void {
+    const failed = '[acpHandler] deferred auto-restart failed';
     this.restartFailures += 1;
     if (this.restartFailures >= MAX_RESTART_FAILURES) {
       this.pendingRestart = false;
-      log.error(`[acpHandler] deferred auto-restart failed ${this.restartFailures} times — surfacing error and stopping retry loop`, error);
+      log.error(`${failed} ${this.restartFailures} times — surfacing error and stopping retry loop`, error);
       this.deps.onRestartFailed?.(errorMessage(error));
       return;
     }
     this.pendingRestart = true;
-    log.error(
-      `[acpHandler] deferred auto-restart failed (attempt ${this.restartFailures}/${MAX_RESTART_FAILURES}) — will retry at the next idle transition`,
-      error,
-    );
+    const attempt = `${this.restartFailures}/${MAX_RESTART_FAILURES}`;
+    log.error(`${failed} (attempt ${attempt}) — will retry at the next idle transition`, error);
   }
 
   private async doRestart(force: boolean): Promise<RestartOutcome> {
     const context = this.busyContext();
     const sources = busyBreakdown(context);
     const busy = sources.length > 0;
-    log.info(
-      `[mcp-diag] doRestartHandler called — isBusy=${busy}, providers=${context.harness ? 1 : 0}, sessions=${this.deps.trackedCount()}`,
-    );
+    const counts = `providers=${context.harness ? 1 : 0}, sessions=${this.deps.trackedCount()}`;
+    log.info(`[mcp-diag] doRestartHandler called — isBusy=${busy}, ${counts}`);
     if (busy && !force) {
       log.info(`[mcp-diag] restart deferred — handler is busy (sources: ${sources.join(', ')})`);
       return 'busy';

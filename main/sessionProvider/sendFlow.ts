@@ -62,11 +62,9 @@ export async function runSendMessageFlow(
     log.info(`sendMessage done (${elapsed()}ms, stopReason=${stopReason}${grace})`);
     forgetTracker();
 
-    if (tracker && !tracker.wasDisposed) {
-      if (!streamRouter.hasActiveRouting(sessionId)) {
-        callbacks.onError?.('Connection lost');
-        return;
-      }
+    if (tracker && !tracker.wasDisposed && !streamRouter.hasActiveRouting(sessionId)) {
+      callbacks.onError?.('Connection lost');
+      return;
     }
     if (!tracker?.wasDisposed) streamRouter.completePromptBag(sessionId);
     callbacks.onDone?.(stopReason);

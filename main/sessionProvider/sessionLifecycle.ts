@@ -1,6 +1,5 @@
 // Opens, loads, cancels and closes the sessions of one local connection and sets their configuration options.
 import type {
-  AgentCapabilities,
   LoadSessionResponse,
   McpServer,
   NewSessionResponse,
@@ -8,28 +7,20 @@ import type {
 } from '@agentclientprotocol/sdk';
 import { VENDOR_KEY } from '@/shared/acp/vendor';
 import { createLogger } from '../core/logging';
+import type { HarnessConnection } from './harnessConnection';
+import type { AcpClientDeps } from './pendingRequests';
 import { settledWithin } from './settledWithin';
-import type { StreamCallbackRouter } from './streamRouter';
-import type { SubagentRegistry } from './subagentRegistry';
-import type { SubagentRequestLifecycle } from './subagentReplay';
 import type { TurnCompleteTracker } from './turnCompleteTracker';
-import type { AcpConnection, AcpRequestHandler, OpenSessionOptions, SetConfigOptionParams } from './types';
+import type { OpenSessionOptions, SetConfigOptionParams } from './types';
 
 const log = createLogger('acp');
 
-export const NOT_CONNECTED = 'Connection not initialized';
 /** A harness that hangs must not keep the user from deleting its session. */
 const CLOSE_TIMEOUT_MS = 5_000;
 
-export interface SessionLifecycleDeps {
-  getConnection(): AcpConnection | null;
-  ensureInitialized(): Promise<void>;
-  getAgentCapabilities(): AgentCapabilities | null;
-  requestHandlersBySession: Map<string, AcpRequestHandler>;
-  streamRouter: StreamCallbackRouter;
+export interface SessionLifecycleDeps extends AcpClientDeps {
+  harness: HarnessConnection;
   trackersBySession: Map<string, TurnCompleteTracker>;
-  subagents: SubagentRegistry;
-  subagentReplay: SubagentRequestLifecycle;
 }
 
 export class SessionLifecycle {
@@ -37,7 +28,7 @@ export class SessionLifecycle {
 
   async newSession(cwd: string, options: OpenSessionOptions = {}): Promise<NewSessionResponse> {
     const startedAt = Date.now();
-    const connection = await this.connect();
+    const connection = await this.deps.harness.connect();
     const response = await connection.newSession({ cwd, ...this.openingParams(options) });
     log.info({ acpSessionId: response.sessionId }, `session created (${Date.now() - startedAt}ms)`);
     return response;
@@ -51,18 +42,17 @@ export class SessionLifecycle {
   ): Promise<LoadSessionResponse> {
     const startedAt = Date.now();
     const load = async (): Promise<LoadSessionResponse> => {
-      await this.deps.ensureInitialized();
-      if (!this.deps.getAgentCapabilities()?.loadSession) throw new Error('Agent does not support session loading');
-      const connection = await this.connect();
+      const connection = await this.deps.harness.connect();
+      if (!this.deps.harness.agentCapabilities?.loadSession) throw new Error('Agent does not support session loading');
       const response = await connection.loadSession({ sessionId, cwd, ...this.openingParams(options) });
       log.info({ acpSessionId: sessionId }, `session loaded (${Date.now() - startedAt}ms)`);
       return response;
     };
-    return this.deps.subagentReplay.run(sessionId, load, replayAttempt, this.deps.getConnection()?.signal);
+    return this.deps.subagentReplay.run(sessionId, load, replayAttempt, this.deps.harness.connection?.signal);
   }
 
   async cancel(sessionId: string): Promise<void> {
-    const connection = this.deps.getConnection();
+    const { connection } = this.deps.harness;
     if (!connection) {
       log.warn('cancel: no active connection');
       return;
@@ -79,7 +69,7 @@ export class SessionLifecycle {
   }
 
   async closeSession(sessionId: string): Promise<void> {
-    const connection = this.deps.getConnection();
+    const { connection } = this.deps.harness;
     if (!connection) {
       log.warn('closeSession: no active connection');
       return;
@@ -95,22 +85,15 @@ export class SessionLifecycle {
 
   async setSessionConfigOption(params: SetConfigOptionParams): Promise<SetSessionConfigOptionResponse | undefined> {
     try {
-      return await this.deps.getConnection()?.setSessionConfigOption(params);
+      return await this.deps.harness.connection?.setSessionConfigOption(params);
     } catch (error) {
       log.error('setSessionConfigOption failed', error);
       return undefined;
     }
   }
 
-  private async connect(): Promise<AcpConnection> {
-    await this.deps.ensureInitialized();
-    const connection = this.deps.getConnection();
-    if (!connection) throw new Error(NOT_CONNECTED);
-    return connection;
-  }
-
   private openingParams({ mcpServers, appendSystemPrompt }: OpenSessionOptions) {
-    const httpSupported = this.deps.getAgentCapabilities()?.mcpCapabilities?.http === true;
+    const httpSupported = this.deps.harness.agentCapabilities?.mcpCapabilities?.http === true;
     const _meta = buildSessionMeta(appendSystemPrompt);
     return { mcpServers: filterMcpServers(mcpServers, httpSupported), ...(_meta && { _meta }) };
   }

@@ -10,7 +10,7 @@ import {
 } from '@/shared/acp/configOptions';
 import type { ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 import { createLogger } from '../core/logging';
-import type { LocalSessionProvider, OpenSessionOptions, SessionState } from './types';
+import type { ConfigOptionChange, LocalSessionProvider, OpenSessionOptions, SessionState } from './types';
 
 const factoryLog = createLogger('acpHandler.sessionFactory');
 const capabilitiesLog = createLogger('acpHandler.capabilities');
@@ -37,7 +37,7 @@ export function buildSessionState(
 export function applyConfigOptionResponse(
   state: SessionState,
   response: { configOptions: SessionConfigOption[] },
-  option: { configId: string; value: string | boolean },
+  option: ConfigOptionChange,
 ): void {
   state.configOptions = response.configOptions;
   if (option.configId === MODEL_OPTION_ID) state.modelId = String(option.value);
@@ -67,7 +67,7 @@ export interface OpenSessionRequest extends OpenSessionOptions {
 /** Loads the conversation, or starts a new one where there is none or the harness cannot load it. */
 export async function createOrLoadSession(provider: LocalSessionProvider, request: OpenSessionRequest): Promise<SessionState> {
   const { cwd, sessionId = null, acpSessionId, replayAttempt, appendSystemPrompt, mcpServers } = request;
-  const options = appendSystemPrompt === undefined && mcpServers === undefined ? undefined : { appendSystemPrompt, mcpServers };
+  const options = { appendSystemPrompt, mcpServers };
   let startedAt = performance.now();
   const elapsed = () => `${Math.round(performance.now() - startedAt)}ms (MCP init may still be running in CLI)`;
   if (acpSessionId) {

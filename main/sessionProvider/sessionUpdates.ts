@@ -12,7 +12,7 @@ import type { TodoItem } from '@/shared/types/transcript';
 import { asText, isRecord } from '@/shared/utils/unknownValues';
 import type { PlanEntry, SessionConfigOption } from '@agentclientprotocol/sdk';
 import { createLogger, isDebugLogging } from '../core/logging';
-import { cancelSessionRequests, type AcpClientDeps } from './pendingRequests';
+import { cancelSessionRequests, parentOf, type AcpClientDeps } from './pendingRequests';
 import type { SubagentRegistry } from './subagentRegistry';
 import { toolCallParams, toolCallUpdateParams } from './toolCallParams';
 import type {
@@ -90,7 +90,8 @@ export function dispatchSessionUpdate(notification: SessionNotification, targets
   handleByKind(sessionId, update, callbacks, targets.streamCallbacks ?? {});
 }
 
-function announceSubagent(parentSessionId: string, update: JsonRecord, { callbacks, subagents, source }: DispatchTargets): void {
+function announceSubagent(parentSessionId: string, update: JsonRecord, targets: DispatchTargets): void {
+  const { callbacks, subagents, source } = targets;
   const { sessionUpdate: _kind, ...association } = update;
   if (typeof association.sessionId !== 'string') return;
   const child = association as SubagentAssociation;
@@ -159,7 +160,8 @@ function handleByKind(sessionId: string, update: JsonRecord, callbacks: SessionC
   }
 }
 
-const listField = (items: unknown[], field: string): string => items.map((item) => (isRecord(item) ? item[field] : '?')).join(', ');
+const listField = (items: unknown[], field: string): string =>
+  items.map((item) => (isRecord(item) ? item[field] : '?')).join(', ');
 
 function handleAgentMessage(update: JsonRecord, stream: StreamCallbacks): void {
   if (isRecord(update.content) && update.content.type === 'resource_link') {
@@ -254,8 +256,8 @@ export function ingestTodoCall(
 const isErrorResult = (rawOutput: unknown): boolean =>
   isRecord(rawOutput) && (rawOutput.isError === true || (isRecord(rawOutput.details) && rawOutput.details.isError === true));
 
-export function handleExtNotification(method: string, rawParams: unknown, { callbacks, subagents }: AcpClientDeps): void {
+export function handleExtNotification(method: string, rawParams: unknown, deps: AcpClientDeps): void {
   const params = isRecord(rawParams) ? rawParams : {};
   if (typeof params.sessionId !== 'string') return;
-  callbacks.onExtNotification(subagents.getParentSessionId(params.sessionId) ?? params.sessionId, method, params);
+  deps.callbacks.onExtNotification(parentOf(deps, params.sessionId), method, params);
 }

@@ -99,7 +99,12 @@ export class SubagentRequestLifecycle {
     this.callbacks.onSubagentReplayRolledBack?.(parentSessionId, attempt.id, attempt.source);
   }
 
-  async run<T>(parentSessionId: string, operation: () => Promise<T>, reservedAttempt?: number, source?: AbortSignal): Promise<T> {
+  async run<T>(
+    parentSessionId: string,
+    operation: () => Promise<T>,
+    reservedAttempt?: number,
+    source?: AbortSignal,
+  ): Promise<T> {
     this.begin(parentSessionId, reservedAttempt, source);
     let result: T;
     try {

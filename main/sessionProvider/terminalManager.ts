@@ -88,8 +88,10 @@ export class TerminalManager {
     for (const stream of [proc.stdout, proc.stderr]) {
       // One decoder for each stream: a character may be cut by the border of two chunks.
       const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
-      stream?.on('data', (chunk: Buffer) => this.collect(terminalId, entry, chunk.length, () => decoder.decode(chunk, { stream: true })));
-      stream?.on('end', () => this.collect(terminalId, entry, 0, () => decoder.decode()));
+      stream?.on('data', (chunk: Buffer) => {
+        this.collect(terminalId, entry, chunk.length, decoder.decode(chunk, { stream: true }));
+      });
+      stream?.on('end', () => this.collect(terminalId, entry, 0, decoder.decode()));
     }
     proc.on('error', (error) => {
       log.error(`spawn error for ${command}`, error);
@@ -132,13 +134,12 @@ export class TerminalManager {
     this.terminals.clear();
   }
 
-  private collect(terminalId: string, entry: TerminalEntry, bytes: number, decode: () => string): void {
+  private collect(terminalId: string, entry: TerminalEntry, bytes: number, chunk: string): void {
     if (entry.truncated) return;
     if (bytes > 0 && entry.outputBytes >= entry.byteLimit) {
       entry.truncated = true;
       return;
     }
-    const chunk = decode();
     entry.output += chunk;
     entry.outputBytes += bytes;
     if (chunk) this.sink?.({ terminalId, sessionId: entry.sessionId, chunk });

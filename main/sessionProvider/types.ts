@@ -50,10 +50,13 @@ export type JsonRecord = Record<string, unknown>;
 
 // ---- one connection
 
-export interface SetConfigOptionParams {
-  sessionId: string;
+export interface ConfigOptionChange {
   configId: string;
   value: string | boolean;
+}
+
+export interface SetConfigOptionParams extends ConfigOptionChange {
+  sessionId: string;
 }
 
 /** What can be asked of the harness over one open connection. */
@@ -83,7 +86,6 @@ export interface CliStatus {
 export interface HarnessProcessInfo {
   running: boolean;
   pid?: number;
-  memory: unknown;
 }
 
 // ---- what a turn streams
@@ -323,8 +325,6 @@ export interface SessionProvider {
 export interface LocalSessionProvider extends SessionProvider {
   readonly agentInfo: Implementation | null;
   readonly authMethods: AuthMethod[];
-  /** Text about the last failed start, until the next successful one. */
-  readonly harnessStartupError: string | undefined;
   isReady(): boolean;
   hasActiveWork(): boolean;
   getProcessInfo(): HarnessProcessInfo;
@@ -337,6 +337,8 @@ export interface LocalSessionProvider extends SessionProvider {
     replayAttempt?: number,
   ): Promise<LoadSessionResponse>;
   closeSession(sessionId: string): Promise<void>;
+  /** Before the harness goes: what its subagents ask leaves the screen, and they are shown as running no more. */
+  disconnectSubagents(): void;
   /** True when the process is gone, false when it didn't exit. */
   dispose(): Promise<boolean>;
   authenticate(methodId?: string): Promise<void>;
@@ -362,27 +364,9 @@ export interface HarnessConfig {
   vexel: { executablePath: string; env?: Record<string, string> };
 }
 
-/** Running totals of one connection, for the memory sample. */
-export interface TransportCounters {
-  stdoutBytes: number;
-  stderrBytes: number;
-  messages: number;
-}
-
-export interface TransportStats {
-  register(key: string): TransportCounters;
-  unregister(key: string): void;
-}
-
 export interface LocalProviderOptions {
   /** The user's application skills root; created before each start. */
   userSkillsDir: string;
   /** The window has question cards: without them a question would wait unseen. */
   elicitation?: boolean;
-  /** The window shows subagents: without that their permission requests would wait unseen. */
-  subagents?: boolean;
-  transportStats?: TransportStats;
-  /** The last measured memory of a process. */
-  readProcessMemory?(pid: number): unknown;
-  forgetProcessMemory?(pid: number): void;
 }

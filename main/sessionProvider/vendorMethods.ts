@@ -1,7 +1,7 @@
 // The harness's own features, reached through vendor requests: sign-in status and single sign-on, imports, folder
 // trust, probes, steering, compaction, memory, resources, feedback, titles, model thinking. Every answer is checked
 // before it reaches the caller.
-import type { AgentCapabilities, AuthMethod, SessionConfigOption } from '@agentclientprotocol/sdk';
+import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import type { z } from 'zod';
 import {
   isListResourcesSupported,
@@ -46,8 +46,8 @@ import {
 import * as vendor from '@/shared/acp/vendor';
 import { errorMessage, ssoErrorFrom } from '../core/errors';
 import { createLogger } from '../core/logging';
+import type { HarnessConnection } from './harnessConnection';
 import type {
-  AcpConnection,
   JsonRecord,
   ListResourcesResult,
   MemoryStatus,
@@ -57,21 +57,17 @@ import type {
 
 const log = createLogger('acp');
 
+const PROVIDER = 'acpSessionProvider';
+
 /** The checked answer, or an error that names the operation, the method and the first thing that is wrong. */
-export function checkResult<T extends z.ZodType>(
-  provider: string,
-  op: string,
-  method: string,
-  answer: unknown,
-  schema: T,
-): z.infer<T> {
+function checkResult<T>(op: string, method: string, answer: unknown, schema: z.ZodType<T>): T {
   const parsed = schema.safeParse(answer);
   if (parsed.success) return parsed.data;
   const problem = parsed.error.issues[0]?.message ?? 'unexpected shape';
-  throw new Error(`[${provider}] ${op}: invalid result from ${method} (${problem})`);
+  throw new Error(`[${PROVIDER}] ${op}: invalid result from ${method} (${problem})`);
 }
 
-export const MEMORY_UNSUPPORTED_STATUS: MemoryStatus = {
+const MEMORY_UNSUPPORTED_STATUS: MemoryStatus = {
   supported: false,
   canToggle: false,
   featureEnabled: false,
@@ -80,44 +76,34 @@ export const MEMORY_UNSUPPORTED_STATUS: MemoryStatus = {
   stores: [],
 };
 
-const PROVIDER = 'acpSessionProvider';
-
 export abstract class HarnessVendorMethods {
-  abstract readonly agentCapabilities: AgentCapabilities | null;
-  abstract readonly authMethods: AuthMethod[];
-  abstract readonly harnessStartupError: string | undefined;
-  protected abstract readonly _ssoAdvertised: boolean;
-  protected abstract readonly _ssoCredentialAdvertised: boolean;
-  abstract ensureInitialized(): Promise<void>;
-  /** The open connection; fails without one and never starts the harness. */
-  abstract requireConnection(): AcpConnection;
+  protected abstract readonly harness: HarnessConnection;
 
   /** For what works before any session exists: starts the harness when needed. */
   private async request(method: string, params: JsonRecord = {}): Promise<unknown> {
-    await this.ensureInitialized();
-    return this.requireConnection().extMethod(method, params);
+    return (await this.harness.connect()).extMethod(method, params);
   }
 
-  private async checkedRequest<T extends z.ZodType>(op: string, method: string, params: JsonRecord, schema: T): Promise<z.infer<T>> {
-    return checkResult(PROVIDER, op, method, await this.request(method, params), schema);
+  private async checkedRequest<T>(op: string, method: string, params: JsonRecord, schema: z.ZodType<T>): Promise<T> {
+    return checkResult(op, method, await this.request(method, params), schema);
   }
 
   /** For what follows an open session. */
-  async extMethodResult<T extends z.ZodType>(op: string, method: string, params: JsonRecord, schema: T): Promise<z.infer<T>> {
-    return checkResult(PROVIDER, op, method, await this.requireConnection().extMethod(method, params), schema);
+  private async extMethodResult<T>(op: string, method: string, params: JsonRecord, schema: z.ZodType<T>): Promise<T> {
+    return checkResult(op, method, await this.harness.requireConnection().extMethod(method, params), schema);
   }
 
   // ---- Signing in
 
   private get ssoSupported(): boolean {
-    return this._ssoAdvertised || this.authMethods.some(({ id }) => id.startsWith(vendor.AUTH_METHOD_SSO));
+    return this.harness.ssoAdvertised || this.harness.authMethods.some(({ id }) => id.startsWith(vendor.AUTH_METHOD_SSO));
   }
 
   /** Never fails: a harness that can't be asked gives "unknown". */
   async getAuthStatus(): Promise<AuthStatusInfo> {
     const info = (status: AuthStatusInfo['status'], error?: string): AuthStatusInfo => ({
       status,
-      authMethods: this.authMethods,
+      authMethods: this.harness.authMethods,
       ssoSupported: this.ssoSupported,
       ...(error !== undefined && { harnessStartupError: error }),
     });
@@ -129,11 +115,11 @@ export abstract class HarnessVendorMethods {
       return info('unknown');
     } catch (error) {
       log.warn(`[${PROVIDER}] auth_status: query failed`, error);
-      return info('unknown', this.harnessStartupError);
+      return info('unknown', this.harness.harnessStartupError);
     }
   }
 
-  private async ssoRequest<T extends z.ZodType>(op: string, method: string, params: JsonRecord, schema: T): Promise<z.infer<T>> {
+  private async ssoRequest<T>(op: string, method: string, params: JsonRecord, schema: z.ZodType<T>): Promise<T> {
     try {
       return await this.checkedRequest(op, method, params, schema);
     } catch (error) {
@@ -154,10 +140,10 @@ export abstract class HarnessVendorMethods {
   }
 
   async getSsoCredential(): Promise<SsoCredential> {
-    await this.ensureInitialized();
-    this.requireConnection();
-    if (!this._ssoCredentialAdvertised) throw new Error(`harness did not advertise ${vendor.EXT_SSO_CREDENTIAL_METHOD}`);
-    return this.ssoRequest('getSsoCredential', vendor.EXT_SSO_CREDENTIAL_METHOD, {}, ssoCredentialResultSchema);
+    const method = vendor.EXT_SSO_CREDENTIAL_METHOD;
+    await this.harness.connect();
+    if (!this.harness.ssoCredentialAdvertised) throw new Error(`harness did not advertise ${method}`);
+    return this.ssoRequest('getSsoCredential', method, {}, ssoCredentialResultSchema);
   }
 
   /** Best effort. */
@@ -214,26 +200,32 @@ export abstract class HarnessVendorMethods {
   }
 
   async getMemoryStatus(sessionId: string): Promise<MemoryStatus> {
-    if (!isMemoryStatusSupported(this.agentCapabilities)) return MEMORY_UNSUPPORTED_STATUS;
-    const params = { sessionId };
-    const status = await this.extMethodResult('getMemoryStatus', vendor.EXT_MEMORY_STATUS_METHOD, params, memoryStatusResultSchema);
-    return { ...status, supported: true, canToggle: isSetMemoryEnabledSupported(this.agentCapabilities) };
+    if (!isMemoryStatusSupported(this.harness.agentCapabilities)) return MEMORY_UNSUPPORTED_STATUS;
+    const method = vendor.EXT_MEMORY_STATUS_METHOD;
+    const status = await this.extMethodResult('getMemoryStatus', method, { sessionId }, memoryStatusResultSchema);
+    return { ...status, supported: true, canToggle: isSetMemoryEnabledSupported(this.harness.agentCapabilities) };
   }
 
   async setMemoryEnabled(sessionId: string, enabled: boolean): Promise<SetMemoryEnabledResult> {
-    if (!isSetMemoryEnabledSupported(this.agentCapabilities)) return { supported: false, sessionId, enabled };
+    if (!isSetMemoryEnabledSupported(this.harness.agentCapabilities)) return { supported: false, sessionId, enabled };
     const params = { sessionId, enabled };
     const method = vendor.EXT_SET_MEMORY_ENABLED_METHOD;
-    return { ...(await this.extMethodResult('setMemoryEnabled', method, params, setMemoryEnabledResultSchema)), supported: true };
-  }
-
-  async listResources(): Promise<ListResourcesResult> {
-    if (!isListResourcesSupported(this.agentCapabilities)) return { supported: false, resources: [] };
-    const result = await this.extMethodResult('listResources', vendor.EXT_LIST_RESOURCES_METHOD, {}, listResourcesResultSchema);
+    const result = await this.extMethodResult('setMemoryEnabled', method, params, setMemoryEnabledResultSchema);
     return { ...result, supported: true };
   }
 
-  async submitFeedback(sessionId: string, sentiment: vendor.FeedbackParams['sentiment'], reason?: string): Promise<SubmitFeedbackResult> {
+  async listResources(): Promise<ListResourcesResult> {
+    if (!isListResourcesSupported(this.harness.agentCapabilities)) return { supported: false, resources: [] };
+    const method = vendor.EXT_LIST_RESOURCES_METHOD;
+    const result = await this.extMethodResult('listResources', method, {}, listResourcesResultSchema);
+    return { ...result, supported: true };
+  }
+
+  async submitFeedback(
+    sessionId: string,
+    sentiment: vendor.FeedbackParams['sentiment'],
+    reason?: string,
+  ): Promise<SubmitFeedbackResult> {
     const params = { sessionId, sentiment, ...(reason && { reason }) } satisfies vendor.FeedbackParams;
     try {
       return await this.extMethodResult('submitFeedback', vendor.EXT_FEEDBACK_METHOD, params, submitFeedbackResultSchema);
@@ -245,7 +237,7 @@ export abstract class HarnessVendorMethods {
 
   async setSessionTitle(sessionId: string, title: string): Promise<void> {
     const params = { sessionId, title } satisfies vendor.SetSessionTitleParams;
-    await this.requireConnection().extMethod(vendor.EXT_SET_SESSION_TITLE_METHOD, params);
+    await this.harness.requireConnection().extMethod(vendor.EXT_SET_SESSION_TITLE_METHOD, params);
   }
 
   readModelThinking(sessionId: string): Promise<ModelThinkingResult | undefined> {
@@ -258,7 +250,7 @@ export abstract class HarnessVendorMethods {
   }
 
   private async modelThinking(op: string, method: string, params: JsonRecord): Promise<ModelThinkingResult | undefined> {
-    if (!isModelThinkingSupported(this.agentCapabilities)) return undefined;
+    if (!isModelThinkingSupported(this.harness.agentCapabilities)) return undefined;
     const { configOptions } = await this.extMethodResult(op, method, params, modelThinkingResultSchema);
     return { configOptions: configOptions as SessionConfigOption[] };
   }

@@ -30,7 +30,8 @@ export const subagentDirectedMessageKey = ({ childSessionId, sourceMessageId }: 
 export function readSubagentDirectedMessage({ sessionId, update }: SubagentNotification): SubagentDirectedMessage | undefined {
   if (update.sessionUpdate !== SESSION_UPDATE.sessionMessage || update.senderSessionId !== sessionId) return undefined;
   const { recipientSessionId, messageId } = update;
-  if (typeof recipientSessionId !== 'string' || !recipientSessionId || typeof messageId !== 'string' || !messageId) return undefined;
+  if (typeof recipientSessionId !== 'string' || !recipientSessionId) return undefined;
+  if (typeof messageId !== 'string' || !messageId) return undefined;
   return { childSessionId: recipientSessionId, sourceMessageId: messageId };
 }
 
