@@ -261,6 +261,8 @@ describe('sessions and prompts', () => {
     expect(registry.trackedCount()).toBe(0);
     expect(received('session/close').map(({ params }) => params)).toEqual([{ sessionId: two.acpSessionId }]);
     expect(closed).toHaveBeenCalledExactlyOnceWith('s2', two.acpSessionId);
+    // A stop that comes after the close does no harm.
+    await handler.cancelTurn(two.acpSessionId);
     expect((await bind('s1', one.acpSessionId)).acpSessionId).toBe(one.acpSessionId);
   });
 });

@@ -8,17 +8,6 @@ export const MODEL_OPTION_ID = 'model';
 export const PERMISSION_MODE_OPTION_ID = 'mode';
 export const THINKING_OPTION_ID = 'thinking';
 
-/** One option as received; see the protocol's `SessionConfigOption`. */
-export interface ConfigOption {
-  id: string;
-  name?: string;
-  type?: string;
-  currentValue?: unknown;
-  /** Choices of a select, possibly in groups that hold `options` of their own. */
-  options?: unknown;
-  _meta?: unknown;
-}
-
 export type ThinkingAvailability = 'multiple' | 'fixed' | 'provider-controlled' | 'unsupported' | 'routed';
 
 /** Thinking levels of one model; travels in `_meta.vexel.thinking` of the model's choice. */

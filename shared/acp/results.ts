@@ -21,7 +21,6 @@ export type SubmitFeedbackResult = z.infer<typeof submitFeedbackResultSchema>;
 export const authStatusResultSchema = z.looseObject({ authenticated: z.boolean() });
 
 export const ssoOrganizationSchema = z.object({ id: z.string(), name: z.string() });
-export type SsoOrganization = z.infer<typeof ssoOrganizationSchema>;
 
 export const ssoBeginResultSchema = z.object({
   requestId: z.string(),

@@ -39,7 +39,9 @@ export class Agent {
       received: (message) => record({ event: 'message', ...message }),
       request: (method, params) => this.#request(method, params),
       notification: (method, params) => {
-        if (method === 'session/cancel') this.#cancel(this.session(params));
+        // A notification has no answer that could tell of an unknown session.
+        const session = this.sessions.get(String(params.sessionId));
+        if (method === 'session/cancel' && session) this.#cancel(session);
       },
     });
   }
