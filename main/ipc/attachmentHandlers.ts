@@ -79,8 +79,8 @@ async function readFileAttachment(services: AttachmentHandlerServices, request: 
   const bytes = await (hasRange ? readFile(path) : readFile(path, OVERSIZED_DECISION_READ_BYTES));
   const whole = new TextDecoder().decode(bytes);
   const content = hasRange ? whole.split('\n').slice((startLine ?? 1) - 1, endLine).join('\n') : whole;
-  if (content.length < MAX_ATTACHMENT_CONTENT_CHARS) return { path, ...lines(request), content };
   const isComplete = hasRange || bytes.length < OVERSIZED_DECISION_READ_BYTES;
+  if (isComplete && content.length < MAX_ATTACHMENT_CONTENT_CHARS) return { path, ...lines(request), content };
   return routeReferenceAttachment(services, request, { mimeType: 'text/plain', bytes: isComplete ? bytes : undefined });
 }
 

@@ -177,6 +177,8 @@ describe('attaching a file', () => {
     expect(await attach(file, 'short')).toEqual({ path: file, content: 'short' });
     expect(await attach(file, 'a\nb\nc\nd'.padEnd(500_000, '\n'), 2, 3)).toEqual({ path: file, startLine: 2, endLine: 3, content: 'b\nc' });
     expect(await attach(file, 'ü'.repeat(64_000))).toEqual({ path: file, mimeType: 'text/plain', name: 'log.txt', size: 128_000 });
+    // The first 192,000 bytes hold one character too few to be called long.
+    expect(await attach(file, `\uFEFF${'漢'.repeat(70_000)}`)).toMatchObject({ size: 210_003 });
     expect(await attach(path.join(workspace, 'dot'), png)).toMatchObject({ mimeType: 'image/png', size: png.length });
   });
 
