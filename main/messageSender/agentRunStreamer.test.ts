@@ -37,7 +37,7 @@ beforeEach(() => {
     endAdoptedSessionRun: () => new Promise((resolve) => (releaseRun = resolve)),
     cancelTurn: async () => {},
   };
-  steerEchoes = new SteerEchoes();
+  steerEchoes = new SteerEchoes((sessionId) => streamer.pendingSteers(sessionId));
   streamer = new AgentRunStreamer({
     steerEchoes,
     webviewMessenger,

@@ -43,6 +43,11 @@ export class AgentRunStreamer implements RunBoundary {
     return this.runs.has(sessionId);
   }
 
+  /** The run's own list. */
+  pendingSteers(sessionId: string): { text: string }[] {
+    return this.runs.get(sessionId)?.pendingSteers ?? [];
+  }
+
   // ---- Beginning and end
 
   onRunStart(sessionId: string, acpSessionId: string, reason?: string): void {
@@ -159,7 +164,7 @@ export class AgentRunStreamer implements RunBoundary {
 
     return {
       onUserToken: (text) => {
-        steerEchoes.echoed(sessionId, text, this.runs.get(sessionId)?.pendingSteers ?? []);
+        steerEchoes.echoed(sessionId, text);
         webviewMessenger.steerAcknowledged(sessionId, text);
       },
       onToken: (text, messageId, attribution) => {

@@ -81,7 +81,10 @@ export interface MessageSenderDeps {
   webviewMessenger: WebviewMessenger;
   acpHandler: TurnHarness;
   sessionStatusPolicy: TurnStatus;
-  sessionCallbackDispatcher: { setRunBoundary(boundary: RunBoundary): void };
+  sessionCallbackDispatcher: {
+    setRunBoundary(boundary: RunBoundary): void;
+    onSteersDropped(listener: (sessionId: string, texts: string[]) => void): void;
+  };
   readBlob: BlobReader;
   hasBacking: BackingCheck;
   /** A turn of a scheduled run has ended. */

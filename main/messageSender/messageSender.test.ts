@@ -5,7 +5,11 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
-import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
+import {
+  EXT_BACKGROUND_RUN_END_NOTIFICATION,
+  EXT_BACKGROUND_RUN_START_NOTIFICATION,
+  EXT_QUEUE_DROPPED_NOTIFICATION,
+} from '@/shared/acp/vendor';
 import { cloneDefaultConfig } from '@/shared/types/config';
 import type { MessageInput, SendContext } from '@/shared/types/message';
 import type { Session } from '@/shared/types/session';
@@ -298,6 +302,28 @@ describe('a stop', () => {
     vi.spyOn(handler, 'maybeFirePendingRestart').mockImplementation(() => sender.abortSession(session.id));
     expect(await send('Hello')).toBe('delivered');
     expect(eventsOf('agentDone')).toMatchObject([{ aborted: true }]);
+  });
+
+  it('does not hand back again a steer that the harness has dropped', async () => {
+    const sent = send('/script slow 30');
+    await when('streamToken');
+    await Promise.all([handler.steer(session.id, 'Dropped'), handler.steer(session.id, 'Waiting')]);
+    const notice = { sessionId: stored().acpSessionId, steering: ['Dropped'], followUp: [], reason: 'busy' };
+    acpCallbacks.onExtNotification('', EXT_QUEUE_DROPPED_NOTIFICATION, notice);
+    await sender.abortSession(session.id);
+    await sent;
+    expect(eventsOf('steerQueueDropped')[0]).toMatchObject({ steering: ['Dropped'] });
+    expect(eventsOf('streamCancelling')).toMatchObject([{ steerPrompts: ['Waiting'] }]);
+  });
+
+  it('hands the waiting steers back when the turn ends while it waits for another', async () => {
+    script({ methods: { '_vexel/steering': { result: { status: 'injected' } } } });
+    const sent = send(`/script ${JSON.stringify([{ say: 'Done.' }, { wait: 500 }])}`);
+    await when('streamToken');
+    await handler.steer(session.id, 'Left');
+    vi.spyOn(handler, 'awaitSteersSettled').mockImplementation(async () => void (await sent));
+    await sender.abortSession(session.id);
+    expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
   });
 
   it('keeps what was said, and hands back the steers that the agent has not taken up', async () => {

@@ -32,7 +32,9 @@ export class MessageSender {
   /** Turns that are being stopped and have handed their steers back; a later steer is handed back by itself. */
   private readonly steerSnapshotTaken = new WeakSet<StreamContext>();
   private readonly pendingApprovals: PendingApprovals = new Map();
-  private readonly steerEchoes = new SteerEchoes();
+  private readonly steerEchoes: SteerEchoes = new SteerEchoes(
+    (sessionId) => this.streamContexts.get(sessionId)?.steerPrompts ?? this.agentRuns.pendingSteers(sessionId),
+  );
   private readonly agentRuns: AgentRunStreamer;
   private readonly sendFlowHost: SendFlowHost;
 
@@ -41,6 +43,7 @@ export class MessageSender {
     const { streamContexts, pendingSends, acceptedSendIds, pendingApprovals, steerEchoes } = this;
     acpHandler.onSteerSubmitted((steer) => steerEchoes.submitted(steer));
     acpHandler.onSteerInjected((steer) => this.handleSteerInjected(steer));
+    sessionCallbackDispatcher.onSteersDropped((id, texts) => steerEchoes.dropped(id, texts));
     const agentRuns = new AgentRunStreamer({ ...deps, steerEchoes, hasAcceptedSend: (id) => acceptedSendIds.has(id) });
     sessionCallbackDispatcher.setRunBoundary(agentRuns);
     acpHandler.setSessionStreamFactory((id, acpSessionId) => agentRuns.buildSessionCallbacks(id, acpSessionId));

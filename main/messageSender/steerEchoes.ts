@@ -14,18 +14,16 @@ export class SteerEchoes {
   /** By session, then by the steer's turn sequence number. Those that the harness refused stay until `forget`. */
   private readonly submissions = new Map<string, Map<number, SteerSubmission>>();
 
+  /** `waiting` gives the live list of the confirmed steers of the session's turn or run. */
+  constructor(private readonly waiting: (sessionId: string) => { text: string }[]) {}
+
   submitted({ sessionId, steerPrompt, issuedAt }: SteerEvent): void {
     const submissions = this.submissions.get(sessionId) ?? new Map<number, SteerSubmission>();
     this.submissions.set(sessionId, submissions.set(issuedAt, { text: steerPrompt, acknowledged: false }));
   }
 
-  /** Takes the echoed steer out of `waiting`, the confirmed ones of the turn or run, or notes that its echo was first. */
-  echoed(sessionId: string, text: string, waiting: { text: string }[]): void {
-    const taken = waiting.findIndex((steer) => sameSteerText(steer.text, text));
-    if (taken !== -1) {
-      waiting.splice(taken, 1);
-      return;
-    }
+  echoed(sessionId: string, text: string): void {
+    if (this.stopWaiting(sessionId, text)) return;
     // The latest, since an earlier one with the same text may have been refused.
     const submission = [...(this.submissions.get(sessionId)?.values() ?? [])].findLast(
       (steer) => !steer.acknowledged && sameSteerText(steer.text, text),
@@ -40,6 +38,18 @@ export class SteerEchoes {
     submissions?.delete(issuedAt);
     if (submissions?.size === 0) this.forget(sessionId);
     return acknowledged;
+  }
+
+  /** The harness has handed them back itself. */
+  dropped(sessionId: string, texts: string[]): void {
+    for (const text of texts) this.stopWaiting(sessionId, text);
+  }
+
+  private stopWaiting(sessionId: string, text: string): boolean {
+    const waiting = this.waiting(sessionId);
+    const index = waiting.findIndex((steer) => sameSteerText(steer.text, text));
+    if (index !== -1) waiting.splice(index, 1);
+    return index !== -1;
   }
 
   forget(sessionId: string): void {

@@ -80,9 +80,9 @@ async function finishTurn(
   if (returnsToComposer) await takePromptBack(sessionManager, snap, baselineMessageCount);
   else await persistStreamContext(sessionManager, context);
   streamContexts.delete(id);
-  // A harness that is gone takes up no more steers, nor does it tell.
+  // A harness that is gone takes up no more steers, nor does it tell; a stop may not have come to handing them back.
   const isHarnessGone = acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId;
-  if (isHarnessGone && context.steerPrompts.length > 0) {
+  if ((isHarnessGone || abortSignal.aborted) && context.steerPrompts.length > 0) {
     webviewMessenger.steerQueueDropped(id, context.steerPrompts.splice(0).map(({ text }) => text));
   }
   // A restart that waited for this turn happens before the page may send the next prompt.
@@ -170,7 +170,7 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
 
   return {
     onUserToken(text) {
-      host.steerEchoes.echoed(sessionId, text, context.steerPrompts);
+      host.steerEchoes.echoed(sessionId, text);
       webviewMessenger.steerAcknowledged(sessionId, text);
     },
     onToken(text, messageId, attribution) {

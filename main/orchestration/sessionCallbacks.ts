@@ -1,7 +1,7 @@
 // What the harness reports besides a turn's stream: titles, commands, catalogs, usage, subagents, questions. The
 // harness names its own session ids; here each report finds the application's session and becomes an event for the
 // page, a write, or a change of status. What comes before its session is bound waits for that.
-import { RequestError } from '@agentclientprotocol/sdk';
+import { RequestError, type SessionConfigOption } from '@agentclientprotocol/sdk';
 import { readModels, readPermissionModes } from '@/shared/acp/configOptions';
 import {
   parseAgentActivity,
@@ -44,6 +44,7 @@ export interface SessionCallbackDeps {
 }
 
 type Post = (sessionId: string) => void;
+type SteersDropped = (sessionId: string, texts: string[]) => void;
 
 /** Subagent events of a conversation that the harness replays before its session is bound. */
 interface PendingReplay {
@@ -55,19 +56,25 @@ interface PendingReplay {
 
 export class SessionCallbackDispatcher {
   private runBoundary: RunBoundary | undefined;
+  private steersDropped: SteersDropped | undefined;
   /** By the harness's session id. A committed replay's entry stays, empty, until the next one replaces it. */
   private readonly pendingReplays = new Map<string, PendingReplay>();
   private readonly commandBuffer: CommandAdvertisementBuffer;
-  private listensForReplays = false;
 
   constructor(private readonly deps: SessionCallbackDeps) {
     // Comes first on every binding, so commands are posted before replayed subagents.
     this.commandBuffer = new CommandAdvertisementBuffer(deps.registry, (id, commands) => this.routeCommands(id, commands));
+    deps.registry.onBinding((id) => this.postReplay(id));
   }
 
   /** Receives the runs that agents begin by themselves; until then they go by unnoticed. */
   setRunBoundary(boundary: RunBoundary): void {
     this.runBoundary = boundary;
+  }
+
+  /** Told of the steers that the harness throws away, before the page is. */
+  onSteersDropped(listener: SteersDropped): void {
+    this.steersDropped = listener;
   }
 
   /** The one record that every harness connection calls. */
@@ -84,24 +91,7 @@ export class SessionCallbackDispatcher {
             .finally(() => sessionManager.notifySessionMetaChanged());
         }),
       onAvailableCommands: (id, commands) => this.routeCommands(id, commands),
-      onConfigOptionUpdate: (id, options, modelThinkingSupported = false) => {
-        if (registry.isDiscoverySession(id)) {
-          if (registry.isGlobalCatalogWriter(id)) {
-            webviewMessenger.globalCapabilities(readModels(options), readPermissionModes(options));
-          } else {
-            log.info(`config_option_update from non-global discovery session ${id} — dropping (home-dir entry owns the catalog)`);
-          }
-          return;
-        }
-        const sessionId = registry.getSessionId(id);
-        if (sessionId !== null) {
-          webviewMessenger.sessionCapabilities(sessionId, readModels(options), readPermissionModes(options), modelThinkingSupported);
-        } else if (registry.isDiscoverySessionInitialized()) {
-          log.warn(`config_option_update from unknown non-discovery session ${id} — dropping`);
-        } else {
-          log.info(`config_option_update from unknown session ${id} — dropping (discovery session not initialized yet)`);
-        }
-      },
+      onConfigOptionUpdate: (id, options, isThinkingSupported) => this.routeCatalog(id, options, isThinkingSupported),
       onUsageUpdate: (id, usage) =>
         this.forSession(id, 'usage_update', (sessionId) => {
           sessionManager
@@ -121,7 +111,6 @@ export class SessionCallbackDispatcher {
           webviewMessenger.post({ type: 'subagentNotification', sessionId, notification: { ...notification } }),
         ),
       onSubagentReplayStarted: (id, attempt, source) => {
-        this.listenForReplays();
         this.pendingReplays.set(id, { attempt, source, posts: [] });
         this.routeReplayPost(id, attempt, source, (sessionId) =>
           webviewMessenger.post({ type: 'subagentReplayStarted', sessionId }),
@@ -197,7 +186,12 @@ export class SessionCallbackDispatcher {
 
   // ---- Replays
 
-  private routeReplayPost(acpSessionId: string, attempt: number | undefined, source: AbortSignal | undefined, post: Post): void {
+  private routeReplayPost(
+    acpSessionId: string,
+    attempt: number | undefined,
+    source: AbortSignal | undefined,
+    post: Post,
+  ): void {
     const pending = this.pendingReplays.get(acpSessionId);
     if (isStale(pending, attempt, source)) return;
     const sessionId = this.deps.registry.getSessionId(acpSessionId);
@@ -206,16 +200,10 @@ export class SessionCallbackDispatcher {
     else this.pendingReplays.set(acpSessionId, { attempt, source, posts: [post] });
   }
 
-  private listenForReplays(): void {
-    if (this.listensForReplays) return;
-    this.listensForReplays = true;
-    const { registry } = this.deps;
-    registry.onBinding((acpSessionId) => {
-      const pending = this.pendingReplays.get(acpSessionId);
-      const sessionId = registry.getSessionId(acpSessionId);
-      if (!pending || sessionId === null) return;
-      for (const post of pending.posts.splice(0)) post(sessionId);
-    });
+  private postReplay(acpSessionId: string): void {
+    const sessionId = this.deps.registry.getSessionId(acpSessionId);
+    if (sessionId === null) return;
+    for (const post of this.pendingReplays.get(acpSessionId)?.posts.splice(0) ?? []) post(sessionId);
   }
 
   // ---- Reports with a decision of their own
@@ -227,6 +215,24 @@ export class SessionCallbackDispatcher {
     if (cwd !== null) webviewMessenger.cwdAvailableCommands(cwd, commands);
     else if (sessionId !== null) webviewMessenger.sessionAvailableCommands(sessionId, commands);
     else this.commandBuffer.add(acpSessionId, commands);
+  }
+
+  private routeCatalog(acpSessionId: string, options: SessionConfigOption[], modelThinkingSupported = false): void {
+    const { registry, webviewMessenger } = this.deps;
+    const [models, permissionModes] = [readModels(options), readPermissionModes(options)];
+    const sessionId = registry.getSessionId(acpSessionId);
+    const dropping = (source: string) => `config_option_update from ${source} session ${acpSessionId} — dropping`;
+    if (registry.isGlobalCatalogWriter(acpSessionId)) {
+      webviewMessenger.globalCapabilities(models, permissionModes);
+    } else if (registry.isDiscoverySession(acpSessionId)) {
+      log.info(`${dropping('non-global discovery')} (home-dir entry owns the catalog)`);
+    } else if (sessionId !== null) {
+      webviewMessenger.sessionCapabilities(sessionId, models, permissionModes, modelThinkingSupported);
+    } else if (registry.isDiscoverySessionInitialized()) {
+      log.warn(dropping('unknown non-discovery'));
+    } else {
+      log.info(`${dropping('unknown')} (discovery session not initialized yet)`);
+    }
   }
 
   private askUser(id: string, acpSessionId: string, question: ElicitationParams): void {
@@ -245,8 +251,11 @@ export class SessionCallbackDispatcher {
         if (!notice) return;
         const { steering, followUp, reason } = notice;
         this.forSession(notice.sessionId, 'queue_dropped', (sessionId) => {
-          log.info(`queue_dropped (session ${sessionId}): steering=${steering.length} followUp=${followUp.length} reason=${reason}`);
-          if (steering.length > 0) webviewMessenger.steerQueueDropped(sessionId, steering);
+          const counts = `steering=${steering.length} followUp=${followUp.length}`;
+          log.info(`queue_dropped (session ${sessionId}): ${counts} reason=${reason}`);
+          if (steering.length === 0) return;
+          this.steersDropped?.(sessionId, steering);
+          webviewMessenger.steerQueueDropped(sessionId, steering);
         });
         return;
       }
