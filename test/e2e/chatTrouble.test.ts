@@ -14,8 +14,15 @@ it('stops an agent that is still starting, so that no prompt reaches it, and one
   await stopButton(page).waitFor({ timeout: 1000 });
   // A stop that comes before the agent's process is there starts none at all.
   await expect.poll(() => app.received().some(({ event }) => event === 'start')).toBe(true);
-  await stopButton(page).click();
-  await expect.poll(() => promptField(page).textContent()).toBe('Too early');
+  // Held, so that it is still starting however long the click takes.
+  const { pid } = app.received()[0]!;
+  process.kill(pid, 'SIGSTOP');
+  try {
+    await stopButton(page).click();
+    await expect.poll(() => promptField(page).textContent()).toBe('Too early');
+  } finally {
+    process.kill(pid, 'SIGCONT');
+  }
   await expect.poll(() => app.received().some(({ method }) => method === 'session/new')).toBe(true);
 
   await send(page, '/script slow 30');
