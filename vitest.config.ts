@@ -28,6 +28,8 @@ export default defineConfig({
           hookTimeout: 60_000,
           expect: { poll: { timeout: 10_000 } },
           maxWorkers: 4,
+          // Projects with different numbers of workers cannot run side by side.
+          sequence: { groupOrder: 1 },
         },
       },
     ],
