@@ -25,6 +25,9 @@ export interface BrowserOptions {
   position?: { x: number; y: number };
 }
 
+/** Without a display Chromium tells the page that there is no mouse, and the page would look as nobody sees it. */
+const WITH_MOUSE = '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4';
+
 /** A blank page with the title and the colour of the application. */
 export const blankPage = (title: string, color: string): string =>
   `data:text/html,${encodeURIComponent(`<title>${title}</title><body style="background:${color}">`)}`;
@@ -89,7 +92,7 @@ function browserArguments(options: BrowserOptions): string[] {
     `--app=${options.startPage}`,
     `--window-size=${options.size.width},${options.size.height}`,
     ...(options.position ? [`--window-position=${options.position.x},${options.position.y}`] : []),
-    ...(options.headless ? ['--headless=new', '--disable-gpu'] : []),
+    ...(options.headless ? ['--headless=new', '--disable-gpu', WITH_MOUSE] : []),
     // As root Chromium cannot protect itself with its sandbox, and --test-type hides the bar that says so.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     // A covered window goes on painting replies as they come.
