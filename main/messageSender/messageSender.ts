@@ -86,6 +86,17 @@ export class MessageSender {
     return [...requests].filter(([approvalId]) => this.pendingApprovals.has(approvalId)).map(([, request]) => request);
   }
 
+  /** The same for the tool calls of the running turn that have not ended. */
+  getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall'>[] {
+    const waiting = new Set(this.getPendingApprovalMessages(sessionId).map(({ toolCallId }) => toolCallId));
+    return (this.streamContexts.get(sessionId)?.pendingSegments ?? []).flatMap((segment) => {
+      if (segment.type !== 'tool' || segment.name === 'think' || segment.success !== undefined) return [];
+      const { id: toolCallId, name, args, locations, result: content } = segment;
+      const status = waiting.has(toolCallId) ? 'pending' : 'in_progress';
+      return [{ type: 'toolCall', sessionId, toolCallId, name, args, locations, content, status }];
+    });
+  }
+
   /** The same for the questions that wait. */
   getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[] {
     const questions = this.deps.acpHandler.getPendingElicitations(sessionId);

@@ -22,6 +22,7 @@ const messageSender = {
   isBusy: () => false,
   isStreaming: () => false,
   saveStreamContexts: async () => {},
+  getOpenToolCallMessages: () => [],
   getPendingApprovalMessages: () => [],
   getPendingElicitationMessages: () => [],
 };

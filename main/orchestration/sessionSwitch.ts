@@ -2,6 +2,7 @@
 // Requests run one after the other in the order of the clicks, so that the last one has the last word.
 import type { MainEventOf } from '@/bridge/events';
 import type { Session, SessionScope } from '@/shared/types/session';
+import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import { createLogger } from '../core/logging';
 import type { MessageSender } from '../messageSender/messageSender';
 import { buildEmitContext, loadNonStreamingMessages, maybeSyncSessionTitle } from '../sessions/loadConversation';
@@ -17,6 +18,7 @@ export interface SessionSwitchDeps extends SessionListServices {
   messageSender: Pick<
     MessageSender,
     | 'composersGone'
+    | 'getOpenToolCallMessages'
     | 'getPendingApprovalMessages'
     | 'getPendingElicitationMessages'
     | 'isBusy'
@@ -124,16 +126,29 @@ export class SessionSwitchService {
     const { id, scope } = session;
     void this.deps.prewarm(session);
     const isResumed = this.unseenTurns.delete(id) && messageSender.isStreaming(id);
-    emit(await this.readConversation(isResumed ? await this.withRunningTurn(session) : session));
-    if (isResumed && messageSender.isStreaming(id)) {
-      this.incomplete.add(id);
-      emit({ type: 'streamStart', sessionId: id });
-    }
+    const conversation = await this.readConversation(isResumed ? await this.withRunningTurn(session) : session);
+    if (isResumed && messageSender.isStreaming(id)) this.resume(id, conversation);
+    else emit(conversation);
     const draft = sessionManager.getDraft(id);
     if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
     // Not through the messenger: the user has been notified of them.
     for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);
     for (const question of messageSender.getPendingElicitationMessages(id)) emit(question);
+  }
+
+  /** To the log a call without a result has failed. Those that still run are announced anew, so that they go on live. */
+  private resume(sessionId: string, conversation: MainEventOf<'loadMessages'>): void {
+    const { emit, messageSender } = this.deps;
+    const calls = messageSender.getOpenToolCallMessages(sessionId);
+    const open = new Set(calls.map(({ toolCallId }) => toolCallId));
+    const prompt = conversation.messages.findLastIndex(({ type }) => type === 'user');
+    const messages = conversation.messages.filter(
+      (item, index) => index < prompt || item.type !== 'tool' || !open.has(bareToolCallId(item.id)),
+    );
+    this.incomplete.add(sessionId);
+    emit({ ...conversation, messages });
+    emit({ type: 'streamStart', sessionId });
+    for (const call of calls) emit(call);
   }
 
   /** A turn reaches its record only when it ends, unless it is asked to. */

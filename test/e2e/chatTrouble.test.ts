@@ -85,10 +85,10 @@ it('gives a prompt back to someone who is not signed in, and says so', async () 
   await expect.poll(() => promptField(page).innerText()).toBe('Hello?');
 });
 
-it('asks again after the page has crashed', async () => {
+it('asks again after the page has crashed, and shows the call going on', async () => {
   const app = await start();
   let { page } = app;
-  await send(page, '/script permission');
+  await send(page, '/script run expr 6 \\* 700 && sleep 2');
   await button(page, 'Allow once').waitFor();
   const crash = await page.context().newCDPSession(page);
   void crash.send('Page.crash').catch(() => {});
@@ -96,7 +96,9 @@ it('asks again after the page has crashed', async () => {
   page = await app.attach();
   await stopButton(page).waitFor();
   await button(page, 'Allow once').click();
-  await page.getByText('All tests pass.').waitFor();
+  await page.getByText('4200').waitFor();
+  expect(await button(page, /^R[a-z]+ command/).allTextContents()).toEqual(['Running command']);
+  await page.getByText('The command has run.').waitFor();
   await turnEnded(page);
 });
 
