@@ -43,9 +43,12 @@ function withConversations<T>(counts: Record<string, number>, work: (opened: Ope
   });
 }
 
+/** Found by a selector: a search by role or text keeps hundreds of megabytes in the page that is being measured. */
+const tabOf = (page: Page, title: string) => page.locator(`[role="tab"][title="${title}"]`);
+
 async function show(page: Page, title: string): Promise<void> {
-  await page.getByRole('tab', { name: title }).click();
-  await page.getByText(`The end of ${title}.`).waitFor();
+  await tabOf(page, title).click();
+  await page.evaluate(`frames(() => conversationText().includes('The end of ${title}.'), Boolean)`);
   // What was put off at the first sight.
   await delay(1500);
 }
@@ -55,7 +58,7 @@ const ROUNDS = 3;
 
 /** Milliseconds from each key to the end of the frame with its character. */
 async function type(page: Page): Promise<number[]> {
-  const field = page.getByRole('textbox');
+  const field = page.locator('[role="textbox"]');
   await field.click();
   const typed = await observe<number[]>(page, `
     const field = document.activeElement;
@@ -113,7 +116,7 @@ export function benchSwitching(): Promise<Measurement> {
     const times: number[] = [];
     for (let count = 0; count < SWITCHES; count++) {
       const title = count % 2 === 0 ? 'One' : 'Other';
-      const tab = page.getByRole('tab', { name: title });
+      const tab = tabOf(page, title);
       await tab.hover();
       const switched = await observe<number>(page, `
         let clicked, shownAt;
