@@ -5,7 +5,7 @@ import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
-import type { Project } from '@/shared/types/project';
+import type { CreateProjectInput, Project, UpdateProjectPatch } from '@/shared/types/project';
 import type { PermissionMode, QueuedMessage, SessionEnvironment, SessionScope } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import type { UiState, UiStateKey } from '@/shared/types/uiState';
@@ -50,17 +50,6 @@ export interface SessionPatch {
   archived?: boolean;
   pinned?: boolean;
 }
-
-export interface CreateProjectInput {
-  name: string;
-  isDefault?: boolean;
-  repository?: string;
-  folderPath?: string;
-  instructions?: string;
-  contextFiles?: string[];
-}
-
-export type ProjectPatch = Partial<Pick<CreateProjectInput, 'name' | 'instructions' | 'contextFiles'>>;
 
 export interface PathProbe {
   kind: 'file' | 'dir' | 'other' | null;
@@ -137,7 +126,7 @@ export interface Operations {
   listProjects(): Project[];
   createProject(input: CreateProjectInput): Project;
   renameProject(id: string, name: string): Project;
-  updateProject(id: string, patch: ProjectPatch): Project;
+  updateProject(id: string, patch: UpdateProjectPatch): Project;
   deleteProject(id: string): void;
   getUiState(): UiState;
   setUiState<K extends UiStateKey>(key: K, value: UiState[K]): void;

@@ -1,8 +1,7 @@
 // The user's projects, as the main process keeps them.
 import { create } from 'zustand';
 import type { MainEvent } from '@/bridge/events';
-import type { CreateProjectInput } from '@/bridge/operations';
-import type { Project } from '@/shared/types/project';
+import type { CreateProjectInput, Project } from '@/shared/types/project';
 import { ipc } from './ipc';
 import { useSessionDataStore } from './sessionDataStore';
 
