@@ -9,6 +9,10 @@ export default defineConfig({
   test: {
     // What the code under test prints is shown for failed tests only.
     silent: 'passed-only',
+    // These only end what hangs. They are far more than a busy machine needs, so that no test measures its speed.
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
+    expect: { poll: { timeout: 10_000, interval: 10 } },
     projects: [
       {
         extends: true,
@@ -24,9 +28,6 @@ export default defineConfig({
           name: 'e2e',
           include: ['test/e2e/**/*.test.ts'],
           environment: 'node',
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
-          expect: { poll: { timeout: 10_000 } },
           maxWorkers: 4,
           // Projects with different numbers of workers cannot run side by side.
           sequence: { groupOrder: 1 },

@@ -187,7 +187,7 @@ describe('changes from outside', () => {
     await vi.waitFor(() => expect(seen).toHaveBeenLastCalledWith('moved'), 5_000);
     write(content('watched again'));
     await vi.waitFor(() => expect(seen).toHaveBeenLastCalledWith('watched again'), 3_000);
-  }, 15_000);
+  });
 
   it('begin with a file to start from', async () => {
     const manager = start();

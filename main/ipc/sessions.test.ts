@@ -12,7 +12,7 @@ let main: MainProcess;
 
 beforeEach(async () => {
   main = await startMainProcess(dir());
-}, 30_000);
+});
 afterEach(() => main.stop());
 
 const exists = (file: string) => fs.access(file).then(() => true, () => false);

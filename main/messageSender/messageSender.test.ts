@@ -14,6 +14,7 @@ import { cloneDefaultConfig } from '@/shared/types/config';
 import type { MessageInput, SendContext } from '@/shared/types/message';
 import type { Session } from '@/shared/types/session';
 import { harnessExecutable } from '@/test/doubles/harness/executable';
+import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
 import type { Step } from '@/test/doubles/harness/steps';
 import { useTempDir } from '@/test/support/tempDir';
@@ -46,7 +47,7 @@ let session: Session;
 
 beforeAll(async () => {
   executable = await harnessExecutable();
-}, 30_000);
+});
 
 beforeEach(async () => {
   events = [];
@@ -128,9 +129,11 @@ const send = (text: string, rest: Partial<MessageInput & SendContext> = {}) => {
     session.id,
   );
 };
+/** A prompt whose turn says something, and goes on with the rest when the gate is open. */
+const heldTurn = (gate: { file: string }, ...rest: Step[]) => `/script ${JSON.stringify([{ say: 'Going on. ' }, { gate: gate.file }, ...rest])}`;
 const eventsOf = <T extends MainEventType>(type: T) => events.filter((event) => event.type === type) as unknown as MainEventOf<T>[];
 const when = (type: MainEventType, count = 1) =>
-  vi.waitFor(() => expect(eventsOf(type).length).toBeGreaterThanOrEqual(count), { timeout: 10_000, interval: 5 });
+  expect.poll(() => eventsOf(type).length).toBeGreaterThanOrEqual(count);
 const spoken = () => eventsOf('streamToken').map(({ token }) => token).join('');
 /** As it is on the disk. */
 const stored = () => JSON.parse(readFileSync(store.filePath(session.id), 'utf8')) as Session;
@@ -139,8 +142,6 @@ const received = (method: string) =>
   existsSync(path.join(home(), 'record'))
     ? readFileSync(path.join(home(), 'record'), 'utf8').trim().split('\n').map((line) => JSON.parse(line)).filter((entry) => entry.method === method)
     : [];
-
-vi.setConfig({ testTimeout: 20_000 });
 
 describe('a turn', () => {
   it('streams to the page and ends up in the session file, in the order in which it was said', async () => {
@@ -186,7 +187,7 @@ describe('a turn', () => {
     await store.whenWritten();
     expect(stored()).toMatchObject({ status: 'review', needsInput: true });
     sender.resolveApproval(waiting[1]!.approvalId!, 'reject_once');
-    await vi.waitFor(() => expect(stored()).toMatchObject({ status: 'in-progress', needsInput: false }));
+    await expect.poll(() => stored()).toMatchObject({ status: 'in-progress', needsInput: false });
     await sent;
     expect(spoken()).toContain('Allowed: 1 of 2');
   });
@@ -225,10 +226,12 @@ describe('a turn', () => {
 
 describe('a prompt', () => {
   it('is on the disk before the harness has started', async () => {
-    script({ startDelayMs: 500 });
+    const gate = gateIn(home());
+    script({ startGate: gate.file });
     const sent = send('Do not lose me');
-    await vi.waitFor(() => expect(storedTexts()).toEqual(['user: Do not lose me']));
+    await expect.poll(() => storedTexts()).toEqual(['user: Do not lose me']);
     expect(received('initialize')).toEqual([]);
+    gate.open();
     expect(await sent).toBe('delivered');
   });
 
@@ -271,9 +274,10 @@ describe('a prompt', () => {
 
 describe('a stop', () => {
   it('ends a send whose harness is still starting at once, and no prompt gets there', async () => {
-    script({ startDelayMs: 1500 });
+    const gate = gateIn(home());
+    script({ startGate: gate.file });
     const sent = send('Too late');
-    await vi.waitFor(() => expect(storedTexts()).toHaveLength(1));
+    await expect.poll(() => storedTexts()).toHaveLength(1);
     await sender.abortSession(session.id);
     expect(await sent).toBe('aborted');
     expect(received('initialize')).toEqual([]);
@@ -281,6 +285,7 @@ describe('a stop', () => {
     expect(eventsOf('agentDone')[0]).toMatchObject({ aborted: true });
     expect(storedTexts()).toEqual([]);
 
+    gate.open();
     expect(await send('Next')).toBe('delivered');
     expect(received('session/prompt')).toHaveLength(1);
   });
@@ -288,11 +293,14 @@ describe('a stop', () => {
   it('leaves the session that was being bound to the next prompt', async () => {
     // The record learns of it too late.
     vi.spyOn(sessions, 'persistSessionId').mockReturnValueOnce(new Promise(() => {}));
+    const gate = gateIn(home());
+    script({ methods: { 'session/new': { gate: gate.file } } });
     const sent = send('Not this');
-    await vi.waitFor(() => expect(storedTexts()).toHaveLength(1));
+    await expect.poll(() => received('session/new')).toHaveLength(1);
     await sender.abortSession(session.id);
     await sent;
-    await vi.waitFor(() => expect(handler.getSessionState(session.id)).not.toBeNull(), { timeout: 10_000 });
+    gate.open();
+    await expect.poll(() => handler.getSessionState(session.id)).not.toBeNull();
     expect(await send('But this')).toBe('delivered');
     expect(received('session/new')).toHaveLength(1);
     expect(stored().acpSessionId).toBe(handler.getSessionState(session.id)?.acpSessionId);
@@ -318,10 +326,14 @@ describe('a stop', () => {
 
   it('hands the waiting steers back when the turn ends while it waits for another', async () => {
     script({ methods: { '_vexel/steering': { result: { status: 'injected' } } } });
-    const sent = send(`/script ${JSON.stringify([{ say: 'Done.' }, { wait: 500 }])}`);
+    const gate = gateIn(home());
+    const sent = send(heldTurn(gate));
     await when('streamToken');
     await handler.steer(session.id, 'Left');
-    vi.spyOn(handler, 'awaitSteersSettled').mockImplementation(async () => void (await sent));
+    vi.spyOn(handler, 'awaitSteersSettled').mockImplementation(async () => {
+      gate.open();
+      await sent;
+    });
     await sender.abortSession(session.id);
     expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
   });
@@ -345,14 +357,16 @@ it.each<[string, Step[]]>([
   ['is stopped', ['hang']],
   ['ends before the answer', []],
 ])('never hands back a steer that the agent took up before the harness answered, when the turn %s', async (_, rest) => {
-  script({ methods: { '_vexel/steering': { delayMs: 1000, result: { status: 'injected' } } } });
+  const [echoed, answered] = [gateIn(home()), gateIn(home())];
+  script({ methods: { '_vexel/steering': { gate: answered.file, result: { status: 'injected' } } } });
   const echo = { sessionUpdate: 'user_message_chunk', content: { type: 'text', text: 'Left' } };
-  let steered: Promise<unknown> | undefined;
-  onEvent = ({ type }) => {
-    if (type === 'streamToken') steered ??= handler.steer(session.id, 'Left');
-  };
-  const sent = send(`/script ${JSON.stringify([{ say: 'Going.' }, { update: echo }, ...rest])}`);
+  const sent = send(heldTurn(echoed, { update: echo }, ...rest));
+  await when('streamToken');
+  const steered = handler.steer(session.id, 'Left');
+  echoed.open();
   await when('steerAcknowledged');
+  if (rest.length === 0) await sent;
+  answered.open();
   await steered;
   await sender.abortSession(session.id);
   await sent;
@@ -361,24 +375,30 @@ it.each<[string, Step[]]>([
 });
 
 it('keeps half a reply when the agent dies, hands back its steers, and goes on in a new one', async () => {
-  const sent = send('/script slow 1; die');
+  const gate = gateIn(home());
+  const prompt = heldTurn(gate, 'die');
+  const sent = send(prompt);
   await when('streamToken');
   await handler.steer(session.id, 'Left');
+  gate.open();
   expect(await sent).toBe('delivered');
   expect(eventsOf('error')).toHaveLength(1);
   expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
-  expect(storedTexts()).toEqual(['user: /script slow 1; die', `assistant: ${spoken()}`]);
+  expect(storedTexts()).toEqual([`user: ${prompt}`, `assistant: ${spoken()}`]);
   expect(await send('/script state')).toBe('delivered');
   expect(received('session/load')).toHaveLength(1);
 });
 
 it('writes a running reply when it is asked to, and once', async () => {
-  const sent = send('/script slow 1');
-  await when('streamToken', 2);
+  const gate = gateIn(home());
+  const prompt = heldTurn(gate, { say: 'And done.' });
+  const sent = send(prompt);
+  await when('streamToken');
   await sender.saveStreamContexts(true);
-  expect(storedTexts()[1]).toMatch(/^assistant: 0 1/);
+  expect(storedTexts()[1]).toMatch(/^assistant: Going on/);
+  gate.open();
   await sent;
-  expect(storedTexts()).toEqual(['user: /script slow 1', `assistant: ${spoken()}`]);
+  expect(storedTexts()).toEqual([`user: ${prompt}`, `assistant: ${spoken()}`]);
 });
 
 it.each([true, false])('stores a tool call once and in its place when it is written while it runs (quitting: %s)', async (quitting) => {
@@ -397,14 +417,14 @@ it.each([true, false])('stores a tool call once and in its place when it is writ
   ]);
 });
 
-it.each<[string, Script, string]>([
-  ['that the agent has not answered', {}, '/script hang'],
-  ['whose harness is starting', { startDelayMs: 5000 }, 'Hello'],
-])('keeps a prompt %s when the application quits', async (_, setUp, text) => {
-  script(setUp);
+it.each([
+  ['that the agent has not answered', false, '/script hang'],
+  ['whose harness is starting', true, 'Hello'],
+])('keeps a prompt %s when the application quits', async (_, isStarting, text) => {
+  if (isStarting) script({ startGate: gateIn(home()).file });
   const sent = send(text).catch(() => {});
-  await vi.waitFor(() => expect(storedTexts()).toHaveLength(1));
-  if (!setUp.startDelayMs) await when('streamStart');
+  await expect.poll(() => storedTexts()).toHaveLength(1);
+  if (!isStarting) await when('streamStart');
   await sender.saveStreamContexts(true);
   await handler.dispose();
   await sent;
@@ -412,16 +432,19 @@ it.each<[string, Script, string]>([
 });
 
 it('leaves the next turn alone when the stopped one has ended by itself', async () => {
-  script({ methods: { '_vexel/steering': { delayMs: 1000 } } });
-  const sent = send(`/script ${JSON.stringify([{ say: 'Done.' }])}`);
-  await when('usageUpdate');
-  void handler.steer(session.id, 'Left');
-  // Waits half a second for the steer, while the turn ends.
-  await new Promise((done) => setTimeout(done, 100));
+  const [first, second] = [gateIn(home()), gateIn(home())];
+  const sent = send(heldTurn(first));
+  await when('streamToken');
+  // The stop waits for a steer until the next turn runs.
+  vi.spyOn(handler, 'awaitSteersSettled').mockImplementationOnce(async () => {
+    await expect.poll(() => received('session/prompt')).toHaveLength(2);
+  });
   const stopped = sender.abortSession(session.id);
+  first.open();
   await sent;
-  const next = send('/script slow 1');
+  const next = send(heldTurn(second));
   await stopped;
+  second.open();
   await next;
   expect(eventsOf('agentDone').map(({ stopReason }) => stopReason)).toEqual(['end_turn', 'end_turn']);
   expect(received('session/cancel')).toEqual([]);
@@ -429,7 +452,8 @@ it('leaves the next turn alone when the stopped one has ended by itself', async 
 
 describe('what is changed meanwhile', () => {
   it('outlives the turn, and the next prompt runs with it, also after a restart', async () => {
-    const sent = send('/script slow 1');
+    const gate = gateIn(home());
+    const sent = send(heldTurn(gate));
     await when('streamToken');
     const modelId = handler.getModels().at(-1)!.modelId;
     await Promise.all([
@@ -438,6 +462,7 @@ describe('what is changed meanwhile', () => {
       sender.setModel(modelId, session.id),
       sender.setPermissionMode('plan', session.id),
     ]);
+    gate.open();
     await sent;
     const changed = { title: 'My own title', pinned: true, permissionMode: 'plan' };
     expect(stored()).toMatchObject({ ...changed, modelHistory: [{ modelId }] });
@@ -461,11 +486,13 @@ describe('what is changed meanwhile', () => {
     await send('/script state');
     const modelId = handler.getModels().at(-1)!.modelId;
     await handler.dispose();
-    script({ startDelayMs: 300 });
+    const gate = gateIn(home());
+    script({ startGate: gate.file });
     events = [];
     const sent = send('/script state');
-    await vi.waitFor(() => expect(storedTexts().at(-1)).toBe('user: /script state'));
+    await expect.poll(() => storedTexts().at(-1)).toBe('user: /script state');
     await Promise.all([sender.setModel(modelId, session.id), sender.setPermissionMode('yolo', session.id)]);
+    gate.open();
     await sent;
     expect(JSON.parse(/\{[\s\S]*\}/.exec(spoken())![0])).toMatchObject({ model: modelId, mode: 'yolo' });
     expect(stored()).toMatchObject({ permissionMode: 'yolo' });

@@ -1,8 +1,9 @@
 // The road of a conversation through the whole main process, with the scripted agent as a child process.
 import fs from 'node:fs';
 import path from 'node:path';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it } from 'vitest';
 import type { Session } from '@/shared/types/session';
+import { gateIn } from '@/test/doubles/harness/gate';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
 import { useTempDir } from '@/test/support/tempDir';
 import { markAppQuitting } from '../core/quitting';
@@ -44,7 +45,7 @@ it('keeps a conversation, its tab and its status over a restart', async () => {
   expect(await main.ask('send', { text: 'And again' }, context, id)).toBe('delivered');
   expect(stored(id).messages).toHaveLength(2 * length);
   expect(main.events.filter(({ type }) => type === 'notify')).toEqual([]);
-}, 20_000);
+});
 
 it('shows a waiting permission request again to a new page, and completes its conversation when the turn ends', async () => {
   const main = await start();
@@ -65,43 +66,49 @@ it('shows a waiting permission request again to a new page, and completes its co
   await main.ask('approveToolCall', request.toolCallId, 'allow_once', request.approvalId);
   expect(await sent).toBe('delivered');
   expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({ type: 'assistant', content: 'All tests pass.' });
-}, 20_000);
+});
 
 it('completes the conversation of a turn that began while a new page was loading', async () => {
-  const main = await start();
+  const gate = gateIn(dir());
+  const main = await start({ prompts: [[{ say: '0 1 ' }, { gate: gate.file }, { say: '2 3 ' }]] });
   const id = await newChat(main);
   main.root.sessionSwitch.pageReplaced();
-  const sent = main.ask('send', { text: '/script slow 1' }, context, id);
+  const sent = main.ask('send', { text: 'Count' }, context, id);
   await main.next('streamToken');
   const from = main.events.length;
   await main.ask('requestTabState', 'chat');
   expect(main.events.slice(from).map(({ type }) => type)).toContain('streamStart');
+  gate.open();
   await sent;
   await main.next('loadMessages');
   expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({ type: 'assistant', content: '0 1 2 3 ' });
-}, 20_000);
+});
 
 it('keeps an unsent prompt in the conversation when its page is gone', async () => {
-  const main = await start({ startDelayMs: 300, exitAtStart: 3 });
+  const gate = gateIn(dir());
+  const main = await start({ startGate: gate.file, exitAtStart: 3 });
   const id = await newChat(main);
   const sent = main.ask('send', { text: 'Do not lose me' }, context, id);
-  await vi.waitFor(() => expect(stored(id).messages).toHaveLength(1));
+  await expect.poll(() => stored(id).messages).toHaveLength(1);
   main.root.sessionSwitch.pageReplaced();
+  gate.open();
   await expect(sent).rejects.toThrow();
   expect(stored(id).messages).toMatchObject([{ content: 'Do not lose me' }]);
-}, 20_000);
+});
 
 it('deletes a session whose first prompt is on its way, which then never arrives', async () => {
-  const main = await start({ startDelayMs: 500 });
+  const gate = gateIn(dir());
+  const main = await start({ startGate: gate.file });
   const id = await newChat(main);
   const sent = main.ask('send', { text: 'Too late' }, context, id);
-  await vi.waitFor(() => expect(stored(id).messages).toHaveLength(1));
+  await expect.poll(() => stored(id).messages).toHaveLength(1);
   await main.ask('deleteSession', '', id);
   expect(await sent).toBe('aborted');
+  gate.open();
   await main.root.acpHandler.ensureInitialized();
   expect(fs.readFileSync(path.join(dir(), 'record'), 'utf8')).not.toContain('Too late');
   expect(main.root.sessionStore.listMeta()).toEqual([]);
-}, 20_000);
+});
 
 it('goes on in a new harness after the old one died, and says when the agent has forgotten the conversation', async () => {
   const main = await start({ methods: { 'session/load': { error: { code: -32603, message: 'no such log' } } } });
@@ -110,7 +117,7 @@ it('goes on in a new harness after the old one died, and says when the agent has
   expect(await main.next('error')).toMatchObject({ sessionId: id });
   expect(await main.ask('send', { text: 'Still there?' }, context, id)).toBe('delivered');
   expect(await main.next('notify')).toMatchObject({ level: 'warn' });
-}, 20_000);
+});
 
 it('keeps the order of requests that arrive together', async () => {
   const main = await start();
@@ -120,7 +127,7 @@ it('keeps the order of requests that arrive together', async () => {
   expect.soft(stored(id).queuedMessages).toEqual([]);
   const [outcome] = await Promise.all([main.ask('send', { text: 'Not this' }, context, id), main.ask('abort', id)]);
   expect(outcome).toBe('aborted');
-}, 20_000);
+});
 
 it('leaves a prompt the new conversation that it shares with an operation on the lost one', async () => {
   const main = await start({ methods: { 'session/load': { delayMs: 500, error: { code: -32603, message: 'no such log' } } } });
@@ -130,7 +137,7 @@ it('leaves a prompt the new conversation that it shares with an operation on the
   await expect(main.ask('readModelThinking', id)).rejects.toThrow('no active ACP session');
   expect(await sent).toBe('delivered');
   expect(main.root.acpHandler.getSessionState(id)?.acpSessionId).toBe(stored(id).acpSessionId);
-}, 20_000);
+});
 
 // Comes last: an application that quits never comes back from it.
 it('leaves half a reply and an unanswered prompt on the disk when the user quits', async () => {
@@ -144,4 +151,4 @@ it('leaves half a reply and an unanswered prompt on the disk when the user quits
   await stop();
   expect(stored(streaming).messages).toMatchObject([{ role: 'user' }, { role: 'assistant', content: expect.stringMatching(/\w/) }]);
   expect(stored(waiting).messages).toMatchObject([{ role: 'user', content: '/script hang' }]);
-}, 20_000);
+});

@@ -76,7 +76,7 @@ it('sends only the newest of several waiting lists', async () => {
   sessionManager.notifySessionMetaChanged();
   await sessionManager.renameSession(ids[0]!, 'renamed');
   sessionManager.notifySessionMetaChanged();
-  await vi.waitFor(() => expect(lists().at(-1)).toContain('renamed'));
+  await expect.poll(() => lists().at(-1)).toContain('renamed');
   expect(lists().length).toBeLessThanOrEqual(2);
   expect(events.at(-1)).toMatchObject({ type: 'tabState' });
 });

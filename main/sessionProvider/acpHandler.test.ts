@@ -8,6 +8,7 @@ import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vite
 import type { MainEvent } from '@/bridge/events';
 import { cloneDefaultConfig } from '@/shared/types/config';
 import { harnessExecutable } from '@/test/doubles/harness/executable';
+import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
 import { SessionRegistry } from '../orchestration/sessionRegistry';
 import { AcpHandler } from './acpHandler';
@@ -30,7 +31,7 @@ let whileBinding: (() => Promise<void>) | undefined;
 
 beforeAll(async () => {
   executable = await harnessExecutable();
-}, 30_000);
+});
 
 beforeEach(() => {
   home = mkdtempSync(path.join(tmpdir(), 'acp-handler-'));
@@ -173,7 +174,7 @@ describe('sessions and prompts', () => {
     startHandler();
     const { acpSessionId } = await bind('s1');
     const turn = send(acpSessionId, 'two permissions');
-    await vi.waitFor(() => expect(turn.prompts).toHaveLength(2));
+    await expect.poll(() => turn.prompts).toHaveLength(2);
     expect(turn.prompts[0]).toMatchObject({ sessionId: 's1', name: 'execute' });
     expect(handler.isBusy()).toBe(true);
     turn.approvals.get(turn.prompts[0]?.approvalId ?? '')?.('allow_once');
@@ -197,10 +198,10 @@ describe('sessions and prompts', () => {
     const dying = send(acpSessionId, 'die 1');
     await dying.done;
     expect(dying).toMatchObject({ text: 'This sentence has a beginning, and then', ended: expect.stringMatching(/^error: ./) });
-    await vi.waitFor(() => expect([registry.trackedCount(), registry.isDiscoverySessionInitialized()]).toEqual([0, false]));
+    await expect.poll(() => [registry.trackedCount(), registry.isDiscoverySessionInitialized()]).toEqual([0, false]);
     expect(closed).toHaveBeenCalledExactlyOnceWith('s1', undefined);
     // The commands that it had run end with it: nobody else would end them.
-    await vi.waitFor(() => expect(proc.signalCode).toBe('SIGTERM'));
+    await expect.poll(() => proc.signalCode).toBe('SIGTERM');
 
     const again = await bind('s1', acpSessionId);
     expect(again.acpSessionId).toBe(acpSessionId);
@@ -215,7 +216,7 @@ describe('sessions and prompts', () => {
     startHandler();
     whileBinding = async () => {
       process.kill(harnessPids()[0]!, 'SIGKILL');
-      await vi.waitFor(() => expect(handler.isReady()).toBe(false), 5000);
+      await expect.poll(() => handler.isReady()).toBe(false);
       await handler.ensureInitialized();
     };
     await expect(bind('s1')).rejects.toThrow('The agent has stopped');
@@ -233,7 +234,7 @@ describe('sessions and prompts', () => {
     await turn.done;
     expect(handler.busyBreakdown()).toEqual(['pendingPermissions=1']);
     await end();
-    await vi.waitFor(() => expect(handler.busyBreakdown()).toEqual([]), 5000);
+    await expect.poll(() => handler.busyBreakdown()).toEqual([]);
     expect(callbacks.onPermissionRequestsCancelled).toHaveBeenCalledExactlyOnceWith(acpSessionId, ['t']);
   });
 
@@ -275,12 +276,14 @@ describe('while a turn runs', () => {
     handler.onSteerSubmitted(({ issuedAt }) => told.push(`submitted ${issuedAt}`));
     handler.onSteerInjected(({ steerPrompt }) => told.push(`injected ${steerPrompt}`));
     await expect(handler.steer('unbound', 'x')).rejects.toThrow('steer: no active ACP session to steer');
-    const turn = send(acpSessionId, 'steer 1');
-    await vi.waitFor(() => expect(turn.text).toContain('Step 1'));
+    const gate = gateIn(home);
+    const turn = send(acpSessionId, `/script ${JSON.stringify([{ say: 'Step 1' }, { gate: gate.file }])}`);
+    await expect.poll(() => turn.text).toContain('Step 1');
     const steer = handler.steer('s1', 'look left');
     await handler.awaitSteersSettled('s1', 5_000);
     expect(told).toEqual(['submitted 1', 'injected look left']);
     expect((await steer).status).toBe('injected');
+    gate.open();
     await turn.done;
   });
 
@@ -288,7 +291,7 @@ describe('while a turn runs', () => {
     startHandler();
     const { acpSessionId } = await bind('s1');
     const turn = send(acpSessionId, '/script subagent');
-    await vi.waitFor(() => expect(turn.prompts).toHaveLength(1), 5000);
+    await expect.poll(() => turn.prompts).toHaveLength(1);
     // Only a session that is still bound can be told.
     const told: unknown[] = [];
     const tell = (...args: unknown[]) => void (registry.getSessionId(acpSessionId) && told.push(args));
@@ -344,7 +347,7 @@ it('compacts, renames and sets the thinking level, where the harness offers it',
   const plain = await bind('s1');
   await expect(handler.setSessionTitle('s1', 'Another')).rejects.toThrow('agent does not advertise _vexel/set_session_title');
   expect(await handler.readModelThinking(plain.acpSessionId)).toBe(false);
-}, 20_000);
+});
 
 describe('discovery sessions', () => {
   it('has one for each folder, shared by all who ask', async () => {
@@ -354,7 +357,7 @@ describe('discovery sessions', () => {
     expect(received('session/new')).toHaveLength(1);
     expect(await handler.getProviderCapabilities(home)).toMatchObject({ models: one?.availableModels });
     handler.disposeDiscoverySession(home);
-    await vi.waitFor(() => expect(received('session/close')).toHaveLength(1));
+    await expect.poll(() => received('session/close')).toHaveLength(1);
     expect([registry.getDiscovery(home), invalidated]).toEqual([null, [home]]);
 
     script({ methods: { 'session/new': { error: { code: -32603, message: 'no room' } } } });

@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { harnessExecutable } from '@/test/doubles/harness/executable';
+import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
 import { useTempDir } from '@/test/support/tempDir';
 import { AcpSessionProvider } from './acpSessionProvider';
@@ -15,7 +16,7 @@ const providers: AcpSessionProvider[] = [];
 
 beforeAll(async () => {
   executable = await harnessExecutable();
-}, 30_000);
+});
 beforeEach(() => vi.spyOn(console, 'debug').mockImplementation(() => {}));
 afterEach(async () => {
   vi.useRealTimers();
@@ -133,11 +134,11 @@ describe('a running harness', () => {
     provider.attachSessionStream(sessionId, { onToken: own });
     const { seen, callbacks } = turn();
     const sent = provider.sendMessage(sessionId, [{ type: 'text', text: '/script cancel late updates' }], callbacks);
-    await vi.waitFor(() => expect(seen.text).not.toBe(''));
+    await expect.poll(() => seen.text).not.toBe('');
     await provider.cancel(sessionId);
     await sent;
     expect(seen.done).toEqual(['cancelled']);
-    await vi.waitFor(() => expect(seen.text).toMatch(/still come\.$/), 5000);
+    await expect.poll(() => seen.text).toMatch(/still come\.$/);
     expect(own).not.toHaveBeenCalled();
   });
 
@@ -171,7 +172,7 @@ describe('a running harness', () => {
     expect(provider.resolveElicitation(withdrawn, { value: true, cancelled: false })).toBeNull();
 
     const asking = send(provider, sessionId, '/script question');
-    await vi.waitFor(() => expect(callbacks.onElicitation).toHaveBeenCalledTimes(3), 5000);
+    await expect.poll(() => callbacks.onElicitation).toHaveBeenCalledTimes(3);
     const open = callbacks.onElicitation.mock.lastCall![0] as string;
     expect(provider.getPendingElicitations(sessionId)).toMatchObject([{ requestId: open, params: { message: 'Which colour?' } }]);
     await provider.closeSession(sessionId);
@@ -232,9 +233,9 @@ describe('a harness that fails', () => {
   });
 
   it('leaves no process behind when it is disposed of while it starts, and none that ignores SIGTERM', async () => {
-    const starting = start({ startDelayMs: 500 });
+    const starting = start({ startGate: gateIn(tempDir()).file });
     const opening = starting.provider.newSession(tempDir());
-    await vi.waitFor(() => expect(starting.records()).toHaveLength(1), 5000);
+    await expect.poll(() => starting.records()).toHaveLength(1);
     await Promise.all([starting.provider.dispose(), expect(opening).rejects.toThrow('Harness initialization failed')]);
     expect(isAlive(starting.records()[0]!.pid)).toBe(false);
 
@@ -278,11 +279,13 @@ describe('vendor requests', () => {
   });
 
   it('a cancelled sign-in fails at once, a second one is refused', async () => {
-    const { provider, records } = start({ startDelayMs: 300 });
+    const gate = gateIn(tempDir());
+    const { provider, records } = start({ startGate: gate.file });
     const first = provider.authenticate();
     await expect(provider.authenticate()).rejects.toMatchObject({ code: 'AUTH_IN_PROGRESS' });
     provider.cancelAuthenticate();
     await expect(first).rejects.toMatchObject({ name: 'AbortError', code: 'AUTH_ABORTED' });
+    gate.open();
     await provider.ensureInitialized();
     expect(provider.hasActiveWork()).toBe(false);
     expect(records().some(({ method }) => method === 'authenticate')).toBe(false);

@@ -288,4 +288,4 @@ it('survives being killed at any moment: every file parses and no written prompt
   await store.bootstrapIndex();
   for (const [id, count] of Object.entries(acknowledged)) expect((await store.get(id))?.messages.length).toBeGreaterThanOrEqual(count);
   expect(store.listMeta().length).toBeGreaterThanOrEqual(4);
-}, 60_000);
+});

@@ -41,7 +41,7 @@ const processesLeft = () => execFileSync('ps', ['-eo', 'args='], { encoding: 'ut
 
 beforeAll(async () => {
   bridge = await buildBridge(dir);
-}, 30_000);
+});
 beforeEach(() => {
   userDataDir = join(dir, `data-${(runs += 1)}`);
 });
@@ -58,14 +58,14 @@ it.each<[string, (run: Run & { browser: number }) => void]>([
   await expect(run.exited).resolves.toBe(0);
   expect(run.said.filter(([what]) => what === 'quit')).toHaveLength(1);
   await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 3000 });
-}, 40_000);
+});
 
 it('hands a second start over to the first, and starts anew after one that was killed or is ending', async () => {
   const first = await startRunning();
   const second = start({}, 'vexel://oauth/callback?code=1');
   await expect(second.exited).resolves.toBe(0);
   expect(second.said).toEqual([['refused']]);
-  await vi.waitFor(() => expect(first.said).toContainEqual(['second', 'vexel://oauth/callback?code=1', process.cwd()]));
+  await expect.poll(() => first.said).toContainEqual(['second', 'vexel://oauth/callback?code=1', process.cwd()]);
 
   // The killed one leaves its socket behind, and a frozen browser that still holds the profile.
   process.kill(first.browser, 'SIGSTOP');
@@ -74,19 +74,19 @@ it('hands a second start over to the first, and starts anew after one that was k
   const third = await startRunning();
   // Whoever starts it again while it ends gets a window all the same.
   third.child.kill('SIGTERM');
-  await vi.waitFor(() => expect(third.said).toContainEqual(['quit']));
+  await expect.poll(() => third.said).toContainEqual(['quit']);
   const fourth = await startRunning();
   expect(third.child.exitCode).toBe(0);
   fourth.child.kill('SIGTERM');
   await fourth.exited;
   await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 3000 });
-}, 60_000);
+});
 
 it('ends with the main process when that is killed', async () => {
   const run = await startRunning();
   run.child.kill('SIGKILL');
   await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 5000 });
-}, 30_000);
+});
 
 it.each([
   ['no display', { VEXEL_HEADLESS: undefined, DISPLAY: undefined, WAYLAND_DISPLAY: undefined }, /needs a display/],
@@ -97,4 +97,4 @@ it.each([
   await expect(run.exited).resolves.toBe(1);
   expect(run.errors.trim()).toMatch(message);
   expect(run.errors.trim().split('\n')).toHaveLength(1);
-}, 30_000);
+});

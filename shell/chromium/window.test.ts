@@ -27,7 +27,7 @@ beforeAll(async () => {
   shell.schemes.handle('attachment', () => ({ status: 200, headers: { 'content-type': 'image/png' }, body: PIXEL }));
   shell.channels.handle('echo', (_sender, value) => value);
   shell.channels.handle('who', (sender) => sender.frameUrl);
-}, 60_000);
+});
 
 afterAll(() => test.end());
 
@@ -45,7 +45,7 @@ describe('values and their order', () => {
     })`;
     await inPage(`void ${script}`);
     window.page.send('value', value);
-    await vi.waitFor(() => expect(received).toHaveBeenCalledWith([value, true, true, true]));
+    await expect.poll(() => received).toHaveBeenCalledWith([value, true, true, true]);
   });
 
   it('delivers pushes and replies in the order in which they were sent, however large', async () => {
@@ -148,7 +148,7 @@ describe('what the user does', () => {
     // The page keeps this one to itself and still must not be reloaded.
     await user.locator('textarea').click();
     await user.keyboard.press('F5');
-    await vi.waitFor(() => expect(pressed).toHaveBeenCalledTimes(2));
+    await expect.poll(() => pressed).toHaveBeenCalledTimes(2);
     await expect(inPage('[kept, ...keys]')).resolves.toEqual([true, 'F5', 'Control', 'Control', 'Shift']);
     stop();
   });
@@ -167,7 +167,7 @@ describe('what the user does', () => {
     await user.locator('#other').click({ button: 'middle' });
     await inPage(`void window.open('https://example.org/'); location.href = 'mailto:a@example.com'`);
     await user.locator('#other').click();
-    await vi.waitFor(() => expect(window.page.getUrl()).toBe('vexel://app/other.html'));
+    await expect.poll(() => window.page.getUrl()).toBe('vexel://app/other.html');
     expect(asked).toEqual([
       'go https://example.com/page', 'open https://example.com/page', 'open vexel://app/other.html', 'open https://example.org/',
       'go mailto:a@example.com', 'go vexel://app/other.html',
@@ -195,11 +195,11 @@ describe('what the user does', () => {
     await inPage(`document.querySelector('textarea').select()`);
     const { x, y } = (await user.locator('textarea').boundingBox())!;
     await user.mouse.click(x + 15, y + 10, { button: 'right' });
-    await vi.waitFor(() => expect(requests).toHaveLength(1));
+    await expect.poll(() => requests).toHaveLength(1);
     expect(requests[0]).toMatchObject({ isEditable: true, selectionText: 'some text', pageUrl: 'vexel://app/index.html', inputKind: 'mouse' });
     await user.locator('html > div').waitFor({ state: 'attached' });
     for (const key of ['ArrowUp', 'Enter']) await user.keyboard.press(key);
-    await vi.waitFor(() => expect(inPage(`document.querySelector('textarea').value`)).resolves.toBe(''));
+    await expect.poll(() => inPage(`document.querySelector('textarea').value`)).toBe('');
     expect(chosen).not.toHaveBeenCalled();
     stop();
   });
@@ -217,7 +217,7 @@ describe('what the user does', () => {
     await inPage(`bridge.invoke('echo')`);
     expect(chosen).not.toHaveBeenCalled();
     await user.mouse.click(width - 80, height - 50);
-    await vi.waitFor(() => expect(chosen).toHaveBeenCalledOnce());
+    await expect.poll(() => chosen).toHaveBeenCalledOnce();
     stop();
   });
 
@@ -243,5 +243,5 @@ it('notices a page that hangs, crashes it on demand, and loads it again', async 
   expect(window.page.isCrashed()).toBe(true);
   await window.page.load('vexel://app/index.html');
   await expect(inPage(`bridge.invoke('echo', 1)`)).resolves.toBe(1);
-  await vi.waitFor(() => expect(events).toEqual(['unresponsive', 'crashed', 'vexel://app/index.html']));
-}, 30_000);
+  await expect.poll(() => events).toEqual(['unresponsive', 'crashed', 'vexel://app/index.html']);
+});

@@ -1,27 +1,34 @@
 // A conversation in the real window: prompts, replies that stream, the agent's work, and its requests for permission.
 import { expect, it } from 'vitest';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { markdown } from '@/test/doubles/harness/texts';
 import { button, messages, promptField, send, turnEnded, useChats } from './conversation';
 
-const { start } = useChats();
+const { dir, start } = useChats();
 
 const CODE = 'const greeting = "hello";\nif (greeting) {\n\tconsole.log(greeting); // 👋 :smile:\n}';
 const REPLY = `| name | value |\n|---|---|\n| one | 1 |\n\n- first\n- second\n\n\`\`\`ts\n${CODE}\n\`\`\`\n\nThat is all.`;
 
 it('shows a prompt at once and its reply as it grows, and keeps both on the disk', async () => {
-  const app = await start({ prompts: [[{ wait: 300 }, { say: REPLY, delayMs: 30 }]] });
+  // Each piece has something to show, and is sent when the one before it has been drawn.
+  const pieces = REPLY.split(/(?=\b\w{4})/).map((say) => ({ say, gate: gateIn(dir()) }));
+  const app = await start({ prompts: [pieces.flatMap(({ say, gate }) => [{ gate: gate.file }, { say, delayMs: 0 }])] });
   const { page } = app;
   await page.context().grantPermissions(['clipboard-read']);
   await send(page, 'Show me something');
-  await messages(page).filter({ hasText: 'Show me something' }).waitFor({ timeout: 1000 });
+  await messages(page).filter({ hasText: 'Show me something' }).waitFor();
   expect(await messages(page).count()).toBe(1);
 
+  await page.exposeFunction('nextPiece', () => pieces.shift()?.gate.open());
   const seen = await page.evaluate(async () => {
+    const { nextPiece } = globalThis as unknown as { nextPiece(): void };
     const texts = new Set<string>();
     const heights = [0];
     for (let text = ''; !text.includes('That is all.'); ) {
       await new Promise(requestAnimationFrame);
       const reply = document.querySelectorAll<HTMLElement>('[data-message-row]')[1];
       text = reply?.textContent ?? '';
+      if (!texts.has(text)) nextPiece();
       texts.add(text);
       heights.push(reply?.offsetHeight ?? 0);
     }
@@ -45,18 +52,20 @@ it('shows a prompt at once and its reply as it grows, and keeps both on the disk
 });
 
 it('shows the agent’s work in its order, with its time, and folds it when it is over', async () => {
-  const tool = (name: string, ms: number) => ({ tool: { name, kind: 'read' as const, input: { path: `${name}.txt` }, ms } });
+  const written = gateIn(dir());
+  const tool = (name: string, lasts: object) => ({ tool: { name, kind: 'read' as const, input: { path: `${name}.txt` }, ...lasts } });
   const app = await start({
-    prompts: [[{ think: 'Which file was it?' }, { say: 'I look.' }, tool('read', 600), tool('write', 1500), { say: 'Found it.' }]],
+    prompts: [[{ think: 'Which file was it?' }, { say: 'I look.' }, tool('read', { ms: 600 }), tool('write', { gate: written.file }), { say: 'Found it.' }]],
   });
   const { page } = app;
   await send(page, 'Look it up');
   await button(page, 'Writing').waitFor();
-  await page.getByText(/^[12]s$/).waitFor();
+  await page.getByText(/^[1-9]\d?s$/).waitFor();
   const text = await page.getByRole('region', { name: 'Conversation' }).innerText();
   const order = ['Look it up', 'Thought', 'I look.', 'Read', 'read.txt', 'Writing', 'write.txt'].map((part) => text.indexOf(part));
   expect(order).toEqual(order.filter((at) => at >= 0).sort((a, b) => a - b));
 
+  written.open();
   await turnEnded(page);
   const run = button(page, /^Worked/);
   await page.getByText('read.txt').waitFor({ state: 'detached' });
@@ -65,14 +74,16 @@ it('shows the agent’s work in its order, with its time, and folds it when it i
 });
 
 it('asks before a command runs, shows its output as it comes, and can ask twice at the same moment', async () => {
-  const app = await start();
+  const gate = gateIn(dir());
+  const app = await start({ prompts: [[{ run: `echo started && ${gate.command} && echo done` }, { say: 'The command has run.' }]] });
   const { page } = app;
-  await send(page, '/script run echo started && sleep 1 && echo done');
+  await send(page, 'Run it');
   await page.getByText('requests permission').waitFor();
   expect(await page.getByText('started', { exact: true }).count()).toBe(0);
   await button(page, 'Allow once').click();
   await page.getByText('started', { exact: true }).waitFor();
   expect(await page.getByText('The command has run.').count()).toBe(0);
+  gate.open();
   await page.getByText('The command has run.').waitFor();
   await turnEnded(page);
 
@@ -88,20 +99,26 @@ it('asks before a command runs, shows its output as it comes, and can ask twice 
 });
 
 it('leaves the text where the eye is while a long reply streams on, and brings its end back', async () => {
-  const app = await start();
+  const [scrolled, returned] = [gateIn(dir()), gateIn(dir())];
+  const text = markdown(12_000);
+  const part = (from: number, to?: number) => ({ say: text.slice(from, to), delayMs: 8 });
+  const app = await start({ prompts: [[part(0, 4000), { gate: scrolled.file }, part(4000, 10_000), { gate: returned.file }, part(10_000)]] });
   const { page } = app;
-  await send(page, '/script long 12000 8');
+  await send(page, 'Tell me much');
   await page.getByRole('heading', { name: /^5\./ }).waitFor();
   const conversation = page.getByRole('region', { name: 'Conversation' });
   await conversation.hover();
   await page.mouse.wheel(0, -600);
   await page.waitForTimeout(300);
+  await page.exposeFunction('streamOn', scrolled.open);
   const moved = await page.evaluate(async () => {
+    const { streamOn } = globalThis as unknown as { streamOn(): void };
     const scroller = document.querySelector('[data-chat-scroller]')!;
     const { left, top, width } = scroller.getBoundingClientRect();
     const read = document.elementFromPoint(left + width / 2, top + 100)!;
     const before = { place: read.getBoundingClientRect().top, height: scroller.scrollHeight };
     let far = 0;
+    streamOn();
     while (scroller.scrollHeight < before.height + 1500) {
       await new Promise(requestAnimationFrame);
       far = Math.max(far, Math.abs(read.getBoundingClientRect().top - before.place));
@@ -113,6 +130,7 @@ it('leaves the text where the eye is while a long reply streams on, and brings i
   const fromEnd = () => conversation.evaluate((element) => element.scrollHeight - element.clientHeight - element.scrollTop);
   await button(page, 'Scroll to bottom').click();
   await expect.poll(fromEnd).toBeLessThan(100);
+  returned.open();
   await turnEnded(page);
   await expect.poll(fromEnd).toBeLessThan(2);
 });

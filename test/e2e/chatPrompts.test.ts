@@ -2,17 +2,20 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
+import { gateIn } from '@/test/doubles/harness/gate';
 import { button, messages, promptField, send, stopButton, turnEnded, useChats } from './conversation';
 
 const { dir, start } = useChats();
 
 it('sends queued prompts one by one, and keeps them when the application is killed', async () => {
-  let app = await start({ prompts: ['slow 2', 'slow 1', 'slow 60'] });
+  const gate = gateIn(dir());
+  let app = await start({ prompts: [[{ say: 'Working.' }, { gate: gate.file }], 'slow 1', 'hang'] });
   let { page } = app;
   await send(page, 'Zero');
-  await page.getByText('0 1 2').waitFor();
+  await page.getByText('Working.').waitFor();
   for (const prompt of ['One', 'Two', 'Three', 'Four']) await send(page, prompt);
   await button(page, '4 queued').waitFor();
+  gate.open();
   await button(page, '2 queued').waitFor();
   await expect.poll(app.prompts).toEqual(['Zero', 'One', 'Two']);
   await expect.poll(() => app.sessions()[0]?.queuedMessages?.map(({ prompt }) => prompt)).toEqual(['Three', 'Four']);
@@ -27,11 +30,14 @@ it('sends queued prompts one by one, and keeps them when the application is kill
 });
 
 it('steers a running turn, and gives back what the agent had not taken up when it is stopped', async () => {
-  const app = await start();
+  const gate = gateIn(dir());
+  const app = await start({ prompts: [[{ say: 'Step 1. ' }, { gate: gate.file }]] });
   const { page } = app;
-  await send(page, '/script steer 2');
+  await send(page, 'Begin');
   await page.getByText('Step 1.').waitFor();
   await send(page, 'Mind the gap', 'Control+Enter');
+  await expect.poll(() => app.received().some(({ method }) => method === '_vexel/steering')).toBe(true);
+  gate.open();
   await page.getByText('I take this into account: Mind the gap').waitFor();
   await turnEnded(page);
   expect(await messages(page).filter({ hasText: /^Mind the gap$/ }).count()).toBe(1);
@@ -51,7 +57,8 @@ it('steers a running turn, and gives back what the agent had not taken up when i
 });
 
 it('runs the next prompt with the model and mode that were chosen during a turn, also after a restart', async () => {
-  let app = await start();
+  const gate = gateIn(dir());
+  let app = await start({ prompts: [[{ say: 'Working.' }, { gate: gate.file }]] });
   const choose = async (menu: RegExp, item: RegExp) => {
     await button(app.page, menu).click();
     await app.page.getByRole('menuitem', { name: item }).click();
@@ -63,10 +70,11 @@ it('runs the next prompt with the model and mode that were chosen during a turn,
     const settings = JSON.parse(await messages(app.page).last().locator('pre').innerText()) as object;
     expect(settings).toMatchObject({ model: 'vexel-dev/wren-1-mini', mode: 'plan' });
   };
-  await send(app.page, '/script slow 2');
-  await app.page.getByText('0 1 2').waitFor();
+  await send(app.page, 'Begin');
+  await app.page.getByText('Working.').waitFor();
   await choose(/^DeepSeek/, /^Wren/);
   await choose(/^Ask first/, /^Plan/);
+  gate.open();
   await turnEnded(app.page);
   await expectSettings(4);
   await app.quit();

@@ -2,27 +2,23 @@
 import { chmodSync, copyFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
+import { gateIn } from '@/test/doubles/harness/gate';
 import { leftovers, SCRIPTED_AGENT } from './application';
 import { button, messages, promptField, send, stopButton, turnEnded, useChats } from './conversation';
 
 const { dir, start } = useChats();
 
 it('stops an agent that is still starting, so that no prompt reaches it, and one that speaks', async () => {
-  const app = await start({ startDelayMs: 2500 });
+  const gate = gateIn(dir());
+  const app = await start({ startGate: gate.file });
   const { page } = app;
   await send(page, 'Too early');
-  await stopButton(page).waitFor({ timeout: 1000 });
+  await stopButton(page).waitFor();
   // A stop that comes before the agent's process is there starts none at all.
   await expect.poll(() => app.received().some(({ event }) => event === 'start')).toBe(true);
-  // Held, so that it is still starting however long the click takes.
-  const { pid } = app.received()[0]!;
-  process.kill(pid, 'SIGSTOP');
-  try {
-    await stopButton(page).click();
-    await expect.poll(() => promptField(page).textContent()).toBe('Too early');
-  } finally {
-    process.kill(pid, 'SIGCONT');
-  }
+  await stopButton(page).click();
+  await expect.poll(() => promptField(page).textContent()).toBe('Too early');
+  gate.open();
   await expect.poll(() => app.received().some(({ method }) => method === 'session/new')).toBe(true);
 
   await send(page, '/script slow 30');
@@ -86,9 +82,10 @@ it('gives a prompt back to someone who is not signed in, and says so', async () 
 });
 
 it('asks again after the page has crashed, and shows the call going on', async () => {
-  const app = await start();
+  const gate = gateIn(dir());
+  const app = await start({ prompts: [[{ run: `expr 6 \\* 700 && ${gate.command}` }, { say: 'The command has run.' }]] });
   let { page } = app;
-  await send(page, '/script run expr 6 \\* 700 && sleep 2');
+  await send(page, 'Calculate');
   await button(page, 'Allow once').waitFor();
   const crash = await page.context().newCDPSession(page);
   void crash.send('Page.crash').catch(() => {});
@@ -96,8 +93,9 @@ it('asks again after the page has crashed, and shows the call going on', async (
   page = await app.attach();
   await stopButton(page).waitFor();
   await button(page, 'Allow once').click();
-  await page.getByText('4200').waitFor();
+  await page.getByText('4200', { exact: true }).waitFor();
   expect(await button(page, /^R[a-z]+ command/).allTextContents()).toEqual(['Running command']);
+  gate.open();
   await page.getByText('The command has run.').waitFor();
   await turnEnded(page);
 });

@@ -1,9 +1,10 @@
 // Keys go where the user expects them: into the composer after a click elsewhere, and never away from another field.
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
+import { gateIn } from '@/test/doubles/harness/gate';
 import { button, messages, promptField, send, turnEnded, useChats } from './conversation';
 
-const { start } = useChats();
+const { dir, start } = useChats();
 
 const hasFocus = (page: Page) => promptField(page).and(page.locator(':focus')).waitFor();
 
@@ -38,11 +39,13 @@ it('goes on in the composer after a model was picked or a chat opened with the p
 
 it('marks a chat whose prompt came back, and leaves the focus with a name that is being typed', async () => {
   const error = { code: -32603, message: 'No room' };
-  const { page } = await start({ methods: { 'session/new': { delayMs: 2_000, error } } });
+  const gate = gateIn(dir());
+  const { page } = await start({ methods: { 'session/new': { gate: gate.file, error } } });
   await send(page, 'Refused');
   await page.getByRole('tab').hover();
   await button(page, /^Rename/).click();
   await page.keyboard.type('A new');
+  gate.open();
   await promptField(page).getByText('Refused').waitFor();
   await page.keyboard.type(' name');
   await page.keyboard.press('Enter');

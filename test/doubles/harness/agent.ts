@@ -12,6 +12,7 @@ import {
   REATTACH_MID_TURN_META_KEY,
 } from '@/shared/acp/vendor';
 import { Account } from './account';
+import { passGate } from './gate';
 import { readLines, SessionLog, type LogLine } from './log';
 import { asParams, INVALID_PARAMS, METHOD_NOT_FOUND, Peer, RpcError, type Params } from './rpc';
 import { chooseScene } from './scenarios';
@@ -66,6 +67,7 @@ export class Agent {
   async #request(method: string, params: Params): Promise<unknown> {
     const scripted = readScript().methods?.[method];
     if (scripted?.delayMs) await new Promise((done) => setTimeout(done, scripted.delayMs));
+    if (scripted?.gate) await passGate(scripted.gate);
     if (scripted?.never) await new Promise(() => {});
     if (scripted?.error) throw new RpcError(scripted.error.code, scripted.error.message, scripted.error.data);
     if (scripted && 'result' in scripted) return scripted.result;

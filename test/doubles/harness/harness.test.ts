@@ -25,7 +25,7 @@ const children: ChildProcess[] = [];
 
 beforeAll(async () => {
   executable = await harnessExecutable();
-}, 30_000);
+});
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'scripted-'));
   cwd = join(home, 'project');

@@ -1,6 +1,7 @@
 // The scripted agent: a stand-in for the agent program, for tests, the bench and the demo. See the README.
 import { parseArgs } from 'node:util';
 import { Agent, AGENT_VERSION } from './agent';
+import { passGate } from './gate';
 import { endWithClient, ignoreSigterm } from './process';
 import { readScript, record } from './script';
 
@@ -35,7 +36,8 @@ if (options.mode !== 'acp') fail('The scripted agent only speaks the protocol: s
 const script = readScript();
 const { PATH, VEXEL_NO_UPDATE_CHECK } = process.env;
 record({ event: 'start', argv: process.argv.slice(2), cwd: process.cwd(), env: { PATH, VEXEL_NO_UPDATE_CHECK } });
-if (script.exitAtStart !== undefined) process.exit(script.exitAtStart);
 if (script.ignoreSigterm) ignoreSigterm();
+if (script.startGate) await passGate(script.startGate);
+if (script.exitAtStart !== undefined) process.exit(script.exitAtStart);
 endWithClient();
-setTimeout(() => new Agent(options['additional-skill-paths'] ?? []), script.startDelayMs ?? 0);
+new Agent(options['additional-skill-paths'] ?? []);

@@ -4,6 +4,8 @@ import type { Step } from './steps';
 
 export interface MethodScript {
   delayMs?: number;
+  /** Answers when this gate is open. */
+  gate?: string;
   /** Leaves the request unanswered. */
   never?: boolean;
   error?: { code: number; message: string; data?: unknown };
@@ -11,8 +13,8 @@ export interface MethodScript {
 }
 
 export interface Script {
-  /** Time before the first message is read. */
-  startDelayMs?: number;
+  /** Does nothing, not even end with `exitAtStart`, before this gate is open. */
+  startGate?: string;
   /** Ends at once with this status, before answering anything. */
   exitAtStart?: number;
   ignoreSigterm?: boolean;

@@ -10,8 +10,10 @@ export type Step =
   | { say: string; delayMs?: number }
   | { think: string }
   | { wait: number }
-  /** A tool call that takes some time and has this result. */
-  | { tool: ToolUse & { result?: ToolResult; ms?: number } }
+  /** Goes on when the test has opened this gate. */
+  | { gate: string }
+  /** A tool call that takes some time, or lasts until a gate is open, and has this result. */
+  | { tool: ToolUse & { result?: ToolResult; ms?: number; gate?: string } }
   | { run: string }
   | { terminal: string }
   | { read: string }
@@ -31,10 +33,11 @@ export async function playStep(turn: Turn, step: Step): Promise<void> {
   else if ('say' in step) await turn.say(step.say, step.delayMs);
   else if ('think' in step) await turn.think(step.think);
   else if ('wait' in step) await turn.wait(step.wait);
+  else if ('gate' in step) await turn.pass(step.gate);
   else if ('tool' in step) {
-    const { result = {}, ms = 0, ...use } = step.tool;
+    const { result = {}, ms = 0, gate, ...use } = step.tool;
     await turn.tool(use, async () => {
-      await turn.wait(ms);
+      await (gate ? turn.pass(gate) : turn.wait(ms));
       return result;
     });
   } else if ('run' in step) await turn.run(step.run);

@@ -5,6 +5,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { SESSION_UPDATE, type StopReason, type ToolKind } from '@/shared/acp/protocol';
 import type { Agent } from './agent';
+import { passGate } from './gate';
 import { shortId } from './log';
 import type { Params } from './rpc';
 import { readScript } from './script';
@@ -85,6 +86,11 @@ export class Turn {
   /** Waits, and ends the turn when the user cancels it. */
   async wait(ms: number): Promise<void> {
     await this.#orCancelled(new Promise((done) => setTimeout(done, ms)));
+  }
+
+  /** Waits for the test's word, and ends the turn when the user cancels it. */
+  async pass(gate: string): Promise<void> {
+    await this.#orCancelled(passGate(gate));
   }
 
   /** Asks the client; a cancelled turn doesn't wait for the answer. */

@@ -47,7 +47,7 @@ it.each([
     }
     expect(markup(view, source, false), JSON.stringify(source)).toBe(markup(newView(), source, false));
   }
-}, 60_000);
+});
 
 it.each([
   ['paragraphs', (n: number) => `Paragraph ${n} of a long reply, with a few words more.\n\n`],
