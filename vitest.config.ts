@@ -16,11 +16,20 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        test: { name: 'main', include: ['{main,shell,bridge,shared,test/doubles,scripts}/**/*.test.ts'], exclude: ['**/page/**'], environment: 'node' },
+        test: {
+          name: 'main',
+          include: ['{main,shell,bridge,shared,test/doubles,scripts}/**/*.test.ts'],
+          exclude: ['**/page/**'],
+          environment: 'node',
+        },
       },
       {
         extends: true,
-        test: { name: 'ui', include: ['ui/**/*.test.{ts,tsx}', '{shell,bridge}/page/**/*.test.ts'], environment: 'happy-dom' },
+        test: {
+          name: 'ui',
+          include: ['ui/**/*.test.{ts,tsx}', '{shell,bridge}/page/**/*.test.ts'],
+          environment: 'happy-dom',
+        },
       },
       {
         extends: true,

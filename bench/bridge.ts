@@ -18,7 +18,12 @@ export async function benchBridge(): Promise<Measurement[]> {
     shell.channels.handle('reply', () => reply);
     await window.page.load('vexel://app/index.html');
 
-    const event = (index: number) => ({ type: 'streamToken', sessionId: 'bench', messageId: 'reply', token: `${index} ` });
+    const event = (index: number) => ({
+      type: 'streamToken',
+      sessionId: 'bench',
+      messageId: 'reply',
+      token: `${index} `,
+    });
     const pushed = async () => {
       await window.page.evaluate(`void (globalThis.received = new Promise((resolve, reject) => {
         let next = 0;
@@ -33,21 +38,33 @@ export async function benchBridge(): Promise<Measurement[]> {
     };
     const called = async () => {
       await window.page.evaluate('globalThis.take = () => {}');
-      const calls = Array.from({ length: CALLS }, (_, index) => window.page.evaluate(`take(${JSON.stringify(event(index))})`));
+      const calls = Array.from({ length: CALLS }, (_, index) =>
+        window.page.evaluate(`take(${JSON.stringify(event(index))})`),
+      );
       await Promise.all(calls);
     };
-    const events = await bestOf(3, () => timed(pushed), async () => (await timed(called)) * (EVENTS / CALLS));
+    const events = await bestOf(
+      3,
+      () => timed(pushed),
+      async () => (await timed(called)) * (EVENTS / CALLS),
+    );
 
-    const ask = (script: string) => timed(async () => {
-      if ((await window.page.evaluate(script)) !== reply.text.length) throw new Error('The reply came back changed.');
-    });
+    const ask = (script: string) =>
+      timed(async () => {
+        if ((await window.page.evaluate(script)) !== reply.text.length) throw new Error('The reply came back changed.');
+      });
     const replies = await bestOf(
       3,
       () => ask(`bridge.invoke('reply').then(({ text }) => text.length)`),
       () => ask(`fetch('/reply.json').then((response) => response.json()).then(({ text }) => text.length)`),
     );
     return [
-      { name: '100,000 pushed events, in order', unit: 'ms', ...events, note: `${Math.round(EVENTS / events.value)},000 a second; bare: a call for each` },
+      {
+        name: '100,000 pushed events, in order',
+        unit: 'ms',
+        ...events,
+        note: `${Math.round(EVENTS / events.value)},000 a second; bare: a call for each`,
+      },
       { name: 'a reply of 20 MB', unit: 'ms', ...replies, note: 'bare: fetched as a file' },
     ];
   } finally {

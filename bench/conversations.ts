@@ -16,7 +16,13 @@ function conversation(title: string, count: number): ChatMessage[] {
   return Array.from({ length: count }, (_, index): ChatMessage => {
     const messageId = `${title}-${index}`;
     const timestamp = Date.UTC(2025, 0, 1) + index * 60_000;
-    if (index % 2 === 0) return { role: 'user', content: `${title}, question ${index}: what does the loader do here?`, messageId, timestamp };
+    if (index % 2 === 0)
+      return {
+        role: 'user',
+        content: `${title}, question ${index}: what does the loader do here?`,
+        messageId,
+        timestamp,
+      };
     const start = (index % 40) * 900;
     const content = index === count - 1 ? `The end of ${title}.` : text.slice(start, start + 900);
     return { role: 'assistant', content, messageId, timestamp, stopReason: 'stop' };
@@ -27,7 +33,10 @@ function conversation(title: string, count: number): ChatMessage[] {
 function withConversations<T>(counts: Record<string, number>, work: (opened: Opened) => Promise<T>): Promise<T> {
   return inTemporaryFolder(async (dir) => {
     const dataDir = path.join(dir, 'data', 'app-data');
-    const store = new SessionStore(path.join(dataDir, 'sessions'), new ProjectStore(path.join(dataDir, 'projects.json')));
+    const store = new SessionStore(
+      path.join(dataDir, 'sessions'),
+      new ProjectStore(path.join(dataDir, 'projects.json')),
+    );
     await store.ensureDir();
     const ids: string[] = [];
     for (const [title, count] of Object.entries(counts)) {
@@ -60,7 +69,9 @@ const ROUNDS = 3;
 async function type(page: Page): Promise<number[]> {
   const field = page.locator('[role="textbox"]');
   await field.click();
-  const typed = await observe<number[]>(page, `
+  const typed = await observe<number[]>(
+    page,
+    `
     const field = document.activeElement;
     const times = [], pressed = [];
     const onKey = (event) => pressed.push(epochOf(event));
@@ -72,7 +83,8 @@ async function type(page: Page): Promise<number[]> {
     });
     removeEventListener('keydown', onKey, true);
     return times;
-  `);
+  `,
+  );
   for (let key = 0; key < KEYS; key++) {
     await page.keyboard.press('abcdefgh'.charAt(key % 8));
     // At no fixed place between two frames.
@@ -100,8 +112,19 @@ export async function benchTyping(): Promise<Measurement[]> {
         aim: { ratio: 1.2 },
         note: 'bare: below two',
       },
-      { name: 'memory of the page after it', unit: 'MB', value: await pageMemory(page), base: blank, note: 'bare: a blank page' },
-      { name: 'memory of the main process after it', unit: 'MB', value: residentMemory(pid), base: await bareNodeMemory() },
+      {
+        name: 'memory of the page after it',
+        unit: 'MB',
+        value: await pageMemory(page),
+        base: blank,
+        note: 'bare: a blank page',
+      },
+      {
+        name: 'memory of the main process after it',
+        unit: 'MB',
+        value: residentMemory(pid),
+        base: await bareNodeMemory(),
+      },
     ];
   });
 }
@@ -118,16 +141,24 @@ export function benchSwitching(): Promise<Measurement> {
       const title = count % 2 === 0 ? 'One' : 'Other';
       const tab = tabOf(page, title);
       await tab.hover();
-      const switched = await observe<number>(page, `
+      const switched = await observe<number>(
+        page,
+        `
         let clicked, shownAt;
         addEventListener('pointerdown', (event) => (clicked = epochOf(event)), { capture: true, once: true });
         await frames(() => conversationText().includes('The end of ${title}.'), (isShown, now) => isShown && (shownAt = now));
         return shownAt - clicked;
-      `);
+      `,
+      );
       await tab.click();
       times.push(await switched());
       await delay(300);
     }
-    return { name: 'from one conversation of 500 messages to another', unit: 'ms', value: median(times), aim: { value: 100 } };
+    return {
+      name: 'from one conversation of 500 messages to another',
+      unit: 'ms',
+      value: median(times),
+      aim: { value: 100 },
+    };
   });
 }

@@ -77,7 +77,12 @@ export function isOver({ value, base = Number.NaN, aim }: Measurement): boolean 
 const WIDTHS = [58, 10, 10, 7, 10, 5] as const;
 
 const row = ([name = '', ...cells]: string[]): string =>
-  [name.padEnd(WIDTHS[0]), ...cells.map((cell, index) => (index < 4 ? cell.padStart(WIDTHS[index + 1] ?? 0) : `  ${cell}`))].join('').trimEnd();
+  [
+    name.padEnd(WIDTHS[0]),
+    ...cells.map((cell, index) => (index < 4 ? cell.padStart(WIDTHS[index + 1] ?? 0) : `  ${cell}`)),
+  ]
+    .join('')
+    .trimEnd();
 
 export const TABLE_HEAD = row(['', 'value', 'bare', 'ratio', 'aim', '']);
 

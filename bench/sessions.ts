@@ -11,8 +11,17 @@ import { bestOf, inTemporaryFolder, type Measurement, timed } from './measuremen
 
 const RUNS = 8;
 
-async function compare(name: string, aim: number, measured: () => unknown, compared: () => unknown): Promise<Measurement> {
-  const best = await bestOf(RUNS, () => timed(measured), () => timed(compared));
+async function compare(
+  name: string,
+  aim: number,
+  measured: () => unknown,
+  compared: () => unknown,
+): Promise<Measurement> {
+  const best = await bestOf(
+    RUNS,
+    () => timed(measured),
+    () => timed(compared),
+  );
   return { name, unit: 'ms', ...best, aim: { ratio: aim } };
 }
 
@@ -23,22 +32,51 @@ function* harnessLogLines(cwd: string, sessionId: string): Generator<string> {
   let parentId: string | undefined;
   const line = (type: string, fields: object): string => {
     const id = (++count).toString(16).padStart(8, '0');
-    const text = JSON.stringify({ type, id, parentId, timestamp: new Date(start + count * 400).toISOString(), ...fields });
+    const text = JSON.stringify({
+      type,
+      id,
+      parentId,
+      timestamp: new Date(start + count * 400).toISOString(),
+      ...fields,
+    });
     parentId = id;
     return text;
   };
   const message = (fields: object) => line('message', { message: { timestamp: start + (count + 1) * 400, ...fields } });
   yield line('session', { id: sessionId, cwd });
   for (let turn = 0; ; turn++) {
-    yield message({ role: 'user', content: [{ type: 'text', text: `Please look at module ${turn} and mend what is wrong.` }] });
+    yield message({
+      role: 'user',
+      content: [{ type: 'text', text: `Please look at module ${turn} and mend what is wrong.` }],
+    });
     for (let step = 0; step < 6; step++) {
-      const call = { type: 'toolCall', id: `call-${step}`, name: 'bash', arguments: { command: `grep -rn "module${turn}" src | head -${step}` } };
+      const call = {
+        type: 'toolCall',
+        id: `call-${step}`,
+        name: 'bash',
+        arguments: { command: `grep -rn "module${turn}" src | head -${step}` },
+      };
       const thinking = 'The module reads its settings twice, and the second time wins. '.repeat(6);
-      yield message({ role: 'assistant', content: [{ type: 'thinking', thinking }, call], stopReason: 'toolUse', model: 'auto' });
+      yield message({
+        role: 'assistant',
+        content: [{ type: 'thinking', thinking }, call],
+        stopReason: 'toolUse',
+        model: 'auto',
+      });
       const output = `src/module${turn}.ts:${step}: const value = "read \\"me\\"";\n`.repeat(60);
-      yield message({ role: 'toolResult', toolCallId: call.id, toolName: 'bash', content: [{ type: 'text', text: output }], isError: false });
+      yield message({
+        role: 'toolResult',
+        toolCallId: call.id,
+        toolName: 'bash',
+        content: [{ type: 'text', text: output }],
+        isError: false,
+      });
     }
-    yield message({ role: 'assistant', content: [{ type: 'text', text: 'Done: the settings are read **once** now.\n\n'.repeat(12) }], stopReason: 'stop' });
+    yield message({
+      role: 'assistant',
+      content: [{ type: 'text', text: 'Done: the settings are read **once** now.\n\n'.repeat(12) }],
+      stopReason: 'stop',
+    });
   }
 }
 
@@ -82,10 +120,17 @@ export function benchSessionIndex(): Promise<Measurement> {
     const sessionsDir = path.join(dir, 'sessions');
     const writer = new SessionStore(sessionsDir, projects);
     await writer.ensureDir();
-    const messages = Array.from({ length: 10 }, () => ({ role: 'user' as const, content: 'A prompt of some length. '.repeat(40) }));
+    const messages = Array.from({ length: 10 }, () => ({
+      role: 'user' as const,
+      content: 'A prompt of some length. '.repeat(40),
+    }));
     for (let index = 0; index < COUNT; index++) {
       const updatedAt = new Date(Date.UTC(2025, 0, 1) + ((index * 7919) % COUNT) * 60_000).toISOString();
-      const session = { ...writer.create({ scope: 'chat', title: `Session ${index}`, cwd: '/home/ana/app' }), updatedAt, messages };
+      const session = {
+        ...writer.create({ scope: 'chat', title: `Session ${index}`, cwd: '/home/ana/app' }),
+        updatedAt,
+        messages,
+      };
       fs.writeFileSync(writer.filePath(session.id), JSON.stringify(session, null, 2));
       writer.evict(session.id);
     }

@@ -13,7 +13,14 @@ export function benchStart(): Promise<Measurement[]> {
     const blank = () => withBlankPage(dir, async ({ paintedAfter }) => paintedAfter);
     // The very first start makes the browser's profile.
     await Promise.all([application(), blank()]);
-    return [{ name: 'start to first painted content', unit: 'ms', ...(await bestOf(STARTS, application, blank)), aim: { ratio: 1.5 } }];
+    return [
+      {
+        name: 'start to first painted content',
+        unit: 'ms',
+        ...(await bestOf(STARTS, application, blank)),
+        aim: { ratio: 1.5 },
+      },
+    ];
   });
 }
 
@@ -39,7 +46,13 @@ export function benchIdle(): Promise<Measurement[]> {
       questions.push(performance.now() - start);
     }
     return [
-      { name: 'round trip of a small operation, median', unit: 'ms', value: median(pings), base: median(questions), aim: { value: 2 } },
+      {
+        name: 'round trip of a small operation, median',
+        unit: 'ms',
+        value: median(pings),
+        base: median(questions),
+        aim: { value: 2 },
+      },
       { name: 'memory of the idle main process', unit: 'MB', value: residentMemory(pid), base: await bareNodeMemory() },
     ];
   });

@@ -20,7 +20,9 @@ const CHUNKS = 150;
 export function benchChunks(): Promise<Measurement[]> {
   return withNewApplication(async ({ page }) => {
     await installFrames(page);
-    const shown = await observe<{ delays: number[]; intervals: number[] }>(page, `
+    const shown = await observe<{ delays: number[]; intervals: number[] }>(
+      page,
+      `
       const delays = [], intervals = [];
       let shown = -1, last = 0;
       await frames(conversationText, (text, now) => {
@@ -34,7 +36,8 @@ export function benchChunks(): Promise<Measurement[]> {
         return shown === ${CHUNKS - 1};
       });
       return { delays, intervals };
-    `);
+    `,
+    );
     await send(page, `ticks ${CHUNKS} 47`);
     const { delays, intervals } = await shown();
     // With the first ones the reply itself comes into being.
@@ -42,7 +45,14 @@ export function benchChunks(): Promise<Measurement[]> {
     const base = median(intervals);
     const aim = { ratio: 2 };
     return [
-      { name: 'a chunk from the agent to the screen, median', unit: 'ms', value: median(steady), base, aim, note: 'bare: a frame' },
+      {
+        name: 'a chunk from the agent to the screen, median',
+        unit: 'ms',
+        value: median(steady),
+        base,
+        aim,
+        note: 'bare: a frame',
+      },
       { name: 'the same, 95th percentile', unit: 'ms', value: percentile(steady, 0.95), base, aim },
     ];
   });
@@ -56,7 +66,9 @@ export async function benchFlood(): Promise<Measurement> {
   const { length } = tokens(FLOOD).join('');
   const value = await withNewApplication(async ({ page }) => {
     await installFrames(page);
-    const shown = await observe<number>(page, `
+    const shown = await observe<number>(
+      page,
+      `
       let first = 0, length = 0;
       await new Promise((resolve) => vexel.onMessage((event) => {
         if (event.type !== 'streamToken') return;
@@ -66,25 +78,40 @@ export async function benchFlood(): Promise<Measurement> {
       }));
       await frames(() => {}, () => true);
       return performance.now() - first;
-    `);
+    `,
+    );
     await send(page, prompt);
     return shown();
   });
   const base = await inTemporaryFolder((dir) => readBare(prompt, dir));
-  return { name: '100,000 tokens as fast as they are taken', unit: 'ms', value, base, note: 'bare: a loop that reads the lines' };
+  return {
+    name: '100,000 tokens as fast as they are taken',
+    unit: 'ms',
+    value,
+    base,
+    note: 'bare: a loop that reads the lines',
+  };
 }
 
 /** From the first to the last chunk that the agent writes. */
 async function readBare(prompt: string, home: string): Promise<number> {
-  const agent = spawn(SCRIPTED_AGENT, ['--mode', 'acp'], { env: { PATH: process.env.PATH, HOME: home }, stdio: ['pipe', 'pipe', 'ignore'] });
-  const ask = (id: number, method: string, params: object) => agent.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', id, method, params })}\n`);
+  const agent = spawn(SCRIPTED_AGENT, ['--mode', 'acp'], {
+    env: { PATH: process.env.PATH, HOME: home },
+    stdio: ['pipe', 'pipe', 'ignore'],
+  });
+  const ask = (id: number, method: string, params: object) =>
+    agent.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', id, method, params })}\n`);
   let first = 0;
   try {
     ask(1, 'initialize', { protocolVersion: 1, clientCapabilities: {} });
     ask(2, 'session/new', { cwd: home, mcpServers: [] });
     for await (const line of createInterface(agent.stdout)) {
       if (line.includes('agent_message_chunk')) first ||= performance.now();
-      else if (line.includes('"id":2')) ask(3, 'session/prompt', { sessionId: JSON.parse(line).result.sessionId, prompt: [{ type: 'text', text: prompt }] });
+      else if (line.includes('"id":2'))
+        ask(3, 'session/prompt', {
+          sessionId: JSON.parse(line).result.sessionId,
+          prompt: [{ type: 'text', text: prompt }],
+        });
       else if (line.includes('"id":3')) break;
     }
     return performance.now() - first;
@@ -109,14 +136,15 @@ export function benchGrowth(): Promise<Measurement> {
     ...piece(spans[0] + SPAN, spans[1], 0),
     ...piece(spans[1], REPLY_LENGTH, CHUNK_MS),
   ];
-  return withNewApplication(async ({ page }) => {
-    const session = await page.context().newCDPSession(page);
-    await session.send('Performance.enable');
-    const worked = async () => {
-      const { metrics } = await session.send('Performance.getMetrics');
-      return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000;
-    };
-    await page.evaluate(`(() => {
+  return withNewApplication(
+    async ({ page }) => {
+      const session = await page.context().newCDPSession(page);
+      await session.send('Performance.enable');
+      const worked = async () => {
+        const { metrics } = await session.send('Performance.getMetrics');
+        return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000;
+      };
+      await page.evaluate(`(() => {
       let length = 0, chunks = 0;
       const waiting = new Map();
       vexel.onMessage((event) => {
@@ -127,15 +155,24 @@ export function benchGrowth(): Promise<Measurement> {
       });
       globalThis.received = (from) => new Promise((resolve) => waiting.set(from, resolve));
     })()`);
-    const perChunk = async (from: number) => {
-      const first = await page.evaluate<number>(`received(${from + 1})`);
-      const before = await worked();
-      const last = await page.evaluate<number>(`received(${from + SPAN})`);
-      return ((await worked()) - before) / (last - first);
-    };
-    const measured = Promise.all(spans.map(perChunk));
-    await send(page, 'Write at length.');
-    const [base, value = Number.NaN] = await measured;
-    return { name: 'work for a chunk at the end of 60,000 characters', unit: 'ms', value, base, aim: { ratio: 1.5 }, note: 'bare: at their start' };
-  }, { VEXEL_SCRIPT: JSON.stringify({ prompts: [steps] }) });
+      const perChunk = async (from: number) => {
+        const first = await page.evaluate<number>(`received(${from + 1})`);
+        const before = await worked();
+        const last = await page.evaluate<number>(`received(${from + SPAN})`);
+        return ((await worked()) - before) / (last - first);
+      };
+      const measured = Promise.all(spans.map(perChunk));
+      await send(page, 'Write at length.');
+      const [base, value = Number.NaN] = await measured;
+      return {
+        name: 'work for a chunk at the end of 60,000 characters',
+        unit: 'ms',
+        value,
+        base,
+        aim: { ratio: 1.5 },
+        note: 'bare: at their start',
+      };
+    },
+    { VEXEL_SCRIPT: JSON.stringify({ prompts: [steps] }) },
+  );
 }

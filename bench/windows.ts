@@ -48,10 +48,13 @@ const FIRST_CONTENT = `new Promise((resolve) => {
 
 /** Attaches once the page is there, and asks so seldom that the start is not held up. */
 async function attach(port: number, isPage: (url: string) => boolean): Promise<{ browser: Browser; page: Page }> {
-  for (const until = Date.now() + 30_000; ; ) {
+  for (const until = Date.now() + 30_000; ;) {
     await delay(50);
     try {
-      const targets = (await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()) as { type: string; url: string }[];
+      const targets = (await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()) as {
+        type: string;
+        url: string;
+      }[];
       if (targets.some(({ type, url }) => type === 'page' && isPage(url))) break;
     } catch (error) {
       if (Date.now() > until) throw new Error('No window came.', { cause: error });
@@ -64,7 +67,11 @@ async function attach(port: number, isPage: (url: string) => boolean): Promise<{
 }
 
 /** Opens the application, lets it be used, and ends it. A folder that was used before makes it a later start. */
-export async function withApplication<T>(dir: string, work: (opened: Opened) => Promise<T>, env: Record<string, string> = {}): Promise<T> {
+export async function withApplication<T>(
+  dir: string,
+  work: (opened: Opened) => Promise<T>,
+  env: Record<string, string> = {},
+): Promise<T> {
   const port = await freePort();
   const startedAt = wallClock();
   const { child, ended, output, dataDir, home } = startProcess({ dir, env }, port);
@@ -84,7 +91,10 @@ export async function withApplication<T>(dir: string, work: (opened: Opened) => 
 }
 
 /** The same browser with the same switches, showing next to nothing. */
-export async function withBlankPage<T>(dir: string, work: (opened: Pick<Opened, 'page' | 'paintedAfter'>) => Promise<T>): Promise<T> {
+export async function withBlankPage<T>(
+  dir: string,
+  work: (opened: Pick<Opened, 'page' | 'paintedAfter'>) => Promise<T>,
+): Promise<T> {
   const port = await freePort();
   const startedAt = wallClock();
   const process = await BrowserProcess.start({
@@ -96,15 +106,18 @@ export async function withBlankPage<T>(dir: string, work: (opened: Pick<Opened, 
     startPage: BLANK_PAGE,
     size: SCREEN,
   });
-  return whileRunning(() => process.end(), async () => {
-    const { browser, page } = await attach(port, (url) => url.startsWith('data:'));
-    const paintedAfter = (await page.evaluate<number>(FIRST_CONTENT)) - startedAt;
-    try {
-      return await work({ page, paintedAfter });
-    } finally {
-      await browser.close().catch(() => {});
-    }
-  });
+  return whileRunning(
+    () => process.end(),
+    async () => {
+      const { browser, page } = await attach(port, (url) => url.startsWith('data:'));
+      const paintedAfter = (await page.evaluate<number>(FIRST_CONTENT)) - startedAt;
+      try {
+        return await work({ page, paintedAfter });
+      } finally {
+        await browser.close().catch(() => {});
+      }
+    },
+  );
 }
 
 /** For measurements that need one application and nothing of an earlier one. */
@@ -127,7 +140,9 @@ export async function pageMemory(page: Page): Promise<number> {
 
 /** The same of a Node.js that has nothing to do. */
 export async function bareNodeMemory(): Promise<number> {
-  const child = spawn(process.execPath, ['-e', 'console.log(); setInterval(() => {}, 1000)'], { stdio: ['ignore', 'pipe', 'ignore'] });
+  const child = spawn(process.execPath, ['-e', 'console.log(); setInterval(() => {}, 1000)'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
   try {
     await once(child.stdout, 'data');
     return residentMemory(child.pid ?? 0);

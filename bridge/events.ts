@@ -7,7 +7,13 @@ import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 import type { PermissionMode, SessionMeta, SessionScope } from '@/shared/types/session';
-import type { LoadMessagesContext, TodoItem, ToolCallLocation, ToolDiff, TranscriptItem } from '@/shared/types/transcript';
+import type {
+  LoadMessagesContext,
+  TodoItem,
+  ToolCallLocation,
+  ToolDiff,
+  TranscriptItem,
+} from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
 
 export const MAIN_EVENT_CHANNEL = 'main-event';
@@ -81,7 +87,12 @@ interface MainEvents {
     options: ApprovalOption[];
   };
   approvalCancelled: { sessionId: string; toolCallIds: string[]; subagentSessionId?: string };
-  streamCancelling: { sessionId: string; steerPrompt?: string; attachments?: FileAttachment[]; steerPrompts?: string[] };
+  streamCancelling: {
+    sessionId: string;
+    steerPrompt?: string;
+    attachments?: FileAttachment[];
+    steerPrompts?: string[];
+  };
   steerAcknowledged: { sessionId: string; text: string };
   steerQueueDropped: { sessionId: string; steering: string[] };
   elicitationRequest: {
@@ -136,7 +147,12 @@ interface MainEvents {
   terminalExit: { sessionId: string; terminalId: string; exitCode: number | null; signal: string | null };
 
   // Session lists, tabs and navigation
-  tabState: { scope: SessionScope; tabs: SessionMetaView[]; activeSessionId: string | null; streamingSessionIds: string[] };
+  tabState: {
+    scope: SessionScope;
+    tabs: SessionMetaView[];
+    activeSessionId: string | null;
+    streamingSessionIds: string[];
+  };
   loadMessages: { sessionId: string; scope?: SessionScope; messages: TranscriptItem[]; context: LoadMessagesContext };
   restoreDraft: { text: string; scope: SessionScope; sessionId: string };
   sessionMetasChanged: { sessions: SessionMetaView[] };

@@ -72,7 +72,11 @@ export interface Operations {
   abort(sessionId: string): void;
   compactSession(sessionId: string, instructions?: string): { status: 'completed' | 'cancelled' | 'failed' };
   abortCompaction(sessionId: string): { status: 'aborted' | 'notCompacting' };
-  newSession(draft: string | undefined, scope: SessionScope | undefined, opts: NewSessionOptions): { sessionId: string };
+  newSession(
+    draft: string | undefined,
+    scope: SessionScope | undefined,
+    opts: NewSessionOptions,
+  ): { sessionId: string };
   switchTab(sessionId: string, draft?: string): void;
   setModel(modelId: string, sessionId: string): void;
   readModelThinking(sessionId: string): void;
@@ -122,7 +126,9 @@ export interface Operations {
   getAgentCapabilities(): Record<string, unknown> | undefined;
   getConfig(): DesktopConfig;
   updateConfig(patch: DesktopConfigPatch): void;
-  prewarmCommandDiscovery(context: { scope: SessionScope; projectId?: string; isWorktree?: boolean }): { cwd: string | null };
+  prewarmCommandDiscovery(context: { scope: SessionScope; projectId?: string; isWorktree?: boolean }): {
+    cwd: string | null;
+  };
   listProjects(): Project[];
   createProject(input: CreateProjectInput): Project;
   renameProject(id: string, name: string): Project;
@@ -162,7 +168,12 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   compactSession: named('sessionId', 'instructions'),
   abortCompaction: named('sessionId'),
   newSession: (draft, scope, { projectId, isWorktree, environment, baseRef }) => ({
-    draft, projectId, scope, isWorktree, environment, baseRef,
+    draft,
+    projectId,
+    scope,
+    isWorktree,
+    environment,
+    baseRef,
   }),
   switchTab: named('sessionId', 'draft'),
   setModel: named('modelId', 'sessionId'),

@@ -30,16 +30,17 @@ const RUN_WITH_NODE = /\s/.test(process.execPath) ? '#!/usr/bin/env node' : `#!$
 const targets = {
   ui: () => build({ configFile: `${root}/vite.config.ts`, logLevel: 'warn' }),
   main: () => build(nodeProgram('main/main.ts', 'dist/main')),
-  bridge: () => build({
-    ...common,
-    publicDir: false,
-    build: {
-      outDir: 'dist/bridge',
-      emptyOutDir: true,
-      minify: false,
-      lib: { entry: 'bridge/page/bridge.ts', formats: ['iife'], name: 'vexelBridge', fileName: () => 'bridge.js' },
-    },
-  }),
+  bridge: () =>
+    build({
+      ...common,
+      publicDir: false,
+      build: {
+        outDir: 'dist/bridge',
+        emptyOutDir: true,
+        minify: false,
+        lib: { entry: 'bridge/page/bridge.ts', formats: ['iife'], name: 'vexelBridge', fileName: () => 'bridge.js' },
+      },
+    }),
   harness: async () => {
     await build(nodeProgram({ harness: 'test/doubles/harness/main.ts' }, 'dist/doubles', RUN_WITH_NODE));
     await chmod(`${root}/dist/doubles/harness.js`, 0o755);

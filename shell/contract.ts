@@ -266,9 +266,19 @@ export interface Appearance extends Emits<{ change: AppearanceName }> {
 }
 
 export type MenuRole =
-  | 'cut' | 'copy' | 'paste' | 'selectAll' | 'undo' | 'redo'
-  | 'resetZoom' | 'zoomIn' | 'zoomOut' | 'toggleFullScreen'
-  | 'appMenu' | 'editMenu' | 'windowMenu';
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'selectAll'
+  | 'undo'
+  | 'redo'
+  | 'resetZoom'
+  | 'zoomIn'
+  | 'zoomOut'
+  | 'toggleFullScreen'
+  | 'appMenu'
+  | 'editMenu'
+  | 'windowMenu';
 
 export interface MenuItem {
   /** `separator` draws a line and needs nothing else. */

@@ -50,10 +50,13 @@ function isPlainJson(value: unknown): boolean {
 }
 
 function tag(value: unknown, bytes: Uint8Array[]): unknown {
-  if (typeof value === 'number' && !Number.isFinite(value)) return { [TAG]: 'number', is: String(value) } satisfies Tagged;
-  if (value === null || typeof value === 'string' || typeof value === 'boolean' || typeof value === 'number') return value;
+  if (typeof value === 'number' && !Number.isFinite(value))
+    return { [TAG]: 'number', is: String(value) } satisfies Tagged;
+  if (value === null || typeof value === 'string' || typeof value === 'boolean' || typeof value === 'number')
+    return value;
   if (typeof value !== 'object') return { [TAG]: 'undefined' } satisfies Tagged;
-  if (value instanceof ArrayBuffer) return { [TAG]: 'buffer', at: bytes.push(new Uint8Array(value)) - 1 } satisfies Tagged;
+  if (value instanceof ArrayBuffer)
+    return { [TAG]: 'buffer', at: bytes.push(new Uint8Array(value)) - 1 } satisfies Tagged;
   if (ArrayBuffer.isView(value)) {
     const view = new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
     return { [TAG]: 'bytes', at: bytes.push(view) - 1 } satisfies Tagged;
@@ -165,7 +168,7 @@ export function joinBody(text: Uint8Array, bytes: Uint8Array[]): Uint8Array {
 export function splitBody(body: ArrayBuffer): { text: Uint8Array; bytes: Uint8Array[] } {
   const view = new DataView(body);
   const parts: Uint8Array[] = [];
-  for (let at = 0; at < body.byteLength; ) {
+  for (let at = 0; at < body.byteLength;) {
     const length = view.getUint32(at);
     // A copy, so that one kept part does not keep the whole message in memory.
     parts.push(new Uint8Array(body.slice(at + 4, at + 4 + length)));

@@ -6,13 +6,21 @@ import { isDevBuild } from './foundation/devBuild';
 import { queryClient } from './foundation/queryClient';
 import { App } from './views/App';
 
-const Gallery = lazy(() => import('./views/gallery/Gallery').then(({ Gallery: component }) => ({ default: component })));
+const Gallery = lazy(() =>
+  import('./views/gallery/Gallery').then(({ Gallery: component }) => ({ default: component })),
+);
 
 const element = document.getElementById('root');
 if (!element) throw new Error('Root element #root not found');
 
 createRoot(element).render(
   <QueryClientProvider client={queryClient}>
-    {isDevBuild && location.hash === '#gallery' ? <Suspense><Gallery /></Suspense> : <App />}
+    {isDevBuild && location.hash === '#gallery' ? (
+      <Suspense>
+        <Gallery />
+      </Suspense>
+    ) : (
+      <App />
+    )}
   </QueryClientProvider>,
 );

@@ -7,7 +7,8 @@ import type { PageChannels } from '@/shell/page/channels';
 export function createVexelApi(channels: PageChannels): VexelApi {
   const operations = Object.entries(PAYLOADS).map(([name, payload]) => [
     name,
-    (...args: unknown[]) => channels.invoke(name as OperationName, (payload as (...args: unknown[]) => unknown)(...args)),
+    (...args: unknown[]) =>
+      channels.invoke(name as OperationName, (payload as (...args: unknown[]) => unknown)(...args)),
   ]);
   return Object.freeze({
     ...Object.fromEntries(operations),

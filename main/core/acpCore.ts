@@ -38,7 +38,14 @@ export function createAcpCore({ host, sessionStore }: AcpCoreDeps) {
     sessionStatusPolicy,
   });
   const acpCallbacks = sessionCallbackDispatcher.createSessionCallbacks();
-  return { sessionManager, sessionRegistry, webviewMessenger, sessionStatusPolicy, sessionCallbackDispatcher, acpCallbacks };
+  return {
+    sessionManager,
+    sessionRegistry,
+    webviewMessenger,
+    sessionStatusPolicy,
+    sessionCallbackDispatcher,
+    acpCallbacks,
+  };
 }
 
 export interface AcpHandlerDeps extends AcpCoreDeps, Pick<AcpCore, 'sessionRegistry' | 'webviewMessenger'> {

@@ -75,7 +75,10 @@ export const DEV_CSP = policy({
 });
 
 /** Where the page is loaded from: the development server while one is set, else the built files. */
-export function appRendererUrl(query?: Record<string, string>, base = devServerUrl(process.env) ?? APP_PAGE_URL): string {
+export function appRendererUrl(
+  query?: Record<string, string>,
+  base = devServerUrl(process.env) ?? APP_PAGE_URL,
+): string {
   return query ? `${base}?${new URLSearchParams(query)}` : base;
 }
 

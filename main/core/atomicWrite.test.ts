@@ -31,7 +31,13 @@ it('fails without a trace when the target cannot be replaced', async () => {
 
 it('clears away what killed writes have left, and nothing that is being written', async () => {
   const session = `${randomUUID()}.json`;
-  const names = [session, `${session}.${randomUUID()}.tmp`, 'config.json.4711.migrating.tmp', `blob.12.${randomUUID()}.tmp`, 'notes.tmp'];
+  const names = [
+    session,
+    `${session}.${randomUUID()}.tmp`,
+    'config.json.4711.migrating.tmp',
+    `blob.12.${randomUUID()}.tmp`,
+    'notes.tmp',
+  ];
   for (const name of names) fs.writeFileSync(path.join(dir(), name), '');
   await removeBrokenWrites([dir(), path.join(dir(), 'missing')], Date.now() - 60_000);
   expect(fs.readdirSync(dir())).toHaveLength(names.length);

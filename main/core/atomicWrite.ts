@@ -13,9 +13,16 @@ export async function atomicWriteJson(file: string, value: unknown): Promise<voi
 }
 
 /** `suffix` makes the temporary file's name; it must differ between writes that can run at the same time. */
-export async function atomicWriteFile(file: string, content: FileContent, suffix = `.${randomUUID()}.tmp`): Promise<void> {
+export async function atomicWriteFile(
+  file: string,
+  content: FileContent,
+  suffix = `.${randomUUID()}.tmp`,
+): Promise<void> {
   const target = await fsp.realpath(file).catch(() => file);
-  const mode = await fsp.stat(target).then((stats) => stats.mode & 0o777, () => undefined);
+  const mode = await fsp.stat(target).then(
+    (stats) => stats.mode & 0o777,
+    () => undefined,
+  );
   const temporary = target + suffix;
   try {
     await fsp.writeFile(temporary, content, { mode });

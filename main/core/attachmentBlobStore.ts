@@ -44,7 +44,13 @@ export class AttachmentBlobStore {
   }
 
   async has(blobId: string): Promise<boolean> {
-    return isBlobId(blobId) && fs.access(this.blobPath(blobId)).then(() => true, () => false);
+    return (
+      isBlobId(blobId) &&
+      fs.access(this.blobPath(blobId)).then(
+        () => true,
+        () => false,
+      )
+    );
   }
 
   async readMeta(blobId: string): Promise<BlobMeta | undefined> {

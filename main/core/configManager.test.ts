@@ -59,7 +59,13 @@ describe('loading', () => {
   });
 
   it('takes members of the wrong kind for absent', () => {
-    write({ configVersion: 6, vexel: { executablePath: 5 }, updates: { channel: 'beta', autoDownload: false }, notifications: { onError: false }, preferences: null });
+    write({
+      configVersion: 6,
+      vexel: { executablePath: 5 },
+      updates: { channel: 'beta', autoDownload: false },
+      notifications: { onError: false },
+      preferences: null,
+    });
     const config = start().getConfig();
     expect(config.updates).toEqual({ autoDownload: false, channel: 'latest' });
     expect(config.notifications).toMatchObject({ onError: false, enabled: true });
@@ -67,7 +73,10 @@ describe('loading', () => {
   });
 
   it('reads the harness settings of the first versions', () => {
-    const agentServers = [{ command: 'other', env: { A: '1' } }, { command: 'vexel --acp', env: { B: '2' } }];
+    const agentServers = [
+      { command: 'other', env: { A: '1' } },
+      { command: 'vexel --acp', env: { B: '2' } },
+    ];
     write({ configVersion: 6, agentServers, preferences: { analytics } });
     expect(start().getConfig().vexel.env).toEqual({ B: '2' });
   });
@@ -122,9 +131,16 @@ describe('a file that does not parse', () => {
 
 describe('changes by the application', () => {
   it('merge the harness settings and replace everything else as a whole', async () => {
-    write({ configVersion: 6, vexel: { env: { A: '1' } }, preferences: { analytics, general: { defaultMode: 'code' } } });
+    write({
+      configVersion: 6,
+      vexel: { env: { A: '1' } },
+      preferences: { analytics, general: { defaultMode: 'code' } },
+    });
     const manager = start();
-    await manager.updateConfig({ vexel: { executablePath: 'mine' }, preferences: { analytics, chat: { defaultModel: 'm' } } });
+    await manager.updateConfig({
+      vexel: { executablePath: 'mine' },
+      preferences: { analytics, chat: { defaultModel: 'm' } },
+    });
     expect(stored()).toMatchObject({ vexel: { executablePath: 'mine', env: { A: '1' } } });
     expect(stored().preferences).toEqual({ analytics, chat: { defaultModel: 'm' } });
     await manager.updateConfig({ debug: true });
@@ -170,10 +186,15 @@ describe('changes from outside', () => {
     manager.getConfig();
     await manager.updateConfig({});
     const seen = vi.fn();
-    manager.onConfigChanged(() => { throw new Error('broken listener'); });
+    manager.onConfigChanged(() => {
+      throw new Error('broken listener');
+    });
     manager.onConfigChanged((config) => seen(config.preferences.chat?.defaultModel));
     expect(manager.watchConfig()).toBe(true);
-    const content = (model: string) => ({ configVersion: 6, preferences: { analytics, chat: { defaultModel: model } } });
+    const content = (model: string) => ({
+      configVersion: 6,
+      preferences: { analytics, chat: { defaultModel: model } },
+    });
     replace(content('replaced'));
     await vi.waitFor(() => expect(seen).toHaveBeenLastCalledWith('replaced'), 3_000);
     replace(content('again'));

@@ -350,7 +350,9 @@ function resolveConfig(stored: Record<string, unknown>): DesktopConfig {
     },
     debug: stored.debug === true,
     ...(typeof stored.configVersion === 'number' && { configVersion: stored.configVersion }),
-    notifications: resolveNotificationSettings({ notifications: isRecord(stored.notifications) ? stored.notifications : {} }),
+    notifications: resolveNotificationSettings({
+      notifications: isRecord(stored.notifications) ? stored.notifications : {},
+    }),
     updates: resolveUpdateSettings({ updates: isRecord(stored.updates) ? stored.updates : {} }),
     preferences: isRecord(stored.preferences) ? stored.preferences : {},
     welcomeProbeShown: stored.welcomeProbeShown === true,

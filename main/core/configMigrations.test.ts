@@ -13,23 +13,42 @@ it('brings every older version up to date', () => {
   const updates = { channel: 'latest', autoDownload: true };
   const cases: [object, object][] = [
     [
-      { preferences: { defaultModel: 'm', defaultDeliveryMode: 'x', defaultCodeMode: 'cli', chat: { defaultModel: 'n' }, general: {} } },
       {
-        preferences: { general: {}, chat: { defaultModel: 'm' }, code: { defaultModel: AUTO_MODEL_REF, defaultCodeMode: 'cli' } },
+        preferences: {
+          defaultModel: 'm',
+          defaultDeliveryMode: 'x',
+          defaultCodeMode: 'cli',
+          chat: { defaultModel: 'n' },
+          general: {},
+        },
+      },
+      {
+        preferences: {
+          general: {},
+          chat: { defaultModel: 'm' },
+          code: { defaultModel: AUTO_MODEL_REF, defaultCodeMode: 'cli' },
+        },
         configVersion: 6,
         updates,
       },
     ],
     [
       { configVersion: 4, updates: { autoDownload: false }, preferences: { code: { defaultModel: 'own' } } },
-      { configVersion: 6, updates: { autoDownload: false, channel: 'latest' }, preferences: { code: { defaultModel: 'own' } } },
+      {
+        configVersion: 6,
+        updates: { autoDownload: false, channel: 'latest' },
+        preferences: { code: { defaultModel: 'own' } },
+      },
     ],
     [
       { configVersion: 5, preferences: { chat: { defaultModel: MULTI_MODEL_ID } } },
       { configVersion: 6, preferences: { chat: { defaultModel: DEEPSEEK_MODEL_REF } } },
     ],
     [{ configVersion: 2.5 }, { configVersion: 6 }],
-    [{ configVersion: 7, preferences: { chat: { defaultModel: MULTI_MODEL_ID } } }, { configVersion: 7, preferences: { chat: { defaultModel: MULTI_MODEL_ID } } }],
+    [
+      { configVersion: 7, preferences: { chat: { defaultModel: MULTI_MODEL_ID } } },
+      { configVersion: 7, preferences: { chat: { defaultModel: MULTI_MODEL_ID } } },
+    ],
   ];
   for (const [before, after] of cases) {
     fs.writeFileSync(file, JSON.stringify(before));

@@ -22,8 +22,17 @@ it('recognises single-sign-on failures by the code in their data, and passes eve
   const wire = Object.assign(new Error('unknown organization'), { code: -32000, data: { code: 'SSO_UNKNOWN_ORG' } });
   const error = ssoErrorFrom(wire) as SsoError;
   expect(error).toBeInstanceOf(SsoError);
-  expect(error).toMatchObject({ code: 'SSO_UNKNOWN_ORG', message: 'unknown organization', cause: wire, stack: wire.stack });
-  for (const other of [new Error('x'), { data: { code: 'RATE_LIMITED' } }, 'text', null]) expect(ssoErrorFrom(other)).toBe(other);
+  expect(error).toMatchObject({
+    code: 'SSO_UNKNOWN_ORG',
+    message: 'unknown organization',
+    cause: wire,
+    stack: wire.stack,
+  });
+  for (const other of [new Error('x'), { data: { code: 'RATE_LIMITED' } }, 'text', null])
+    expect(ssoErrorFrom(other)).toBe(other);
   // The harness may add codes, and an error may arrive as a plain record.
-  expect(ssoErrorFrom({ message: 'expired', data: { code: 'SSO_NEW' } })).toMatchObject({ code: 'SSO_NEW', message: 'expired' });
+  expect(ssoErrorFrom({ message: 'expired', data: { code: 'SSO_NEW' } })).toMatchObject({
+    code: 'SSO_NEW',
+    message: 'expired',
+  });
 });

@@ -15,7 +15,11 @@ export interface HarnessConfigRepair {
   backupPath: string;
 }
 
-export function repairInvalidHarnessConfig(harnessDir: string, cliConfigFile: string, now = new Date()): HarnessConfigRepair[] {
+export function repairInvalidHarnessConfig(
+  harnessDir: string,
+  cliConfigFile: string,
+  now = new Date(),
+): HarnessConfigRepair[] {
   const timestamp = now.toISOString().replaceAll(':', '-');
   const files = [cliConfigFile, ...MODEL_RUNTIME_FILES.map((name) => path.join(harnessDir, name))];
   return files.flatMap((file) => {

@@ -19,7 +19,11 @@ const record = (...args: unknown[]) => buildLogRecord(new Date(0), 'test', 'info
 describe('what is written of a call', () => {
   it('keeps its own fields before properties of the same name', () => {
     expect(record({ level: 'x', message: 'mine', n: 1 })).toEqual({
-      ts: '1970-01-01T00:00:00.000Z', level: 'info', scope: 'test', message: 'mine', n: 1,
+      ts: '1970-01-01T00:00:00.000Z',
+      level: 'info',
+      scope: 'test',
+      message: 'mine',
+      n: 1,
     });
     expect(record({ message: 'mine' }, 'done', { ok: true }).message).toBe('done {"ok":true}');
   });
@@ -28,11 +32,18 @@ describe('what is written of a call', () => {
     const loop: Record<string, unknown> = { name: 'loop' };
     loop.self = loop;
     const twice = { a: 1 };
-    const broken = { get secret(): string { throw new Error('no'); } };
+    const broken = {
+      get secret(): string {
+        throw new Error('no');
+      },
+    };
     const props = { loop, both: [twice, twice], big: { n: 1n }, when: new Date(0), broken, bare: Object.create(null) };
     const result = record(props, loop, 1n, undefined, Object.create(null));
     expect(JSON.parse(JSON.stringify(result))).toMatchObject({
-      loop: '[object Object]', both: [{ a: 1 }, { a: 1 }], big: '[object Object]', when: '1970-01-01T00:00:00.000Z',
+      loop: '[object Object]',
+      both: [{ a: 1 }, { a: 1 }],
+      big: '[object Object]',
+      when: '1970-01-01T00:00:00.000Z',
       message: '[object Object] 1 undefined {}',
     });
   });
@@ -57,11 +68,17 @@ describe('where a call goes', () => {
   const tempDir = useTempDir();
   let dir: string;
   const log = createLogger('files');
-  const lines = () => fs.readFileSync(path.join(dir, 'logs/main.log'), 'utf8').trim().split('\n').map((line) => JSON.parse(line) as LogRecord);
+  const lines = () =>
+    fs
+      .readFileSync(path.join(dir, 'logs/main.log'), 'utf8')
+      .trim()
+      .split('\n')
+      .map((line) => JSON.parse(line) as LogRecord);
 
   beforeEach(() => {
     dir = tempDir();
-    for (const method of ['info', 'debug', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
+    for (const method of ['info', 'debug', 'warn', 'error'] as const)
+      vi.spyOn(console, method).mockImplementation(() => {});
   });
   afterEach(() => {
     setDebugLogging(false);
@@ -92,8 +109,13 @@ describe('where a call goes', () => {
   it('gives every sink every record, whatever the others do', () => {
     const seen: string[] = [];
     const remove = [
-      registerLogSink(() => { throw new Error('broken sink'); }),
-      registerLogSink((entry) => { seen.push(`a ${entry.message}`); remove[1]?.(); }),
+      registerLogSink(() => {
+        throw new Error('broken sink');
+      }),
+      registerLogSink((entry) => {
+        seen.push(`a ${entry.message}`);
+        remove[1]?.();
+      }),
       registerLogSink((entry) => seen.push(`b ${entry.message}`)),
     ];
     log.debug('1');
@@ -104,9 +126,14 @@ describe('where a call goes', () => {
   });
 
   it('lists the current log files for a bug report', async () => {
-    for (const name of ['memory-trend.jsonl', 'main.log', 'main.log.1', 'acp.jsonl']) fs.writeFileSync(path.join(dir, name), name);
+    for (const name of ['memory-trend.jsonl', 'main.log', 'main.log.1', 'acp.jsonl'])
+      fs.writeFileSync(path.join(dir, name), name);
     fs.mkdirSync(path.join(dir, 'folder.log'));
-    expect((await readLogDirFiles(dir)).map((file) => file.data)).toEqual(['acp.jsonl', 'main.log', 'memory-trend.jsonl']);
+    expect((await readLogDirFiles(dir)).map((file) => file.data)).toEqual([
+      'acp.jsonl',
+      'main.log',
+      'memory-trend.jsonl',
+    ]);
     expect(await readLogDirFiles(path.join(dir, 'missing'))).toEqual([]);
   });
 });

@@ -222,7 +222,10 @@ export async function readLogDirFiles(logsDir: string): Promise<{ filename: stri
     try {
       files.push({ filename, data: await fs.readFile(path.join(logsDir, filename), 'utf8') });
     } catch (error) {
-      logsLog.warn({ detail: `${filename}: ${errorMessage(error)}` }, 'failed to read log file for feedback attachment');
+      logsLog.warn(
+        { detail: `${filename}: ${errorMessage(error)}` },
+        'failed to read log file for feedback attachment',
+      );
     }
   }
   return files;

@@ -28,7 +28,12 @@ it('takes the PATH that the login shell prints last', async () => {
 });
 
 it('puts PATH together from what exists when the login shell is of no use', async () => {
-  const made = ['.local/share/fnm/node-versions/v1/installation/bin', '.nvm/versions/node/v2/bin', '.cargo/bin', 'extra'];
+  const made = [
+    '.local/share/fnm/node-versions/v1/installation/bin',
+    '.nvm/versions/node/v2/bin',
+    '.cargo/bin',
+    'extra',
+  ];
   for (const name of made) fs.mkdirSync(path.join(dir(), name), { recursive: true });
   const [fnm, nvm, cargo, extra] = made.map((name) => path.join(dir(), name));
   // Interactive (-i) it fails, plain it answers.

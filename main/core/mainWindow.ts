@@ -36,7 +36,8 @@ export const setCurrentWindow = (window: AppWindow | null): void => {
 export const isAppUrl = (address: string): boolean =>
   (URL.canParse(address) && new URL(address).protocol === `${APP_SCHEME}:`) || isDevelopmentRendererUrl(address);
 
-const pageUrl = (): string => appRendererUrl(isTestMode(process.env) ? { [E2E_QUERY_PARAM]: E2E_QUERY_VALUE } : undefined);
+const pageUrl = (): string =>
+  appRendererUrl(isTestMode(process.env) ? { [E2E_QUERY_PARAM]: E2E_QUERY_VALUE } : undefined);
 
 /** Starts the load; a page that fails to load is the recovery's business. */
 export function loadMainWindow(window: AppWindow): void {

@@ -103,11 +103,14 @@ it.each([
   ['a page that ended as it should', () => die('clean-exit')],
   ['a window that closes before the reload', () => (die(), window.raise('closed'))],
   // Comes last: there is no way back from it.
-  ['an application that is ending', () => {
-    die();
-    window.page.raise('unresponsive');
-    markAppQuitting();
-  }],
+  [
+    'an application that is ending',
+    () => {
+      die();
+      window.page.raise('unresponsive');
+      markAppQuitting();
+    },
+  ],
 ])('does nothing for %s', (_name, happen) => {
   happen();
   wait(100_000);

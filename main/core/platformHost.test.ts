@@ -14,7 +14,11 @@ it('gives services files, notices and dialogs', async () => {
   const host = new PlatformHost({
     emit,
     store: { get: () => undefined, set: async () => {} },
-    shell: { openPath: () => Promise.reject(new Error('no editor')), openUrl: async () => {}, revealItem: async () => {} },
+    shell: {
+      openPath: () => Promise.reject(new Error('no editor')),
+      openUrl: async () => {},
+      revealItem: async () => {},
+    },
     dialog: { showOpenDialog },
   });
   const file = path.join(dir(), 'a');

@@ -55,7 +55,11 @@ export class PlatformHost {
       const stats = await fs.stat(file);
       return { type: stats.isDirectory() ? 'dir' : stats.isFile() ? 'file' : 'other', size: stats.size };
     },
-    exists: (file: string): Promise<boolean> => fs.stat(file).then(() => true, () => false),
+    exists: (file: string): Promise<boolean> =>
+      fs.stat(file).then(
+        () => true,
+        () => false,
+      ),
   };
 
   /** A short message to the user; dropped while there is no page. */

@@ -29,7 +29,9 @@ it('serves the page and nothing beside its folder', async () => {
 it('allows no inline script in the built page, and replaces the policy of a development server', () => {
   expect(/script-src ([^;]*);/.exec(PROD_CSP)?.[1]).toBe("'self' 'wasm-unsafe-eval'");
   expect(withDevPolicy({ 'Content-Security-Policy': 'x', 'content-type': 'text/html' })).toEqual({
-    'content-type': 'text/html', 'content-security-policy': DEV_CSP, 'Document-Policy': 'js-profiling',
+    'content-type': 'text/html',
+    'content-security-policy': DEV_CSP,
+    'Document-Policy': 'js-profiling',
   });
 });
 
@@ -60,7 +62,9 @@ it('serves a session only the files of its working directory', async () => {
     const response = await handleVexelFileRequest(`vexel-file://${url}`, async (id) => (id === 's1' ? root : null));
     expect([url, response.status]).toEqual([url, status]);
     expect(response.headers).toEqual({
-      'content-type': type, 'content-security-policy': VEXEL_FILE_CSP, 'x-content-type-options': 'nosniff',
+      'content-type': type,
+      'content-security-policy': VEXEL_FILE_CSP,
+      'x-content-type-options': 'nosniff',
     });
   }
 });

@@ -5,7 +5,14 @@ import { WindowStateController } from './windowState';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-const displays = { getAll: () => [0, 1600].map((x) => ({ bounds: { x, y: 0, width: 1600, height: 1000 }, workArea: { x, y: 0, width: 1600, height: 1000 }, scaleFactor: 1 })) };
+const displays = {
+  getAll: () =>
+    [0, 1600].map((x) => ({
+      bounds: { x, y: 0, width: 1600, height: 1000 },
+      workArea: { x, y: 0, width: 1600, height: 1000 },
+      scaleFactor: 1,
+    })),
+};
 const stored = { x: 10, y: 20, width: 900, height: 700, isMaximized: true };
 
 it.each([

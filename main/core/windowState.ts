@@ -47,7 +47,13 @@ export class WindowStateController {
       clearTimeout(timer);
       const { x, y, width, height } = window.getNormalBounds();
       void this.store
-        .set({ x, y, width: width || DEFAULT_WIDTH, height: height || DEFAULT_HEIGHT, isMaximized: window.isMaximized() })
+        .set({
+          x,
+          y,
+          width: width || DEFAULT_WIDTH,
+          height: height || DEFAULT_HEIGHT,
+          isMaximized: window.isMaximized(),
+        })
         .catch(() => {
           // A window that forgets its place is no reason to disturb anybody.
         });

@@ -45,7 +45,11 @@ export function registerFileSearchHandlers(services: AttachmentHandlerServices):
     // These two answer with an event, which also reaches a composer that was redrawn meanwhile.
     registerHandler(channels, 'readFileForAttachment', async (payload) => {
       const request = validate('readFileForAttachment', readFileSchema, payload);
-      emit({ type: 'addAttachment', sessionId: request.sessionId, attachment: await readFileAttachment(services, request) });
+      emit({
+        type: 'addAttachment',
+        sessionId: request.sessionId,
+        attachment: await readFileAttachment(services, request),
+      });
     }),
     registerHandler(channels, 'readImageForAttachment', async (payload) => {
       const { sessionId, path } = validate('readImageForAttachment', readImageSchema, payload);
@@ -78,7 +82,12 @@ async function readFileAttachment(services: AttachmentHandlerServices, request: 
   const hasRange = startLine !== undefined || endLine !== undefined;
   const bytes = await (hasRange ? readFile(path) : readFile(path, OVERSIZED_DECISION_READ_BYTES));
   const whole = new TextDecoder().decode(bytes);
-  const content = hasRange ? whole.split('\n').slice((startLine ?? 1) - 1, endLine).join('\n') : whole;
+  const content = hasRange
+    ? whole
+        .split('\n')
+        .slice((startLine ?? 1) - 1, endLine)
+        .join('\n')
+    : whole;
   const isComplete = hasRange || bytes.length < OVERSIZED_DECISION_READ_BYTES;
   if (isComplete && content.length < MAX_ATTACHMENT_CONTENT_CHARS) return { path, ...lines(request), content };
   return routeReferenceAttachment(services, request, { mimeType: 'text/plain', bytes: isComplete ? bytes : undefined });

@@ -20,7 +20,9 @@ const inHome = (path: string) => expandHomeAnchor(path, os.homedir());
 export function registerDesktopHandlers({ channels, host }: Pick<IpcServices, 'channels' | 'host'>): OperationName[] {
   const { editor } = host;
   return [
-    registerHandler(channels, 'openFile', (payload) => editor.openFile(inHome(validate('openFile', pathSchema, payload).path))),
+    registerHandler(channels, 'openFile', (payload) =>
+      editor.openFile(inHome(validate('openFile', pathSchema, payload).path)),
+    ),
     registerHandler(channels, 'showItemInFolder', (payload) =>
       editor.showItemInFolder(inHome(validate('showItemInFolder', pathSchema, payload).path)),
     ),
@@ -35,7 +37,10 @@ export function registerDesktopHandlers({ channels, host }: Pick<IpcServices, 'c
   ];
 }
 
-export function registerFilePickerHandlers({ channels, host }: Pick<IpcServices, 'channels' | 'host'>): OperationName[] {
+export function registerFilePickerHandlers({
+  channels,
+  host,
+}: Pick<IpcServices, 'channels' | 'host'>): OperationName[] {
   return [
     registerHandler(channels, 'pickFiles', (payload) =>
       host.editor.pickFiles(validate('pickFiles', pickFilesSchema, payload ?? {}).defaultPath),

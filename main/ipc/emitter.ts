@@ -6,7 +6,12 @@ import type { Page } from '@/shell/contract';
 const log = createLogger('ipc');
 
 /** These come by the hundred a second; their log lines are for debugging only. */
-const HIGH_FREQUENCY_EVENT_TYPES = new Set<MainEventType>(['streamToken', 'thinkToken', 'terminalOutput', 'toolCallUpdate']);
+const HIGH_FREQUENCY_EVENT_TYPES = new Set<MainEventType>([
+  'streamToken',
+  'thinkToken',
+  'terminalOutput',
+  'toolCallUpdate',
+]);
 
 /** Never throws. What is emitted while there is no page is lost: a page asks for what it needs when it loads. */
 export function createEmitter(getPage: () => Pick<Page, 'isDestroyed' | 'send'> | null | undefined): Emit {

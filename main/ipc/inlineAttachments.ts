@@ -51,7 +51,8 @@ async function inlineContentToBlobReference(
   { content, ...attachment }: PlainRecord & { path: string; content: string },
 ): Promise<FileAttachment> {
   const mimeType = typeof attachment.mimeType === 'string' ? attachment.mimeType : 'text/plain';
-  const name = (typeof attachment.name === 'string' && attachment.name) || basenamePath(attachment.path) || 'attachment.txt';
+  const name =
+    (typeof attachment.name === 'string' && attachment.name) || basenamePath(attachment.path) || 'attachment.txt';
   const bytes = Buffer.from(content, 'utf8');
   const blobId = await attachmentBlobStore.put(bytes, { mimeType, name });
   const reference = { ...attachment, mimeType, name, blobId, size: bytes.length };

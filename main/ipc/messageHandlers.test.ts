@@ -26,15 +26,24 @@ beforeEach(() => {
   store = new SessionStore(path.join(dir(), 'sessions'), projectStore);
   const unused = {} as never;
   services = {
-    channels: { handle: (channel: string, handler: (sender: Sender, payload: unknown) => unknown) => void channels.set(channel, handler) } as unknown as Channels,
+    channels: {
+      handle: (channel: string, handler: (sender: Sender, payload: unknown) => unknown) =>
+        void channels.set(channel, handler),
+    } as unknown as Channels,
     emit: (event) => events.push(event),
-    host: { paths: { artifactsDir: () => path.join(dir(), 'artifacts') }, fs: { exists: async (file) => existsSync(file) } },
+    host: {
+      paths: { artifactsDir: () => path.join(dir(), 'artifacts') },
+      fs: { exists: async (file) => existsSync(file) },
+    },
     getDefaultCwd: () => dir(),
     sessionStore: store,
     projectStore,
     attachmentBlobStore: new AttachmentBlobStore(path.join(dir(), 'blobs')),
     sessionCwdResolver: { resolve: async () => ({ cwd: dir(), isWorktree: false }) },
-    acpHandler: { resolveSessionStartDecision: async () => ({ kind: 'local', tracked: null }), getSessionState: () => null } as unknown as MessageServices['acpHandler'],
+    acpHandler: {
+      resolveSessionStartDecision: async () => ({ kind: 'local', tracked: null }),
+      getSessionState: () => null,
+    } as unknown as MessageServices['acpHandler'],
     messageSender: unused,
     sessionManager: {
       loadSession: (id) => store.get(id),
@@ -72,14 +81,25 @@ describe('send', () => {
     const [message] = send.mock.calls[0] as unknown as [{ attachments: { path: string }[] }];
     expect(message.attachments).toEqual([
       { path: there, startLine: 2, mimeType: 'text/plain', name: 'notes.txt', blobId, size },
-      { path: expect.stringContaining(path.join(dir(), 'blobs')), mimeType: 'text/plain', name: 'notes.txt', blobId, size },
+      {
+        path: expect.stringContaining(path.join(dir(), 'blobs')),
+        mimeType: 'text/plain',
+        name: 'notes.txt',
+        blobId,
+        size,
+      },
     ]);
   });
 
   it('gives a session its folder: a design one among the artifacts, without a way out of them', async () => {
     const resolved: string[] = [];
     services.messageSender = {
-      send: async (_message: unknown, _context: unknown, id: string, resolveCwd: (session: Session) => Promise<string>) => {
+      send: async (
+        _message: unknown,
+        _context: unknown,
+        id: string,
+        resolveCwd: (session: Session) => Promise<string>,
+      ) => {
         resolved.push(await resolveCwd((await store.get(id))!));
         return 'delivered';
       },
@@ -94,14 +114,24 @@ describe('send', () => {
     services.sessionCwdResolver.resolve = () => Promise.reject(new Error('no such branch'));
     const failing = await store.createSession({ scope: 'code' });
     expect(await call('send', { message: { text: '' }, context, sessionId: failing.id })).toBe('no such branch');
-    expect(events).toEqual([{ type: 'notify', level: 'error', message: 'Could not resolve workspace: no such branch.' }]);
+    expect(events).toEqual([
+      { type: 'notify', level: 'error', message: 'Could not resolve workspace: no such branch.' },
+    ]);
   });
 });
 
 describe('newSession', () => {
   it('names the session after its draft and tells its folder', async () => {
-    const { sessionId } = (await call('newSession', { draft: '\n Fix the loader \nsoon', scope: 'code', isWorktree: false })) as { sessionId: string };
-    expect(await store.get(sessionId)).toMatchObject({ title: 'Fix the loader', cwd: dir(), environment: { kind: 'local' } });
+    const { sessionId } = (await call('newSession', {
+      draft: '\n Fix the loader \nsoon',
+      scope: 'code',
+      isWorktree: false,
+    })) as { sessionId: string };
+    expect(await store.get(sessionId)).toMatchObject({
+      title: 'Fix the loader',
+      cwd: dir(),
+      environment: { kind: 'local' },
+    });
     expect(events).toEqual([{ type: 'cwd', sessionId, scope: 'code', cwd: dir() }]);
     expect(services.sessionManager.setDraft).toHaveBeenCalledExactlyOnceWith(sessionId, '\n Fix the loader \nsoon');
   });
@@ -118,13 +148,20 @@ it('never begins a new conversation for an operation on the stored one', async (
   await store.updateSessionId(session.id, 'stored');
   const closeSession = vi.fn(async () => {});
   services.messageSender = { ...services.messageSender, isBusy: () => false };
-  Object.assign(services.acpHandler, { closeSession, ensureSession: async () => ({ kind: 'local', state: { acpSessionId: 'another' } }) });
+  Object.assign(services.acpHandler, {
+    closeSession,
+    ensureSession: async () => ({ kind: 'local', state: { acpSessionId: 'another' } }),
+  });
   expect(await call('compactSession', { sessionId: session.id })).toBe(`no active ACP session for ${session.id}`);
   expect(closeSession).toHaveBeenCalledExactlyOnceWith(session.id, 'another');
 });
 
 it.each([
-  ['approveToolCall', { toolCallId: 't', kind: 'always' }, 'kind: expected one of allow_once, allow_always, reject_once, reject_always, got "always"'],
+  [
+    'approveToolCall',
+    { toolCallId: 't', kind: 'always' },
+    'kind: expected one of allow_once, allow_always, reject_once, reject_always, got "always"',
+  ],
   ['elicitationResponse', { id: 'e', value: { value: null, cancelled: false } }, 'value.value: '],
   ['newSession', undefined, 'isWorktree: '],
   ['newSession', { isWorktree: true, baseRef: '--upload-pack=x' }, 'baseRef: not a valid git ref'],

@@ -81,7 +81,11 @@ const sendSchema = z.object({
   sessionId: id,
 });
 const steerSchema = z.object({ sessionId: id, steerPrompt: id, attachments: attachmentsSchema });
-const submitFeedbackSchema = z.object({ sentiment: z.enum(['positive', 'negative']), reason: id.optional(), sessionId: id });
+const submitFeedbackSchema = z.object({
+  sentiment: z.enum(['positive', 'negative']),
+  reason: id.optional(),
+  sessionId: id,
+});
 const compactSessionSchema = z.object({ sessionId: id, instructions: id.optional() });
 const setModelSchema = z.object({ modelId: id, sessionId: id });
 const setModelThinkingSchema = z.object({ modelId: id, sessionId: id, value: id });
@@ -247,7 +251,10 @@ async function createSession(
   return { sessionId };
 }
 
-async function removeFailedSession(sessionManager: MessageServices['sessionManager'], sessionId: string): Promise<void> {
+async function removeFailedSession(
+  sessionManager: MessageServices['sessionManager'],
+  sessionId: string,
+): Promise<void> {
   try {
     await sessionManager.deleteSessionTab(sessionId);
   } catch (error) {

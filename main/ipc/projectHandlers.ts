@@ -37,7 +37,11 @@ const updateProjectSchema = z.strictObject({
   contextFiles,
 });
 const prewarmSchema = z.object({
-  context: z.object({ scope: sessionScopeSchema, projectId: z.string().default(''), isWorktree: z.boolean().optional() }),
+  context: z.object({
+    scope: sessionScopeSchema,
+    projectId: z.string().default(''),
+    isWorktree: z.boolean().optional(),
+  }),
 });
 
 export function registerProjectHandlers(services: ProjectHandlerServices): OperationName[] {
@@ -95,9 +99,10 @@ export interface CommandDiscoveryServices {
   prewarmCommandDiscovery: ReturnType<typeof makeCommandDiscoveryPrewarm>;
 }
 
-export function registerCommandDiscoveryHandlers(
-  { channels, prewarmCommandDiscovery }: CommandDiscoveryServices,
-): OperationName[] {
+export function registerCommandDiscoveryHandlers({
+  channels,
+  prewarmCommandDiscovery,
+}: CommandDiscoveryServices): OperationName[] {
   return [
     registerHandler(channels, 'prewarmCommandDiscovery', async (payload) => {
       const { context } = validate('prewarmCommandDiscovery', prewarmSchema, payload);

@@ -9,7 +9,9 @@ afterEach(() => vi.unstubAllEnvs());
 
 const OWN = 'vexel://app/index.html';
 const handlers = new Map<string, Parameters<Channels['handle']>[1]>();
-const registry = { handle: (channel: string, handler: never) => void handlers.set(channel, handler) } as unknown as Channels;
+const registry = {
+  handle: (channel: string, handler: never) => void handlers.set(channel, handler),
+} as unknown as Channels;
 const ask = (channel: string, payload?: unknown, frameUrl: string | null = OWN) =>
   handlers.get(channel)!({ frameUrl } as MessageSender, payload) as Promise<unknown>;
 const failure = (code: string, message: string) => ({ ok: false, error: { code, message } });
@@ -18,7 +20,14 @@ it('answers the application’s own page and no other', async () => {
   const handler = vi.fn(() => 'pong');
   registerHandler(registry, 'ping', handler);
   const server = 'http://127.0.0.1:5173/index.html';
-  for (const frameUrl of [null, 'data:text/html,x', 'vexel://oauth/index.html', 'https://app/index.html', 'vexel-file://app/x', server]) {
+  for (const frameUrl of [
+    null,
+    'data:text/html,x',
+    'vexel://oauth/index.html',
+    'https://app/index.html',
+    'vexel-file://app/x',
+    server,
+  ]) {
     expect(await ask('ping', undefined, frameUrl)).toEqual(failure('UNKNOWN', 'Invalid IPC sender for channel "ping"'));
   }
   expect(handler).not.toHaveBeenCalled();
@@ -32,7 +41,10 @@ it('turns what a handler throws into the reply', async () => {
   expect(await ask('ping')).toEqual(failure('GIT_WORKTREE', 'taken'));
   registerPlainHandler(registry, 'ping', () => 'pong');
   expect(await ask('ping', { any: 1 })).toEqual({ ok: true, data: 'pong' });
-  expect(await ask('ping', 'text')).toMatchObject({ ok: false, error: { message: expect.stringMatching(/^Invalid IPC payload for channel "ping": : /) } });
+  expect(await ask('ping', 'text')).toMatchObject({
+    ok: false,
+    error: { message: expect.stringMatching(/^Invalid IPC payload for channel "ping": : /) },
+  });
 });
 
 it('refuses two families that claim one channel', () => {

@@ -35,7 +35,11 @@ export class InvalidIpcPayloadError extends Error {
   }
 }
 
-export function validate<Schema extends z.ZodType>(channel: OperationName, schema: Schema, payload: unknown): z.output<Schema> {
+export function validate<Schema extends z.ZodType>(
+  channel: OperationName,
+  schema: Schema,
+  payload: unknown,
+): z.output<Schema> {
   const parsed = schema.safeParse(payload);
   if (parsed.success) return parsed.data;
   throw new InvalidIpcPayloadError(

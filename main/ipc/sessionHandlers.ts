@@ -6,7 +6,12 @@ import type { OperationName } from '@/bridge/operations';
 import type { ConfigManager } from '@/main/core/configManager';
 import { createLogger } from '@/main/core/logging';
 import type { MessageSender } from '@/main/messageSender/messageSender';
-import { emitSessionMetas, emitTabState, type SessionListServices, toMetaView } from '@/main/orchestration/sessionLists';
+import {
+  emitSessionMetas,
+  emitTabState,
+  type SessionListServices,
+  toMetaView,
+} from '@/main/orchestration/sessionLists';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
@@ -36,7 +41,8 @@ import { resolveAndPersistSessionCwd, type WorkspaceServices } from './sessionWo
 
 const log = createLogger('sessions');
 
-export interface SessionHandlerServices extends SessionListServices, PurgeServices, WorkspaceServices, AttachmentServices {
+export interface SessionHandlerServices
+  extends SessionListServices, PurgeServices, WorkspaceServices, AttachmentServices {
   channels: Channels;
   host: PurgeServices['host'] & AttachmentServices['host'];
   acpHandler: Pick<AcpHandler, 'closeSession' | 'resolveSessionStartDecision'>;
@@ -184,7 +190,9 @@ async function clearArchivedSessions(
     emit({ type: 'sessionsChanged', projectId });
   }
   if (deletedCount < archived.length) {
-    throw new Error('Some archived sessions could not be deleted. Check that their files can be written, then try again.');
+    throw new Error(
+      'Some archived sessions could not be deleted. Check that their files can be written, then try again.',
+    );
   }
   return { deletedCount };
 }
@@ -233,7 +241,10 @@ async function findInProject(
 }
 
 /** By its id alone only a session may be deleted that no project owns any more. */
-async function resolveGhostSession(services: SessionHandlerServices, id: string): Promise<Session | SessionMeta | null> {
+async function resolveGhostSession(
+  services: SessionHandlerServices,
+  id: string,
+): Promise<Session | SessionMeta | null> {
   const { sessionStore, projectStore } = services;
   const meta = sessionStore.findMetaSync(id);
   const session = meta && (await findInProject(services, meta.projectId ?? '', id));

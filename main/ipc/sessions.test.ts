@@ -15,7 +15,11 @@ beforeEach(async () => {
 });
 afterEach(() => main.stop());
 
-const exists = (file: string) => fs.access(file).then(() => true, () => false);
+const exists = (file: string) =>
+  fs.access(file).then(
+    () => true,
+    () => false,
+  );
 
 async function projectSession(title: string, name = 'Parser'): Promise<string> {
   const folderPath = path.join(dir(), name);
@@ -32,7 +36,9 @@ describe('deleting', () => {
     const panels = { instances: [], activeTabId: '' };
     await main.ask('setUiState', 'codeWorkPanelTabs', { [first]: panels, [second]: panels });
     await main.ask('deleteSessionTab', second);
-    expect(await main.next('tabState', ({ activeSessionId }) => activeSessionId === first)).toMatchObject({ tabs: [{ id: first }] });
+    expect(await main.next('tabState', ({ activeSessionId }) => activeSessionId === first)).toMatchObject({
+      tabs: [{ id: first }],
+    });
     expect((await main.ask('getUiState')).codeWorkPanelTabs).toEqual({ [first]: panels });
 
     const artifacts = path.join(dir(), 'data', 'artifacts', 'parser', first);
@@ -87,7 +93,12 @@ describe('while a conversation is still loading', () => {
       await setTimeout(2);
       return id;
     };
-    [right, middle, left, slow] = [await create('Right'), await create('Middle'), await create('Left'), await create('Slow')];
+    [right, middle, left, slow] = [
+      await create('Right'),
+      await create('Middle'),
+      await create('Left'),
+      await create('Slow'),
+    ];
     const { sessionManager } = main.root;
     const open = sessionManager.openSession.bind(sessionManager);
     const released = new Promise<void>((resolve) => (release = resolve));
@@ -111,18 +122,27 @@ describe('while a conversation is still loading', () => {
     ['from the rail', (id: string) => main.ask('deleteSessionTab', id)],
     ['from its project', (id: string) => main.ask('deleteSession', 'parser', id)],
   ])('a session that was clicked and then deleted %s does not come back empty', async (_name, remove) => {
-    await perform(() => main.ask('openSession', middle), () => remove(middle));
+    await perform(
+      () => main.ask('openSession', middle),
+      () => remove(middle),
+    );
     expect((await main.ask('listSessionsMeta')).map(({ title }) => title).sort()).toEqual(['Left', 'Right', 'Slow']);
   });
 
   it('a tab that was clicked and then closed stays closed', async () => {
-    await perform(() => main.ask('openSession', middle), () => main.ask('closeTab', middle));
+    await perform(
+      () => main.ask('openSession', middle),
+      () => main.ask('closeTab', middle),
+    );
     expect(main.root.sessionManager.tabsForScope('code')).toEqual([right, left, slow]);
     expect(active()).toBe(right);
   });
 
   it('closing it does not take the next click away', async () => {
-    await perform(() => main.ask('openSession', right), () => main.ask('closeTab', slow));
+    await perform(
+      () => main.ask('openSession', right),
+      () => main.ask('closeTab', slow),
+    );
     expect(active()).toBe(right);
   });
 });
@@ -138,11 +158,17 @@ it('tells when a title or a queue could not be stored', async () => {
 it('reads only the logs of the harness as transcripts of subagents', async () => {
   const logs = path.join(dir(), '.config/vexel/harness/sessions');
   await fs.mkdir(logs, { recursive: true });
-  const line = { type: 'message', timestamp: '2026-01-01T00:00:00Z', message: { role: 'user', content: [{ type: 'text', text: 'Find it' }] } };
+  const line = {
+    type: 'message',
+    timestamp: '2026-01-01T00:00:00Z',
+    message: { role: 'user', content: [{ type: 'text', text: 'Find it' }] },
+  };
   await fs.writeFile(path.join(logs, 'child.JSONL'), `${JSON.stringify(line)}\n`);
   await fs.writeFile(path.join(dir(), 'other.jsonl'), `${JSON.stringify(line)}\n`);
   await fs.symlink(path.join(dir(), 'other.jsonl'), path.join(logs, 'link.jsonl'));
-  expect(await main.ask('readSubagentTranscript', path.join(logs, 'child.JSONL'))).toMatchObject([{ type: 'user', content: 'Find it' }]);
+  expect(await main.ask('readSubagentTranscript', path.join(logs, 'child.JSONL'))).toMatchObject([
+    { type: 'user', content: 'Find it' },
+  ]);
   for (const name of ['link.jsonl', '../../../../../other.jsonl', 'none.jsonl']) {
     expect(await main.ask('readSubagentTranscript', `${logs}/${name}`)).toBeNull();
   }
@@ -150,14 +176,24 @@ it('reads only the logs of the harness as transcripts of subagents', async () =>
 
 it('says what lies at a path, and how it reads from the session', async () => {
   await fs.writeFile(path.join(dir(), 'notes.md'), '# Notes');
-  expect(await main.ask('probePath', '~/notes.md', dir())).toEqual({ kind: 'file', mimeType: 'text/markdown', cwdRelative: 'notes.md' });
-  expect(await main.ask('probePath', '~/notes.md', path.dirname(dir()))).toMatchObject({ kind: 'file', cwdRelative: null });
+  expect(await main.ask('probePath', '~/notes.md', dir())).toEqual({
+    kind: 'file',
+    mimeType: 'text/markdown',
+    cwdRelative: 'notes.md',
+  });
+  expect(await main.ask('probePath', '~/notes.md', path.dirname(dir()))).toMatchObject({
+    kind: 'file',
+    cwdRelative: null,
+  });
   expect(await main.ask('probePath', '/nowhere/at/all')).toEqual({ kind: null, mimeType: null, cwdRelative: null });
   await expect(main.ask('probePath', 'notes.md')).rejects.toThrow('path must be absolute');
 });
 
 describe('attaching a file', () => {
-  const png = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64');
+  const png = Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+    'base64',
+  );
   let sessionId: string;
   let workspace: string;
 
@@ -175,8 +211,18 @@ describe('attaching a file', () => {
   it('takes short text into the message and refers to what the agent can read itself', async () => {
     const file = path.join(workspace, 'log.txt');
     expect(await attach(file, 'short')).toEqual({ path: file, content: 'short' });
-    expect(await attach(file, 'a\nb\nc\nd'.padEnd(500_000, '\n'), 2, 3)).toEqual({ path: file, startLine: 2, endLine: 3, content: 'b\nc' });
-    expect(await attach(file, 'ü'.repeat(64_000))).toEqual({ path: file, mimeType: 'text/plain', name: 'log.txt', size: 128_000 });
+    expect(await attach(file, 'a\nb\nc\nd'.padEnd(500_000, '\n'), 2, 3)).toEqual({
+      path: file,
+      startLine: 2,
+      endLine: 3,
+      content: 'b\nc',
+    });
+    expect(await attach(file, 'ü'.repeat(64_000))).toEqual({
+      path: file,
+      mimeType: 'text/plain',
+      name: 'log.txt',
+      size: 128_000,
+    });
     // The first 192,000 bytes hold one character too few to be called long.
     expect(await attach(file, `\uFEFF${'漢'.repeat(70_000)}`)).toMatchObject({ size: 210_003 });
     expect(await attach(path.join(workspace, 'dot'), png)).toMatchObject({ mimeType: 'image/png', size: png.length });
@@ -195,9 +241,18 @@ describe('attaching a file', () => {
   it('stages pasted bytes', async () => {
     expect(await main.ask('stageImageAttachment', png, 'photo.JPG')).toMatchObject({ mimeType: 'image/jpeg' });
     expect(await main.ask('stageImageAttachment', png, 'paste', 'text/html')).toMatchObject({ mimeType: 'image/png' });
-    expect(await main.ask('stageFileAttachment', Buffer.from('text'), 'a.txt')).toEqual({ path: 'a.txt', content: 'text' });
-    expect(await main.ask('stageFileAttachment', Buffer.from([1, 0, 255]), 'a.bin')).toMatchObject({ name: 'a.bin', mimeType: 'application/octet-stream', size: 3 });
+    expect(await main.ask('stageFileAttachment', Buffer.from('text'), 'a.txt')).toEqual({
+      path: 'a.txt',
+      content: 'text',
+    });
+    expect(await main.ask('stageFileAttachment', Buffer.from([1, 0, 255]), 'a.bin')).toMatchObject({
+      name: 'a.bin',
+      mimeType: 'application/octet-stream',
+      size: 3,
+    });
     await expect(main.ask('stageFileAttachment', new Uint8Array(), 'a.txt')).rejects.toThrow('bytes: empty file bytes');
-    await expect(main.ask('stageImageAttachment', new Uint8Array(25 * 1024 * 1024 + 1), 'a.png')).rejects.toThrow('25 MB');
+    await expect(main.ask('stageImageAttachment', new Uint8Array(25 * 1024 * 1024 + 1), 'a.png')).rejects.toThrow(
+      '25 MB',
+    );
   });
 });

@@ -78,7 +78,11 @@ it('stays when another conversation of its session is closed', () => {
   closed('s', 'an older one');
   expect([streamer.isStreaming('s'), status.sessionClosed.mock.calls.length]).toEqual([true, 0]);
   closed('s');
-  expect([streamer.isStreaming('s'), status.turnAborted.mock.calls.length, status.sessionClosed.mock.calls.length]).toEqual([false, 1, 1]);
+  expect([
+    streamer.isStreaming('s'),
+    status.turnAborted.mock.calls.length,
+    status.sessionClosed.mock.calls.length,
+  ]).toEqual([false, 1, 1]);
 });
 
 it('tells the page that what went on in the background ended with its session', () => {
@@ -91,7 +95,12 @@ it('tells the page that what went on in the background ended with its session', 
 });
 
 describe('a steer into a run', () => {
-  const steer = (steerPrompt: string): SteerEvent => ({ sessionId: 's', steerPrompt, attachments: [], issuedAt: nextTurnSeq() });
+  const steer = (steerPrompt: string): SteerEvent => ({
+    sessionId: 's',
+    steerPrompt,
+    attachments: [],
+    issuedAt: nextTurnSeq(),
+  });
   const dropped = () => events.flatMap((event) => (event.type === 'steerQueueDropped' ? event.steering : []));
 
   it('is handed back at the end only if the agent has not taken it up, in whatever order that is told', () => {

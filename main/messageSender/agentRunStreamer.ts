@@ -66,7 +66,12 @@ export class AgentRunStreamer implements RunBoundary {
     const known = this.runs.get(sessionId);
     if (known) return known;
     const run: AdoptedRun = {
-      sessionId, acpSessionId, aborted: false, seenToolCallIds: new Set(), pendingSteers: [], startedAt: nextTurnSeq(),
+      sessionId,
+      acpSessionId,
+      aborted: false,
+      seenToolCallIds: new Set(),
+      pendingSteers: [],
+      startedAt: nextTurnSeq(),
     };
     this.runs.set(sessionId, run);
     log.info({ sessionId, acpSessionId }, 'adopted agent-initiated run');
@@ -122,7 +127,11 @@ export class AgentRunStreamer implements RunBoundary {
     const { acpHandler, webviewMessenger, sessionStatusPolicy, hasAcceptedSend } = this.deps;
     this.runs.delete(sessionId);
     this.finalizeThink(run);
-    if (pendingSteers.length > 0) webviewMessenger.steerQueueDropped(sessionId, pendingSteers.map(({ text }) => text));
+    if (pendingSteers.length > 0)
+      webviewMessenger.steerQueueDropped(
+        sessionId,
+        pendingSteers.map(({ text }) => text),
+      );
     webviewMessenger.streamEnd(sessionId);
     if (aborted || stopReason === 'cancelled') void sessionStatusPolicy.turnAborted(sessionId);
     else if (stopReason === 'error' || stopReason === 'refusal') void sessionStatusPolicy.turnErrored(sessionId);
@@ -156,7 +165,14 @@ export class AgentRunStreamer implements RunBoundary {
       const { name = 'other', args = {}, locations, subagentSessionId, status, generatedChars } = announcement(params);
       const { handoff } = params;
       webviewMessenger.toolCall(sessionId, {
-        toolCallId, name, args, locations, subagentSessionId, status, generatedChars, ...(handoff && { handoff }),
+        toolCallId,
+        name,
+        args,
+        locations,
+        subagentSessionId,
+        status,
+        generatedChars,
+        ...(handoff && { handoff }),
       });
     };
     const update = (toolCallId: string, { backgroundWaitCommands: _, ...params }: ToolCallParams) =>

@@ -24,7 +24,10 @@ export async function runCommand(
     const record = await sessionManager.getActiveSession();
     if (!record) return;
     if (isBusy(record.id)) {
-      log.warn({ sessionId: record.id }, 'sendCommand: the session is busy; a command would take over its running turn');
+      log.warn(
+        { sessionId: record.id },
+        'sendCommand: the session is busy; a command would take over its running turn',
+      );
       return;
     }
     const cwd = record.cwd?.trim() || fallbackCwd;

@@ -9,15 +9,27 @@ const png = (rest: Partial<FileAttachment>): FileAttachment => ({ path: 'a.png',
 describe('content blocks', () => {
   it.each<[string, string, FileAttachment[], boolean, unknown[]]>([
     ['nothing', '', [], true, [text('')]],
-    ['images alone', ' ', [png({ data: 'data:image/png;base64,QUJD' }), png({ data: 'data:image/png;base64,' })], true, [{ type: 'image', mimeType: 'image/png', data: 'QUJD' }]],
+    [
+      'images alone',
+      ' ',
+      [png({ data: 'data:image/png;base64,QUJD' }), png({ data: 'data:image/png;base64,' })],
+      true,
+      [{ type: 'image', mimeType: 'image/png', data: 'QUJD' }],
+    ],
     ['images for an agent that sees none', '', [png({ data: 'QUJD' })], false, [text('')]],
     [
       'files and excerpts behind the text, images after it',
       'Look',
-      [png({ data: 'QUJD' }), { path: '/src/"a" & b.ts' }, { path: 'c.ts', startLine: 3, endLine: 4, content: 'if (a < b)' }],
+      [
+        png({ data: 'QUJD' }),
+        { path: '/src/"a" & b.ts' },
+        { path: 'c.ts', startLine: 3, endLine: 4, content: 'if (a < b)' },
+      ],
       true,
       [
-        text('Look\n<attachment path="/src/&quot;a&quot; &amp; b.ts"/>\n<attachment path="c.ts" lines="3-4">if (a &lt; b)</attachment>'),
+        text(
+          'Look\n<attachment path="/src/&quot;a&quot; &amp; b.ts"/>\n<attachment path="c.ts" lines="3-4">if (a &lt; b)</attachment>',
+        ),
         { type: 'image', mimeType: 'image/png', data: 'QUJD' },
       ],
     ],
@@ -35,13 +47,28 @@ describe('attachments before a send', () => {
     hydrateMessageAttachments(
       { text: '', attachments: [attachment] },
       async (id) => blobs.get(id),
-      makeFileReferenceBackingChecker({ has: async (id) => blobs.has(id) }, { exists: async (path) => path === '/there' }),
+      makeFileReferenceBackingChecker(
+        { has: async (id) => blobs.has(id) },
+        { exists: async (path) => path === '/there' },
+      ),
     ).then(({ attachments }) => attachments?.[0], String);
 
   it.each<[string, FileAttachment, unknown]>([
-    ['an image gets its stored bytes and type', png({ blobId: 'typed' }), png({ blobId: 'typed', data: 'QUJD', mimeType: 'image/webp' })],
-    ['an image keeps its type when the stored bytes have lost theirs', png({ blobId: 'untyped' }), png({ blobId: 'untyped', data: 'QUJD' })],
-    ['an image with its bytes needs no store', png({ blobId: 'gone', data: 'RA==' }), png({ blobId: 'gone', data: 'RA==' })],
+    [
+      'an image gets its stored bytes and type',
+      png({ blobId: 'typed' }),
+      png({ blobId: 'typed', data: 'QUJD', mimeType: 'image/webp' }),
+    ],
+    [
+      'an image keeps its type when the stored bytes have lost theirs',
+      png({ blobId: 'untyped' }),
+      png({ blobId: 'untyped', data: 'QUJD' }),
+    ],
+    [
+      'an image with its bytes needs no store',
+      png({ blobId: 'gone', data: 'RA==' }),
+      png({ blobId: 'gone', data: 'RA==' }),
+    ],
     ['a missing image', png({ blobId: 'gone' }), 'Error: Attachment not found: a.png'],
     ['a file', { path: '/there' }, { path: '/there' }],
     ['a missing file', { path: '/gone' }, 'Error: Attachment not found: /gone'],

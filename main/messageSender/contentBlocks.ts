@@ -9,7 +9,10 @@ import { createLogger } from '../core/logging';
 const log = createLogger('messageSender.contentBlocks');
 
 /** Never empty: a message without anything is one empty text. */
-export function buildAcpContentBlocks({ text, attachments = [] }: MessageInput, supportsImages: boolean): ContentBlock[] {
+export function buildAcpContentBlocks(
+  { text, attachments = [] }: MessageInput,
+  supportsImages: boolean,
+): ContentBlock[] {
   const { imageAttachments, textAttachments } = partitionAttachments(attachments);
   const fullText = [imageReferenceWireText(text), ...textAttachments.map(attachmentTag)].join('\n');
   const blocks: ContentBlock[] = /\S/.test(fullText) ? [{ type: 'text', text: fullText }] : [];
@@ -24,16 +27,20 @@ export function buildAcpContentBlocks({ text, attachments = [] }: MessageInput, 
   return blocks.length > 0 ? blocks : [{ type: 'text', text: '' }];
 }
 
-const stripDataUriHeader = (data: string): string => (data.startsWith('data:') ? data.slice(data.indexOf(',') + 1) : data);
+const stripDataUriHeader = (data: string): string =>
+  data.startsWith('data:') ? data.slice(data.indexOf(',') + 1) : data;
 
 /** An excerpt travels inside its tag; without content the tag names a file to read. */
 function attachmentTag({ path, name, mimeType, startLine, endLine, content }: FileAttachment): string {
-  const lines = startLine === undefined ? undefined : endLine === undefined ? `${startLine}` : `${startLine}-${endLine}`;
+  const lines =
+    startLine === undefined ? undefined : endLine === undefined ? `${startLine}` : `${startLine}-${endLine}`;
   const attributes = Object.entries({ path, name, type: mimeType, lines })
     .filter(([, value]) => value !== undefined)
     .map(([key, value]) => ` ${key}="${escapeXml(value ?? '')}"`)
     .join('');
-  return content === undefined ? `<attachment${attributes}/>` : `<attachment${attributes}>${escapeXml(content)}</attachment>`;
+  return content === undefined
+    ? `<attachment${attributes}/>`
+    : `<attachment${attributes}>${escapeXml(content)}</attachment>`;
 }
 
 export const escapeXml = (text: string): string =>

@@ -22,11 +22,16 @@ export async function hydrateMessageAttachments(
     const blob = await readBlob(blobId);
     if (!blob) throw new Error(`Attachment not found: ${path}`);
     // A blob that has lost its side record has no type of its own.
-    return { ...attachment, data: blob.base64, mimeType: blob.mimeType.startsWith('image/') ? blob.mimeType : mimeType };
+    return {
+      ...attachment,
+      data: blob.base64,
+      mimeType: blob.mimeType.startsWith('image/') ? blob.mimeType : mimeType,
+    };
   };
   return { ...message, attachments: await Promise.all(message.attachments.map(hydrate)) };
 }
 
 export const makeFileReferenceBackingChecker =
   (blobStore: Pick<AttachmentBlobStore, 'has'>, fs: { exists(path: string): Promise<boolean> }): BackingCheck =>
-  ({ blobId, path }) => (blobId ? blobStore.has(blobId) : fs.exists(path));
+  ({ blobId, path }) =>
+    blobId ? blobStore.has(blobId) : fs.exists(path);

@@ -67,7 +67,11 @@ afterEach(async () => {
 function script(rest: Script): void {
   config.vexel = {
     executablePath: executable,
-    env: { HOME: home(), VEXEL_SCRIPT: JSON.stringify({ delayMs: 0, ...rest }), VEXEL_SCRIPT_RECORD: path.join(home(), 'record') },
+    env: {
+      HOME: home(),
+      VEXEL_SCRIPT: JSON.stringify({ delayMs: 0, ...rest }),
+      VEXEL_SCRIPT_RECORD: path.join(home(), 'record'),
+    },
   };
 }
 
@@ -86,7 +90,12 @@ function startServices(): void {
     clearNeedsInput: (id) => store.clearNeedsInput(id),
     notifySessionMetaChanged: () => sessions.notifySessionMetaChanged(),
   });
-  const sessionCallbackDispatcher = new SessionCallbackDispatcher({ registry, webviewMessenger, sessionManager: sessions, sessionStatusPolicy });
+  const sessionCallbackDispatcher = new SessionCallbackDispatcher({
+    registry,
+    webviewMessenger,
+    sessionManager: sessions,
+    sessionStatusPolicy,
+  });
   const host = {
     runtime: { isPackaged: false },
     paths: { tavrinSkillsDir: () => path.join(home(), 'skills') },
@@ -130,17 +139,25 @@ const send = (text: string, rest: Partial<MessageInput & SendContext> = {}) => {
   );
 };
 /** A prompt whose turn says something, and goes on with the rest when the gate is open. */
-const heldTurn = (gate: { file: string }, ...rest: Step[]) => `/script ${JSON.stringify([{ say: 'Going on. ' }, { gate: gate.file }, ...rest])}`;
-const eventsOf = <T extends MainEventType>(type: T) => events.filter((event) => event.type === type) as unknown as MainEventOf<T>[];
-const when = (type: MainEventType, count = 1) =>
-  expect.poll(() => eventsOf(type).length).toBeGreaterThanOrEqual(count);
-const spoken = () => eventsOf('streamToken').map(({ token }) => token).join('');
+const heldTurn = (gate: { file: string }, ...rest: Step[]) =>
+  `/script ${JSON.stringify([{ say: 'Going on. ' }, { gate: gate.file }, ...rest])}`;
+const eventsOf = <T extends MainEventType>(type: T) =>
+  events.filter((event) => event.type === type) as unknown as MainEventOf<T>[];
+const when = (type: MainEventType, count = 1) => expect.poll(() => eventsOf(type).length).toBeGreaterThanOrEqual(count);
+const spoken = () =>
+  eventsOf('streamToken')
+    .map(({ token }) => token)
+    .join('');
 /** As it is on the disk. */
 const stored = () => JSON.parse(readFileSync(store.filePath(session.id), 'utf8')) as Session;
 const storedTexts = () => stored().messages.map(({ role, content }) => `${role}: ${content}`);
 const received = (method: string) =>
   existsSync(path.join(home(), 'record'))
-    ? readFileSync(path.join(home(), 'record'), 'utf8').trim().split('\n').map((line) => JSON.parse(line)).filter((entry) => entry.method === method)
+    ? readFileSync(path.join(home(), 'record'), 'utf8')
+        .trim()
+        .split('\n')
+        .map((line) => JSON.parse(line))
+        .filter((entry) => entry.method === method)
     : [];
 
 describe('a turn', () => {
@@ -149,15 +166,28 @@ describe('a turn', () => {
 
     const types = events.map(({ type }) => type).filter((type) => type !== 'toolCallUpdate' && type !== 'usageUpdate');
     expect(types.slice(types.indexOf('streamStart')).filter((type, index, all) => type !== all[index - 1])).toEqual([
-      'streamStart', 'thinkToken', 'thinkDone', 'streamToken', 'toolCall', 'toolCallResult', 'toolCall', 'toolCallResult',
-      'streamToken', 'streamEnd', 'agentDone',
+      'streamStart',
+      'thinkToken',
+      'thinkDone',
+      'streamToken',
+      'toolCall',
+      'toolCallResult',
+      'toolCall',
+      'toolCallResult',
+      'streamToken',
+      'streamEnd',
+      'agentDone',
     ]);
     const { messages, ...record } = stored();
-    expect(messages.map((message) => ('tool_calls' in message ? message.tool_calls?.map(({ name }) => name) : message.role))).toEqual([
-      'user', ['think'], 'tool', 'assistant', ['read', 'edit'], 'tool', 'tool', 'assistant',
-    ]);
+    expect(
+      messages.map((message) => ('tool_calls' in message ? message.tool_calls?.map(({ name }) => name) : message.role)),
+    ).toEqual(['user', ['think'], 'tool', 'assistant', ['read', 'edit'], 'tool', 'tool', 'assistant']);
     expect(messages.at(-2)).toMatchObject({ name: 'edit', success: true, diffs: [{ path: 'src/config.ts' }] });
-    expect(record).toMatchObject({ status: 'review', needsInput: true, acpSessionId: handler.getSessionState(session.id)?.acpSessionId });
+    expect(record).toMatchObject({
+      status: 'review',
+      needsInput: true,
+      acpSessionId: handler.getSessionState(session.id)?.acpSessionId,
+    });
     expect(Object.keys(stored()).at(-1)).toBe('messages');
   });
 
@@ -180,7 +210,10 @@ describe('a turn', () => {
     await when('requestApproval', 2);
     const waiting = sender.getPendingApprovalMessages(session.id);
     expect(waiting).toEqual(eventsOf('requestApproval'));
-    expect(waiting[0]).toMatchObject({ name: 'execute', options: expect.arrayContaining([expect.objectContaining({ kind: 'allow_once' })]) });
+    expect(waiting[0]).toMatchObject({
+      name: 'execute',
+      options: expect.arrayContaining([expect.objectContaining({ kind: 'allow_once' })]),
+    });
 
     sender.resolveApproval(waiting[0]!.approvalId!, 'allow_once');
     expect(sender.getPendingApprovalMessages(session.id)).toEqual([waiting[1]]);
@@ -208,7 +241,11 @@ describe('a turn', () => {
   });
 
   it('keeps two messages of the agent apart', async () => {
-    const update = { sessionUpdate: 'agent_message_chunk', messageId: 'second', content: { type: 'text', text: 'Two.' } };
+    const update = {
+      sessionUpdate: 'agent_message_chunk',
+      messageId: 'second',
+      content: { type: 'text', text: 'Two.' },
+    };
     await send(`/script ${JSON.stringify([{ say: 'One.' }, { update }])}`);
     expect(storedTexts().slice(1)).toEqual(['assistant: One.', 'assistant: Two.']);
   });
@@ -266,7 +303,11 @@ describe('a prompt', () => {
     script({ exitAtStart: 3 });
     const before = (await store.update(session.id, { lastUserPromptAt: '2020-01-01T00:00:00.000Z' }))!;
     await expect(send('Hello')).rejects.toThrow();
-    expect(stored()).toMatchObject({ messages: [], lastUserPromptAt: before.lastUserPromptAt, updatedAt: before.updatedAt });
+    expect(stored()).toMatchObject({
+      messages: [],
+      lastUserPromptAt: before.lastUserPromptAt,
+      updatedAt: before.updatedAt,
+    });
     script({});
     expect(await send('Hello')).toBe('delivered');
   });
@@ -281,7 +322,10 @@ describe('a stop', () => {
     await sender.abortSession(session.id);
     expect(await sent).toBe('aborted');
     expect(received('initialize')).toEqual([]);
-    expect(events.filter(({ type }) => type !== 'cliStatus').map(({ type }) => type)).toEqual(['streamStart', 'agentDone']);
+    expect(events.filter(({ type }) => type !== 'cliStatus').map(({ type }) => type)).toEqual([
+      'streamStart',
+      'agentDone',
+    ]);
     expect(eventsOf('agentDone')[0]).toMatchObject({ aborted: true });
     expect(storedTexts()).toEqual([]);
 
@@ -345,9 +389,16 @@ describe('a stop', () => {
     await Promise.all([sender.abortSession(session.id), sender.abortSession(session.id)]);
     expect(await sent).toBe('delivered');
     expect(eventsOf('streamCancelling')).toEqual([
-      { type: 'streamCancelling', sessionId: session.id, steerPrompt: 'Left\nNo, right', steerPrompts: ['Left', 'No, right'] },
+      {
+        type: 'streamCancelling',
+        sessionId: session.id,
+        steerPrompt: 'Left\nNo, right',
+        steerPrompts: ['Left', 'No, right'],
+      },
     ]);
-    expect(eventsOf('agentDone')).toEqual([{ type: 'agentDone', sessionId: session.id, aborted: true, stopReason: 'cancelled' }]);
+    expect(eventsOf('agentDone')).toEqual([
+      { type: 'agentDone', sessionId: session.id, aborted: true, stopReason: 'cancelled' },
+    ]);
     expect(storedTexts()).toEqual(['user: /script slow 30', `assistant: ${spoken()}`]);
     expect(stored()).toMatchObject({ status: 'review', needsInput: false });
   });
@@ -401,21 +452,24 @@ it('writes a running reply when it is asked to, and once', async () => {
   expect(storedTexts()).toEqual([`user: ${prompt}`, `assistant: ${spoken()}`]);
 });
 
-it.each([true, false])('stores a tool call once and in its place when it is written while it runs (quitting: %s)', async (quitting) => {
-  const call = { sessionUpdate: 'tool_call', toolCallId: 't', title: 'Read', kind: 'read', status: 'in_progress' };
-  const end = { sessionUpdate: 'tool_call_update', toolCallId: 't', status: 'completed' };
-  let saved: Promise<void> | undefined;
-  onEvent = ({ type }) => {
-    if (type === 'streamToken') saved ??= sender.saveStreamContexts(quitting);
-  };
-  await send(`/script ${JSON.stringify([{ update: call }, { say: 'Reading it now.' }, { update: end }])}`);
-  await saved;
-  expect(stored().messages.slice(1)).toMatchObject([
-    { tool_calls: [{ id: 't', name: 'read' }] },
-    { tool_call_id: 't', success: true },
-    { content: 'Reading it now.' },
-  ]);
-});
+it.each([true, false])(
+  'stores a tool call once and in its place when it is written while it runs (quitting: %s)',
+  async (quitting) => {
+    const call = { sessionUpdate: 'tool_call', toolCallId: 't', title: 'Read', kind: 'read', status: 'in_progress' };
+    const end = { sessionUpdate: 'tool_call_update', toolCallId: 't', status: 'completed' };
+    let saved: Promise<void> | undefined;
+    onEvent = ({ type }) => {
+      if (type === 'streamToken') saved ??= sender.saveStreamContexts(quitting);
+    };
+    await send(`/script ${JSON.stringify([{ update: call }, { say: 'Reading it now.' }, { update: end }])}`);
+    await saved;
+    expect(stored().messages.slice(1)).toMatchObject([
+      { tool_calls: [{ id: 't', name: 'read' }] },
+      { tool_call_id: 't', success: true },
+      { content: 'Reading it now.' },
+    ]);
+  },
+);
 
 it.each([
   ['that the agent has not answered', false, '/script hang'],

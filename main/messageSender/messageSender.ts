@@ -156,7 +156,12 @@ export class MessageSender {
     const steers = turn.steerPrompts.splice(0);
     this.steerSnapshotTaken.add(turn);
     const texts = steers.map(({ text }) => text);
-    webviewMessenger.streamCancelling(sessionId, texts.join('\n'), steers.flatMap(({ attachments }) => attachments), texts);
+    webviewMessenger.streamCancelling(
+      sessionId,
+      texts.join('\n'),
+      steers.flatMap(({ attachments }) => attachments),
+      texts,
+    );
     await acpHandler.cancelTurn(turn.acpSessionId);
   }
 
@@ -184,7 +189,9 @@ export class MessageSender {
   async saveStreamContexts(quitting = false): Promise<void> {
     if (quitting) this.composersGone();
     const turns = [...this.streamContexts.values()];
-    await Promise.all(turns.map((turn) => persistStreamContext(this.deps.sessionManager, committedCopy(turn, quitting))));
+    await Promise.all(
+      turns.map((turn) => persistStreamContext(this.deps.sessionManager, committedCopy(turn, quitting))),
+    );
   }
 
   /** The page from which the running sends came is gone, and with it whoever would take an unsent prompt back. */
@@ -213,7 +220,8 @@ export class MessageSender {
   /** The session waits for the user until the last request is answered. */
   private promptAnswered(sessionId: string): void {
     const { acpHandler, sessionStatusPolicy } = this.deps;
-    const waiting = this.getPendingApprovalMessages(sessionId).length + acpHandler.getPendingElicitations(sessionId).length;
+    const waiting =
+      this.getPendingApprovalMessages(sessionId).length + acpHandler.getPendingElicitations(sessionId).length;
     if (waiting === 0) void sessionStatusPolicy.promptAnswered(sessionId);
   }
 
@@ -256,7 +264,10 @@ export class MessageSender {
     webviewMessenger.permissionModeChanged(record.id, permissionMode);
     const acpSessionId = this.boundSession(record.id);
     if (acpSessionId === undefined) return;
-    await acpHandler.setSessionConfigOption(acpSessionId, { configId: PERMISSION_MODE_OPTION_ID, value: permissionMode });
+    await acpHandler.setSessionConfigOption(acpSessionId, {
+      configId: PERMISSION_MODE_OPTION_ID,
+      value: permissionMode,
+    });
   }
 
   /** A session that is not bound gets its model and mode with its next prompt. */

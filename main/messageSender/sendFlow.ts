@@ -13,7 +13,11 @@ import type { MessageSenderDeps } from './collaborators';
 import { buildAcpContentBlocks } from './contentBlocks';
 import { hydrateMessageAttachments } from './messageAttachments';
 import {
-  getAndPersistSessionState, reportRefusal, sessionStartRequest, syncSessionConfig, type SessionConfig,
+  getAndPersistSessionState,
+  reportRefusal,
+  sessionStartRequest,
+  syncSessionConfig,
+  type SessionConfig,
 } from './sessionBinding';
 import { takePromptBack } from './sessionCommits';
 import type { SteerEchoes } from './steerEchoes';
@@ -50,7 +54,8 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   const { sessionId } = send;
   const { deps, streamContexts, pendingSends, acceptedSendIds } = host;
   // Nothing may wait between this check and the mark, or two sends could both pass.
-  if (streamContexts.has(sessionId) || pendingSends.has(sessionId) || host.isAgentRunActive(sessionId)) return 'refused';
+  if (streamContexts.has(sessionId) || pendingSends.has(sessionId) || host.isAgentRunActive(sessionId))
+    return 'refused';
   const pending: PendingSend = { abort: new AbortController() };
   pendingSends.set(sessionId, pending);
   try {
@@ -119,7 +124,11 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     return turn.authRequired || turn.undelivered ? 'refused' : 'delivered';
   } finally {
     if (!sent && !pending.isComposerGone) {
-      await takePromptBack(sessionManager, { ...snap, lastUserPromptAt: record.lastUserPromptAt }, baselineMessageCount);
+      await takePromptBack(
+        sessionManager,
+        { ...snap, lastUserPromptAt: record.lastUserPromptAt },
+        baselineMessageCount,
+      );
       sessionManager.notifySessionMetaChanged();
     }
   }
@@ -158,7 +167,8 @@ async function storePrompt(
 ): Promise<void> {
   const writes: Promise<unknown>[] = [];
   if (modelId && modelId !== getSessionModel(record)) writes.push(sessionManager.persistModel(record.id, modelId));
-  if (permissionMode !== record.permissionMode) writes.push(sessionManager.persistPermissionMode(record.id, permissionMode));
+  if (permissionMode !== record.permissionMode)
+    writes.push(sessionManager.persistPermissionMode(record.id, permissionMode));
   const baselineMessageCount = record.messages.length;
   writes.push(sessionManager.saveSnapshotPreservingStatus(snap, { touch: true, baselineMessageCount }));
   await Promise.all(writes);

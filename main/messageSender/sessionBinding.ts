@@ -27,7 +27,9 @@ export async function getAndPersistSessionState(
     log.info({ sessionId: request.sessionId }, `send: persisting acpSessionId=${acpSessionId}`);
     await sessionManager
       .persistSessionId(request.sessionId, acpSessionId)
-      .catch((error: unknown) => log.error({ sessionId: request.sessionId }, 'acpSessionId could not be stored', error));
+      .catch((error: unknown) =>
+        log.error({ sessionId: request.sessionId }, 'acpSessionId could not be stored', error),
+      );
   }
   return { ...result, state };
 }
@@ -57,7 +59,10 @@ export async function syncSessionConfig(
   const { acpSessionId } = state;
   if (state.permissionMode !== permissionMode) {
     configLog.info({ acpSessionId, from: state.permissionMode, to: permissionMode }, 'send: updating permission mode');
-    await acpHandler.setSessionConfigOption(acpSessionId, { configId: PERMISSION_MODE_OPTION_ID, value: permissionMode });
+    await acpHandler.setSessionConfigOption(acpSessionId, {
+      configId: PERMISSION_MODE_OPTION_ID,
+      value: permissionMode,
+    });
   }
   if (modelId && state.modelId !== modelId) {
     configLog.info({ acpSessionId, from: state.modelId, to: modelId }, 'send: updating model');

@@ -15,7 +15,10 @@ it('keeps running tool calls out of the messages until they end, and joins the p
     streamingText: 'three',
     activeMessageId: 'm1',
   } as unknown as StreamContext;
-  const messages = () => turn.snap.messages.map((message) => ('tool_calls' in message ? message.tool_calls?.map(({ id }) => id) : message.content));
+  const messages = () =>
+    turn.snap.messages.map((message) =>
+      'tool_calls' in message ? message.tool_calls?.map(({ id }) => id) : message.content,
+    );
 
   commitPendingSegments(turn);
   expect(messages()).toEqual(['Go', 'One two', ['t1'], 'text', 'three']);

@@ -72,11 +72,15 @@ function toolMessages(group: ToolSegment[]): ChatMessage[] {
       tool_calls: group.map(({ id, name, args, locations, durationMs }) => ({ id, name, args, locations, durationMs })),
       timestamp,
     },
-    ...group.map(
-      ({ id, name, result = '', success = false, diffs, endedAt = timestamp }): ChatMessage => ({
-        role: 'tool', content: result, tool_call_id: id, name, success, diffs, timestamp: endedAt,
-      }),
-    ),
+    ...group.map(({ id, name, result = '', success = false, diffs, endedAt = timestamp }): ChatMessage => ({
+      role: 'tool',
+      content: result,
+      tool_call_id: id,
+      name,
+      success,
+      diffs,
+      timestamp: endedAt,
+    })),
   ];
 }
 

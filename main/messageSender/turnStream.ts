@@ -5,7 +5,11 @@ import type { TurnError } from '@/shared/types/turnError';
 import { readModels } from '@/shared/acp/configOptions';
 import { isTodoToolName } from '@/shared/tools/toolNames';
 import { createLogger } from '../core/logging';
-import { extractPromptErrorDiagnostics, extractTurnErrorData, isAuthRequiredError } from '../sessionProvider/turnErrors';
+import {
+  extractPromptErrorDiagnostics,
+  extractTurnErrorData,
+  isAuthRequiredError,
+} from '../sessionProvider/turnErrors';
 import type { AcpRequestHandler, StreamCallbacks, ToolCallParams } from '../sessionProvider/types';
 import type { MessageSenderDeps } from './collaborators';
 import type { SendFlowHost } from './sendFlow';
@@ -83,7 +87,10 @@ async function finishTurn(
   // A harness that is gone takes up no more steers, nor does it tell; a stop may not have come to handing them back.
   const isHarnessGone = acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId;
   if ((isHarnessGone || abortSignal.aborted) && context.steerPrompts.length > 0) {
-    webviewMessenger.steerQueueDropped(id, context.steerPrompts.splice(0).map(({ text }) => text));
+    webviewMessenger.steerQueueDropped(
+      id,
+      context.steerPrompts.splice(0).map(({ text }) => text),
+    );
   }
   // A restart that waited for this turn happens before the page may send the next prompt.
   await acpHandler.maybeFirePendingRestart().catch((error: unknown) => log.error('deferred restart failed', error));
@@ -207,7 +214,14 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
         const { content, name, args, locations, subagentSessionId, diffs } = params;
         const status = toolStatus(params.status);
         webviewMessenger.toolCallUpdate(sessionId, {
-          toolCallId: id, content, name, args, locations, subagentSessionId, status, diffs,
+          toolCallId: id,
+          content,
+          name,
+          args,
+          locations,
+          subagentSessionId,
+          status,
+          diffs,
         });
       }
     },

@@ -24,8 +24,10 @@ async function stop(): Promise<void> {
 afterEach(stop);
 
 const context = { permissionMode: 'default', modelId: '', cwd: '', scope: 'chat' } as const;
-const newChat = async (main: MainProcess) => (await main.ask('newSession', undefined, 'chat', { isWorktree: false })).sessionId;
-const stored = (id: string): Session => JSON.parse(fs.readFileSync(path.join(dir(), 'data', 'sessions', `${id}.json`), 'utf8')) as Session;
+const newChat = async (main: MainProcess) =>
+  (await main.ask('newSession', undefined, 'chat', { isWorktree: false })).sessionId;
+const stored = (id: string): Session =>
+  JSON.parse(fs.readFileSync(path.join(dir(), 'data', 'sessions', `${id}.json`), 'utf8')) as Session;
 
 it('keeps a conversation, its tab and its status over a restart', async () => {
   let main = await start();
@@ -41,7 +43,10 @@ it('keeps a conversation, its tab and its status over a restart', async () => {
   const loaded = await main.next('loadMessages');
   expect(loaded.messages[0]).toMatchObject({ type: 'user', content: 'Hello there' });
   expect(loaded.messages.at(-1)).toMatchObject({ type: 'assistant', content: expect.stringContaining('Hello there') });
-  expect(await main.next('tabState')).toMatchObject({ activeSessionId: id, tabs: [{ id, title: 'Greetings', projectId: '' }] });
+  expect(await main.next('tabState')).toMatchObject({
+    activeSessionId: id,
+    tabs: [{ id, title: 'Greetings', projectId: '' }],
+  });
   expect(await main.ask('send', { text: 'And again' }, context, id)).toBe('delivered');
   expect(stored(id).messages).toHaveLength(2 * length);
   expect(main.events.filter(({ type }) => type === 'notify')).toEqual([]);
@@ -65,7 +70,10 @@ it('shows a waiting permission request again to a new page, and completes its co
   await main.next('loadMessages');
   await main.ask('approveToolCall', request.toolCallId, 'allow_once', request.approvalId);
   expect(await sent).toBe('delivered');
-  expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({ type: 'assistant', content: 'All tests pass.' });
+  expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({
+    type: 'assistant',
+    content: 'All tests pass.',
+  });
 });
 
 it('completes the conversation of a turn that began while a new page was loading', async () => {
@@ -122,7 +130,14 @@ it('goes on in a new harness after the old one died, and says when the agent has
 it('keeps the order of requests that arrive together', async () => {
   const main = await start();
   const id = await newChat(main);
-  const queued = { id: 'q', prompt: 'Later', attachments: [], modelId: 'm', permissionMode: context.permissionMode, queuedAt: 1 };
+  const queued = {
+    id: 'q',
+    prompt: 'Later',
+    attachments: [],
+    modelId: 'm',
+    permissionMode: context.permissionMode,
+    queuedAt: 1,
+  };
   await Promise.all([main.ask('updateQueuedMessages', id, [queued]), main.ask('updateQueuedMessages', id, [])]);
   expect.soft(stored(id).queuedMessages).toEqual([]);
   const [outcome] = await Promise.all([main.ask('send', { text: 'Not this' }, context, id), main.ask('abort', id)]);
@@ -130,7 +145,9 @@ it('keeps the order of requests that arrive together', async () => {
 });
 
 it('leaves a prompt the new conversation that it shares with an operation on the lost one', async () => {
-  const main = await start({ methods: { 'session/load': { delayMs: 500, error: { code: -32603, message: 'no such log' } } } });
+  const main = await start({
+    methods: { 'session/load': { delayMs: 500, error: { code: -32603, message: 'no such log' } } },
+  });
   const id = await newChat(main);
   await main.root.sessionStore.updateSessionId(id, 'lost');
   const sent = main.ask('send', { text: 'Still there?' }, context, id);
@@ -149,6 +166,9 @@ it('leaves half a reply and an unanswered prompt on the disk when the user quits
   await main.next('streamStart', ({ sessionId }) => sessionId === waiting);
   markAppQuitting();
   await stop();
-  expect(stored(streaming).messages).toMatchObject([{ role: 'user' }, { role: 'assistant', content: expect.stringMatching(/\w/) }]);
+  expect(stored(streaming).messages).toMatchObject([
+    { role: 'user' },
+    { role: 'assistant', content: expect.stringMatching(/\w/) },
+  ]);
   expect(stored(waiting).messages).toMatchObject([{ role: 'user', content: '/script hang' }]);
 });

@@ -35,7 +35,12 @@ beforeEach(() => {
   events = [];
   const webviewMessenger = new WebviewMessenger();
   webviewMessenger.setEmitter((event) => events.push(event));
-  const dispatcher = new SessionCallbackDispatcher({ registry, webviewMessenger, sessionManager, sessionStatusPolicy: status });
+  const dispatcher = new SessionCallbackDispatcher({
+    registry,
+    webviewMessenger,
+    sessionManager,
+    sessionStatusPolicy: status,
+  });
   dispatcher.setRunBoundary(runBoundary);
   callbacks = dispatcher.createSessionCallbacks();
 });
@@ -66,7 +71,11 @@ it('hands a replay over in order once its session is bound, without what belongs
   callbacks.onSubagentReplayRolledBack!('acp', 1);
   expect(events).toEqual([]);
   registry.setTracked('acp', state('s', 'acp'));
-  expect(events.map(({ type }) => type)).toEqual(['subagentReplayStarted', 'subagentReplayCommitted', 'subagentUpdate']);
+  expect(events.map(({ type }) => type)).toEqual([
+    'subagentReplayStarted',
+    'subagentReplayCommitted',
+    'subagentUpdate',
+  ]);
 
   callbacks.onSubagentReplayStarted!('given up', 3);
   callbacks.onSubagentReplayAbandoned!('given up', 3);
@@ -79,7 +88,10 @@ it('takes the catalog of the application from the home folder only', () => {
   registry.setDiscovery('/work', state(null, 'project'));
   registry.setTracked('acp', state('s', 'acp'));
   for (const id of ['project', 'home', 'acp', 'unknown']) callbacks.onConfigOptionUpdate(id, [], true);
-  expect(events).toMatchObject([{ type: 'globalCapabilities' }, { type: 'sessionCapabilities', sessionId: 's', modelThinkingSupported: true }]);
+  expect(events).toMatchObject([
+    { type: 'globalCapabilities' },
+    { type: 'sessionCapabilities', sessionId: 's', modelThinkingSupported: true },
+  ]);
 });
 
 it('lets the harness name a conversation, but no run of a scheduled task', () => {
@@ -92,7 +104,8 @@ it('lets the harness name a conversation, but no run of a scheduled task', () =>
 
 it('reads the notifications that name their session themselves, and refuses requests that it does not serve', () => {
   registry.setTracked('acp', state('s', 'acp'));
-  const notify = (method: string, params: object) => callbacks.onExtNotification('other', method, { sessionId: 'acp', ...params });
+  const notify = (method: string, params: object) =>
+    callbacks.onExtNotification('other', method, { sessionId: 'acp', ...params });
   notify(EXT_QUEUE_DROPPED_NOTIFICATION, { steering: [], followUp: ['later'], reason: 'abort' });
   notify(EXT_QUEUE_DROPPED_NOTIFICATION, { steering: ['now'], followUp: [], reason: 'abort' });
   notify(EXT_AGENT_ACTIVITY_NOTIFICATION, { kind: 'compaction_start' });
@@ -107,13 +120,21 @@ it('reads the notifications that name their session themselves, and refuses requ
 it.each([
   [{ a: { type: 'string' }, b: { type: 'boolean' } }, 'Sure?', { kind: 'confirm' }],
   [{ a: { type: 'string', enum: ['x', 1, 'y'] } }, 'Which?', { kind: 'select', options: ['x', 'y'] }],
-  [{ a: { type: 'string', oneOf: [{ const: 'r', title: 'Red' }, { const: 'g' }, {}] } }, 'Which?', { kind: 'select', options: ['Red', 'g'] }],
+  [
+    { a: { type: 'string', oneOf: [{ const: 'r', title: 'Red' }, { const: 'g' }, {}] } },
+    'Which?',
+    { kind: 'select', options: ['Red', 'g'] },
+  ],
   [
     { a: { type: 'string', description: 'comma-separated numbers' } },
     'Which parts?\n\n 1. One \n2.  Two\nThanks',
     { kind: 'multiSelect', title: 'Which parts?', options: ['One', 'Two'] },
   ],
-  [{ a: { type: 'string', description: 'comma-separated' } }, 'Which?', { kind: 'input', placeholder: 'comma-separated' }],
+  [
+    { a: { type: 'string', description: 'comma-separated' } },
+    'Which?',
+    { kind: 'input', placeholder: 'comma-separated' },
+  ],
   [{ a: { type: 'string', description: '' } }, 'Name?', { kind: 'input' }],
   [undefined, 'Go on?', { kind: 'confirm' }],
 ])('asks for %j with the fitting card', (properties, message, expected) => {

@@ -63,7 +63,9 @@ export class SessionCallbackDispatcher {
 
   constructor(private readonly deps: SessionCallbackDeps) {
     // Comes first on every binding, so commands are posted before replayed subagents.
-    this.commandBuffer = new CommandAdvertisementBuffer(deps.registry, (id, commands) => this.routeCommands(id, commands));
+    this.commandBuffer = new CommandAdvertisementBuffer(deps.registry, (id, commands) =>
+      this.routeCommands(id, commands),
+    );
     deps.registry.onBinding((id) => this.postReplay(id));
   }
 
@@ -179,7 +181,12 @@ export class SessionCallbackDispatcher {
   }
 
   /** Only what concerns a subagent can belong to a replay. */
-  private forChildOrSession(acpSessionId: string, what: string, subagentSessionId: string | undefined, post: Post): void {
+  private forChildOrSession(
+    acpSessionId: string,
+    what: string,
+    subagentSessionId: string | undefined,
+    post: Post,
+  ): void {
     if (subagentSessionId) this.forSessionOrReplay(acpSessionId, what, undefined, post);
     else this.forSession(acpSessionId, what, post);
   }
@@ -300,7 +307,11 @@ export class SessionCallbackDispatcher {
 }
 
 /** Belongs to an earlier replay than the one that is expected, or to another connection's. */
-function isStale(pending: PendingReplay | undefined, attempt: number | undefined, source: AbortSignal | undefined): boolean {
+function isStale(
+  pending: PendingReplay | undefined,
+  attempt: number | undefined,
+  source: AbortSignal | undefined,
+): boolean {
   if (!pending) return false;
   const otherAttempt = attempt !== undefined && attempt !== pending.attempt;
   const otherSource = source !== undefined && pending.source !== undefined && source !== pending.source;

@@ -24,7 +24,9 @@ const views = new WeakMap<SessionMeta, SessionMetaView>();
 export function toMetaView(meta: SessionMeta): SessionMetaView {
   const known = views.get(meta);
   if (known) return known;
-  const fields = Object.entries({ ...meta, projectId: meta.projectId ?? '' }).filter(([, value]) => value !== undefined);
+  const fields = Object.entries({ ...meta, projectId: meta.projectId ?? '' }).filter(
+    ([, value]) => value !== undefined,
+  );
   const view = Object.fromEntries(fields) as unknown as SessionMetaView;
   views.set(meta, view);
   return view;

@@ -12,9 +12,19 @@ let store: SessionStore;
 let values: Map<string, unknown>;
 
 const manager = () =>
-  new SessionManager(store, { get: (key) => values.get(key), set: async (key, value) => void values.set(key, structuredClone(value)) });
+  new SessionManager(store, {
+    get: (key) => values.get(key),
+    set: async (key, value) => void values.set(key, structuredClone(value)),
+  });
 
-const run: ScheduledRunMarker = { taskId: 't', taskName: 'T', scheduledFor: 0, expiresAt: null, replied: false, outcome: 'succeeded' };
+const run: ScheduledRunMarker = {
+  taskId: 't',
+  taskName: 'T',
+  scheduledFor: 0,
+  expiresAt: null,
+  replied: false,
+  outcome: 'succeeded',
+};
 
 async function save(id: string, fields: Partial<Session> = {}): Promise<void> {
   const draft = store.create({ scope: fields.scope ?? 'chat' });
@@ -35,17 +45,34 @@ describe('after a restart', () => {
   });
 
   it.each([
-    [{ chat: ['gone', 'a', 'r', 'b'], code: ['c'] }, { chat: 'b' }, 'code', { scope: 'code', tabs: ['c'], chat: ['a', 'b'], active: 'b' }],
-    [{ chat: ['a', 'b'], code: 'c' }, { chat: 'gone' }, 'design', { scope: 'design', tabs: [], chat: ['a', 'b'], active: 'a' }],
+    [
+      { chat: ['gone', 'a', 'r', 'b'], code: ['c'] },
+      { chat: 'b' },
+      'code',
+      { scope: 'code', tabs: ['c'], chat: ['a', 'b'], active: 'b' },
+    ],
+    [
+      { chat: ['a', 'b'], code: 'c' },
+      { chat: 'gone' },
+      'design',
+      { scope: 'design', tabs: [], chat: ['a', 'b'], active: 'a' },
+    ],
     [{ code: ['c'] }, 'c', 'nowhere', { scope: 'code', tabs: ['c'], chat: [], active: undefined }],
     [['a', 'gone', 'b'], 'b', 'code', { scope: 'chat', tabs: ['a', 'b'], chat: ['a', 'b'], active: 'b' }],
   ])('brings back from %j, %j, %j what still exists', async (openTabs, activeTab, activeScope, expected) => {
-    values = new Map<string, unknown>([['vexel.openTabs', openTabs], ['vexel.activeTab', activeTab], ['vexel.activeScope', activeScope]]);
+    values = new Map<string, unknown>([
+      ['vexel.openTabs', openTabs],
+      ['vexel.activeTab', activeTab],
+      ['vexel.activeScope', activeScope],
+    ]);
     const before = new Map(values);
     const tabs = manager();
     expect(await tabs.restoreTabState()).toBe(true);
     expect({
-      scope: tabs.activeScope, tabs: tabs.tabs, chat: tabs.tabsForScope('chat'), active: tabs.activeSessionIdForScope('chat'),
+      scope: tabs.activeScope,
+      tabs: tabs.tabs,
+      chat: tabs.tabsForScope('chat'),
+      active: tabs.activeSessionIdForScope('chat'),
     }).toEqual(expected);
     expect(values).toEqual(before);
   });

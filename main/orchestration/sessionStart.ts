@@ -52,11 +52,20 @@ export class LocalSessionCreator {
     return start;
   }
 
-  private async run(provider: LocalSessionProvider, request: SessionStartRequest, guard: StartGuard): Promise<SessionState | null> {
+  private async run(
+    provider: LocalSessionProvider,
+    request: SessionStartRequest,
+    guard: StartGuard,
+  ): Promise<SessionState | null> {
     const { cwd, sessionId, acpSessionId: storedId, appendSystemPrompt, mcpServers } = request;
     const replayAttempt = storedId ? provider.nextSubagentReplayAttempt(storedId) : undefined;
     const state = await createOrLoadSession(provider, {
-      cwd, sessionId, acpSessionId: storedId, replayAttempt, appendSystemPrompt, mcpServers,
+      cwd,
+      sessionId,
+      acpSessionId: storedId,
+      replayAttempt,
+      appendSystemPrompt,
+      mcpServers,
     });
     const { acpSessionId, configOptions } = state;
     const isLoaded = acpSessionId === storedId;
@@ -67,9 +76,11 @@ export class LocalSessionCreator {
     };
     if (guard.isStale()) return discard('session created after disposal — discarding');
     if (isLoaded) {
-      await this.deps.onSessionLoaded?.(sessionId, () => guard.isStale()).catch((error: unknown) => {
-        log.warn({ acpSessionId }, 'post-load transcript refresh failed', error);
-      });
+      await this.deps
+        .onSessionLoaded?.(sessionId, () => guard.isStale())
+        .catch((error: unknown) => {
+          log.warn({ acpSessionId }, 'post-load transcript refresh failed', error);
+        });
       if (guard.isStale()) return discard('session disposed during transcript refresh — discarding');
     }
     this.deps.registry.setTracked(acpSessionId, state);
@@ -117,7 +128,10 @@ export class SessionStartDecisionResolver {
         'Retry — if it keeps failing, check main.log.';
       return { kind: 'refused', refusal: new Error(message, { cause }) };
     }
-    return { kind: 'refused', refusal: new Error('This session runs in a remote workspace and cannot be continued here.') };
+    return {
+      kind: 'refused',
+      refusal: new Error('This session runs in a remote workspace and cannot be continued here.'),
+    };
   }
 }
 
@@ -133,8 +147,10 @@ export class SessionStartWorkflow implements SessionStart {
 
   async start(request: SessionStartRequest): Promise<SessionStartResult> {
     const decision = await this.resolver.resolve(request);
-    if (decision.kind === 'local') return { kind: 'local', state: decision.tracked ?? (await this.local.start(request)) };
-    if (decision.kind === 'remote-live') return { kind: 'remote-attached', state: decision.state, provider: decision.provider };
+    if (decision.kind === 'local')
+      return { kind: 'local', state: decision.tracked ?? (await this.local.start(request)) };
+    if (decision.kind === 'remote-live')
+      return { kind: 'remote-attached', state: decision.state, provider: decision.provider };
     if (decision.kind === 'refused') return { kind: 'remote', refusal: decision.refusal };
     throw new Error(`Nothing starts sessions in remote workspaces (${decision.kind}).`);
   }

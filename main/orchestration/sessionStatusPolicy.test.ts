@@ -12,7 +12,9 @@ beforeEach(() => {
   announced = 0;
   streaming = false;
   const write = async (patch: Partial<Session>) => {
-    const changed = Object.entries(patch).some(([key, value]) => key !== 'needsInputSince' && record[key as 'status'] !== value);
+    const changed = Object.entries(patch).some(
+      ([key, value]) => key !== 'needsInputSince' && record[key as 'status'] !== value,
+    );
     Object.assign(record, patch);
     return changed ? (record as Session) : null;
   };
@@ -37,27 +39,64 @@ const returned: Report = (p) => {
   streaming = false;
   return p.foregroundActivityEnded('s');
 };
-const task = (status: string): Report => (p) => p.backgroundTaskUpdated('s', 'call', status, true);
+const task =
+  (status: string): Report =>
+  (p) =>
+    p.backgroundTaskUpdated('s', 'call', status, true);
 
 it.each<[string, [Report, object][]]>([
-  ['a turn', [[sent, working], [(p) => p.turnCompleted('s'), working], [returned, waiting], [(p) => p.markSeen('s'), idle]]],
-  ['a turn that was stopped', [[sent, working], [(p) => p.turnAborted('s'), working], [returned, idle]]],
+  [
+    'a turn',
+    [
+      [sent, working],
+      [(p) => p.turnCompleted('s'), working],
+      [returned, waiting],
+      [(p) => p.markSeen('s'), idle],
+    ],
+  ],
+  [
+    'a turn that was stopped',
+    [
+      [sent, working],
+      [(p) => p.turnAborted('s'), working],
+      [returned, idle],
+    ],
+  ],
   [
     'a question and its answer',
-    [[sent, working], [(p) => p.promptArrived('s'), waiting], [(p) => p.markSeen('s'), waiting], [(p) => p.promptAnswered('s'), working]],
+    [
+      [sent, working],
+      [(p) => p.promptArrived('s'), waiting],
+      [(p) => p.markSeen('s'), waiting],
+      [(p) => p.promptAnswered('s'), working],
+    ],
   ],
   [
     'work that outlives its turn',
     [
-      [sent, working], [task('in_progress'), working], [(p) => p.turnCompleted('s'), working], [returned, working],
-      [(p) => p.markSeen('s'), working], [task('failed'), idle],
+      [sent, working],
+      [task('in_progress'), working],
+      [(p) => p.turnCompleted('s'), working],
+      [returned, working],
+      [(p) => p.markSeen('s'), working],
+      [task('failed'), idle],
     ],
   ],
   [
     'a compaction between turns',
-    [[(p) => p.compactionEnded('s'), { status: 'backlog' }], [(p) => p.compactionStarted('s'), working], [(p) => p.compactionEnded('s'), idle]],
+    [
+      [(p) => p.compactionEnded('s'), { status: 'backlog' }],
+      [(p) => p.compactionStarted('s'), working],
+      [(p) => p.compactionEnded('s'), idle],
+    ],
   ],
-  ['a closed session that was at work', [[task('pending'), working], [(p) => p.sessionClosed('s'), idle]]],
+  [
+    'a closed session that was at work',
+    [
+      [task('pending'), working],
+      [(p) => p.sessionClosed('s'), idle],
+    ],
+  ],
 ])('shows %s as it goes', async (_name, steps) => {
   for (const [report, expected] of steps) {
     await report(policy);

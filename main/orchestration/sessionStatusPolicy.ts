@@ -51,7 +51,8 @@ export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): Sessio
   const writeWaiting = (sessionId: string) =>
     writeStatus(sessionId, { status: 'review', needsInput: true, needsInputSince: Date.now() });
   const writeIdle = (sessionId: string) => writeStatus(sessionId, { status: 'review', needsInput: false });
-  const clearNeedsInput = (sessionId: string) => write('markSeen failed', sessionId, () => deps.clearNeedsInput(sessionId));
+  const clearNeedsInput = (sessionId: string) =>
+    write('markSeen failed', sessionId, () => deps.clearNeedsInput(sessionId));
 
   async function applyOutcome(sessionId: string, outcome?: TurnOutcome): Promise<void> {
     if (outcome !== 'completed') return writeIdle(sessionId);

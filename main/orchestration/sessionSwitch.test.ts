@@ -13,7 +13,12 @@ let events: MainEvent[];
 let sessionStore: SessionStore;
 let sessionManager: SessionManager;
 let sessionSwitch: SessionSwitchService;
-let services: { emit: Emit; sessionManager: SessionManager; sessionStore: SessionStore; messageSender: typeof messageSender };
+let services: {
+  emit: Emit;
+  sessionManager: SessionManager;
+  sessionStore: SessionStore;
+  messageSender: typeof messageSender;
+};
 let ids: string[];
 
 const messageSender = {
@@ -35,19 +40,31 @@ beforeEach(async () => {
   services = { emit, sessionManager, sessionStore, messageSender };
   sessionSwitch = new SessionSwitchService({ ...services, prewarm: async () => null });
   ids = [];
-  for (const title of ['first', 'second', 'third']) ids.push((await sessionStore.createSession({ scope: 'chat', title })).id);
+  for (const title of ['first', 'second', 'third'])
+    ids.push((await sessionStore.createSession({ scope: 'chat', title })).id);
 });
 
 const shown = () =>
   events.flatMap((event) => {
-    if (event.type === 'loadMessages' || event.type === 'restoreDraft') return [`${event.type} ${ids.indexOf(event.sessionId)}`];
+    if (event.type === 'loadMessages' || event.type === 'restoreDraft')
+      return [`${event.type} ${ids.indexOf(event.sessionId)}`];
     return event.type === 'tabState' ? [`tabState ${event.activeSessionId && ids.indexOf(event.activeSessionId)}`] : [];
   });
 
 it('shows one conversation after the other, each with its own draft', async () => {
-  await Promise.all([sessionSwitch.switch(ids[0]!, 'typed'), sessionSwitch.switch(ids[1]!, ''), sessionSwitch.pull('chat')]);
+  await Promise.all([
+    sessionSwitch.switch(ids[0]!, 'typed'),
+    sessionSwitch.switch(ids[1]!, ''),
+    sessionSwitch.pull('chat'),
+  ]);
   expect(shown()).toEqual([
-    'tabState 0', 'loadMessages 0', 'restoreDraft 0', 'tabState 1', 'loadMessages 1', 'loadMessages 1', 'tabState 1',
+    'tabState 0',
+    'loadMessages 0',
+    'restoreDraft 0',
+    'tabState 1',
+    'loadMessages 1',
+    'loadMessages 1',
+    'tabState 1',
   ]);
 });
 
@@ -57,7 +74,11 @@ it('lets no earlier click take a new chat away, and loses no draft of one', asyn
   await sessionSwitch.startNewChat('chat');
   expect(await Promise.all(clicks)).toMatchObject([{ id: ids[0] }, null]);
   expect(sessionManager.activeSessionId).toBeUndefined();
-  expect(shown().filter((line) => line.startsWith('tabState')).at(-1)).toBe('tabState null');
+  expect(
+    shown()
+      .filter((line) => line.startsWith('tabState'))
+      .at(-1),
+  ).toBe('tabState null');
   expect(sessionManager.getDraft(ids[1]!)).toBe('kept');
 });
 
@@ -71,7 +92,8 @@ it('goes on after a conversation that cannot be shown', async () => {
 
 it('sends only the newest of several waiting lists', async () => {
   subscribeToSessionMetaChanges(services);
-  const lists = () => events.flatMap((event) => (event.type === 'sessionMetasChanged' ? [event.sessions.map(({ title }) => title)] : []));
+  const lists = () =>
+    events.flatMap((event) => (event.type === 'sessionMetasChanged' ? [event.sessions.map(({ title }) => title)] : []));
   sessionManager.notifySessionMetaChanged();
   sessionManager.notifySessionMetaChanged();
   await sessionManager.renameSession(ids[0]!, 'renamed');

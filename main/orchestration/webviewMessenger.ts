@@ -94,8 +94,18 @@ export class WebviewMessenger {
     const { toolCallId, name, args, locations, subagentSessionId, content, status } = call;
     const { generatedChars, backgroundWaitCommands, handoff } = call;
     this.post({
-      type: 'toolCall', sessionId, toolCallId, name, args, locations, subagentSessionId, content, status,
-      generatedChars, backgroundWaitCommands, handoff,
+      type: 'toolCall',
+      sessionId,
+      toolCallId,
+      name,
+      args,
+      locations,
+      subagentSessionId,
+      content,
+      status,
+      generatedChars,
+      backgroundWaitCommands,
+      handoff,
     });
   }
 
@@ -103,14 +113,35 @@ export class WebviewMessenger {
     const { toolCallId, content, name, args, locations, subagentSessionId, status, diffs } = update;
     const { generatedChars, backgroundWaitCommands, handoff } = update;
     this.post({
-      type: 'toolCallUpdate', sessionId, toolCallId, content, name, args, locations, subagentSessionId, status, diffs,
-      generatedChars, backgroundWaitCommands, handoff,
+      type: 'toolCallUpdate',
+      sessionId,
+      toolCallId,
+      content,
+      name,
+      args,
+      locations,
+      subagentSessionId,
+      status,
+      diffs,
+      generatedChars,
+      backgroundWaitCommands,
+      handoff,
     });
   }
 
   toolCallResult(sessionId: string, result: Fields<'toolCallResult'>): void {
     const { toolCallId, subagentSessionId, name, content, success, durationMs, diffs } = result;
-    this.post({ type: 'toolCallResult', sessionId, toolCallId, subagentSessionId, name, content, success, durationMs, diffs });
+    this.post({
+      type: 'toolCallResult',
+      sessionId,
+      toolCallId,
+      subagentSessionId,
+      name,
+      content,
+      success,
+      durationMs,
+      diffs,
+    });
   }
 
   // ---- The turn
@@ -215,7 +246,12 @@ export class WebviewMessenger {
   // ---- Steering, usage, todos
 
   /** Hands the steers back that the agent has not taken up; the texts are joined in `steerPrompt`. */
-  streamCancelling(sessionId: string, steerPrompt?: string, attachments?: FileAttachment[], steerPrompts?: string[]): void {
+  streamCancelling(
+    sessionId: string,
+    steerPrompt?: string,
+    attachments?: FileAttachment[],
+    steerPrompts?: string[],
+  ): void {
     this.post({
       type: 'streamCancelling',
       sessionId,

@@ -69,14 +69,24 @@ afterEach(async () => {
 function script(rest: Script): void {
   config.vexel = {
     executablePath: executable,
-    env: { HOME: home, VEXEL_SCRIPT: JSON.stringify({ delayMs: 0, ...rest }), VEXEL_SCRIPT_RECORD: path.join(home, 'record') },
+    env: {
+      HOME: home,
+      VEXEL_SCRIPT: JSON.stringify({ delayMs: 0, ...rest }),
+      VEXEL_SCRIPT_RECORD: path.join(home, 'record'),
+    },
   };
 }
 
 const record = (): Record<string, unknown>[] =>
-  readFileSync(path.join(home, 'record'), 'utf8').trim().split('\n').map((line) => JSON.parse(line) as Record<string, unknown>);
+  readFileSync(path.join(home, 'record'), 'utf8')
+    .trim()
+    .split('\n')
+    .map((line) => JSON.parse(line) as Record<string, unknown>);
 const received = (method: string) => record().filter((entry) => entry.method === method);
-const harnessPids = () => record().filter(({ event }) => event === 'start').map(({ pid }) => Number(pid));
+const harnessPids = () =>
+  record()
+    .filter(({ event }) => event === 'start')
+    .map(({ pid }) => Number(pid));
 
 function startHandler(rest: Partial<AcpHandlerOptions> = {}): void {
   const createSessionStart = (deps: SessionStartDeps): ReturnType<AcpHandlerOptions['createSessionStart']> => ({
@@ -119,7 +129,12 @@ function startHandler(rest: Partial<AcpHandlerOptions> = {}): void {
 }
 
 async function bind(sessionId: string, acpSessionId?: string, folder = 'one'): Promise<SessionState> {
-  const result = await handler.ensureSession({ cwd: path.join(home, folder), sessionId, acpSessionId, applyMemoryDefault: false });
+  const result = await handler.ensureSession({
+    cwd: path.join(home, folder),
+    sessionId,
+    acpSessionId,
+    applyMemoryDefault: false,
+  });
   if (result.kind !== 'local' || !result.state) throw new Error('not bound');
   return result.state;
 }
@@ -158,7 +173,11 @@ describe('sessions and prompts', () => {
     expect(first).toMatchObject({ ended: 'end_turn', text: expect.stringContaining(path.join(home, 'one')) });
     expect(second.text).toContain(path.join(home, 'two'));
     expect(handler.getSessionState('s2')).toBe(two);
-    expect([handler.isReady(), handler.agentSupportsImages(), handler.getModels().length > 1]).toEqual([true, true, true]);
+    expect([handler.isReady(), handler.agentSupportsImages(), handler.getModels().length > 1]).toEqual([
+      true,
+      true,
+      true,
+    ]);
     expect(harnessPids()).toHaveLength(1);
 
     script({ signedIn: false });
@@ -181,7 +200,9 @@ describe('sessions and prompts', () => {
     await handler.cancelTurn(acpSessionId);
     await turn.done;
     expect(turn.ended).toBe('cancelled');
-    expect(callbacks.onPermissionRequestsCancelled).toHaveBeenCalledExactlyOnceWith(acpSessionId, [turn.prompts[1]?.toolCallId]);
+    expect(callbacks.onPermissionRequestsCancelled).toHaveBeenCalledExactlyOnceWith(acpSessionId, [
+      turn.prompts[1]?.toolCallId,
+    ]);
     expect(handler.busyBreakdown()).toEqual([]);
     expect(handler.getSessionState('s1')).not.toBeNull();
   });
@@ -197,7 +218,10 @@ describe('sessions and prompts', () => {
     const { proc } = terminalManager.get(command)!;
     const dying = send(acpSessionId, 'die 1');
     await dying.done;
-    expect(dying).toMatchObject({ text: 'This sentence has a beginning, and then', ended: expect.stringMatching(/^error: ./) });
+    expect(dying).toMatchObject({
+      text: 'This sentence has a beginning, and then',
+      ended: expect.stringMatching(/^error: ./),
+    });
     await expect.poll(() => [registry.trackedCount(), registry.isDiscoverySessionInitialized()]).toEqual([0, false]);
     expect(closed).toHaveBeenCalledExactlyOnceWith('s1', undefined);
     // The commands that it had run end with it: nobody else would end them.
@@ -254,7 +278,9 @@ describe('sessions and prompts', () => {
   it('closes a session for good, and only forgets one that is cancelled', async () => {
     startHandler();
     const closed = vi.fn();
-    handler.onSessionClosed(() => { throw new Error('a broken listener'); });
+    handler.onSessionClosed(() => {
+      throw new Error('a broken listener');
+    });
     handler.onSessionClosed(closed);
     const [one, two] = [await bind('s1'), await bind('s2')];
     await handler.cancelSession('s1');
@@ -336,7 +362,9 @@ it('compacts, renames and sets the thinking level, where the harness offers it',
 
   const model = state.availableModels.find(({ thinking }) => thinking?.availability === 'multiple');
   const [low, high] = (model?.thinking?.levels ?? []) as string[];
-  const answers = [low, high].map((level) => handler.setModelThinking(state.acpSessionId, model?.modelId ?? '', level ?? ''));
+  const answers = [low, high].map((level) =>
+    handler.setModelThinking(state.acpSessionId, model?.modelId ?? '', level ?? ''),
+  );
   // The first was overtaken by the second.
   expect(await Promise.all(answers)).toEqual([false, true]);
   expect(state.modelId).toBe(model?.modelId);
@@ -345,14 +373,19 @@ it('compacts, renames and sets the thinking level, where the harness offers it',
   script({ vendorCapabilities: { set_session_title: null, modelThinking: null } });
   await handler.ensureInitialized();
   const plain = await bind('s1');
-  await expect(handler.setSessionTitle('s1', 'Another')).rejects.toThrow('agent does not advertise _vexel/set_session_title');
+  await expect(handler.setSessionTitle('s1', 'Another')).rejects.toThrow(
+    'agent does not advertise _vexel/set_session_title',
+  );
   expect(await handler.readModelThinking(plain.acpSessionId)).toBe(false);
 });
 
 describe('discovery sessions', () => {
   it('has one for each folder, shared by all who ask', async () => {
     startHandler();
-    const [one, again] = await Promise.all([handler.ensureDiscoverySession(home), handler.ensureDiscoverySession(home)]);
+    const [one, again] = await Promise.all([
+      handler.ensureDiscoverySession(home),
+      handler.ensureDiscoverySession(home),
+    ]);
     expect(one).toBe(again);
     expect(received('session/new')).toHaveLength(1);
     expect(await handler.getProviderCapabilities(home)).toMatchObject({ models: one?.availableModels });

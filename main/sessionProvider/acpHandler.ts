@@ -88,7 +88,14 @@ export class AcpHandler {
 
     const bindings = new SessionBindings(registry, getProvider);
     const sessionOptions = new SessionOptions(bindings, onConfigOptionUpdate);
-    const endings = new SessionEndings({ ...options, bindings, permissions, sessionOptions, getProvider, getCallbacks });
+    const endings = new SessionEndings({
+      ...options,
+      bindings,
+      permissions,
+      sessionOptions,
+      getProvider,
+      getCallbacks,
+    });
     const harness: LocalHarness = new LocalHarness({
       ...options,
       configManager,
@@ -189,7 +196,8 @@ export class AcpHandler {
     const { registry } = this.options;
     const hasModels = (state: SessionState) => state.availableModels.length > 0;
     const home = registry.getDiscovery(homedir());
-    const source = home && hasModels(home) ? home : (registry.findDiscovery(hasModels) ?? registry.findTracked(hasModels));
+    const source =
+      home && hasModels(home) ? home : (registry.findDiscovery(hasModels) ?? registry.findTracked(hasModels));
     return source?.availableModels ?? [];
   }
 
@@ -303,7 +311,9 @@ export class AcpHandler {
     sentiment: FeedbackParams['sentiment'],
     reason?: string,
   ): Promise<SubmitFeedbackResult> {
-    return this.bindings.requireProvider('submitFeedback', acpSessionId).submitFeedback(acpSessionId, sentiment, reason);
+    return this.bindings
+      .requireProvider('submitFeedback', acpSessionId)
+      .submitFeedback(acpSessionId, sentiment, reason);
   }
 
   // ---- A session's options

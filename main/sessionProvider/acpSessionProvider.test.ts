@@ -50,11 +50,22 @@ function sessionCallbacks() {
 function start(script: Script | string = {}, options: Partial<LocalProviderOptions> = {}, command = executable) {
   const callbacks = sessionCallbacks();
   const record = path.join(tempDir(), 'record.jsonl');
-  const env = { HOME: tempDir(), VEXEL_SCRIPT: typeof script === 'string' ? script : JSON.stringify({ delayMs: 0, ...script }), VEXEL_SCRIPT_RECORD: record };
+  const env = {
+    HOME: tempDir(),
+    VEXEL_SCRIPT: typeof script === 'string' ? script : JSON.stringify({ delayMs: 0, ...script }),
+    VEXEL_SCRIPT_RECORD: record,
+  };
   const userSkillsDir = path.join(tempDir(), 'skills');
-  const provider = new AcpSessionProvider({ vexel: { executablePath: command, env } }, tempDir(), callbacks, true, { userSkillsDir, ...options });
+  const provider = new AcpSessionProvider({ vexel: { executablePath: command, env } }, tempDir(), callbacks, true, {
+    userSkillsDir,
+    ...options,
+  });
   providers.push(provider);
-  const records = () => readFileSync(record, 'utf8').trim().split('\n').map((line) => JSON.parse(line) as Record<string, unknown>);
+  const records = () =>
+    readFileSync(record, 'utf8')
+      .trim()
+      .split('\n')
+      .map((line) => JSON.parse(line) as Record<string, unknown>);
   return { provider, callbacks, records };
 }
 
@@ -102,17 +113,34 @@ describe('a running harness', () => {
     const seen = await send(provider, one.sessionId, '/script tools');
     expect(seen.kinds.slice(0, 4)).toEqual(['thought', 'text', 'tool', 'update']);
     expect(seen).toMatchObject({ text: expect.stringMatching(/timeout\.$/), errors: [], done: ['end_turn'] });
-    expect(callbacks.onUsageUpdate).toHaveBeenCalledWith(one.sessionId, { used: expect.any(Number), size: expect.any(Number) });
+    expect(callbacks.onUsageUpdate).toHaveBeenCalledWith(one.sessionId, {
+      used: expect.any(Number),
+      size: expect.any(Number),
+    });
     expect(callbacks.onReadiness).toHaveBeenCalledExactlyOnceWith(true);
 
     const [started, ...messages] = records();
-    expect(started).toMatchObject({ argv: ['--mode', 'acp', '--additional-skill-paths', expect.any(String), '--additional-skill-paths', path.join(tempDir(), 'skills')], env: { VEXEL_NO_UPDATE_CHECK: '1' } });
+    expect(started).toMatchObject({
+      argv: [
+        '--mode',
+        'acp',
+        '--additional-skill-paths',
+        expect.any(String),
+        '--additional-skill-paths',
+        path.join(tempDir(), 'skills'),
+      ],
+      env: { VEXEL_NO_UPDATE_CHECK: '1' },
+    });
     const initialize = messages.filter(({ method }) => method === 'initialize');
     expect(initialize).toHaveLength(1);
     // Nothing in the window could show a question.
     const { clientCapabilities } = initialize[0]!.params as { clientCapabilities: object };
     expect(clientCapabilities).not.toHaveProperty('elicitation');
-    expect(clientCapabilities).toMatchObject({ subagents: {}, terminal: true, _meta: { vexel: { backgroundRuns: true } } });
+    expect(clientCapabilities).toMatchObject({
+      subagents: {},
+      terminal: true,
+      _meta: { vexel: { backgroundRuns: true } },
+    });
   });
 
   it('passes unknown updates by and answers unknown requests with the error that the consumer throws', async () => {
@@ -123,7 +151,10 @@ describe('a running harness', () => {
     const { sessionId } = await provider.newSession(tempDir());
     const seen = await send(provider, sessionId, '/script strange');
     expect(seen.text).toContain('not served: _vexel/unheard_of_request');
-    expect(callbacks.onExtNotification).toHaveBeenCalledWith(sessionId, '_vexel/never_heard_of', { sessionId, answer: 42 });
+    expect(callbacks.onExtNotification).toHaveBeenCalledWith(sessionId, '_vexel/never_heard_of', {
+      sessionId,
+      answer: 42,
+    });
     expect(provider.hasActiveWork()).toBe(false);
   });
 
@@ -148,14 +179,24 @@ describe('a running harness', () => {
     const onPermissionRequest = vi.fn<AcpRequestHandler['onPermissionRequest']>((_, __, [option]) =>
       Promise.resolve({ outcome: 'selected', optionId: option!.optionId }),
     );
-    provider.setRequestHandler(sessionId, handler({ onPermissionRequest, cancelPermissionRequests: () => ({ toolCallIds: [], childToolCallIds: new Map() }) }));
+    provider.setRequestHandler(
+      sessionId,
+      handler({
+        onPermissionRequest,
+        cancelPermissionRequests: () => ({ toolCallIds: [], childToolCallIds: new Map() }),
+      }),
+    );
     const seen = await send(provider, sessionId, '/script subagent');
 
     const [child, toolCall, , parent] = onPermissionRequest.mock.calls[0]!;
     expect(parent).toBe(sessionId);
     expect(toolCall.content?.at(-1)).toEqual({ type: 'session', sessionId: child });
     expect(seen.text).not.toContain('I run the tests');
-    expect(callbacks.onSubagentNotification).toHaveBeenCalledWith(sessionId, expect.objectContaining({ sessionId: child }), expect.any(AbortSignal));
+    expect(callbacks.onSubagentNotification).toHaveBeenCalledWith(
+      sessionId,
+      expect.objectContaining({ sessionId: child }),
+      expect.any(AbortSignal),
+    );
     // The children may go on asking between turns.
     provider.setRequestHandler(sessionId, null);
     expect(provider.getSubagentContext(child)).toEqual({ parentSessionId: sessionId, cwd: tempDir() });
@@ -164,7 +205,9 @@ describe('a running harness', () => {
   it('hands questions over, and forgets the one that the harness takes back', async () => {
     const { provider, callbacks } = start({}, { elicitation: true });
     const { sessionId } = await provider.newSession(tempDir());
-    callbacks.onElicitation.mockImplementationOnce((id: string) => provider.resolveElicitation(id, { value: 'green', cancelled: false }));
+    callbacks.onElicitation.mockImplementationOnce((id: string) =>
+      provider.resolveElicitation(id, { value: 'green', cancelled: false }),
+    );
     expect((await send(provider, sessionId, '/script question select')).text).toContain('"green"');
     expect((await send(provider, sessionId, '/script withdrawn question')).text).toContain('Never mind');
     const withdrawn = callbacks.onElicitation.mock.lastCall![0] as string;
@@ -174,7 +217,9 @@ describe('a running harness', () => {
     const asking = send(provider, sessionId, '/script question');
     await expect.poll(() => callbacks.onElicitation).toHaveBeenCalledTimes(3);
     const open = callbacks.onElicitation.mock.lastCall![0] as string;
-    expect(provider.getPendingElicitations(sessionId)).toMatchObject([{ requestId: open, params: { message: 'Which colour?' } }]);
+    expect(provider.getPendingElicitations(sessionId)).toMatchObject([
+      { requestId: open, params: { message: 'Which colour?' } },
+    ]);
     await provider.closeSession(sessionId);
     expect((await asking).done).toEqual(['cancelled']);
     expect(callbacks.onElicitationCancelled).toHaveBeenLastCalledWith(sessionId, open, undefined);
@@ -184,7 +229,12 @@ describe('a running harness', () => {
   it('traces shapes without content and echoes output without credentials', async () => {
     vi.stubEnv('VEXEL_ACP_TRAFFIC', '1');
     setAcpLogDir(tempDir());
-    const { provider } = start({ signedIn: true, methods: { '_vexel/sso_credential': { result: { credential: 'top-secret', orgId: 'o', expiry: '2030-01-01T00:00:00Z' } } } });
+    const { provider } = start({
+      signedIn: true,
+      methods: {
+        '_vexel/sso_credential': { result: { credential: 'top-secret', orgId: 'o', expiry: '2030-01-01T00:00:00Z' } },
+      },
+    });
     const { sessionId } = await provider.newSession(tempDir());
     await send(provider, sessionId, 'a private question');
     expect(await provider.getSsoCredential()).toMatchObject({ credential: 'top-secret' });
@@ -192,9 +242,20 @@ describe('a running harness', () => {
     setAcpLogDir(undefined);
 
     const trace = readFileSync(path.join(tempDir(), 'logs/acp.jsonl'), 'utf8');
-    const lines = trace.trim().split('\n').map((line) => JSON.parse(line) as Record<string, unknown>);
+    const lines = trace
+      .trim()
+      .split('\n')
+      .map((line) => JSON.parse(line) as Record<string, unknown>);
     expect(lines.map(({ seq }) => seq)).toEqual(lines.map((_, i) => i + 1));
-    expect(lines).toContainEqual(expect.objectContaining({ dir: 'out', frameType: 'request', method: 'session/prompt', acpSessionId: sessionId, parts: [{ type: 'text', size: 18 }] }));
+    expect(lines).toContainEqual(
+      expect.objectContaining({
+        dir: 'out',
+        frameType: 'request',
+        method: 'session/prompt',
+        acpSessionId: sessionId,
+        parts: [{ type: 'text', size: 18 }],
+      }),
+    );
     expect(lines).toContainEqual(expect.objectContaining({ dir: 'in', frameType: 'response', stopReason: 'end_turn' }));
     const echo = vi.mocked(console.debug).mock.calls.flat().join('\n');
     expect(echo).toContain('"credential":"***"');
@@ -208,7 +269,10 @@ describe('a harness that fails', () => {
     const { provider, callbacks, records } = start({ methods: { '_vexel/steering': { never: true } } });
     const { sessionId } = await provider.newSession(tempDir());
     const steer = provider.steer(sessionId, 'hurry');
-    const [seen] = await Promise.all([send(provider, sessionId, '/script die 3'), expect(steer).rejects.toThrow('ACP connection closed')]);
+    const [seen] = await Promise.all([
+      send(provider, sessionId, '/script die 3'),
+      expect(steer).rejects.toThrow('ACP connection closed'),
+    ]);
     expect(seen).toMatchObject({ text: 'This sentence has a beginning, and then', done: [] });
     expect(seen.errors).toEqual([[expect.stringContaining('has stopped'), undefined]]);
     expect(callbacks.onConnectionLost).toHaveBeenCalledExactlyOnceWith([sessionId]);
@@ -226,10 +290,22 @@ describe('a harness that fails', () => {
   ])('tells every caller when it %s', async (_, script, missing, reason) => {
     const { provider, callbacks } = start(script, {}, missing);
     const opening = provider.newSession(tempDir());
-    const [status] = await Promise.all([provider.getAuthStatus(), expect(opening).rejects.toThrow('Harness initialization failed')]);
-    expect(status).toMatchObject({ status: 'unknown', harnessStartupError: `Harness initialization failed; ${reason}` });
+    const [status] = await Promise.all([
+      provider.getAuthStatus(),
+      expect(opening).rejects.toThrow('Harness initialization failed'),
+    ]);
+    expect(status).toMatchObject({
+      status: 'unknown',
+      harnessStartupError: `Harness initialization failed; ${reason}`,
+    });
     expect(provider.isRunning).toBe(false);
-    if (missing) expect(callbacks.onCliStatus.mock.calls.map(([{ state }]) => state as string)).toEqual(['starting', 'retrying', 'retrying', 'failed']);
+    if (missing)
+      expect(callbacks.onCliStatus.mock.calls.map(([{ state }]) => state as string)).toEqual([
+        'starting',
+        'retrying',
+        'retrying',
+        'failed',
+      ]);
   });
 
   it('leaves no process behind when it is disposed of while it starts, and none that ignores SIGTERM', async () => {
@@ -258,22 +334,37 @@ describe('a harness that fails', () => {
 describe('vendor requests', () => {
   it('reach a caller only in the promised shape', async () => {
     const script = path.join(tempDir(), 'script.json');
-    const answer = (method: string, scripted: object) => writeFileSync(script, JSON.stringify({ signedIn: true, methods: { [method]: scripted } }));
+    const answer = (method: string, scripted: object) =>
+      writeFileSync(script, JSON.stringify({ signedIn: true, methods: { [method]: scripted } }));
     answer('', {});
     const { provider } = start(script);
     expect(await provider.listResources()).toEqual({ supported: false, resources: [] });
     const { sessionId } = await provider.newSession(tempDir());
 
-    answer('_vexel/sso_begin', { result: { requestId: 'r', authorizeUrl: 'file:///etc/passwd', expiresAt: '2030-01-01T00:00:00Z' } });
-    await expect(provider.ssoBegin()).rejects.toThrow('[acpSessionProvider] ssoBegin: invalid result from _vexel/sso_begin (');
+    answer('_vexel/sso_begin', {
+      result: { requestId: 'r', authorizeUrl: 'file:///etc/passwd', expiresAt: '2030-01-01T00:00:00Z' },
+    });
+    await expect(provider.ssoBegin()).rejects.toThrow(
+      '[acpSessionProvider] ssoBegin: invalid result from _vexel/sso_begin (',
+    );
     answer('_vexel/sso_begin', { error: { code: -32603, message: 'busy', data: { code: 'SSO_IN_PROGRESS' } } });
-    await expect(provider.ssoBegin()).rejects.toMatchObject({ name: 'SsoError', code: 'SSO_IN_PROGRESS', message: 'busy' });
-    answer('_vexel/list_resources', { result: { resources: [{ enabled: true }, { id: 'a', enabled: true, orgPolicy: 'MAYBE' }] } });
+    await expect(provider.ssoBegin()).rejects.toMatchObject({
+      name: 'SsoError',
+      code: 'SSO_IN_PROGRESS',
+      message: 'busy',
+    });
+    answer('_vexel/list_resources', {
+      result: { resources: [{ enabled: true }, { id: 'a', enabled: true, orgPolicy: 'MAYBE' }] },
+    });
     expect(await provider.listResources()).toEqual({ supported: true, resources: [{ id: 'a', enabled: true }] });
     answer('_vexel/probe_mcp_server', { result: [] });
-    await expect(provider.probeMcpServer({}, 'x', true)).rejects.toThrow('probe_mcp_server returned an unexpected payload: []');
+    await expect(provider.probeMcpServer({}, 'x', true)).rejects.toThrow(
+      'probe_mcp_server returned an unexpected payload: []',
+    );
     answer('_vexel/feedback', { result: { status: 'lost' } });
-    await expect(provider.submitFeedback(sessionId, 'positive')).rejects.toThrow(/^\[acpSessionProvider\] submitFeedback: invalid result from _vexel\/feedback/);
+    await expect(provider.submitFeedback(sessionId, 'positive')).rejects.toThrow(
+      /^\[acpSessionProvider\] submitFeedback: invalid result from _vexel\/feedback/,
+    );
     answer('_vexel/auth_status', { result: 'yes' });
     expect(await provider.getAuthStatus()).toMatchObject({ status: 'unknown', ssoSupported: true });
   });

@@ -152,7 +152,8 @@ const CREDENTIAL_START = /"credential"\s*:\s*"/;
 const MASK = '***';
 
 /** Hides the value of exported credentials in a whole line. */
-export const maskCredentials = (line: string): string => line.replace(/("credential"\s*:\s*")(?:[^"\\]|\\.)*/g, `$1${MASK}`);
+export const maskCredentials = (line: string): string =>
+  line.replace(/("credential"\s*:\s*")(?:[^"\\]|\\.)*/g, `$1${MASK}`);
 
 /** The same in a stream of JSON text, wherever its chunks are cut. */
 export class CredentialMask {
@@ -199,7 +200,8 @@ function startOfPartialKey(text: string): number {
   // The key's opening quote is the last or the second to last quote of the text.
   const last = text.lastIndexOf('"');
   for (const at of [last > 0 ? text.lastIndexOf('"', last - 1) : -1, last]) {
-    if (at >= 0 && ('"credential"'.startsWith(text.slice(at)) || /^"credential"\s*:?\s*$/.test(text.slice(at)))) return at;
+    if (at >= 0 && ('"credential"'.startsWith(text.slice(at)) || /^"credential"\s*:?\s*$/.test(text.slice(at))))
+      return at;
   }
   return text.length;
 }

@@ -54,7 +54,11 @@ export function buildClient(deps: AcpClientDeps): ClientApp {
         }
       }
     })
-    .onRequest('session/request_permission', asReceived, answering(({ params }) => handlePermissionRequest(params, deps)))
+    .onRequest(
+      'session/request_permission',
+      asReceived,
+      answering(({ params }) => handlePermissionRequest(params, deps)),
+    )
     .onRequest(
       'fs/read_text_file',
       answering(({ params: { sessionId, path, line, limit } }) =>
@@ -68,7 +72,11 @@ export function buildClient(deps: AcpClientDeps): ClientApp {
         return {};
       }),
     )
-    .onRequest('elicitation/create', asReceived, answering(({ params, signal }) => handleElicitation(params, deps, signal)))
+    .onRequest(
+      'elicitation/create',
+      asReceived,
+      answering(({ params, signal }) => handleElicitation(params, deps, signal)),
+    )
     .onRequest(
       'terminal/create',
       answering(({ params: { sessionId, command, args = [], env = [], cwd, outputByteLimit: limit } }) =>
@@ -77,11 +85,15 @@ export function buildClient(deps: AcpClientDeps): ClientApp {
     )
     .onRequest(
       'terminal/output',
-      answering(({ params: { sessionId, terminalId } }) => handlerOf(sessionId).onTerminalOutput(sessionId, terminalId)),
+      answering(({ params: { sessionId, terminalId } }) =>
+        handlerOf(sessionId).onTerminalOutput(sessionId, terminalId),
+      ),
     )
     .onRequest(
       'terminal/wait_for_exit',
-      answering(({ params: { sessionId, terminalId } }) => handlerOf(sessionId).onTerminalWaitForExit(sessionId, terminalId)),
+      answering(({ params: { sessionId, terminalId } }) =>
+        handlerOf(sessionId).onTerminalWaitForExit(sessionId, terminalId),
+      ),
     )
     .onRequest(
       'terminal/kill',
@@ -97,7 +109,10 @@ export function buildClient(deps: AcpClientDeps): ClientApp {
         return {};
       }),
     )
-    .onRequest('*', answering(({ method, params }) => handleExtMethod(method, params, deps)))
+    .onRequest(
+      '*',
+      answering(({ method, params }) => handleExtMethod(method, params, deps)),
+    )
     .onNotification('*', ({ method, params }) => handleExtNotification(method, params, deps));
 }
 
@@ -132,7 +147,10 @@ function resolveRequestHandler(deps: AcpClientDeps, sessionId: string): AcpReque
 
 // ---- Permissions
 
-export async function handlePermissionRequest(params: JsonRecord, deps: AcpClientDeps): Promise<RequestPermissionResponse> {
+export async function handlePermissionRequest(
+  params: JsonRecord,
+  deps: AcpClientDeps,
+): Promise<RequestPermissionResponse> {
   const sessionId = String(params.sessionId);
   const toolCall = (isRecord(params.toolCall) ? params.toolCall : {}) as PermissionToolCall;
   const options = (Array.isArray(params.options) ? params.options : []) as PermissionOption[];
@@ -143,7 +161,12 @@ export async function handlePermissionRequest(params: JsonRecord, deps: AcpClien
     const outcome =
       parentSessionId === undefined
         ? await handler.onPermissionRequest(sessionId, toolCall, options)
-        : await handler.onPermissionRequest(sessionId, permissionToolCall(toolCall, sessionId), options, parentSessionId);
+        : await handler.onPermissionRequest(
+            sessionId,
+            permissionToolCall(toolCall, sessionId),
+            options,
+            parentSessionId,
+          );
     return { outcome };
   } catch (error) {
     log.error('permission request failed', error);
@@ -187,10 +210,12 @@ export async function handleElicitation(
       resolve({ cancelled: true });
       deps.callbacks.onElicitationCancelled(parent, requestId, subagentSessionId);
     };
-    const settling = <T>(settle: (value: T) => void) => (value: T): void => {
-      signal.removeEventListener('abort', onAbort);
-      settle(value);
-    };
+    const settling =
+      <T>(settle: (value: T) => void) =>
+      (value: T): void => {
+        signal.removeEventListener('abort', onAbort);
+        settle(value);
+      };
     signal.addEventListener('abort', onAbort, { once: true });
     deps.elicitationResolvers.set(requestId, {
       resolve: settling(resolve),
@@ -227,7 +252,9 @@ export async function handleExtMethod(method: string, rawParams: unknown, deps: 
   if (deps.extMethodResolvers.has(id)) throw new Error(`Request ${id} is already waiting for its answer`);
   return new Promise((resolve, reject) => {
     deps.extMethodResolvers.set(id, { resolve, reject, acpSessionId: sessionId });
-    notifyLater(deps.extMethodResolvers, id, () => deps.callbacks.onExtMethod(parentOf(deps, sessionId), method, params));
+    notifyLater(deps.extMethodResolvers, id, () =>
+      deps.callbacks.onExtMethod(parentOf(deps, sessionId), method, params),
+    );
   });
 }
 

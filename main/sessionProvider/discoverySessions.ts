@@ -46,12 +46,19 @@ export class DiscoverySessions {
   }
 
   private closeAgainstHarnessQuietly(acpSessionId: string): void {
-    this.deps.harness.getProvider()?.closeSession(acpSessionId).catch((error: unknown) => {
-      log.warn({ acpSessionId }, 'failed to close stale discovery session after auth transition', error);
-    });
+    this.deps.harness
+      .getProvider()
+      ?.closeSession(acpSessionId)
+      .catch((error: unknown) => {
+        log.warn({ acpSessionId }, 'failed to close stale discovery session after auth transition', error);
+      });
   }
 
-  private async create(provider: LocalSessionProvider, cwd: string, isCurrent: () => boolean): Promise<SessionState | null> {
+  private async create(
+    provider: LocalSessionProvider,
+    cwd: string,
+    isCurrent: () => boolean,
+  ): Promise<SessionState | null> {
     const { registry, harness } = this.deps;
     const { generation } = harness;
     const startedAt = performance.now();
@@ -74,7 +81,10 @@ export class DiscoverySessions {
     }
     registry.setDiscovery(cwd, state);
     registry.deleteDiscoveryPromise(cwd);
-    log.info({ acpSessionId }, `discovery session ready in ${Math.round(performance.now() - startedAt)}ms (cwd ${cwd})`);
+    log.info(
+      { acpSessionId },
+      `discovery session ready in ${Math.round(performance.now() - startedAt)}ms (cwd ${cwd})`,
+    );
     return state;
   }
 }

@@ -1,4 +1,14 @@
-import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -39,7 +49,11 @@ describe('finding the harness', () => {
     const expected = path.join(dir, 'res/vexel-harness/linux-x64/bin/vexel');
     const elsewhere = program('elsewhere/vexel');
 
-    expect(resolveHarnessLaunchTarget(deps, elsewhere)).toEqual({ ok: false, reason: 'bundled-harness-missing', expectedPath: expected });
+    expect(resolveHarnessLaunchTarget(deps, elsewhere)).toEqual({
+      ok: false,
+      reason: 'bundled-harness-missing',
+      expectedPath: expected,
+    });
     program('res/vexel-harness/linux-x64/bin/vexel', '', 0o644);
     expect(resolveHarnessLaunchTarget(deps, elsewhere).ok).toBe(false);
     chmodSync(expected, 0o755);
@@ -97,7 +111,13 @@ it('rebuilds the copy of the package manager only when a version changes', async
   mkdirSync(path.join(source, 'npm_deps/semver'), { recursive: true });
   writeFileSync(path.join(source, 'package.json'), '{"version":"11.0.0"}');
   const install = (version: string) =>
-    setInstallation({ isPackaged: true, resourcesPath: path.join(dir, 'res'), appPath: dir, userDataDir: path.join(dir, 'data'), version });
+    setInstallation({
+      isPackaged: true,
+      resourcesPath: path.join(dir, 'res'),
+      appPath: dir,
+      userDataDir: path.join(dir, 'data'),
+      version,
+    });
   mkdirSync(path.join(dir, 'data'));
 
   install('1.0.0');

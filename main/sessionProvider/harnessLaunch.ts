@@ -1,6 +1,16 @@
 // Finds the harness executable, learns its version, and locates what the application installs beside itself.
 import { execFile, spawnSync } from 'node:child_process';
-import { accessSync, constants, cpSync, existsSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  accessSync,
+  constants,
+  cpSync,
+  existsSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
@@ -50,7 +60,13 @@ const isWindows = process.platform === 'win32';
 export function resolveHarnessLaunchTarget(deps: HarnessLaunchDeps, configuredPath?: string): HarnessLaunchTarget {
   if (deps.isPackaged) {
     const executable = deps.platform === 'win32' ? 'vexel.exe' : 'vexel';
-    const expectedPath = path.join(deps.resourcesPath, 'vexel-harness', `${deps.platform}-${deps.arch}`, 'bin', executable);
+    const expectedPath = path.join(
+      deps.resourcesPath,
+      'vexel-harness',
+      `${deps.platform}-${deps.arch}`,
+      'bin',
+      executable,
+    );
     return isRunnable(expectedPath, deps.platform)
       ? { ok: true, command: expectedPath, source: 'bundled' }
       : { ok: false, reason: 'bundled-harness-missing', expectedPath };
@@ -80,7 +96,11 @@ export function probeCommonDirs(name: string): string | undefined {
 /** Searches the PATH that the login shell reported at the start; where there is none, the shell itself is asked. */
 export function probeViaLoginShell(name: string): string | undefined {
   const reported = getLoginPath();
-  if (reported) return reported.split(path.delimiter).map((dir) => path.join(dir, name)).find((file) => isRunnable(file));
+  if (reported)
+    return reported
+      .split(path.delimiter)
+      .map((dir) => path.join(dir, name))
+      .find((file) => isRunnable(file));
   const shell = process.env.SHELL;
   if (!shell) return undefined;
   return runForOutput(shell, ['-l', '-c', `command -v ${name}`])
@@ -159,7 +179,9 @@ async function readMtime(file: string): Promise<number | undefined> {
 function runVersion(executablePath: string): Promise<string | undefined> {
   return new Promise((resolve) => {
     const options = { timeout: PROBE_TIMEOUT_MS, killSignal: 'SIGKILL', windowsHide: true, encoding: 'utf8' } as const;
-    const child = execFile(executablePath, ['--version'], options, (error, stdout) => resolve(error ? undefined : stdout));
+    const child = execFile(executablePath, ['--version'], options, (error, stdout) =>
+      resolve(error ? undefined : stdout),
+    );
     child.stdin?.end();
   });
 }

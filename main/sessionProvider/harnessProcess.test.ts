@@ -5,7 +5,11 @@ afterEach(() => vi.unstubAllEnvs());
 
 it('gives the harness exactly one PATH and no way to look for updates', () => {
   vi.stubEnv('PATH', '/bin');
-  expect(buildHarnessEnv({ path: '/mine', VEXEL_NO_UPDATE_CHECK: '0', KEY: 'k' }, '/node', 'linux')).toEqual({ PATH: '/mine', KEY: 'k', VEXEL_NO_UPDATE_CHECK: '1' });
+  expect(buildHarnessEnv({ path: '/mine', VEXEL_NO_UPDATE_CHECK: '0', KEY: 'k' }, '/node', 'linux')).toEqual({
+    PATH: '/mine',
+    KEY: 'k',
+    VEXEL_NO_UPDATE_CHECK: '1',
+  });
   expect(buildHarnessEnv({ PATH: '' }, '/node', 'win32')).toEqual({ Path: '', VEXEL_NO_UPDATE_CHECK: '1' });
   expect(buildHarnessEnv(undefined, '/node', 'linux').PATH).toBe('/bin:/node');
   vi.stubEnv('PATH', '');
@@ -15,7 +19,11 @@ it('gives the harness exactly one PATH and no way to look for updates', () => {
 
 it('keeps paths out of a Windows command text', () => {
   const command = 'C:\\my & tools\\VEXEL.CMD';
-  const target = buildSpawnTarget(command, { isExperimental: true, additionalSkillsPaths: ['C:\\a', 'C:\\b'] }, 'win32');
+  const target = buildSpawnTarget(
+    command,
+    { isExperimental: true, additionalSkillsPaths: ['C:\\a', 'C:\\b'] },
+    'win32',
+  );
   expect(target).toMatchObject({
     command: 'cmd.exe',
     args: [
@@ -27,5 +35,10 @@ it('keeps paths out of a Windows command text', () => {
     ],
     env: { VEXEL_ACP_CMD_SHIM: command, VEXEL_ACP_SKILL_ROOT_0: 'C:\\a', VEXEL_ACP_SKILL_ROOT_1: 'C:\\b' },
   });
-  expect(buildSpawnTarget('vexel.cmd', { additionalSkillsPaths: ['/a'] }, 'linux').args).toEqual(['--mode', 'acp', '--additional-skill-paths', '/a']);
+  expect(buildSpawnTarget('vexel.cmd', { additionalSkillsPaths: ['/a'] }, 'linux').args).toEqual([
+    '--mode',
+    'acp',
+    '--additional-skill-paths',
+    '/a',
+  ]);
 });

@@ -240,4 +240,3 @@ function terminate(child: HarnessProcess): Promise<boolean> {
     send('SIGTERM');
   });
 }
-

@@ -80,7 +80,11 @@ export function reportCancelledPermissions(
   }
 }
 
-function cancelChildElicitations({ elicitationResolvers, callbacks }: AcpClientDeps, parent: string, child: string): void {
+function cancelChildElicitations(
+  { elicitationResolvers, callbacks }: AcpClientDeps,
+  parent: string,
+  child: string,
+): void {
   for (const [requestId, entry] of [...elicitationResolvers]) {
     if (entry.acpSessionId !== child) continue;
     takeWaiting(elicitationResolvers, requestId)?.resolve({ cancelled: true });
@@ -97,7 +101,8 @@ export function cancelSessionRequests(deps: AcpClientDeps, parent: string, sessi
 
 /** The parent's own questions stay: whoever closes the session fails them. */
 export function cancelSessionTreeRequests(deps: AcpClientDeps, parent: string): void {
-  for (const session of [parent, ...deps.subagents.childSessionIds(parent)]) cancelSessionRequests(deps, parent, session);
+  for (const session of [parent, ...deps.subagents.childSessionIds(parent)])
+    cancelSessionRequests(deps, parent, session);
 }
 
 export function cancelAllSessionTreeRequests(deps: AcpClientDeps): void {

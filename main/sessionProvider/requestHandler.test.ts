@@ -37,7 +37,11 @@ beforeEach(() => {
     host: {
       runtime: { isPackaged: false },
       paths: { tavrinSkillsDir: () => root },
-      fs: { readFile: (file) => fs.readFile(file), writeFile: (file, bytes) => fs.writeFile(file, bytes), exists: async (file) => existsSync(file) },
+      fs: {
+        readFile: (file) => fs.readFile(file),
+        writeFile: (file, bytes) => fs.writeFile(file, bytes),
+        exists: async (file) => existsSync(file),
+      },
       // Like an opener that runs for as long as the document is shown.
       editor: { openFile: (file) => new Promise(() => opened.push(file)) },
       emit: (event) => events.push(event),
@@ -52,7 +56,11 @@ afterEach(() => rmSync(root, { recursive: true, force: true }));
 
 const option = (kind: PermissionOptionKind): PermissionOption => ({ kind, name: `Do ${kind}`, optionId: `id-${kind}` });
 const ask = (sessionId: string, toolCallId: string, kinds: PermissionOptionKind[], content?: unknown[]) =>
-  handler.onPermissionRequest(sessionId, { toolCallId, kind: 'execute', rawInput: { command: 'ls' }, content }, kinds.map(option));
+  handler.onPermissionRequest(
+    sessionId,
+    { toolCallId, kind: 'execute', rawInput: { command: 'ls' }, content },
+    kinds.map(option),
+  );
 
 describe('permission requests', () => {
   it.each<[PermissionOptionKind, PermissionOptionKind[], string]>([
@@ -64,11 +72,13 @@ describe('permission requests', () => {
   ])('answers "%s" with the nearest of %j', async (chosen, offered, expected) => {
     const outcome = ask('acp-1', 't1', offered);
     approvals.get('["acp-1","t1"]')?.(chosen);
-    expect(await outcome).toEqual(expected === 'cancelled' ? { outcome: 'cancelled' } : { outcome: 'selected', optionId: expected });
+    expect(await outcome).toEqual(
+      expected === 'cancelled' ? { outcome: 'cancelled' } : { outcome: 'selected', optionId: expected },
+    );
     expect([approvals.size, permissions.size]).toEqual([0, 0]);
   });
 
-  it('shows each request with the harness\'s own labels, and keeps the sessions apart', async () => {
+  it("shows each request with the harness's own labels, and keeps the sessions apart", async () => {
     const first = ask('acp-1', 't1', ['allow_once', 'reject_once']);
     const second = ask('acp-2', 't1', ['allow_once']);
     expect(prompts).toEqual([
@@ -79,7 +89,10 @@ describe('permission requests', () => {
         approvalId: '["acp-1","t1"]',
         name: 'execute',
         args: { command: 'ls' },
-        options: [{ kind: 'allow_once', label: 'Do allow_once' }, { kind: 'reject_once', label: 'Do reject_once' }],
+        options: [
+          { kind: 'allow_once', label: 'Do allow_once' },
+          { kind: 'reject_once', label: 'Do reject_once' },
+        ],
       },
       expect.objectContaining({ sessionId: null, approvalId: '["acp-2","t1"]' }),
     ]);
@@ -123,7 +136,7 @@ describe('files', () => {
     expect(await handler.onReadFile('acp-1', 'a.txt', line, limit)).toEqual({ content });
   });
 
-  it('takes a slash-rooted path for the project\'s, unless it names another place on the machine', async () => {
+  it("takes a slash-rooted path for the project's, unless it names another place on the machine", async () => {
     const elsewhere = path.join(root, 'elsewhere.md');
     await handler.onWriteFile('acp-1', '/src/new.ts', 'in the project');
     await handler.onWriteFile('acp-1', elsewhere, 'a new file outside');
@@ -132,7 +145,9 @@ describe('files', () => {
     expect(await handler.onReadFile('acp-1', '/src/new.ts')).toEqual({ content: 'in the project' });
     expect(await handler.onReadFile('acp-1', elsewhere)).toEqual({ content: 'a new file outside' });
     expect(events).toEqual(Array(2).fill({ type: 'workspaceChanged', cwd }));
-    await expect(handler.onReadFile('unbound', 'src/new.ts')).rejects.toThrow('Failed to resolve file path: unbound was not found');
+    await expect(handler.onReadFile('unbound', 'src/new.ts')).rejects.toThrow(
+      'Failed to resolve file path: unbound was not found',
+    );
   });
 
   it('opens only documents that cannot run', async () => {
@@ -143,7 +158,7 @@ describe('files', () => {
   });
 });
 
-it('runs commands in the session\'s folder and tells their end', async () => {
+it("runs commands in the session's folder and tells their end", async () => {
   const { terminalId } = await handler.onTerminalCreate('acp-1', 'pwd; exit 4', [], []);
   expect(await handler.onTerminalWaitForExit('acp-1', terminalId)).toEqual({ exitCode: 4 });
   const finished = { output: `${cwd}\n`, truncated: false, exitStatus: { exitCode: 4 } };
@@ -151,5 +166,7 @@ it('runs commands in the session\'s folder and tells their end', async () => {
   expect(await handler.onTerminalWaitForExit('acp-1', terminalId)).toEqual({ exitCode: 4 });
   handler.onTerminalRelease('acp-1', terminalId);
   expect(() => handler.onTerminalOutput('acp-1', terminalId)).toThrow(`Terminal ${terminalId} not found`);
-  expect(() => handler.onTerminalCreate('unbound', 'pwd', [], [])).toThrow('Failed to create terminal: session unbound was not found');
+  expect(() => handler.onTerminalCreate('unbound', 'pwd', [], [])).toThrow(
+    'Failed to create terminal: session unbound was not found',
+  );
 });

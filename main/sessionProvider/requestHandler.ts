@@ -62,7 +62,12 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
       const content = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('utf8');
       if (line === undefined && limit === undefined) return { content };
       const start = Math.max(0, (line ?? 1) - 1);
-      return { content: content.split('\n').slice(start, limit === undefined ? undefined : start + limit).join('\n') };
+      return {
+        content: content
+          .split('\n')
+          .slice(start, limit === undefined ? undefined : start + limit)
+          .join('\n'),
+      };
     },
 
     async onWriteFile(sessionId, file, content) {
@@ -83,13 +88,17 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
       const directory = cwd ?? getSessionCwd(sessionId);
       if (directory === null) throw new Error(`Failed to create terminal: session ${sessionId} was not found`);
       const owner = getSessionId(sessionId);
-      return { terminalId: terminalManager.create(command, { args, env, cwd: directory, outputByteLimit, sessionId: owner }) };
+      return {
+        terminalId: terminalManager.create(command, { args, env, cwd: directory, outputByteLimit, sessionId: owner }),
+      };
     },
 
     onTerminalOutput(_sessionId, terminalId) {
       const terminal = getTerminal(terminalId);
       const { output, truncated } = terminal;
-      return terminal.exitCode === null ? { output, truncated } : { output, truncated, exitStatus: exitStatus(terminal) };
+      return terminal.exitCode === null
+        ? { output, truncated }
+        : { output, truncated, exitStatus: exitStatus(terminal) };
     },
 
     onTerminalWaitForExit(_sessionId, terminalId) {

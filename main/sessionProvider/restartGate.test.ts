@@ -45,7 +45,12 @@ it('names what is busy without the configured keys', () => {
   gate.begin('inFlightProbes');
   gate.begin('adoptedRuns');
   const breakdown = busyBreakdown({ ...gate.busyContext(), pendingPermissions: 2, parkedSsoOrgSelection: true });
-  expect(breakdown.slice(0, -1)).toEqual(['pendingPermissions=2', 'inFlightProbes=1', 'parkedSsoOrgSelection=1', 'adoptedRuns=1']);
+  expect(breakdown.slice(0, -1)).toEqual([
+    'pendingPermissions=2',
+    'inFlightProbes=1',
+    'parkedSsoOrgSelection=1',
+    'adoptedRuns=1',
+  ]);
   expect(breakdown.at(-1)).toMatch(/^providerActiveWork=[0-9a-f]{8}$/);
 });
 
@@ -59,7 +64,10 @@ describe('restarting', () => {
       await Promise.resolve();
       order.push('end');
     });
-    expect(await Promise.all([gate.restart({ force: true }), gate.restart({ force: true })])).toEqual(['reloaded', 'reloaded']);
+    expect(await Promise.all([gate.restart({ force: true }), gate.restart({ force: true })])).toEqual([
+      'reloaded',
+      'reloaded',
+    ]);
     expect(order).toEqual(['begin', 'end', 'begin', 'end']);
     turns = 0;
     await gate.maybeFirePendingRestart();

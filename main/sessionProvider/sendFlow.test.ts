@@ -22,13 +22,24 @@ function sendPrompt(members: (keyof StreamCallbacks)[] = ['onToken']) {
   const own: StreamCallbacks = { onToken: vi.fn() };
   streamRouter.attachSessionOwned('s', own);
   const events: unknown[][] = [];
-  const report = (name: string) => (...args: unknown[]) => void events.push([name, ...args.filter((arg) => typeof arg === 'string')]);
-  const callbacks: StreamCallbacks = { onDone: report('done'), onError: report('error'), onAuthRequired: report('auth') };
+  const report =
+    (name: string) =>
+    (...args: unknown[]) =>
+      void events.push([name, ...args.filter((arg) => typeof arg === 'string')]);
+  const callbacks: StreamCallbacks = {
+    onDone: report('done'),
+    onError: report('error'),
+    onAuthRequired: report('auth'),
+  };
   for (const member of members) callbacks[member] = vi.fn();
   let answer!: (response: PromptResponse) => void;
   let fail!: (error: unknown) => void;
   const prompt = () => new Promise<PromptResponse>((resolve, reject) => ([answer, fail] = [resolve, reject]));
-  void runSendMessageFlow({ streamRouter, trackersBySession }, { prompt }, { sessionId: 's', contentBlocks: [], callbacks });
+  void runSendMessageFlow(
+    { streamRouter, trackersBySession },
+    { prompt },
+    { sessionId: 's', contentBlocks: [], callbacks },
+  );
   return {
     events,
     streamRouter,
@@ -75,7 +86,10 @@ it('ends at once, and keeps the stream for late updates, when the turn did not e
   refused.update();
   refused.stop('refusal');
   await wait(0);
-  expect(refused.events).toEqual([['error', 'Agent refused the request'], ['done', 'refusal']]);
+  expect(refused.events).toEqual([
+    ['error', 'Agent refused the request'],
+    ['done', 'refusal'],
+  ]);
 
   const cancelled = sendPrompt();
   cancelled.update();
@@ -106,8 +120,20 @@ it('waits for no quiet when nothing of the turn is shown', async () => {
 });
 
 it.each([
-  [{ code: -32000, message: 'expired' }, [['auth', 'expired'], ['error', 'Authentication required', 'expired']]],
-  [{ code: -32603, message: 'Failed to resolve API key' }, [['auth', 'Failed to resolve API key'], ['error', 'Authentication required', 'Failed to resolve API key']]],
+  [
+    { code: -32000, message: 'expired' },
+    [
+      ['auth', 'expired'],
+      ['error', 'Authentication required', 'expired'],
+    ],
+  ],
+  [
+    { code: -32603, message: 'Failed to resolve API key' },
+    [
+      ['auth', 'Failed to resolve API key'],
+      ['error', 'Authentication required', 'Failed to resolve API key'],
+    ],
+  ],
   [{ code: -32603, message: 'out of cheese' }, [['error', 'out of cheese']]],
   ['', [['error', 'Request failed']]],
 ])('tells a failed prompt %o as what it is', async (error, events) => {

@@ -12,7 +12,10 @@ const log = createLogger('acpHandler');
 /** `acpSessionId` is absent when a lost connection or a stopped harness releases the session's own runs. */
 export type SessionClosedListener = (sessionId: string, acpSessionId?: string) => void;
 
-export interface SessionEndingsDeps extends Pick<AcpHandlerOptions, 'registry' | 'sessionStore' | 'remoteSessionAttach'> {
+export interface SessionEndingsDeps extends Pick<
+  AcpHandlerOptions,
+  'registry' | 'sessionStore' | 'remoteSessionAttach'
+> {
   bindings: SessionBindings;
   permissions: PermissionRequests;
   sessionOptions: SessionOptions;
@@ -56,7 +59,10 @@ export class SessionEndings {
     registry.deleteRemote(acpSessionId);
   }
 
-  async closeSession(sessionId: string, acpSessionId = this.deps.bindings.resolveAcpSessionId(sessionId)): Promise<void> {
+  async closeSession(
+    sessionId: string,
+    acpSessionId = this.deps.bindings.resolveAcpSessionId(sessionId),
+  ): Promise<void> {
     const { registry, bindings, remoteSessionAttach } = this.deps;
     if (acpSessionId === undefined) {
       if (await this.mayRunRemotely(sessionId)) remoteSessionAttach?.stopSession(sessionId);

@@ -75,7 +75,9 @@ export class SessionLifecycle {
       return;
     }
     log.info({ acpSessionId: sessionId }, 'closeSession');
-    const closed = connection.closeSession({ sessionId }).catch((error: unknown) => log.warn('closeSession error', error));
+    const closed = connection
+      .closeSession({ sessionId })
+      .catch((error: unknown) => log.warn('closeSession error', error));
     await settledWithin(CLOSE_TIMEOUT_MS, closed);
     this.deps.trackersBySession.get(sessionId)?.dispose();
     this.deps.trackersBySession.delete(sessionId);
@@ -109,7 +111,9 @@ export function filterMcpServers(mcpServers: McpServer[] | undefined, httpSuppor
   const kept = httpSupported ? servers : servers.filter((server) => !('type' in server && server.type === 'http'));
   const dropped = servers.length - kept.length;
   if (dropped > 0) {
-    log.warn(`dropped ${dropped} http mcpServers ${dropped === 1 ? 'entry' : 'entries'}: agent lacks mcpCapabilities.http`);
+    log.warn(
+      `dropped ${dropped} http mcpServers ${dropped === 1 ? 'entry' : 'entries'}: agent lacks mcpCapabilities.http`,
+    );
   }
   return kept;
 }

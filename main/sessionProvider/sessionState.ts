@@ -65,7 +65,10 @@ export interface OpenSessionRequest extends OpenSessionOptions {
 }
 
 /** Loads the conversation, or starts a new one where there is none or the harness cannot load it. */
-export async function createOrLoadSession(provider: LocalSessionProvider, request: OpenSessionRequest): Promise<SessionState> {
+export async function createOrLoadSession(
+  provider: LocalSessionProvider,
+  request: OpenSessionRequest,
+): Promise<SessionState> {
   const { cwd, sessionId = null, acpSessionId, replayAttempt, appendSystemPrompt, mcpServers } = request;
   const options = { appendSystemPrompt, mcpServers };
   let startedAt = performance.now();

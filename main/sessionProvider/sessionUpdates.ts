@@ -15,13 +15,7 @@ import { createLogger, isDebugLogging } from '../core/logging';
 import { cancelSessionRequests, parentOf, type AcpClientDeps } from './pendingRequests';
 import type { SubagentRegistry } from './subagentRegistry';
 import { toolCallParams, toolCallUpdateParams } from './toolCallParams';
-import type {
-  JsonRecord,
-  SessionCallbacks,
-  SessionNotification,
-  StreamCallbacks,
-  ToolCallParams,
-} from './types';
+import type { JsonRecord, SessionCallbacks, SessionNotification, StreamCallbacks, ToolCallParams } from './types';
 
 const log = createLogger('acp');
 
@@ -30,7 +24,8 @@ const debug = (line: () => string): void => {
   if (isDebugLogging()) log.debug(line());
 };
 
-export const isSessionMetadataUpdate = (kind: string): boolean => SESSION_METADATA_UPDATES.includes(kind as SessionUpdateKind);
+export const isSessionMetadataUpdate = (kind: string): boolean =>
+  SESSION_METADATA_UPDATES.includes(kind as SessionUpdateKind);
 
 export function handleSessionUpdate(notification: SessionNotification, deps: AcpClientDeps, source: AbortSignal): void {
   if (deps.subagentReplay.capture(notification)) return;
@@ -49,7 +44,12 @@ export function handleSessionUpdate(notification: SessionNotification, deps: Acp
     source,
   });
 
-  if (wasKnownParent && isRecord(update.state) && update.state.state === 'idle' && update.state.stopReason === 'cancelled') {
+  if (
+    wasKnownParent &&
+    isRecord(update.state) &&
+    update.state.state === 'idle' &&
+    update.state.stopReason === 'cancelled'
+  ) {
     const childId = update.sessionId as string;
     if (subagents.getParentSessionId(childId) === sessionId) cancelSessionRequests(deps, sessionId, childId);
   }
@@ -101,7 +101,12 @@ function announceSubagent(parentSessionId: string, update: JsonRecord, targets: 
   else callbacks.onSubagentUpdate(parentSessionId, child, source);
 }
 
-function handleByKind(sessionId: string, update: JsonRecord, callbacks: SessionCallbacks, stream: StreamCallbacks): void {
+function handleByKind(
+  sessionId: string,
+  update: JsonRecord,
+  callbacks: SessionCallbacks,
+  stream: StreamCallbacks,
+): void {
   switch (update.sessionUpdate) {
     case SESSION_UPDATE.agentMessageChunk:
       handleAgentMessage(update, stream);
@@ -215,7 +220,12 @@ const pendingUpdateTimers = new Map<string, ThrottleEntry>();
  * While a tool call is being written, its updates come in floods. The first of a window goes out at once, the latest at
  * the window's end; any other status ends the window and whatever it still holds.
  */
-function deliverToolCallUpdate(sessionId: string, toolCallId: string, params: ToolCallParams, stream: StreamCallbacks): void {
+function deliverToolCallUpdate(
+  sessionId: string,
+  toolCallId: string,
+  params: ToolCallParams,
+  stream: StreamCallbacks,
+): void {
   const key = `${sessionId}:${toolCallId}`;
   const entry = pendingUpdateTimers.get(key);
   if (params.status === 'pending') {
@@ -254,7 +264,8 @@ export function ingestTodoCall(
 }
 
 const isErrorResult = (rawOutput: unknown): boolean =>
-  isRecord(rawOutput) && (rawOutput.isError === true || (isRecord(rawOutput.details) && rawOutput.details.isError === true));
+  isRecord(rawOutput) &&
+  (rawOutput.isError === true || (isRecord(rawOutput.details) && rawOutput.details.isError === true));
 
 export function handleExtNotification(method: string, rawParams: unknown, deps: AcpClientDeps): void {
   const params = isRecord(rawParams) ? rawParams : {};

@@ -6,6 +6,12 @@ export async function settledWithin(timeoutMs: number, step: Promise<unknown> | 
   const timeout = new Promise<void>((resolve) => {
     timer = setTimeout(resolve, timeoutMs);
   });
-  await Promise.race([Promise.resolve(step).then(() => undefined, () => undefined), timeout]);
+  await Promise.race([
+    Promise.resolve(step).then(
+      () => undefined,
+      () => undefined,
+    ),
+    timeout,
+  ]);
   clearTimeout(timer);
 }

@@ -44,4 +44,3 @@ export class Steering {
     if (pending) await settledWithin(timeoutMs, Promise.allSettled([...pending]));
   }
 }
-

@@ -88,8 +88,14 @@ export class SubagentRequestLifecycle {
     const directed = [...attempt.parentDirectedMessages.values()];
     const { updates, notifications, id, source } = attempt;
     const directedMessages = directed.map(({ identity }) => identity);
-    this.callbacks.onSubagentReplayCommitted?.(parentSessionId, { updates, notifications, directedMessages }, id, source);
-    for (const { notification } of directed) this.callbacks.onSubagentNotification(parentSessionId, notification, source);
+    this.callbacks.onSubagentReplayCommitted?.(
+      parentSessionId,
+      { updates, notifications, directedMessages },
+      id,
+      source,
+    );
+    for (const { notification } of directed)
+      this.callbacks.onSubagentNotification(parentSessionId, notification, source);
   }
 
   rollback(parentSessionId: string): void {

@@ -25,8 +25,10 @@ function ended(terminalId: string): Promise<TerminalExit> {
     : new Promise((resolve) => entry.exitResolvers.push(resolve));
 }
 
-const run = (command: string, rest: { args?: string[]; outputByteLimit?: number; env?: { name: string; value: string }[] } = {}) =>
-  manager.create(command, { cwd: tmpdir(), sessionId: 's1', ...rest });
+const run = (
+  command: string,
+  rest: { args?: string[]; outputByteLimit?: number; env?: { name: string; value: string }[] } = {},
+) => manager.create(command, { cwd: tmpdir(), sessionId: 's1', ...rest });
 
 it('runs a line through the shell, and a command with arguments directly', async () => {
   vi.stubEnv('INHERITED', 'kept');
@@ -50,7 +52,9 @@ it('keeps characters whole that chunks and streams cut apart', async () => {
 });
 
 it('drops the oldest lines, and then everything new, once the limit is crossed', async () => {
-  const id = run(String.raw`printf 'abc\n'; sleep 0.1; printf 'defghij\nkl'; sleep 0.1; printf more`, { outputByteLimit: 10 });
+  const id = run(String.raw`printf 'abc\n'; sleep 0.1; printf 'defghij\nkl'; sleep 0.1; printf more`, {
+    outputByteLimit: 10,
+  });
   await ended(id);
   expect(manager.get(id)).toMatchObject({ output: 'kl', outputBytes: 2, truncated: true });
   expect(chunks.map(({ chunk }) => chunk)).toEqual(['abc\n', 'defghij\nkl']);

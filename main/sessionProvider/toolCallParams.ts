@@ -44,9 +44,11 @@ function sharedParams(call: JsonRecord): ToolCallParams {
 
 function readBackgroundWaitCommands(wait: unknown): BackgroundWaitCommand[] | undefined {
   if (!isRecord(wait) || !Array.isArray(wait.commands)) return undefined;
-  const commands = wait.commands.filter(isRecord).flatMap(({ command, startedAt }) =>
-    typeof command === 'string' ? [{ command, ...(typeof startedAt === 'string' && { startedAt }) }] : [],
-  );
+  const commands = wait.commands
+    .filter(isRecord)
+    .flatMap(({ command, startedAt }) =>
+      typeof command === 'string' ? [{ command, ...(typeof startedAt === 'string' && { startedAt }) }] : [],
+    );
   return commands.length > 0 ? commands : undefined;
 }
 

@@ -18,10 +18,12 @@ export class TurnCompleteTracker {
 
   /** The same callbacks, where every part of the agent's work also keeps the turn alive. */
   wrap(callbacks: StreamCallbacks): StreamCallbacks {
-    const active = <Args extends unknown[]>(member: ((...args: Args) => void) | undefined) => (...args: Args): void => {
-      this.markUpdatesActive();
-      member?.apply(callbacks, args);
-    };
+    const active =
+      <Args extends unknown[]>(member: ((...args: Args) => void) | undefined) =>
+      (...args: Args): void => {
+        this.markUpdatesActive();
+        member?.apply(callbacks, args);
+      };
     return {
       ...callbacks,
       onToken: active(callbacks.onToken),

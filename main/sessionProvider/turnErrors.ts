@@ -16,7 +16,10 @@ export function isAuthRequiredError(error: unknown): boolean {
 
 /** The failure as the user reads it. */
 export function extractTurnErrorData(error: unknown): TurnError {
-  const { message, stack, data } = (typeof error === 'object' && error !== null ? error : {}) as Record<string, unknown>;
+  const { message, stack, data } = (typeof error === 'object' && error !== null ? error : {}) as Record<
+    string,
+    unknown
+  >;
   const parsed = parseTurnErrorData(data);
   return {
     text: (typeof message === 'string' && message) || plainString(error) || 'Request failed',
@@ -41,6 +44,8 @@ export function extractPromptErrorDiagnostics(error: unknown): PromptErrorDiagno
     hasErrorData: isRecord(data),
     ...(typeof code === 'number' && Number.isFinite(code) && { errorCode: code }),
     ...(kind && { turnErrorKind: kind }),
-    ...(Number.isInteger(status) && Number(status) >= 100 && Number(status) <= 599 && { httpStatusCode: Number(status) }),
+    ...(Number.isInteger(status) &&
+      Number(status) >= 100 &&
+      Number(status) <= 599 && { httpStatusCode: Number(status) }),
   };
 }

@@ -167,7 +167,12 @@ export interface SessionCallbacks {
   onSubagentUpdate(parent: string, update: SubagentAssociation, source?: AbortSignal): void;
   onSubagentNotification(parent: string, notification: SessionNotification, source?: AbortSignal): void;
   onSubagentReplayStarted?(parent: string, replayAttempt: number, source?: AbortSignal): void;
-  onSubagentReplayCommitted?(parent: string, commit: SubagentReplayCommit, replayAttempt: number, source?: AbortSignal): void;
+  onSubagentReplayCommitted?(
+    parent: string,
+    commit: SubagentReplayCommit,
+    replayAttempt: number,
+    source?: AbortSignal,
+  ): void;
   onSubagentReplayRolledBack?(parent: string, replayAttempt: number, source?: AbortSignal): void;
   onSubagentReplayAbandoned?(parent: string, replayAttempt: number): void;
   /** The client's providers pass only the first argument. */
@@ -314,7 +319,11 @@ export interface SessionProvider {
   abortCompaction(sessionId: string): Promise<CompactAbortResult>;
   getMemoryStatus(sessionId: string): Promise<MemoryStatus>;
   setMemoryEnabled(sessionId: string, enabled: boolean): Promise<SetMemoryEnabledResult>;
-  submitFeedback(sessionId: string, sentiment: FeedbackParams['sentiment'], reason?: string): Promise<SubmitFeedbackResult>;
+  submitFeedback(
+    sessionId: string,
+    sentiment: FeedbackParams['sentiment'],
+    reason?: string,
+  ): Promise<SubmitFeedbackResult>;
   setSessionTitle(sessionId: string, title: string): Promise<void>;
   /** Nothing when the harness doesn't offer model thinking. */
   readModelThinking(sessionId: string): Promise<ModelThinkingResult | undefined>;

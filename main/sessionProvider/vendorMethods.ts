@@ -96,7 +96,9 @@ export abstract class HarnessVendorMethods {
   // ---- Signing in
 
   private get ssoSupported(): boolean {
-    return this.harness.ssoAdvertised || this.harness.authMethods.some(({ id }) => id.startsWith(vendor.AUTH_METHOD_SSO));
+    return (
+      this.harness.ssoAdvertised || this.harness.authMethods.some(({ id }) => id.startsWith(vendor.AUTH_METHOD_SSO))
+    );
   }
 
   /** Never fails: a harness that can't be asked gives "unknown". */
@@ -136,7 +138,12 @@ export abstract class HarnessVendorMethods {
   }
 
   ssoSelectOrg(requestId: string, orgId: string): Promise<SsoSelectOrgResult> {
-    return this.ssoRequest('ssoSelectOrg', vendor.EXT_SSO_SELECT_ORG_METHOD, { requestId, orgId }, ssoSelectOrgResultSchema);
+    return this.ssoRequest(
+      'ssoSelectOrg',
+      vendor.EXT_SSO_SELECT_ORG_METHOD,
+      { requestId, orgId },
+      ssoSelectOrgResultSchema,
+    );
   }
 
   async getSsoCredential(): Promise<SsoCredential> {
@@ -166,7 +173,12 @@ export abstract class HarnessVendorMethods {
   }
 
   importApply({ skills, mcpServers }: ImportSelection): Promise<ImportApplyResult> {
-    return this.checkedRequest('importApply', vendor.EXT_IMPORT_APPLY_METHOD, { skills, mcpServers }, importApplyResultSchema);
+    return this.checkedRequest(
+      'importApply',
+      vendor.EXT_IMPORT_APPLY_METHOD,
+      { skills, mcpServers },
+      importApplyResultSchema,
+    );
   }
 
   getPathTrust(path: string): Promise<PathTrustInfo> {
@@ -174,7 +186,12 @@ export abstract class HarnessVendorMethods {
   }
 
   setPathTrust(path: string, decision: PathTrustDecision): Promise<PathTrustInfo> {
-    return this.checkedRequest('setPathTrust', vendor.EXT_SET_PATH_TRUST_METHOD, { path, decision }, pathTrustInfoSchema);
+    return this.checkedRequest(
+      'setPathTrust',
+      vendor.EXT_SET_PATH_TRUST_METHOD,
+      { path, decision },
+      pathTrustInfoSchema,
+    );
   }
 
   async probeMcpServer(server: JsonRecord, serverName: string, skipAuth: boolean): Promise<ProbeMcpServerResult> {
@@ -196,7 +213,12 @@ export abstract class HarnessVendorMethods {
   }
 
   abortCompaction(sessionId: string): Promise<CompactAbortResult> {
-    return this.extMethodResult('abortCompaction', vendor.EXT_COMPACT_ABORT_METHOD, { sessionId }, compactAbortResultSchema);
+    return this.extMethodResult(
+      'abortCompaction',
+      vendor.EXT_COMPACT_ABORT_METHOD,
+      { sessionId },
+      compactAbortResultSchema,
+    );
   }
 
   async getMemoryStatus(sessionId: string): Promise<MemoryStatus> {
@@ -228,7 +250,12 @@ export abstract class HarnessVendorMethods {
   ): Promise<SubmitFeedbackResult> {
     const params = { sessionId, sentiment, ...(reason && { reason }) } satisfies vendor.FeedbackParams;
     try {
-      return await this.extMethodResult('submitFeedback', vendor.EXT_FEEDBACK_METHOD, params, submitFeedbackResultSchema);
+      return await this.extMethodResult(
+        'submitFeedback',
+        vendor.EXT_FEEDBACK_METHOD,
+        params,
+        submitFeedbackResultSchema,
+      );
     } catch (error) {
       // Only the message: the rest of a refusal is of no use to whoever rated an answer.
       throw new Error(errorMessage(error));
@@ -249,7 +276,11 @@ export abstract class HarnessVendorMethods {
     return this.modelThinking('setModelThinking', vendor.EXT_SET_MODEL_THINKING_METHOD, params);
   }
 
-  private async modelThinking(op: string, method: string, params: JsonRecord): Promise<ModelThinkingResult | undefined> {
+  private async modelThinking(
+    op: string,
+    method: string,
+    params: JsonRecord,
+  ): Promise<ModelThinkingResult | undefined> {
     if (!isModelThinkingSupported(this.harness.agentCapabilities)) return undefined;
     const { configOptions } = await this.extMethodResult(op, method, params, modelThinkingResultSchema);
     return { configOptions: configOptions as SessionConfigOption[] };

@@ -2,7 +2,13 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { appendCliSessionInfo, encodeCwdDir, parseEvent, readCliSessionJsonlRaw, resolveCliSessionPath } from './harnessLog';
+import {
+  appendCliSessionInfo,
+  encodeCwdDir,
+  parseEvent,
+  readCliSessionJsonlRaw,
+  resolveCliSessionPath,
+} from './harnessLog';
 
 let root: string;
 beforeEach(() => {
@@ -58,12 +64,20 @@ describe('a title', () => {
 
   it('is added as a line that follows the last one, however quickly two come', async () => {
     const file = put('abc.jsonl', `${JSON.stringify({ type: 'session', id: 'abc', timestamp })}\n`);
-    await Promise.all([appendCliSessionInfo(CWD, 'abc', 'One', root), appendCliSessionInfo(CWD, 'abc', 'Two "2"', root)]);
+    await Promise.all([
+      appendCliSessionInfo(CWD, 'abc', 'One', root),
+      appendCliSessionInfo(CWD, 'abc', 'Two "2"', root),
+    ]);
     const [, one, two, end] = lines(file);
     expect(end).toBe('');
     const first = JSON.parse(one!) as { id: string };
     expect(Object.keys(first)).toEqual(['type', 'id', 'parentId', 'timestamp', 'name']);
-    expect(first).toMatchObject({ type: 'session_info', id: expect.stringMatching(/^[0-9a-f]{8}$/) as string, parentId: 'abc', name: 'One' });
+    expect(first).toMatchObject({
+      type: 'session_info',
+      id: expect.stringMatching(/^[0-9a-f]{8}$/) as string,
+      parentId: 'abc',
+      name: 'One',
+    });
     expect(JSON.parse(two!)).toMatchObject({ parentId: first.id, name: 'Two "2"' });
   });
 

@@ -22,8 +22,10 @@ beforeEach(() => {
 afterEach(() => fs.rmSync(root, { recursive: true, force: true }));
 
 const iso = (second: number) => new Date(START + second * 1000).toISOString();
-const line = (second: number, type: string, fields: object = {}) => JSON.stringify({ type, timestamp: iso(second), ...fields });
-const says = (second: number, role: string, text: string) => line(second, 'message', { message: { role, content: [{ type: 'text', text }] } });
+const line = (second: number, type: string, fields: object = {}) =>
+  JSON.stringify({ type, timestamp: iso(second), ...fields });
+const says = (second: number, role: string, text: string) =>
+  line(second, 'message', { message: { role, content: [{ type: 'text', text }] } });
 function writeLog(id: string, ...lines: string[]): string {
   const file = path.join(root, encodeCwdDir(CWD), `${id}.jsonl`);
   fs.mkdirSync(path.dirname(file), { recursive: true });
@@ -32,10 +34,16 @@ function writeLog(id: string, ...lines: string[]): string {
 }
 const turn = (second: number, prompt: string, reply?: string): ChatMessage[] => [
   { role: 'user', content: prompt, timestamp: START + second * 1000 },
-  ...(reply === undefined ? [] : [{ role: 'assistant' as const, content: reply, timestamp: START + second * 1000 + 500 }]),
+  ...(reply === undefined
+    ? []
+    : [{ role: 'assistant' as const, content: reply, timestamp: START + second * 1000 + 500 }]),
 ];
-const session = (fields: Partial<Session> = {}): Session => ({ ...store.create({ scope: 'chat', acpSessionId: 's', cwd: CWD }), ...fields });
-const shown = async (record: Session) => (await loadNonStreamingMessages(record, root)).messages.map((item) => ('content' in item ? item.content : item.type));
+const session = (fields: Partial<Session> = {}): Session => ({
+  ...store.create({ scope: 'chat', acpSessionId: 's', cwd: CWD }),
+  ...fields,
+});
+const shown = async (record: Session) =>
+  (await loadNonStreamingMessages(record, root)).messages.map((item) => ('content' in item ? item.content : item.type));
 
 describe('a conversation', () => {
   it('is the stored one while there is no log', async () => {
@@ -86,8 +94,16 @@ describe('a conversation', () => {
     ['keeps the words that were cut off after a tool', 'It says', ['go', 'I look.', 'tool', 'It says', 'next']],
     ['does not repeat those before a tool that still ran', 'I look.', ['go', 'I look.', 'tool', 'next']],
   ])('%s', async (_name, lastWords, expected) => {
-    const content = [{ type: 'text', text: 'I look.' }, { type: 'toolCall', id: 'c', name: 'read' }];
-    writeLog('s', says(0, 'user', 'go'), line(1, 'message', { message: { role: 'assistant', content } }), says(9, 'user', 'next'));
+    const content = [
+      { type: 'text', text: 'I look.' },
+      { type: 'toolCall', id: 'c', name: 'read' },
+    ];
+    writeLog(
+      's',
+      says(0, 'user', 'go'),
+      line(1, 'message', { message: { role: 'assistant', content } }),
+      says(9, 'user', 'next'),
+    );
     expect(await shown(session({ messages: [...turn(0, 'go', lastWords), ...turn(9, 'next')] }))).toEqual(expected);
   });
 });
@@ -95,8 +111,15 @@ describe('a conversation', () => {
 it('shows prompts of the log as typed, with their attachments, however long the harness took to start', async () => {
   const [prompt] = turn(0, 'look') as [ChatMessage];
   const attachments = [{ path: 'a.txt', content: 'all of the file' }];
-  writeLog('s', says(60, 'user', 'look\n<attachment path="a.txt">all of the file</attachment>'), says(61, 'assistant', 'nice'));
-  const { messages } = await loadNonStreamingMessages(session({ messages: [{ ...prompt, attachments } as ChatMessage] }), root);
+  writeLog(
+    's',
+    says(60, 'user', 'look\n<attachment path="a.txt">all of the file</attachment>'),
+    says(61, 'assistant', 'nice'),
+  );
+  const { messages } = await loadNonStreamingMessages(
+    session({ messages: [{ ...prompt, attachments } as ChatMessage] }),
+    root,
+  );
   expect(messages).toMatchObject([{ type: 'user', content: 'look', attachments }, { type: 'assistant' }]);
 });
 
@@ -110,10 +133,19 @@ describe('the settings that come with it', () => {
       says(1, 'user', 'hi'),
       line(5, 'custom', { customType: 'vexel_error_classification', data: { rawMessage: 'Failed' } }),
     );
-    const record = session({ modelHistory: [{ messageIndex: 0, modelId: 'p/stored' }], usage: { used: 1, size: 2 }, lastUserPromptAt: iso(1) });
+    const record = session({
+      modelHistory: [{ messageIndex: 0, modelId: 'p/stored' }],
+      usage: { used: 1, size: 2 },
+      lastUserPromptAt: iso(1),
+    });
     const loaded = await loadNonStreamingMessages(record, root);
     expect(loaded.context.title).toBe('From the log');
-    expect(buildEmitContext(loaded)).toMatchObject({ permissionMode: 'auto', modelId: 'p/stored', usage: { used: 1 }, turnError: { text: 'Failed' } });
+    expect(buildEmitContext(loaded)).toMatchObject({
+      permissionMode: 'auto',
+      modelId: 'p/stored',
+      usage: { used: 1 },
+      turnError: { text: 'Failed' },
+    });
     const sentAgain = await loadNonStreamingMessages({ ...record, lastUserPromptAt: iso(6) }, root);
     expect(sentAgain.context.turnError).toBeUndefined();
   });
@@ -135,7 +167,14 @@ describe('the settings that come with it', () => {
   });
 
   it('rename the session after its log, but not the run of a scheduled task', async () => {
-    const scheduledRun = { taskId: 't', taskName: 'T', scheduledFor: 1, expiresAt: null, replied: false, outcome: 'succeeded' as const };
+    const scheduledRun = {
+      taskId: 't',
+      taskName: 'T',
+      scheduledFor: 1,
+      expiresAt: null,
+      replied: false,
+      outcome: 'succeeded' as const,
+    };
     const [chat, run] = [session({ title: 'Old' }), session({ title: 'Task', scheduledRun, model: 'p/run' })];
     for (const record of [chat, run]) await maybeSyncSessionTitle({ sessionStore: store }, record, 'New');
     expect([chat.title, run.title]).toEqual(['New', 'Task']);

@@ -6,7 +6,9 @@ const START = Date.UTC(2025, 0, 1);
 
 /** A log whose lines come a second apart; `at` moves a line to another second. */
 function parse(...lines: ({ at?: number; type: string } & Record<string, unknown>)[]) {
-  const text = lines.map(({ at, ...line }, index) => JSON.stringify({ timestamp: new Date(START + (at ?? index) * 1000).toISOString(), ...line }));
+  const text = lines.map(({ at, ...line }, index) =>
+    JSON.stringify({ timestamp: new Date(START + (at ?? index) * 1000).toISOString(), ...line }),
+  );
   return parseSessionJsonl(text.join('\n'));
 }
 const message = (role: string, content: unknown[], fields: object = {}, line: object = {}) => ({
@@ -20,9 +22,18 @@ const thinking = (value: string) => ({ type: 'thinking', thinking: value });
 const user = (value: string) => message('user', [text(value)]);
 const result = (toolCallId: string, fields: object = {}, line: object = {}) =>
   message('toolResult', [text(`out ${toolCallId}`)], { toolCallId, toolName: 'bash', ...fields }, line);
-const custom = (customType: string, data: unknown, line: object = {}) => ({ type: 'custom', customType, data, ...line });
+const custom = (customType: string, data: unknown, line: object = {}) => ({
+  type: 'custom',
+  customType,
+  data,
+  ...line,
+});
 const shapes = ({ messages }: ReturnType<typeof parse>) =>
-  messages.map((entry) => (entry.role === 'tool' ? `${entry.tool_call_id}:${entry.content}:${entry.success}` : `${entry.role}:${entry.content ?? ''}`));
+  messages.map((entry) =>
+    entry.role === 'tool'
+      ? `${entry.tool_call_id}:${entry.content}:${entry.success}`
+      : `${entry.role}:${entry.content ?? ''}`,
+  );
 
 it('reads nothing from an empty or broken text', () => {
   expect(parseSessionJsonl(' \n{"type":\n[]\n')).toEqual(emptyParsedSession());
@@ -67,12 +78,20 @@ describe('tool calls', () => {
       'loaded-0-t1:out t1:true',
       'unknown:out unknown:true',
     ]);
-    expect([...parsed.toolCallDurations]).toEqual([['loaded-0-t1', 4000], ['loaded-1-t1', 1000]]);
+    expect([...parsed.toolCallDurations]).toEqual([
+      ['loaded-0-t1', 4000],
+      ['loaded-1-t1', 1000],
+    ]);
   });
 
   it('follow the thoughts of their reply, which last until the first result', () => {
     const parsed = parse(
-      message('assistant', [thinking('Thinking: one'), call('x'), thinking('two'), text('Now'), text('go'), call('y')], { timestamp: START, model: 'auto' }, { id: 'a' }),
+      message(
+        'assistant',
+        [thinking('Thinking: one'), call('x'), thinking('two'), text('Now'), text('go'), call('y')],
+        { timestamp: START, model: 'auto' },
+        { id: 'a' },
+      ),
       result('x', { timestamp: START + 2000 }),
       result('y', { timestamp: START + 800 }),
       { type: 'model_change', provider: 'p', modelId: 'm' },
@@ -81,22 +100,51 @@ describe('tool calls', () => {
     expect(parsed.messages[2]).toMatchObject({
       messageId: 'a',
       requestedModelId: AUTO_MODEL_REF,
-      tool_calls: [{ id: 'think-a-0' }, { id: 'think-a-1' }, { id: 'loaded-0-x', args: { id: 'x' } }, { id: 'loaded-0-y' }],
+      tool_calls: [
+        { id: 'think-a-0' },
+        { id: 'think-a-1' },
+        { id: 'loaded-0-x', args: { id: 'x' } },
+        { id: 'loaded-0-y' },
+      ],
     });
-    expect(Object.fromEntries(parsed.toolCallDurations)).toEqual({ 'loaded-0-x': 2000, 'loaded-0-y': 800, 'think-a-0': 800, 'think-a-1': 800 });
+    expect(Object.fromEntries(parsed.toolCallDurations)).toEqual({
+      'loaded-0-x': 2000,
+      'loaded-0-y': 800,
+      'think-a-0': 800,
+      'think-a-1': 800,
+    });
     expect(parsed.modelHistory).toEqual([{ messageIndex: 5, modelId: 'p/m' }]);
   });
 });
 
 it('gives a rating to the last reply with text of the same turn, and only the first one', () => {
   const rating = (sentiment: string) => custom('feedback-summary', { sentiment });
-  const { messages } = parse(rating('negative'), message('assistant', [text('yes')]), message('assistant', [call('x')]), rating('positive'), rating('negative'), user('next'), rating('negative'));
-  expect(messages.map((entry) => ('feedback' in entry ? entry.feedback?.sentiment : undefined)).filter(Boolean)).toEqual(['positive']);
+  const { messages } = parse(
+    rating('negative'),
+    message('assistant', [text('yes')]),
+    message('assistant', [call('x')]),
+    rating('positive'),
+    rating('negative'),
+    user('next'),
+    rating('negative'),
+  );
+  expect(
+    messages.map((entry) => ('feedback' in entry ? entry.feedback?.sentiment : undefined)).filter(Boolean),
+  ).toEqual(['positive']);
 });
 
 it('notes each change of the model where it happened', () => {
   const change = (modelId: string, line: object = {}) => ({ type: 'model_change', provider: 'p', modelId, ...line });
-  const { modelHistory } = parse(change('a'), change('a'), user('x'), custom('multi_model_enabled', true), change('b'), custom('multi_model_enabled', false, { parentId: 'c' }), change('b', { id: 'c' }), { type: 'model_change' });
+  const { modelHistory } = parse(
+    change('a'),
+    change('a'),
+    user('x'),
+    custom('multi_model_enabled', true),
+    change('b'),
+    custom('multi_model_enabled', false, { parentId: 'c' }),
+    change('b', { id: 'c' }),
+    { type: 'model_change' },
+  );
   expect(modelHistory).toEqual([
     { messageIndex: 0, modelId: 'p/a' },
     { messageIndex: 1, modelId: MULTI_MODEL_ID },
@@ -105,7 +153,8 @@ it('notes each change of the model where it happened', () => {
 });
 
 it('puts the other entries where they came, and a subagent with its last state where it started', () => {
-  const subagent = (status: string, fields: object = {}) => custom('vexel-subagent-record', { id: 's1', status, toolCallId: 't1', startedAt: START, ...fields });
+  const subagent = (status: string, fields: object = {}) =>
+    custom('vexel-subagent-record', { id: 's1', status, toolCallId: 't1', startedAt: START, ...fields });
   const { messages, backgroundSettles } = parse(
     user('go'),
     message('assistant', [call('t1', 'Agent')]),
@@ -131,10 +180,26 @@ describe('the failure of the last turn', () => {
   const failed = (data: object) => custom('vexel_error_classification', data);
   const reply = (errorMessage?: string) => message('assistant', [], { errorMessage });
   it.each([
-    ['takes the text of the reply that it ended', [user('x'), reply('Too many requests'), failed({ reason: 'rate_limit', retryAtMs: 5 })], { text: 'Too many requests', kind: 'rate_limit', retryAtMs: 5 }],
-    ['passes over notes of a retry', [reply('old'), user('x'), failed({ reason: 'auth' }), reply(' Retrying (1)'), reply('Gone')], { text: 'Gone' }],
-    ['does not search far', [reply('old'), result('a'), result('b'), result('c'), failed({ rawMessage: '{"error": {"message": "inner"}}' })], { text: 'inner' }],
-    ['shows an unknown envelope as it is', [failed({ reason: 'new_kind', rawMessage: '{"oops": 1}' })], { text: '{"oops": 1}' }],
+    [
+      'takes the text of the reply that it ended',
+      [user('x'), reply('Too many requests'), failed({ reason: 'rate_limit', retryAtMs: 5 })],
+      { text: 'Too many requests', kind: 'rate_limit', retryAtMs: 5 },
+    ],
+    [
+      'passes over notes of a retry',
+      [reply('old'), user('x'), failed({ reason: 'auth' }), reply(' Retrying (1)'), reply('Gone')],
+      { text: 'Gone' },
+    ],
+    [
+      'does not search far',
+      [reply('old'), result('a'), result('b'), result('c'), failed({ rawMessage: '{"error": {"message": "inner"}}' })],
+      { text: 'inner' },
+    ],
+    [
+      'shows an unknown envelope as it is',
+      [failed({ reason: 'new_kind', rawMessage: '{"oops": 1}' })],
+      { text: '{"oops": 1}' },
+    ],
     ['is over after another prompt', [reply('x'), failed({ rawMessage: 'x' }), user('again')], undefined],
     ['needs a text', [failed({ reason: 'rate_limit' })], undefined],
   ])('%s', (_name, lines, expected) => {
@@ -145,6 +210,13 @@ describe('the failure of the last turn', () => {
 
 it('takes the todos from the last successful call for the whole session', () => {
   const todos = (content: unknown, fields: object = {}, kind = 'global') =>
-    result('t', { toolName: 'update_todos', details: { schemaVersion: 1, scope: { kind }, todos: [{ content, status: 'pending' }] }, ...fields });
-  expect(parse(todos('old'), todos('current'), todos('failed', { isError: true }), todos(5), todos('own', {}, 'subagent')).todos).toEqual([{ content: 'current', status: 'pending' }]);
+    result('t', {
+      toolName: 'update_todos',
+      details: { schemaVersion: 1, scope: { kind }, todos: [{ content, status: 'pending' }] },
+      ...fields,
+    });
+  expect(
+    parse(todos('old'), todos('current'), todos('failed', { isError: true }), todos(5), todos('own', {}, 'subagent'))
+      .todos,
+  ).toEqual([{ content: 'current', status: 'pending' }]);
 });

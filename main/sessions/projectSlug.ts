@@ -12,7 +12,11 @@ const RESERVED_IDS = [HOME_PROJECT_ID, 'constructor'];
  * one that would take a reserved id, is told apart by a digest.
  */
 export function projectSlug(name: string): string {
-  const words = name.normalize('NFC').toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+  const words =
+    name
+      .normalize('NFC')
+      .toLowerCase()
+      .match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
   const slug = words.join('-');
   if (slug && !RESERVED_IDS.includes(slug)) return slug;
   return `${slug || 'project'}-${createHash('sha256').update(name.trim()).digest('hex').slice(0, 8)}`;

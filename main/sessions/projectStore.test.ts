@@ -18,7 +18,8 @@ afterEach(() => {
   fs.rmSync(dir, { recursive: true, force: true });
 });
 
-const onDisk = () => JSON.parse(fs.readFileSync(file, 'utf8')) as { version: number; projects: Record<string, unknown>[] };
+const onDisk = () =>
+  JSON.parse(fs.readFileSync(file, 'utf8')) as { version: number; projects: Record<string, unknown>[] };
 const put = (value: unknown) => {
   fs.mkdirSync(path.dirname(file), { recursive: true });
   fs.writeFileSync(file, typeof value === 'string' ? value : JSON.stringify(value));
@@ -50,13 +51,23 @@ describe('ids', () => {
 
 it('creates side by side without losing one, also while the missing file is first read', async () => {
   const names = ['a', 'b', 'c', 'd', 'e'];
-  await Promise.all([store.listProjects(), ...names.map((name) => store.createProject({ name })), store.listProjects()]);
+  await Promise.all([
+    store.listProjects(),
+    ...names.map((name) => store.createProject({ name })),
+    store.listProjects(),
+  ]);
   expect(onDisk()).toMatchObject({ version: 2, projects: names.map((id) => ({ id })) });
 });
 
 it('completes an existing project from a creation under its name, and overwrites nothing', async () => {
   await store.createProject({ name: ' App ', repository: 'none', instructions: ' Be brief. ' });
-  const second = await store.createProject({ name: 'App', repository: 'ana/app', folderPath: '/app', instructions: 'Other', contextFiles: [' '] });
+  const second = await store.createProject({
+    name: 'App',
+    repository: 'ana/app',
+    folderPath: '/app',
+    instructions: 'Other',
+    contextFiles: [' '],
+  });
   expect(second).toMatchObject({ name: 'App', repository: '', folderPath: '/app', instructions: 'Be brief.' });
   expect(second).not.toHaveProperty('contextFiles');
   const written = fs.statSync(file).ino;
@@ -67,7 +78,10 @@ it('completes an existing project from a creation under its name, and overwrites
 
 it('updates, tells whether anything changed, and hands out copies', async () => {
   const { id, updatedAt } = await store.createProject({ name: 'App', instructions: 'x', contextFiles: ['/a.md'] });
-  expect(await store.updateProject(id, { name: ' App ', contextFiles: ['/a.md', ' '] })).toMatchObject({ changed: false, project: { updatedAt } });
+  expect(await store.updateProject(id, { name: ' App ', contextFiles: ['/a.md', ' '] })).toMatchObject({
+    changed: false,
+    project: { updatedAt },
+  });
   const { project, changed } = await store.updateProject(id, { instructions: '  ' });
   expect(changed).toBe(true);
   expect(project).not.toHaveProperty('instructions');
@@ -77,7 +91,10 @@ it('updates, tells whether anything changed, and hands out copies', async () => 
 });
 
 it.each<[string, () => Promise<unknown>]>([
-  ['Context file path must be absolute: notes.md', () => store.createProject({ name: 'x', contextFiles: ['', 'notes.md'] })],
+  [
+    'Context file path must be absolute: notes.md',
+    () => store.createProject({ name: 'x', contextFiles: ['', 'notes.md'] }),
+  ],
   ['Project "nobody" not found', () => store.renameProject('nobody', 'x')],
   ['Project name cannot be empty', async () => store.updateProject((await ids('x'))[0]!, { name: ' ' })],
 ])('refuses: %s', async (message, change) => {
@@ -88,17 +105,25 @@ it.each<[string, () => Promise<unknown>]>([
 describe('a file that is there already', () => {
   it('of the first form is readable at once, and rewritten by the migration', async () => {
     put([{ id: 'app', name: 'App', repoPath: '/app', defaultBaseRef: 'main', createdAt: 5, note: 'kept' }, 'junk']);
-    expect(await store.listProjects()).toEqual([{ id: 'app', name: 'App', repository: '', folderPath: '/app', createdAt: 5, updatedAt: 0 }]);
+    expect(await store.listProjects()).toEqual([
+      { id: 'app', name: 'App', repository: '', folderPath: '/app', createdAt: 5, updatedAt: 0 },
+    ]);
     await store.migrate();
-    expect(onDisk()).toEqual({ version: 2, projects: [{ id: 'app', name: 'App', folderPath: '/app', createdAt: 5, note: 'kept' }] });
+    expect(onDisk()).toEqual({
+      version: 2,
+      projects: [{ id: 'app', name: 'App', folderPath: '/app', createdAt: 5, note: 'kept' }],
+    });
   });
 
-  it.each(['{"version": 2, "projects": [{"id": "app"', '{"projects": "none"}'])('and cannot be read is kept: %s', async (text) => {
-    vi.spyOn(console, 'error').mockImplementation(() => {});
-    put(text);
-    await store.migrate();
-    expect(await store.listProjects()).toEqual([]);
-    const kept = fs.readdirSync(path.dirname(file)).filter((name) => name !== 'projects.json');
-    expect(kept.map((name) => fs.readFileSync(path.join(path.dirname(file), name), 'utf8'))).toEqual([text]);
-  });
+  it.each(['{"version": 2, "projects": [{"id": "app"', '{"projects": "none"}'])(
+    'and cannot be read is kept: %s',
+    async (text) => {
+      vi.spyOn(console, 'error').mockImplementation(() => {});
+      put(text);
+      await store.migrate();
+      expect(await store.listProjects()).toEqual([]);
+      const kept = fs.readdirSync(path.dirname(file)).filter((name) => name !== 'projects.json');
+      expect(kept.map((name) => fs.readFileSync(path.join(path.dirname(file), name), 'utf8'))).toEqual([text]);
+    },
+  );
 });

@@ -143,7 +143,9 @@ export function normalizeSession(raw: RawSession): Session {
 
   if (!Array.isArray(raw.messages)) raw.messages = [];
   const modelHistory = Array.isArray(raw.modelHistory) ? (raw.modelHistory as (ModelHistoryEntry | null)[]) : [];
-  raw.modelHistory = modelHistory.flatMap((entry) => (entry ? [{ ...entry, modelId: healModelId(entry.modelId) }] : []));
+  raw.modelHistory = modelHistory.flatMap((entry) =>
+    entry ? [{ ...entry, modelId: healModelId(entry.modelId) }] : [],
+  );
   if (raw.usage !== undefined && !sessionUsageSchema.safeParse(raw.usage).success) delete raw.usage;
   if (raw.scheduledRun !== undefined) {
     const marker = validScheduledRunMarker(raw.scheduledRun);

@@ -31,7 +31,8 @@ afterEach(() => {
 const user = (content: string): ChatMessage => ({ role: 'user', content });
 const reply = (content: string): ChatMessage => ({ role: 'assistant', content });
 const texts = (session: Session | null) => session?.messages.map(({ content }) => content);
-const onDisk = (id: string) => JSON.parse(fs.readFileSync(store.filePath(id), 'utf8')) as Session & Record<string, unknown>;
+const onDisk = (id: string) =>
+  JSON.parse(fs.readFileSync(store.filePath(id), 'utf8')) as Session & Record<string, unknown>;
 const put = (name: string, record: object) => {
   fs.mkdirSync(path.join(dir, 'sessions'), { recursive: true });
   fs.writeFileSync(path.join(dir, 'sessions', `${name}.json`), JSON.stringify(record));
@@ -69,7 +70,14 @@ describe('a running turn', () => {
   ];
 
   it('writes only its own fields: what the user changed meanwhile stays', async () => {
-    const scheduledRun = { taskId: 't', taskName: 'T', scheduledFor: 1, expiresAt: null, replied: false, outcome: 'succeeded' as const };
+    const scheduledRun = {
+      taskId: 't',
+      taskName: 'T',
+      scheduledFor: 1,
+      expiresAt: null,
+      replied: false,
+      outcome: 'succeeded' as const,
+    };
     const { id } = await stored({ messages: [user('old'), reply('old')], scheduledRun });
     const snapshot: Session = {
       ...(await store.get(id))!,
@@ -86,7 +94,13 @@ describe('a running turn', () => {
       store.updateSessionId(id, 'acp-1'),
     ]);
 
-    const meanwhile = { title: 'Renamed', pinned: true, queuedMessages: queue, status: 'in-progress', acpSessionId: 'acp-1' };
+    const meanwhile = {
+      title: 'Renamed',
+      pinned: true,
+      queuedMessages: queue,
+      status: 'in-progress',
+      acpSessionId: 'acp-1',
+    };
     const sent = await store.savePreservingVolatile(snapshot, { touch: true, baselineMessageCount: 2 });
     expect(sent).toMatchObject({ ...meanwhile, permissionMode: 'auto', lastUserPromptAt: snapshot.lastUserPromptAt });
     expect(sent?.scheduledRun?.replied).toBe(true);
@@ -116,7 +130,12 @@ describe('changes of a stored session', () => {
       store.updatePermissionMode(id, 'yolo'),
       store.rename(id, 'Last'),
     ]);
-    expect(onDisk(id)).toMatchObject({ title: 'Last', usage: { used: 19 }, permissionMode: 'yolo', modelHistory: [{ modelId: 'p/a' }] });
+    expect(onDisk(id)).toMatchObject({
+      title: 'Last',
+      usage: { used: 19 },
+      permissionMode: 'yolo',
+      modelHistory: [{ modelId: 'p/a' }],
+    });
   });
 
   it.each<[string, (id: string) => Promise<Session | null>, 'written' | 'unwritten' | null]>([
@@ -125,7 +144,11 @@ describe('changes of a stored session', () => {
     ['the same status', (id) => store.updateStatus(id, { status: 'review', needsInput: true }), null],
     ['another status', (id) => store.updateStatus(id, { status: 'closed' }), 'written'],
     ['a session that was seen', (id) => store.clearNeedsInput(id), 'written'],
-    ['an archived session', async (id) => ((await store.update(id, { archived: true })), store.updateStatus(id, { status: 'closed' })), null],
+    [
+      'an archived session',
+      async (id) => (await store.update(id, { archived: true }), store.updateStatus(id, { status: 'closed' })),
+      null,
+    ],
   ])('%s', async (_name, change, expected) => {
     const { id, updatedAt } = await stored({
       status: 'review',
@@ -143,7 +166,10 @@ describe('changes of a stored session', () => {
   });
 
   it('move it to the top of the list, unless they only archive it', async () => {
-    const [old, recent] = [await stored({ updatedAt: '2025-01-01T00:00:00.000Z' }), await stored({ updatedAt: '2025-01-02T00:00:00.000Z' })];
+    const [old, recent] = [
+      await stored({ updatedAt: '2025-01-01T00:00:00.000Z' }),
+      await stored({ updatedAt: '2025-01-02T00:00:00.000Z' }),
+    ];
     const order = () => store.listMeta().map(({ id }) => id);
     expect(order()).toEqual([recent.id, old.id]);
     await store.update(old.id, { archived: true });
@@ -219,14 +245,26 @@ describe('old records', () => {
     };
     expect(store.listMeta()).toMatchObject([healed]);
     const session = (await store.rename('old-1', 'New'))!;
-    expect(session).toMatchObject({ ...healed, modelHistory: [{ messageIndex: 0, modelId: MULTI_MODEL_ID }], unknownKey: 'kept' });
+    expect(session).toMatchObject({
+      ...healed,
+      modelHistory: [{ messageIndex: 0, modelId: MULTI_MODEL_ID }],
+      unknownKey: 'kept',
+    });
     for (const key of ['prs', 'reviewReason', 'usage', 'scheduledRun']) expect(session).not.toHaveProperty(key);
     expect((await store.findByAcpSessionId('acp-9'))?.title).toBe('New');
   });
 
   it.each([
-    ['fields that are longer than the head of the file', { id: 'a', environment: legacy.environment, description: 'x'.repeat(9000), messages: [] }, true],
-    ['a title like the key of the conversation', { id: 'a', title: 'messages', environment: legacy.environment, messages: [] }, true],
+    [
+      'fields that are longer than the head of the file',
+      { id: 'a', environment: legacy.environment, description: 'x'.repeat(9000), messages: [] },
+      true,
+    ],
+    [
+      'a title like the key of the conversation',
+      { id: 'a', title: 'messages', environment: legacy.environment, messages: [] },
+      true,
+    ],
     ['fields behind the conversation', { id: 'a', messages: [], environment: legacy.environment }, true],
     ['no conversation', { id: 'a', environment: legacy.environment }, true],
     ['no environment', { id: 'a', messages: [] }, false],
@@ -261,7 +299,10 @@ it('finds the sessions of a project, also those stored under its repository', as
   expect((await store.getSession(project.id, mine.id))?.projectId).toBe(project.id);
   expect(onDisk(mine.id)).toMatchObject({ projectId: project.id, updatedAt: mine.updatedAt });
   expect(store.listProjectSessionMetas('').map(({ id }) => id)).toEqual([other.id]);
-  expect((await store.listAllSessionsMetas()).map(({ projectId, sessions }) => [projectId, sessions.length])).toEqual([[project.id, 1], ['', 1]]);
+  expect((await store.listAllSessionsMetas()).map(({ projectId, sessions }) => [projectId, sessions.length])).toEqual([
+    [project.id, 1],
+    ['', 1],
+  ]);
   expect(await store.updateSession('another', mine.id, { title: 'x' })).toBeNull();
 });
 
@@ -284,8 +325,10 @@ it('survives being killed at any moment: every file parses and no written prompt
   } finally {
     child?.kill('SIGKILL');
   }
-  for (const file of await store.listFiles()) expect(() => JSON.parse(fs.readFileSync(path.join(dir, 'sessions', file), 'utf8'))).not.toThrow();
+  for (const file of await store.listFiles())
+    expect(() => JSON.parse(fs.readFileSync(path.join(dir, 'sessions', file), 'utf8'))).not.toThrow();
   await store.bootstrapIndex();
-  for (const [id, count] of Object.entries(acknowledged)) expect((await store.get(id))?.messages.length).toBeGreaterThanOrEqual(count);
+  for (const [id, count] of Object.entries(acknowledged))
+    expect((await store.get(id))?.messages.length).toBeGreaterThanOrEqual(count);
   expect(store.listMeta().length).toBeGreaterThanOrEqual(4);
 });

@@ -180,7 +180,12 @@ export class SessionStore {
   /** Moving a session onto the file of another one would lose that conversation. */
   private async requireFreeId(id: string): Promise<void> {
     if (!isSessionId(id)) throw new Error(`Not a session id: ${JSON.stringify(id)}`);
-    const taken = this.pending.has(id) || (await fs.access(this.filePath(id)).then(() => true, () => false));
+    const taken =
+      this.pending.has(id) ||
+      (await fs.access(this.filePath(id)).then(
+        () => true,
+        () => false,
+      ));
     if (taken) throw new Error(`There already is a session ${id}.`);
   }
 

@@ -27,7 +27,10 @@ export const isUserTextMessage = (entry: ChatEntry): entry is UserChatMessage =>
 
 /** The fields of a message that have a value, for the item that takes them over. */
 function present<T extends object, K extends keyof T>(source: T, ...keys: K[]): Pick<T, K> {
-  return Object.fromEntries(keys.flatMap((key) => (source[key] === undefined ? [] : [[key, source[key]]]))) as Pick<T, K>;
+  return Object.fromEntries(keys.flatMap((key) => (source[key] === undefined ? [] : [[key, source[key]]]))) as Pick<
+    T,
+    K
+  >;
 }
 
 /** Extra entries stay where they stand; replies in pieces are joined between them. */
@@ -122,7 +125,8 @@ export function resolveHandoffSettle(
   details: unknown,
   settles: Settles | undefined,
 ): { isHandoff: boolean; settled?: BackgroundSettle } {
-  const isHandoff = typeof details === 'object' && details !== null && (details as { handoff?: unknown }).handoff === true;
+  const isHandoff =
+    typeof details === 'object' && details !== null && (details as { handoff?: unknown }).handoff === true;
   return { isHandoff, settled: settles?.get(bareToolCallId(toolCallId)) };
 }
 

@@ -55,9 +55,14 @@ export function attachContextMenu(window: AppWindow, shell: Shell): void {
     ...(linkUrl ? [{ type: 'separator' as const }, ...linkTemplate(linkUrl)] : []),
   ];
 
-  async function contentTemplate({ selectionText, linkUrl }: ContextMenuRequest, x: number, y: number): Promise<MenuItem[]> {
+  async function contentTemplate(
+    { selectionText, linkUrl }: ContextMenuRequest,
+    x: number,
+    y: number,
+  ): Promise<MenuItem[]> {
     const items: MenuItem[] = selectionText ? [copyItem(selectionText)] : [];
-    if (linkUrl) return [...items, ...(items.length > 0 ? [{ type: 'separator' as const }] : []), ...linkTemplate(linkUrl)];
+    if (linkUrl)
+      return [...items, ...(items.length > 0 ? [{ type: 'separator' as const }] : []), ...linkTemplate(linkUrl)];
     if (selectionText) return items;
     const text = await probeHit(window, x, y);
     return text ? [copyItem(text)] : [];

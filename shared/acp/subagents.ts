@@ -27,7 +27,10 @@ export const subagentDirectedMessageKey = ({ childSessionId, sourceMessageId }: 
   JSON.stringify([childSessionId, sourceMessageId]);
 
 /** The receiver and the message id, when a notification is a message that its own session sends to another. */
-export function readSubagentDirectedMessage({ sessionId, update }: SubagentNotification): SubagentDirectedMessage | undefined {
+export function readSubagentDirectedMessage({
+  sessionId,
+  update,
+}: SubagentNotification): SubagentDirectedMessage | undefined {
   if (update.sessionUpdate !== SESSION_UPDATE.sessionMessage || update.senderSessionId !== sessionId) return undefined;
   const { recipientSessionId, messageId } = update;
   if (typeof recipientSessionId !== 'string' || !recipientSessionId) return undefined;

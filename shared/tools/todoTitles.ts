@@ -14,7 +14,11 @@ const quoted = (content: string): string => `'${content.replaceAll("'", '’')}'
 const tasks = (count: number): string => `${count} ${count === 1 ? 'task' : 'tasks'}`;
 
 /** The tool's plain label when the call has failed, or when its arguments don't say enough. */
-export function todoToolTitle(name: TodoToolName, status: 'pending' | 'running' | 'done' | 'error', args: unknown): string {
+export function todoToolTitle(
+  name: TodoToolName,
+  status: 'pending' | 'running' | 'done' | 'error',
+  args: unknown,
+): string {
   const label = TOOL_LABELS[name];
   const say = (running: string, done: string) => (status === 'done' ? done : running);
   if (status === 'error') return label;

@@ -52,12 +52,12 @@ export const TOOL_VERBS = {
 
 export type ToolName = keyof typeof TOOL_VERBS;
 
-export const TOOL_LABELS = Object.fromEntries(Object.entries(TOOL_VERBS).map(([name, { label }]) => [name, label])) as Record<
-  ToolName,
-  string
->;
+export const TOOL_LABELS = Object.fromEntries(
+  Object.entries(TOOL_VERBS).map(([name, { label }]) => [name, label]),
+) as Record<ToolName, string>;
 
-export const isToolName = (value: unknown): value is ToolName => typeof value === 'string' && Object.hasOwn(TOOL_VERBS, value);
+export const isToolName = (value: unknown): value is ToolName =>
+  typeof value === 'string' && Object.hasOwn(TOOL_VERBS, value);
 
 /** The known name for a harness's tool name or title; "other" for everything unknown. */
 export function resolveToolName(rawName: string | null | undefined): ToolName {
@@ -71,10 +71,19 @@ export function toolNameOf({ name, kind, title }: { name?: unknown; kind?: unkno
   return resolveToolName(typeof rawName === 'string' ? rawName : undefined);
 }
 
-export const TODO_TOOLS = ['create_todos', 'update_todos', 'add_todo', 'mark_todo', 'clear_todos', 'confirm_todos'] as const;
+export const TODO_TOOLS = [
+  'create_todos',
+  'update_todos',
+  'add_todo',
+  'mark_todo',
+  'clear_todos',
+  'confirm_todos',
+] as const;
 export type TodoToolName = (typeof TODO_TOOLS)[number];
-export const isTodoToolName = (name: unknown): name is TodoToolName => (TODO_TOOLS as readonly unknown[]).includes(name);
+export const isTodoToolName = (name: unknown): name is TodoToolName =>
+  (TODO_TOOLS as readonly unknown[]).includes(name);
 
 export const TODO_STATUSES = ['pending', 'in_progress', 'completed', 'blocked'] as const;
 export type TodoStatus = (typeof TODO_STATUSES)[number];
-export const isTodoStatus = (value: unknown): value is TodoStatus => (TODO_STATUSES as readonly unknown[]).includes(value);
+export const isTodoStatus = (value: unknown): value is TodoStatus =>
+  (TODO_STATUSES as readonly unknown[]).includes(value);

@@ -20,7 +20,9 @@ it.each([
   ['mark_todo', 'running', { status: 'blocked' }, 'Updating task list'],
   ['mark_todo', 'done', { status: 'lost' }, 'Mark TODO'],
   ['clear_todos', 'error', {}, 'Clear TODOs'],
-] as const)('titles %s, %s, with %j', (name, status, args, title) => expect(todoToolTitle(name, status, args)).toBe(title));
+] as const)('titles %s, %s, with %j', (name, status, args, title) =>
+  expect(todoToolTitle(name, status, args)).toBe(title),
+);
 
 it('reads the text and the diffs of a call, and skips what it cannot show', () => {
   const image = { type: 'content', content: { type: 'image' } };

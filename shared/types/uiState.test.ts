@@ -17,10 +17,16 @@ describe('the UI-state record', () => {
   );
 
   it('keeps valid keys beside a broken one, and of a tab only what is known', () => {
-    const tabs = { instances: [{ id: 't1', kind: 'file', path: 'a.ts', preview: true }], activeTabId: 't1', filesPinned: true };
+    const tabs = {
+      instances: [{ id: 't1', kind: 'file', path: 'a.ts', preview: true }],
+      activeTabId: 't1',
+      filesPinned: true,
+    };
     expect(uiStateSchema.parse({ memoryNoticeShown: 'yes', codeWorkPanelTabs: { s1: tabs } })).toEqual({
       ...EMPTY,
-      codeWorkPanelTabs: { s1: { instances: [{ id: 't1', kind: 'file', path: 'a.ts' }], activeTabId: 't1', filesPinned: true } },
+      codeWorkPanelTabs: {
+        s1: { instances: [{ id: 't1', kind: 'file', path: 'a.ts' }], activeTabId: 't1', filesPinned: true },
+      },
     });
   });
 

@@ -25,7 +25,8 @@ it.each([
 );
 
 it('takes inline text only below the limit', () => {
-  const isTaken = (length: number) => fileAttachmentSchema.safeParse({ path: 'a', content: 'x'.repeat(length) }).success;
+  const isTaken = (length: number) =>
+    fileAttachmentSchema.safeParse({ path: 'a', content: 'x'.repeat(length) }).success;
   expect([isTaken(63_999), isTaken(64_000)]).toEqual([true, false]);
 });
 

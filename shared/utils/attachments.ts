@@ -26,7 +26,8 @@ function extensionStart(path: string): number {
 
 export const getLowercaseExtension = (path: string): string => path.slice(extensionStart(path)).toLowerCase();
 
-export const getImageMimeType = (path: string): string | undefined => SUPPORTED_IMAGE_TYPES[getLowercaseExtension(path)];
+export const getImageMimeType = (path: string): string | undefined =>
+  SUPPORTED_IMAGE_TYPES[getLowercaseExtension(path)];
 
 export const isSupportedImagePath = (path: string): boolean => getImageMimeType(path) !== undefined;
 
@@ -66,14 +67,20 @@ export function partitionAttachments(attachments: readonly FileAttachment[]) {
 
 export const attachmentPathSegments = (path: string): string[] => path.split(/[\\/]+/).filter(Boolean);
 
-export const displayNameAtDepth = (path: string, depth: number): string => attachmentPathSegments(path).slice(-depth).join('/');
+export const displayNameAtDepth = (path: string, depth: number): string =>
+  attachmentPathSegments(path).slice(-depth).join('/');
 
 /** A short name that still tells the attachment from the others shown beside it. */
-export function attachmentDisplayName(attachment: FileAttachment, shown: readonly FileAttachment[] = [attachment]): string {
+export function attachmentDisplayName(
+  attachment: FileAttachment,
+  shown: readonly FileAttachment[] = [attachment],
+): string {
   const { path, name, blobId } = attachment;
   const fileName = basenamePath(path) || name || path;
   const ownName = name ?? fileName;
-  const duplicates = shown.filter((other) => other.path !== path && (other.name ?? basenamePath(other.path)) === ownName);
+  const duplicates = shown.filter(
+    (other) => other.path !== path && (other.name ?? basenamePath(other.path)) === ownName,
+  );
   if (duplicates.length === 0 || (blobId && name)) return ownName;
   const segments = attachmentPathSegments(path);
   for (let depth = 2; depth <= segments.length; depth++) {

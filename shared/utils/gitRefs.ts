@@ -5,7 +5,11 @@ const FORBIDDEN = /[\x00-\x20\x7f~^:?*[\\]|\.\.|@\{|\/\/|^[-/]|[/.]$|^@$/;
 
 /** A name that git accepts, and that no command takes for an option. */
 export const isGitRef = (name: string): boolean =>
-  name !== '' && !FORBIDDEN.test(name) && name.split('/').every((part) => !part.startsWith('.') && !part.endsWith('.lock'));
+  name !== '' &&
+  !FORBIDDEN.test(name) &&
+  name.split('/').every((part) => !part.startsWith('.') && !part.endsWith('.lock'));
 
 /** The ref that a session starts from; empty for none. */
-export const baseRefSchema = z.string().refine((name) => name === '' || isGitRef(name), { message: 'not a valid git ref' });
+export const baseRefSchema = z
+  .string()
+  .refine((name) => name === '' || isGitRef(name), { message: 'not a valid git ref' });

@@ -12,7 +12,10 @@ export function parseTimestamp(value: string | number | null | undefined): numbe
 /** Newest first, by the user's last prompt; a session without one counts from its creation. */
 export const sortSessionsByRecency = <T extends Dated>(sessions: readonly T[]): T[] =>
   sessions
-    .map((session) => ({ session, time: parseTimestamp(session.lastUserPromptAt) ?? parseTimestamp(session.createdAt) ?? 0 }))
+    .map((session) => ({
+      session,
+      time: parseTimestamp(session.lastUserPromptAt) ?? parseTimestamp(session.createdAt) ?? 0,
+    }))
     .sort((a, b) => b.time - a.time)
     .map(({ session }) => session);
 

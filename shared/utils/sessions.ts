@@ -5,7 +5,11 @@ export const DEFAULT_SESSION_TITLE = 'New session';
 
 /** The first line that says something, cut when long. */
 export function deriveSessionTitle(description: string): string {
-  const line = description.split('\n').map((text) => text.trim()).find(Boolean) ?? DEFAULT_SESSION_TITLE;
+  const line =
+    description
+      .split('\n')
+      .map((text) => text.trim())
+      .find(Boolean) ?? DEFAULT_SESSION_TITLE;
   return line.length > MAX_TITLE_CHARS ? `${line.slice(0, MAX_TITLE_CHARS)}…` : line;
 }
 

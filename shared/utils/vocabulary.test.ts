@@ -1,6 +1,10 @@
 // The small rules that both halves must apply alike.
 import { expect, it } from 'vitest';
-import { remoteWorkspaceBindingSchema, resolveNotificationSettings, resolveUpdateSettings } from '@/shared/constants/preferences';
+import {
+  remoteWorkspaceBindingSchema,
+  resolveNotificationSettings,
+  resolveUpdateSettings,
+} from '@/shared/constants/preferences';
 import { isCompactSupported, isModelThinkingSupported, isSteeringSupported } from '@/shared/acp/capabilities';
 import { orderProjectsDefaultFirst, projectLabel, projectOrderKey } from './projects';
 import { deriveSessionTitle } from './sessions';
@@ -29,7 +33,9 @@ it.each([
   [null, [false, false, false]],
 ])('reads the abilities announced by %j', (vexel, expected) => {
   const capabilities = { _meta: { vexel } };
-  expect([isSteeringSupported, isCompactSupported, isModelThinkingSupported].map((is) => is(capabilities))).toEqual(expected);
+  expect([isSteeringSupported, isCompactSupported, isModelThinkingSupported].map((is) => is(capabilities))).toEqual(
+    expected,
+  );
 });
 
 it.each([
@@ -40,7 +46,11 @@ it.each([
 ])('titles a session from %j', (text, title) => expect(deriveSessionTitle(text)).toBe(title));
 
 it('names and orders projects', () => {
-  const projects = [{ id: 'a', name: 'A' }, { id: 'b', name: 'B', isDefault: true as const }, { id: 'c', name: 'C' }];
+  const projects = [
+    { id: 'a', name: 'A' },
+    { id: 'b', name: 'B', isDefault: true as const },
+    { id: 'c', name: 'C' },
+  ];
   expect([projectLabel('b', projects), projectLabel('api-v2', projects)]).toEqual(['B', 'Api V2']);
   expect(orderProjectsDefaultFirst(projects).map(({ id }) => id)).toEqual(['b', 'a', 'c']);
   expect([projectOrderKey(projects), projectOrderKey(projects.slice(0, 1))]).toEqual(['b,a,c|b', 'a|']);

@@ -26,7 +26,8 @@ export interface BrowserOptions {
 }
 
 /** Without a display Chromium tells the page that there is no mouse, and the page would look as nobody sees it. */
-const WITH_MOUSE = '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4';
+const WITH_MOUSE =
+  '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4';
 
 /** A blank page with the title and the colour of the application. */
 export const blankPage = (title: string, color: string): string =>
@@ -87,7 +88,9 @@ function browserArguments(options: BrowserOptions): string[] {
   return [
     `--user-data-dir=${options.profileDir}`,
     '--remote-debugging-pipe',
-    ...(options.debugPort ? [`--remote-debugging-port=${options.debugPort}`, '--remote-debugging-address=127.0.0.1'] : []),
+    ...(options.debugPort
+      ? [`--remote-debugging-port=${options.debugPort}`, '--remote-debugging-address=127.0.0.1']
+      : []),
     // A web address here would fail before anyone could answer it, and show an error page for a moment.
     `--app=${options.startPage}`,
     `--window-size=${options.size.width},${options.size.height}`,
@@ -140,7 +143,7 @@ async function endLeftover(pid: number, profileDir: string): Promise<void> {
   // The process id may belong to somebody else by now.
   const { stdout } = await run('ps', ['-o', 'args=', '-p', String(pid)]).catch(() => ({ stdout: '' }));
   if (!stdout.includes(profileDir)) return;
-  for (const until = Date.now() + GRACE_MS; isRunning(pid) && Date.now() < until; ) await delay(50);
+  for (const until = Date.now() + GRACE_MS; isRunning(pid) && Date.now() < until;) await delay(50);
   await killGroup(pid);
 }
 

@@ -12,7 +12,11 @@ interface Helper {
 }
 
 /** Its output, or nothing when there is no such program. */
-export function runHelper({ program, args, env }: Helper): Promise<{ status: number | null; text: string } | undefined> {
+export function runHelper({
+  program,
+  args,
+  env,
+}: Helper): Promise<{ status: number | null; text: string } | undefined> {
   return new Promise((settle) => {
     const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'ignore'], env: { ...process.env, ...env } });
     // An open dialog must not outlive the application.
@@ -52,7 +56,9 @@ export function openHelpers(options: OpenDialogOptions): Helper[] {
         ...(directories ? ['--directory'] : []),
         ...(multiple ? ['--multiple'] : []),
         // A folder is entered only with a slash at its end.
-        ...(start ? [`--filename=${start}${statSync(start, { throwIfNoEntry: false })?.isDirectory() ? '/' : ''}`] : []),
+        ...(start
+          ? [`--filename=${start}${statSync(start, { throwIfNoEntry: false })?.isDirectory() ? '/' : ''}`]
+          : []),
         ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${patterns(extensions)}`),
       ],
     },

@@ -15,17 +15,28 @@ afterEach(() => {
   rmSync(dir, { recursive: true });
 });
 
-it.runIf(process.platform === 'linux')('asks the desktop, hands it odd names untouched and takes a cancel as no choice', async () => {
-  writeFileSync(join(dir, 'zenity'), `#!/bin/sh\nfor a in "$@"; do echo "$a" >> "${dir}/asked"; done\n[ -e "${dir}/cancel" ] && exit 1\nprintf '/a file\\n/$(b)\\n'\n`);
-  chmodSync(join(dir, 'zenity'), 0o755);
-  vi.stubEnv('PATH', `${dir}:${process.env.PATH}`);
-  const dialogs = new DesktopDialogs({ hasDisplay: true, page: () => undefined });
-  const title = '"; touch /tmp/x $(id) --help';
-  await expect(dialogs.showOpenDialog({ files: true, multiple: true, title, defaultPath: '/tmp' })).resolves.toEqual(['/a file', '/$(b)']);
-  expect(readFileSync(join(dir, 'asked'), 'utf8').split('\n')).toEqual(expect.arrayContaining([`--title=${title}`, '--multiple', '--filename=/tmp/']));
-  writeFileSync(join(dir, 'cancel'), '');
-  await expect(dialogs.showOpenDialog({ directories: true })).resolves.toEqual([]);
-});
+it.runIf(process.platform === 'linux')(
+  'asks the desktop, hands it odd names untouched and takes a cancel as no choice',
+  async () => {
+    writeFileSync(
+      join(dir, 'zenity'),
+      `#!/bin/sh\nfor a in "$@"; do echo "$a" >> "${dir}/asked"; done\n[ -e "${dir}/cancel" ] && exit 1\nprintf '/a file\\n/$(b)\\n'\n`,
+    );
+    chmodSync(join(dir, 'zenity'), 0o755);
+    vi.stubEnv('PATH', `${dir}:${process.env.PATH}`);
+    const dialogs = new DesktopDialogs({ hasDisplay: true, page: () => undefined });
+    const title = '"; touch /tmp/x $(id) --help';
+    await expect(dialogs.showOpenDialog({ files: true, multiple: true, title, defaultPath: '/tmp' })).resolves.toEqual([
+      '/a file',
+      '/$(b)',
+    ]);
+    expect(readFileSync(join(dir, 'asked'), 'utf8').split('\n')).toEqual(
+      expect.arrayContaining([`--title=${title}`, '--multiple', '--filename=/tmp/']),
+    );
+    writeFileSync(join(dir, 'cancel'), '');
+    await expect(dialogs.showOpenDialog({ directories: true })).resolves.toEqual([]);
+  },
+);
 
 it('lets tests answer, one answer for each dialog', async () => {
   const testFile = join(dir, 'answers.json');
@@ -35,5 +46,10 @@ it('lets tests answer, one answer for each dialog', async () => {
   await expect(dialogs.showOpenDialog({ directories: true })).resolves.toEqual(['/project']);
   await dialogs.showErrorBox('Failed', 'because');
   await expect(dialogs.showOpenDialog({ files: true })).resolves.toEqual([]);
-  expect(readFileSync(`${testFile}.log`, 'utf8').trim().split('\n').map((line) => JSON.parse(line).kind)).toEqual(['open', 'error', 'open']);
+  expect(
+    readFileSync(`${testFile}.log`, 'utf8')
+      .trim()
+      .split('\n')
+      .map((line) => JSON.parse(line).kind),
+  ).toEqual(['open', 'error', 'open']);
 });

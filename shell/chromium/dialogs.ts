@@ -32,7 +32,13 @@ export class DesktopDialogs implements Dialogs {
     for (const helper of hasDisplay ? openHelpers(options) : []) {
       const output = await runHelper(helper);
       // A status other than 0 means that the user cancelled.
-      if (output) return output.status === 0 ? output.text.split('\n').map((line) => line.trimEnd()).filter(Boolean) : [];
+      if (output)
+        return output.status === 0
+          ? output.text
+              .split('\n')
+              .map((line) => line.trimEnd())
+              .filter(Boolean)
+          : [];
     }
     return this.drawOpenDialog(options);
   }
@@ -50,7 +56,9 @@ export class DesktopDialogs implements Dialogs {
     if (!page) return [];
     const id = ++this.lastId;
     const start = resolve(options.defaultPath ?? homedir());
-    const folder = await readFolder(start).catch(() => readFolder(dirname(start))).catch(() => readFolder(homedir()));
+    const folder = await readFolder(start)
+      .catch(() => readFolder(dirname(start)))
+      .catch(() => readFolder(homedir()));
     return new Promise((settle) => {
       const finish = (paths: string[]) => {
         stop();
@@ -63,7 +71,10 @@ export class DesktopDialogs implements Dialogs {
       const stop = page.on('navigated', () => finish([]));
       const stopClosed = page.on('gone', () => finish([]));
       page.own.set('list-folder', ({ path }: { path: string }) => readFolder(resolve(path)));
-      page.own.set('open-dialog-done', (answer: { id: number; paths: string[] }) => answer.id === id && finish(answer.paths));
+      page.own.set(
+        'open-dialog-done',
+        (answer: { id: number; paths: string[] }) => answer.id === id && finish(answer.paths),
+      );
       page.sendOwn('open-dialog', { id, options, folder });
     });
   }
@@ -88,7 +99,10 @@ async function readFolder(path: string): Promise<FolderView> {
     names.map(async (name) => {
       const full = join(path, name);
       // Links count as what they lead to; broken ones as files.
-      const isFolder = await stat(full).then((found) => found.isDirectory(), () => false);
+      const isFolder = await stat(full).then(
+        (found) => found.isDirectory(),
+        () => false,
+      );
       return { name, path: full, isFolder };
     }),
   );

@@ -4,7 +4,14 @@ import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 const COMMANDS = {
-  linux: ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable', 'microsoft-edge'],
+  linux: [
+    'chromium',
+    'chromium-browser',
+    'google-chrome-stable',
+    'google-chrome',
+    'microsoft-edge-stable',
+    'microsoft-edge',
+  ],
   darwin: ['chromium'],
   win32: ['chrome.exe', 'msedge.exe'],
 };
@@ -24,8 +31,11 @@ function usualPlaces(platform, env) {
     return programs.flatMap((program) => roots.map((root) => join(root, program)));
   }
   return [
-    '/usr/bin/chromium', '/usr/lib/chromium/chromium', '/snap/bin/chromium',
-    '/opt/google/chrome/chrome', '/opt/microsoft/msedge/msedge',
+    '/usr/bin/chromium',
+    '/usr/lib/chromium/chromium',
+    '/snap/bin/chromium',
+    '/opt/google/chrome/chrome',
+    '/opt/microsoft/msedge/msedge',
   ];
 }
 
@@ -42,7 +52,9 @@ export function findBrowser(env = process.env, platform = process.platform) {
   // A path that was set and leads nowhere is a mistake to be told, not a reason to take another program.
   if (env.VEXEL_BROWSER_PATH) return isProgram(env.VEXEL_BROWSER_PATH) ? env.VEXEL_BROWSER_PATH : undefined;
   const folders = (env.PATH ?? env.Path ?? '').split(delimiter).filter(Boolean);
-  const onPath = (COMMANDS[platform] ?? COMMANDS.linux).flatMap((command) => folders.map((folder) => join(folder, command)));
+  const onPath = (COMMANDS[platform] ?? COMMANDS.linux).flatMap((command) =>
+    folders.map((folder) => join(folder, command)),
+  );
   return [...onPath, ...usualPlaces(platform, env)].find(isProgram);
 }
 

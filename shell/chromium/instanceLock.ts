@@ -87,7 +87,9 @@ export class InstanceLock {
     });
     this.server = server;
     return new Promise((settle, reject) => {
-      server.once('error', (error: NodeJS.ErrnoException) => (error.code === 'EADDRINUSE' ? settle(false) : reject(error)));
+      server.once('error', (error: NodeJS.ErrnoException) =>
+        error.code === 'EADDRINUSE' ? settle(false) : reject(error),
+      );
       server.listen(path, () => settle(true));
       // The lock alone keeps nobody alive.
       server.unref();

@@ -26,18 +26,30 @@ function start(env: Record<string, string | undefined> = {}, ...args: string[]):
     stdio: ['ignore', 'pipe', 'pipe'],
   });
   const run: Run = { child, said: [], errors: '', exited: new Promise((settle) => child.once('exit', settle)) };
-  child.stdout.setEncoding('utf8').on('data', (text: string) => run.said.push(...text.trim().split('\n').map((line) => JSON.parse(line) as unknown[])));
+  child.stdout.setEncoding('utf8').on('data', (text: string) =>
+    run.said.push(
+      ...text
+        .trim()
+        .split('\n')
+        .map((line) => JSON.parse(line) as unknown[]),
+    ),
+  );
   child.stderr.setEncoding('utf8').on('data', (text: string) => (run.errors += text));
   return run;
 }
 
 async function startRunning(): Promise<Run & { browser: number }> {
   const run = start();
-  await vi.waitFor(() => expect(run.said, run.errors).toContainEqual(['running', expect.any(Number)]), { timeout: 20_000 });
+  await vi.waitFor(() => expect(run.said, run.errors).toContainEqual(['running', expect.any(Number)]), {
+    timeout: 20_000,
+  });
   return { ...run, browser: run.said.find(([what]) => what === 'running')![1] as number };
 }
 
-const processesLeft = () => execFileSync('ps', ['-eo', 'args='], { encoding: 'utf8' }).split('\n').filter((line) => line.includes(userDataDir));
+const processesLeft = () =>
+  execFileSync('ps', ['-eo', 'args='], { encoding: 'utf8' })
+    .split('\n')
+    .filter((line) => line.includes(userDataDir));
 
 beforeAll(async () => {
   bridge = await buildBridge(dir);
@@ -51,7 +63,10 @@ it.each<[string, (run: Run & { browser: number }) => void]>([
   ['a signal, as terminal and starter both pass it on', ({ child }) => [child.kill('SIGINT'), child.kill('SIGTERM')]],
   ['the browser ending by itself', ({ browser }) => process.kill(browser, 'SIGTERM')],
   ['the browser being killed', ({ browser }) => process.kill(browser, 'SIGKILL')],
-  ['a signal while the browser is frozen', ({ child, browser }) => [process.kill(browser, 'SIGSTOP'), child.kill('SIGTERM')]],
+  [
+    'a signal while the browser is frozen',
+    ({ child, browser }) => [process.kill(browser, 'SIGSTOP'), child.kill('SIGTERM')],
+  ],
 ])('quits once and leaves nothing behind after %s', async (_what, end) => {
   const run = await startRunning();
   end(run);

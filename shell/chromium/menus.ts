@@ -34,7 +34,9 @@ export class ShellMenus implements Menus {
     const items = flatten(this.template);
     const stops = items.flatMap((item) => {
       const shortcut = item.shortcut ?? (item.role === 'toggleFullScreen' ? FULL_SCREEN_KEY : undefined);
-      return shortcut && item.enabled !== false ? [window.page.watchShortcut(shortcut, false, () => act(window, item))] : [];
+      return shortcut && item.enabled !== false
+        ? [window.page.watchShortcut(shortcut, false, () => act(window, item))]
+        : [];
     });
     this.windows.set(window, stops);
     window.once('closed', () => this.windows.delete(window));

@@ -149,7 +149,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   async load(url: string): Promise<void> {
     const browserUrl = toBrowserUrl(url);
-    const staysHere = browserUrl.includes('#') && !this.crashed && browserUrl.split('#')[0] === this.browserUrl.split('#')[0];
+    const staysHere =
+      browserUrl.includes('#') && !this.crashed && browserUrl.split('#')[0] === this.browserUrl.split('#')[0];
     this.nextStream?.close();
     const stream = !staysHere && isAppPage(browserUrl, this.context.devServerUrl) ? this.newStream() : undefined;
     this.nextStream = stream;
@@ -177,7 +178,11 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   async evaluate(script: string): Promise<unknown> {
     const session = await this.attached;
-    const answer = await session.send('Runtime.evaluate', { expression: script, returnByValue: true, awaitPromise: true });
+    const answer = await session.send('Runtime.evaluate', {
+      expression: script,
+      returnByValue: true,
+      awaitPromise: true,
+    });
     const { result, exceptionDetails } = answer as {
       result: { value?: unknown };
       exceptionDetails?: { text: string; exception?: { description?: string } };
@@ -274,7 +279,13 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     }
     const answer = message.channel.startsWith(OWN_CHANNEL)
       ? () => this.onOwnMessage(message.channel.slice(OWN_CHANNEL.length), payload)
-      : () => this.context.channels.receive(message.channel, this.senderOf(context.origin), payload, message.ask !== undefined);
+      : () =>
+          this.context.channels.receive(
+            message.channel,
+            this.senderOf(context.origin),
+            payload,
+            message.ask !== undefined,
+          );
     const { ask } = message;
     if (ask === undefined) void answer();
     else void this.reply(stream, ask, answer);
@@ -345,7 +356,10 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   private sendShortcuts(): void {
-    this.sendOwn('shortcuts', [...this.shortcuts.values()].map(({ watched }) => watched));
+    this.sendOwn(
+      'shortcuts',
+      [...this.shortcuts.values()].map(({ watched }) => watched),
+    );
   }
 
   // --- Signs of life

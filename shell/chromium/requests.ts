@@ -26,7 +26,8 @@ export class SchemeRegistry implements Schemes {
   }
 
   handle(scheme: string, handler: Handler): void {
-    if (!this.declared.has(scheme)) throw new Error(`The scheme "${scheme}" was not declared before the shell was ready.`);
+    if (!this.declared.has(scheme))
+      throw new Error(`The scheme "${scheme}" was not declared before the shell was ready.`);
     this.handlers.set(scheme, handler);
   }
 
@@ -60,7 +61,9 @@ export class RequestServer {
   }
 
   serve(session: Session): void {
-    const patterns: { urlPattern: string; requestStage?: string; resourceType?: string }[] = [...this.schemes.declared.keys()]
+    const patterns: { urlPattern: string; requestStage?: string; resourceType?: string }[] = [
+      ...this.schemes.declared.keys(),
+    ]
       .flatMap(requestPatterns)
       .map((urlPattern) => ({ urlPattern }));
     if (this.devOrigin) {
@@ -113,4 +116,5 @@ export class RequestServer {
   }
 }
 
-const headerList = (headers: Record<string, string>) => Object.entries(headers).map(([name, value]) => ({ name, value }));
+const headerList = (headers: Record<string, string>) =>
+  Object.entries(headers).map(([name, value]) => ({ name, value }));

@@ -76,7 +76,9 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     const found = findBrowser();
     if (!found) return fail(howToGetBrowser());
     if (!isHeadless && !hasDisplay) {
-      return fail(`${options.appName} needs a display to open its window, and neither DISPLAY nor WAYLAND_DISPLAY names one.`);
+      return fail(
+        `${options.appName} needs a display to open its window, and neither DISPLAY nor WAYLAND_DISPLAY names one.`,
+      );
     }
     program = found;
     displays = (store.get(DISPLAYS_KEY) as Display[] | undefined) ?? [];

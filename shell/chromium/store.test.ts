@@ -21,11 +21,14 @@ it('keeps values across runs, also when many are set at once', async () => {
   expect(readdirSync(dir)).toEqual(['state.json']);
 });
 
-it.each(['{"windowState": {"x"', '[1]', ''])('begins anew over a broken file and keeps that aside (%j)', async (text) => {
-  writeFileSync(join(dir, 'state.json'), text);
-  const store = open();
-  expect(store.get('windowState')).toBeUndefined();
-  await store.set('windowState', 1);
-  expect(open().get('windowState')).toBe(1);
-  expect(readdirSync(dir)).toEqual(['state.json', 'state.json.broken']);
-});
+it.each(['{"windowState": {"x"', '[1]', ''])(
+  'begins anew over a broken file and keeps that aside (%j)',
+  async (text) => {
+    writeFileSync(join(dir, 'state.json'), text);
+    const store = open();
+    expect(store.get('windowState')).toBeUndefined();
+    await store.set('windowState', 1);
+    expect(open().get('windowState')).toBe(1);
+    expect(readdirSync(dir)).toEqual(['state.json', 'state.json.broken']);
+  },
+);

@@ -9,7 +9,10 @@ import { servePages } from './testing/servePages';
 import { startShell, type ShellUnderTest } from './testing/shellUnderTest';
 
 const DEBUG_PORT = 20_000 + (process.pid % 20_000);
-const PIXEL = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64');
+const PIXEL = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
 
 let test: ShellUnderTest;
 let shell: Shell;
@@ -22,7 +25,8 @@ beforeAll(async () => {
     'index.html': `<!doctype html><title>Test</title><p>text</p><textarea id="field">some text</textarea>
       <a id="away" href="https://example.com/page">away</a> <a id="other" href="vexel://app/other.html">other</a>`,
     'other.html': '<!doctype html><p>other</p>',
-    'frames.html': '<!doctype html><iframe src="/other.html"></iframe><iframe sandbox="allow-scripts" src="/other.html"></iframe><img src="attachment://pixel">',
+    'frames.html':
+      '<!doctype html><iframe src="/other.html"></iframe><iframe sandbox="allow-scripts" src="/other.html"></iframe><img src="attachment://pixel">',
   });
   shell.schemes.handle('attachment', () => ({ status: 200, headers: { 'content-type': 'image/png' }, body: PIXEL }));
   shell.channels.handle('echo', (_sender, value) => value);
@@ -39,7 +43,12 @@ describe('values and their order', () => {
   it('keeps bytes, null, undefined and odd numbers at any depth, both ways', async () => {
     const received = vi.fn();
     shell.channels.on('received', (_sender, value) => received(value));
-    const value = { none: undefined, nothing: null, bytes: new Uint8Array([0, 255]), deep: [{ buffer: new Uint8Array([7]).buffer, $: 'mine', not: NaN }, undefined] };
+    const value = {
+      none: undefined,
+      nothing: null,
+      bytes: new Uint8Array([0, 255]),
+      deep: [{ buffer: new Uint8Array([7]).buffer, $: 'mine', not: NaN }, undefined],
+    };
     const script = `bridge.subscribe('value', (value) => {
       bridge.send('received', [value, 'none' in value, value.bytes instanceof Uint8Array, value.deep[0].buffer instanceof ArrayBuffer]);
     })`;
@@ -110,10 +119,16 @@ it('tells the true address of a sender, and gives inner documents and strangers 
   await window.page.load('vexel://app/frames.html');
   await expect(inPage(`bridge.invoke('who')`)).resolves.toBe('vexel://app/frames.html');
   await expect(inPage(`frames[0].bridge.invoke('who')`)).rejects.toThrow('no connection');
-  await expect(inPage(`Object.getOwnPropertyNames(globalThis).concat(Object.getOwnPropertyNames(frames[0])).filter((name) => /shell/i.test(name))`)).resolves.toEqual([]);
+  await expect(
+    inPage(
+      `Object.getOwnPropertyNames(globalThis).concat(Object.getOwnPropertyNames(frames[0])).filter((name) => /shell/i.test(name))`,
+    ),
+  ).resolves.toEqual([]);
   await expect(inPage(`document.images[0].decode().then(() => document.images[0].naturalWidth)`)).resolves.toBe(1);
 
-  const stranger = createServer((_request, response) => response.setHeader('content-type', 'text/html').end('<p>hello')).listen(0, '127.0.0.1');
+  const stranger = createServer((_request, response) =>
+    response.setHeader('content-type', 'text/html').end('<p>hello'),
+  ).listen(0, '127.0.0.1');
   await new Promise((ready) => stranger.once('listening', ready));
   const address = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}/`;
   await window.page.load(address);
@@ -169,8 +184,12 @@ describe('what the user does', () => {
     await user.locator('#other').click();
     await expect.poll(() => window.page.getUrl()).toBe('vexel://app/other.html');
     expect(asked).toEqual([
-      'go https://example.com/page', 'open https://example.com/page', 'open vexel://app/other.html', 'open https://example.org/',
-      'go mailto:a@example.com', 'go vexel://app/other.html',
+      'go https://example.com/page',
+      'open https://example.com/page',
+      'open vexel://app/other.html',
+      'open https://example.org/',
+      'go mailto:a@example.com',
+      'go vexel://app/other.html',
     ]);
     expect(user.context().pages()).toHaveLength(1);
     for (const stop of stops) stop();
@@ -180,9 +199,15 @@ describe('what the user does', () => {
   it('opens nothing for a file that is dropped where the page takes none', async () => {
     const devTools = await user.context().newCDPSession(user);
     const data = { items: [], files: [`${test.dir}/bridge.js`], dragOperationsMask: 1 };
-    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) await devTools.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data });
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await devTools.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data });
     await delay(500);
-    expect(user.context().pages().map((page) => page.url())).toEqual(['https://app.vexel.localhost/index.html']);
+    expect(
+      user
+        .context()
+        .pages()
+        .map((page) => page.url()),
+    ).toEqual(['https://app.vexel.localhost/index.html']);
   });
 
   it('draws the context menu that the application gives, and runs what is chosen', async () => {
@@ -196,7 +221,12 @@ describe('what the user does', () => {
     const { x, y } = (await user.locator('textarea').boundingBox())!;
     await user.mouse.click(x + 15, y + 10, { button: 'right' });
     await expect.poll(() => requests).toHaveLength(1);
-    expect(requests[0]).toMatchObject({ isEditable: true, selectionText: 'some text', pageUrl: 'vexel://app/index.html', inputKind: 'mouse' });
+    expect(requests[0]).toMatchObject({
+      isEditable: true,
+      selectionText: 'some text',
+      pageUrl: 'vexel://app/index.html',
+      inputKind: 'mouse',
+    });
     await user.locator('html > div').waitFor({ state: 'attached' });
     for (const key of ['ArrowUp', 'Enter']) await user.keyboard.press(key);
     await expect.poll(() => inPage(`document.querySelector('textarea').value`)).toBe('');
@@ -207,7 +237,11 @@ describe('what the user does', () => {
   it('chooses with a click, but not with the one that opens the menu in a corner of the window', async () => {
     const chosen = vi.fn();
     const stop = window.page.on('context-menu', (request) => {
-      shell.menus.popup(window, ['One', 'Two', 'Three'].map((label) => ({ label, click: chosen })), request);
+      shell.menus.popup(
+        window,
+        ['One', 'Two', 'Three'].map((label) => ({ label, click: chosen })),
+        request,
+      );
     });
     const [width, height] = (await inPage('[innerWidth, innerHeight]')) as [number, number];
     await user.mouse.move(width - 40, height - 30);
@@ -226,7 +260,9 @@ describe('what the user does', () => {
     const devTools = await user.context().newCDPSession(user);
     const { result } = await devTools.send('Runtime.evaluate', { expression: `document.querySelector('input')` });
     await devTools.send('DOM.setFileInputFiles', { files: [`${test.dir}/bridge.js`], objectId: result.objectId! });
-    await expect(inPage(`bridge.pathForFile(document.querySelector('input').files[0])`)).resolves.toBe(`${test.dir}/bridge.js`);
+    await expect(inPage(`bridge.pathForFile(document.querySelector('input').files[0])`)).resolves.toBe(
+      `${test.dir}/bridge.js`,
+    );
     await expect(inPage(`bridge.pathForFile(new File(['x'], 'made.txt'))`)).resolves.toBe('');
   });
 });

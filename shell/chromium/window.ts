@@ -127,7 +127,13 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     // Awaited below, unless the window goes before that.
     connected.catch(() => {});
     const takeBody = (path: string) => this.page.takeBody(path);
-    const requests = new RequestServer(this.context.schemes, this.context.devServerUrl, connected, takeBody, this.context.warn);
+    const requests = new RequestServer(
+      this.context.schemes,
+      this.context.devServerUrl,
+      connected,
+      takeBody,
+      this.context.warn,
+    );
     requests.serve(session);
     this.watchInnerDocuments(session, requests);
     session.on('Page.lifecycleEvent', ({ name }) => {
@@ -154,7 +160,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
       requests.serve(inner);
       if ((targetInfo as TargetInfo).type === 'iframe') {
         inner.tell('Page.enable');
-        inner.tell('Page.addScriptToEvaluateOnNewDocument', { source: this.context.bridgeScript, runImmediately: true });
+        inner.tell('Page.addScriptToEvaluateOnNewDocument', {
+          source: this.context.bridgeScript,
+          runImmediately: true,
+        });
       }
       this.watchInnerDocuments(inner, requests);
       inner.tell('Runtime.runIfWaitingForDebugger');

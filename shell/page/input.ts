@@ -16,8 +16,20 @@ const MAC_WITH_OPTION = new Set([...'bcijpu']);
 /** On macOS these belong to every application: hide, minimise, close. */
 const MAC_KEEPS = new Set(['h', 'm', 'w']);
 const BROWSER_KEYS = new Set([
-  'f1', 'f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12',
-  'browserback', 'browserforward', 'browserrefresh', 'browserhome', 'browsersearch', 'browserfavorites',
+  'f1',
+  'f3',
+  'f5',
+  'f6',
+  'f7',
+  'f10',
+  'f11',
+  'f12',
+  'browserback',
+  'browserforward',
+  'browserrefresh',
+  'browserhome',
+  'browsersearch',
+  'browserfavorites',
 ]);
 const WITH_ALT = new Set(['arrowleft', 'arrowright', 'home', 'd', 'e', 'f']);
 
@@ -52,10 +64,14 @@ function matches(shortcut: Shortcut, event: KeyboardEvent): boolean {
 export function guardInput(port: Port | undefined): void {
   guardKeys(port);
   guardDrops();
-  afterPage('contextmenu', () => true, (event) => {
-    event.preventDefault();
-    port?.send('#context-menu', describeMenuRequest(event));
-  });
+  afterPage(
+    'contextmenu',
+    () => true,
+    (event) => {
+      event.preventDefault();
+      port?.send('#context-menu', describeMenuRequest(event));
+    },
+  );
   if (port) {
     guardLinks(port);
     reportWindow(port);
@@ -78,11 +94,15 @@ function guardKeys(port: Port | undefined): void {
     true,
   );
   const find = (event: KeyboardEvent) => watched.find((one) => !one.first && matches(one, event));
-  afterPage('keydown', (event) => isBrowserKey(event) || find(event) !== undefined, (event) => {
-    event.preventDefault();
-    const shortcut = find(event);
-    if (shortcut) port?.send('#shortcut', shortcut.id);
-  });
+  afterPage(
+    'keydown',
+    (event) => isBrowserKey(event) || find(event) !== undefined,
+    (event) => {
+      event.preventDefault();
+      const shortcut = find(event);
+      if (shortcut) port?.send('#shortcut', shortcut.id);
+    },
+  );
 }
 
 /** A file or link that is dropped where nothing takes it would replace the page. */
@@ -129,7 +149,12 @@ function guardLinks(port: Port): void {
 function reportWindow(port: Port): void {
   const dark = matchMedia('(prefers-color-scheme: dark)');
   const report = () => {
-    const seen: WindowReport = { focused: document.hasFocus(), dark: dark.matches, width: innerWidth, height: innerHeight };
+    const seen: WindowReport = {
+      focused: document.hasFocus(),
+      dark: dark.matches,
+      width: innerWidth,
+      height: innerHeight,
+    };
     port.send('#window', seen);
   };
   for (const type of ['focus', 'blur', 'resize', 'pagehide'] as const) window.addEventListener(type, report);
@@ -140,7 +165,9 @@ function reportWindow(port: Port): void {
 // --- What lies under the pointer
 
 function linkAt(event: MouseEvent): HTMLAnchorElement | undefined {
-  return event.composedPath().find((node): node is HTMLAnchorElement => node instanceof HTMLAnchorElement && node.href !== '');
+  return event
+    .composedPath()
+    .find((node): node is HTMLAnchorElement => node instanceof HTMLAnchorElement && node.href !== '');
 }
 
 type Field = HTMLInputElement | HTMLTextAreaElement;

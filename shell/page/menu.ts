@@ -19,7 +19,15 @@ const STYLES = `
 const MARGIN = 8;
 
 const POINTER_EVENTS = [
-  'pointerdown', 'pointermove', 'pointerup', 'mousedown', 'mouseup', 'click', 'auxclick', 'contextmenu', 'wheel',
+  'pointerdown',
+  'pointermove',
+  'pointerup',
+  'mousedown',
+  'mouseup',
+  'click',
+  'auxclick',
+  'contextmenu',
+  'wheel',
 ] as const;
 
 export function drawMenu(port: Port): void {

@@ -65,7 +65,8 @@ export function startProcess({ dir, env, args = [], maxOpenFiles }: LaunchOption
     },
   });
   let output = '';
-  for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', (text: string) => (output += text));
+  for (const stream of [child.stdout, child.stderr])
+    stream.setEncoding('utf8').on('data', (text: string) => (output += text));
   const ended = new Promise<{ code: number | null; signal: NodeJS.Signals | null }>((resolve) => {
     child.on('exit', (code, signal) => resolve({ code, signal }));
   });
@@ -86,7 +87,8 @@ export async function launch(options: LaunchOptions): Promise<Application> {
         if (page) return page;
         await browser.close();
       } catch (error) {
-        if (Date.now() > deadline || child.exitCode !== null) throw new Error(`No window.\n${output()}`, { cause: error });
+        if (Date.now() > deadline || child.exitCode !== null)
+          throw new Error(`No window.\n${output()}`, { cause: error });
       }
       await new Promise((resolve) => setTimeout(resolve, 100));
     }

@@ -24,7 +24,7 @@ it('shows a prompt at once and its reply as it grows, and keeps both on the disk
     const { nextPiece } = globalThis as unknown as { nextPiece(): void };
     const texts = new Set<string>();
     const heights = [0];
-    for (let text = ''; !text.includes('That is all.'); ) {
+    for (let text = ''; !text.includes('That is all.');) {
       await new Promise(requestAnimationFrame);
       const reply = document.querySelectorAll<HTMLElement>('[data-message-row]')[1];
       text = reply?.textContent ?? '';
@@ -41,28 +41,45 @@ it('shows a prompt at once and its reply as it grows, and keeps both on the disk
   const reply = messages(page).nth(1);
   expect(await reply.getByRole('cell').allTextContents()).toEqual(['one', '1']);
   expect(await reply.getByRole('listitem').allTextContents()).toEqual(['first', 'second']);
-  const colours = await reply.locator('pre span').evaluateAll((spans) => spans.map((span) => getComputedStyle(span).color));
+  const colours = await reply
+    .locator('pre span')
+    .evaluateAll((spans) => spans.map((span) => getComputedStyle(span).color));
   expect(new Set(colours).size).toBeGreaterThan(2);
   await reply.locator('pre').hover();
   await button(page, 'Copy code').click();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(CODE);
 
   const [session] = app.sessions();
-  expect(session?.messages.map(({ role, content }) => [role, content])).toEqual([['user', 'Show me something'], ['assistant', REPLY]]);
+  expect(session?.messages.map(({ role, content }) => [role, content])).toEqual([
+    ['user', 'Show me something'],
+    ['assistant', REPLY],
+  ]);
 });
 
 it('shows the agent’s work in its order, with its time, and folds it when it is over', async () => {
   const written = gateIn(dir());
-  const tool = (name: string, lasts: object) => ({ tool: { name, kind: 'read' as const, input: { path: `${name}.txt` }, ...lasts } });
+  const tool = (name: string, lasts: object) => ({
+    tool: { name, kind: 'read' as const, input: { path: `${name}.txt` }, ...lasts },
+  });
   const app = await start({
-    prompts: [[{ think: 'Which file was it?' }, { say: 'I look.' }, tool('read', { ms: 600 }), tool('write', { gate: written.file }), { say: 'Found it.' }]],
+    prompts: [
+      [
+        { think: 'Which file was it?' },
+        { say: 'I look.' },
+        tool('read', { ms: 600 }),
+        tool('write', { gate: written.file }),
+        { say: 'Found it.' },
+      ],
+    ],
   });
   const { page } = app;
   await send(page, 'Look it up');
   await button(page, 'Writing').waitFor();
   await page.getByText(/^[1-9]\d?s$/).waitFor();
   const text = await page.getByRole('region', { name: 'Conversation' }).innerText();
-  const order = ['Look it up', 'Thought', 'I look.', 'Read', 'read.txt', 'Writing', 'write.txt'].map((part) => text.indexOf(part));
+  const order = ['Look it up', 'Thought', 'I look.', 'Read', 'read.txt', 'Writing', 'write.txt'].map((part) =>
+    text.indexOf(part),
+  );
   expect(order).toEqual(order.filter((at) => at >= 0).sort((a, b) => a - b));
 
   written.open();
@@ -75,7 +92,9 @@ it('shows the agent’s work in its order, with its time, and folds it when it i
 
 it('asks before a command runs, shows its output as it comes, and can ask twice at the same moment', async () => {
   const gate = gateIn(dir());
-  const app = await start({ prompts: [[{ run: `echo started && ${gate.command} && echo done` }, { say: 'The command has run.' }]] });
+  const app = await start({
+    prompts: [[{ run: `echo started && ${gate.command} && echo done` }, { say: 'The command has run.' }]],
+  });
   const { page } = app;
   await send(page, 'Run it');
   await page.getByText('requests permission').waitFor();
@@ -102,7 +121,9 @@ it('leaves the text where the eye is while a long reply streams on, and brings i
   const [scrolled, returned] = [gateIn(dir()), gateIn(dir())];
   const text = markdown(12_000);
   const part = (from: number, to?: number) => ({ say: text.slice(from, to), delayMs: 8 });
-  const app = await start({ prompts: [[part(0, 4000), { gate: scrolled.file }, part(4000, 10_000), { gate: returned.file }, part(10_000)]] });
+  const app = await start({
+    prompts: [[part(0, 4000), { gate: scrolled.file }, part(4000, 10_000), { gate: returned.file }, part(10_000)]],
+  });
   const { page } = app;
   await send(page, 'Tell me much');
   await page.getByRole('heading', { name: /^5\./ }).waitFor();
@@ -127,7 +148,8 @@ it('leaves the text where the eye is while a long reply streams on, and brings i
   });
   expect(moved).toBeLessThan(1);
 
-  const fromEnd = () => conversation.evaluate((element) => element.scrollHeight - element.clientHeight - element.scrollTop);
+  const fromEnd = () =>
+    conversation.evaluate((element) => element.scrollHeight - element.clientHeight - element.scrollTop);
   await button(page, 'Scroll to bottom').click();
   await expect.poll(fromEnd).toBeLessThan(100);
   returned.open();

@@ -23,7 +23,9 @@ it('stays usable during 100,000 tokens in ten seconds, and keeps every one', asy
 
   await turnEnded(page);
   const text = tokens(100_000).join('');
-  await page.getByText(`message truncated — showing 64,000 of ${text.length.toLocaleString('en-US')} characters`).waitFor();
+  await page
+    .getByText(`message truncated — showing 64,000 of ${text.length.toLocaleString('en-US')} characters`)
+    .waitFor();
   // Compared as a whole: a diff of such texts would take minutes.
   expect(app.sessions()[0]?.messages.at(-1)?.content === text).toBe(true);
 });

@@ -25,7 +25,9 @@ it('sends queued prompts one by one, and keeps them when the application is kill
   app = await start();
   page = app.page;
   await button(page, '2 queued').click();
-  expect(await page.getByRole('list', { name: 'Queued messages' }).locator('li > span:first-child').allTextContents()).toEqual(['Three', 'Four']);
+  expect(
+    await page.getByRole('list', { name: 'Queued messages' }).locator('li > span:first-child').allTextContents(),
+  ).toEqual(['Three', 'Four']);
   expect(app.prompts()).toEqual(['Zero', 'One', 'Two']);
 });
 
@@ -40,7 +42,11 @@ it('steers a running turn, and gives back what the agent had not taken up when i
   gate.open();
   await page.getByText('I take this into account: Mind the gap').waitFor();
   await turnEnded(page);
-  expect(await messages(page).filter({ hasText: /^Mind the gap$/ }).count()).toBe(1);
+  expect(
+    await messages(page)
+      .filter({ hasText: /^Mind the gap$/ })
+      .count(),
+  ).toBe(1);
 
   await send(page, '/script hang');
   await stopButton(page).waitFor();
@@ -53,7 +59,11 @@ it('steers a running turn, and gives back what the agent had not taken up when i
   await stopButton(page).click();
   await turnEnded(page);
   await expect.poll(() => promptField(page).innerText()).toBe('First\nSecond\nThird');
-  expect(await messages(page).filter({ hasText: /First|Second/ }).count()).toBe(0);
+  expect(
+    await messages(page)
+      .filter({ hasText: /First|Second/ })
+      .count(),
+  ).toBe(0);
 });
 
 it('runs the next prompt with the model and mode that were chosen during a turn, also after a restart', async () => {
@@ -107,7 +117,9 @@ it('gives the agent files that were picked, pasted and dropped, and refuses what
   await attached('notes.txt');
   await promptField(page).evaluate((field, data) => {
     const clipboardData = new DataTransfer();
-    clipboardData.items.add(new File([Uint8Array.from(atob(data), (char) => char.charCodeAt(0))], 'image.png', { type: 'image/png' }));
+    clipboardData.items.add(
+      new File([Uint8Array.from(atob(data), (char) => char.charCodeAt(0))], 'image.png', { type: 'image/png' }),
+    );
     field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
   }, PICTURE.toString('base64'));
   await attached('image.png');
@@ -116,7 +128,8 @@ it('gives the agent files that were picked, pasted and dropped, and refuses what
   const cdp = await page.context().newCDPSession(page);
   const drop = async (...files: string[]) => {
     const data = { items: [], files, dragOperationsMask: 1 };
-    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) await cdp.send('Input.dispatchDragEvent', { type, x: x + 9, y: y + 9, data });
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await cdp.send('Input.dispatchDragEvent', { type, x: x + 9, y: y + 9, data });
   };
   await drop(file('folder/plan.md', '# Plan'));
   await attached('plan.md');

@@ -83,7 +83,9 @@ it('gives a prompt back to someone who is not signed in, and says so', async () 
 
 it('asks again after the page has crashed, and shows the call going on', async () => {
   const gate = gateIn(dir());
-  const app = await start({ prompts: [[{ run: `expr 6 \\* 700 && ${gate.command}` }, { say: 'The command has run.' }]] });
+  const app = await start({
+    prompts: [[{ run: `expr 6 \\* 700 && ${gate.command}` }, { say: 'The command has run.' }]],
+  });
   let { page } = app;
   await send(page, 'Calculate');
   await button(page, 'Allow once').waitFor();
@@ -107,5 +109,8 @@ it('ends during a reply with an agent that does not, and keeps what was said', a
   await page.getByText('3 4 5').waitFor();
   expect(await app.quit()).toEqual({ code: 0, signal: null });
   expect(await leftovers(dir())).toEqual([]);
-  expect(app.sessions()[0]?.messages.at(-1)).toMatchObject({ role: 'assistant', content: expect.stringContaining('3 4 5') as string });
+  expect(app.sessions()[0]?.messages.at(-1)).toMatchObject({
+    role: 'assistant',
+    content: expect.stringContaining('3 4 5') as string,
+  });
 });

@@ -52,22 +52,37 @@ async function launchChat(dir: string, script: Script, { env, maxOpenFiles }: Om
   const scriptFile = path.join(dir, 'script.json');
   const setScript = (next: Script) => writeFileSync(scriptFile, JSON.stringify({ delayMs: 2, ...next }));
   setScript(script);
-  const app = await launch({ dir, maxOpenFiles, env: { VEXEL_SCRIPT: scriptFile, VEXEL_SCRIPT_RECORD: record, ...env } });
+  const app = await launch({
+    dir,
+    maxOpenFiles,
+    env: { VEXEL_SCRIPT: scriptFile, VEXEL_SCRIPT_RECORD: record, ...env },
+  });
   const received = (): AgentMessage[] =>
-    existsSync(record) ? readFileSync(record, 'utf8').split('\n').filter(Boolean).map((line) => JSON.parse(line) as AgentMessage) : [];
+    existsSync(record)
+      ? readFileSync(record, 'utf8')
+          .split('\n')
+          .filter(Boolean)
+          .map((line) => JSON.parse(line) as AgentMessage)
+      : [];
   return {
     ...app,
     /** From now on, for agents that run already too. */
     setScript,
     received,
     /** The texts of the prompts that reached the agent. */
-    prompts: () => received().flatMap(({ method, params }) => (method === 'session/prompt' ? [String(params?.prompt?.[0]?.text)] : [])),
+    prompts: () =>
+      received().flatMap(({ method, params }) =>
+        method === 'session/prompt' ? [String(params?.prompt?.[0]?.text)] : [],
+      ),
     sessions: () => storedSessions(app),
     /** The agent's own log of the chat that has this title. */
     logOf(title: string): string {
       const { cwd = '', acpSessionId } = storedSessions(app).find((session) => session.title === title) ?? {};
       const folder = path.join(app.home, '.config/vexel/harness/sessions', encodeCwdDir(cwd));
-      return path.join(folder, readdirSync(folder).find((name) => name.endsWith(`${acpSessionId}.jsonl`))!);
+      return path.join(
+        folder,
+        readdirSync(folder).find((name) => name.endsWith(`${acpSessionId}.jsonl`))!,
+      );
     },
   };
 }

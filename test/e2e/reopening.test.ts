@@ -90,24 +90,32 @@ const KILLS = Number(process.env.VEXEL_TEST_KILLS ?? 5);
 /** From the prompt to a little after the end of its turn. */
 const TURN_MS = 1_800;
 
-it('loses no prompt and nothing that the agent has logged, at whatever moment of a turn it is killed', async () => {
-  let app = await start();
-  await beginChats(app.page, 'Begin');
-  for (let kill = 0; kill < KILLS; kill++) {
-    const steps: Step[] = [{ say: `Early ${kill}.` }, { tool: { name: 'read', kind: 'read', ms: 400 } }, { say: `Late ${kill}.` }];
-    // The second prompt of the first agent, the first one of all others.
-    app.setScript({ prompts: [steps, steps] });
-    await send(app.page, `Prompt ${kill}.`);
-    await delay(((kill + Math.random()) / KILLS) * TURN_MS);
-    app.process.kill('SIGKILL');
-    await app.ended;
+it(
+  'loses no prompt and nothing that the agent has logged, at whatever moment of a turn it is killed',
+  async () => {
+    let app = await start();
+    await beginChats(app.page, 'Begin');
+    for (let kill = 0; kill < KILLS; kill++) {
+      const steps: Step[] = [
+        { say: `Early ${kill}.` },
+        { tool: { name: 'read', kind: 'read', ms: 400 } },
+        { say: `Late ${kill}.` },
+      ];
+      // The second prompt of the first agent, the first one of all others.
+      app.setScript({ prompts: [steps, steps] });
+      await send(app.page, `Prompt ${kill}.`);
+      await delay(((kill + Math.random()) / KILLS) * TURN_MS);
+      app.process.kill('SIGKILL');
+      await app.ended;
 
-    app = await start();
-    await replyTo(app.page, 'Begin').waitFor({ state: 'attached' });
-    expect(app.sessions()).toHaveLength(1);
-    const logged = readFileSync(app.logOf('Begin'), 'utf8').match(/(Early|Late) \d+\./g) ?? [];
-    const shown = (await conversation(app.page).textContent()) ?? '';
-    const times = (text: string) => shown.split(text).length - 1;
-    expect([...app.prompts().slice(1), ...logged].filter((text) => times(text) !== 1)).toEqual([]);
-  }
-}, 60_000 + KILLS * 15_000);
+      app = await start();
+      await replyTo(app.page, 'Begin').waitFor({ state: 'attached' });
+      expect(app.sessions()).toHaveLength(1);
+      const logged = readFileSync(app.logOf('Begin'), 'utf8').match(/(Early|Late) \d+\./g) ?? [];
+      const shown = (await conversation(app.page).textContent()) ?? '';
+      const times = (text: string) => shown.split(text).length - 1;
+      expect([...app.prompts().slice(1), ...logged].filter((text) => times(text) !== 1)).toEqual([]);
+    }
+  },
+  60_000 + KILLS * 15_000,
+);

@@ -58,7 +58,10 @@ it('lists ten thousand chats although only 1,024 files may be open', async () =>
     const session = store.create({ scope: 'chat', title: `Chat ${age}`, cwd: dir() });
     const time = new Date(Date.now() - age * 3_600_000).toISOString();
     const messages = [{ role: 'user', content: `The prompt of chat ${age}` }];
-    writeFileSync(store.filePath(session.id), JSON.stringify({ ...session, createdAt: time, updatedAt: time, messages }));
+    writeFileSync(
+      store.filePath(session.id),
+      JSON.stringify({ ...session, createdAt: time, updatedAt: time, messages }),
+    );
   }
 
   const { page } = await start({}, { maxOpenFiles: 1024 });

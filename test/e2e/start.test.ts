@@ -3,7 +3,14 @@ import { chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, w
 import path from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { useTempDir } from '../support/tempDir';
-import { type Application, launch as launchApplication, type LaunchOptions, leftovers, SCRIPTED_AGENT, startProcess } from './application';
+import {
+  type Application,
+  launch as launchApplication,
+  type LaunchOptions,
+  leftovers,
+  SCRIPTED_AGENT,
+  startProcess,
+} from './application';
 
 const dir = useTempDir();
 const clean = { code: 0, signal: null };
@@ -30,7 +37,9 @@ test('starts with one window, answers its own page alone, writes its log as JSON
   expect(await app.page.evaluate(() => globalThis.vexel.ping())).toEqual({ ok: false, error: refusal });
   expect(await app.quit()).toEqual(clean);
   const lines = readFileSync(path.join(app.dataDir, 'logs/main.log'), 'utf8').trim().split('\n');
-  expect(lines.map((line) => JSON.parse(line) as { scope: string }).some(({ scope }) => scope === 'startup')).toBe(true);
+  expect(lines.map((line) => JSON.parse(line) as { scope: string }).some(({ scope }) => scope === 'startup')).toBe(
+    true,
+  );
   expect(await leftovers(dir())).toEqual([]);
 });
 
@@ -80,10 +89,16 @@ test('follows edits of the configuration file, and says why a broken one cannot 
   const file = path.join(app.dataDir, 'config.json');
   const original = readFileSync(file, 'utf8');
   writeFileSync(file, JSON.stringify({ ...JSON.parse(original), debug: true }));
-  await expect.poll(() => app.page.evaluate(async () => {
-    const reply = await globalThis.vexel.getConfig();
-    return reply.ok && reply.data.debug;
-  }), { timeout: 1_500 }).toBe(true);
+  await expect
+    .poll(
+      () =>
+        app.page.evaluate(async () => {
+          const reply = await globalThis.vexel.getConfig();
+          return reply.ok && reply.data.debug;
+        }),
+      { timeout: 1_500 },
+    )
+    .toBe(true);
 
   writeFileSync(file, '{ "debug": tru');
   await heading(app, 'The configuration file can’t be read').waitFor();
@@ -117,7 +132,8 @@ test('ends with its window, and when the window’s program is frozen, leaving n
   expect(await closed.ended).toEqual(clean);
 
   const frozen = await launch({ dir: dir() });
-  for (const line of await leftovers(path.join(dir(), 'data', 'window'))) process.kill(Number.parseInt(line, 10), 'SIGSTOP');
+  for (const line of await leftovers(path.join(dir(), 'data', 'window')))
+    process.kill(Number.parseInt(line, 10), 'SIGSTOP');
   expect(await frozen.quit()).toEqual(clean);
   expect(await leftovers(dir())).toEqual([]);
 });

@@ -49,6 +49,9 @@ it('marks a chat whose prompt came back, and leaves the focus with a name that i
   await promptField(page).getByText('Refused').waitFor();
   await page.keyboard.type(' name');
   await page.keyboard.press('Enter');
-  await page.getByRole('tab', { name: 'A new name' }).getByRole('img', { name: /^Recovered draft/ }).waitFor();
+  await page
+    .getByRole('tab', { name: 'A new name' })
+    .getByRole('img', { name: /^Recovered draft/ })
+    .waitFor();
   expect(await promptField(page).textContent()).toBe('Refused');
 });

@@ -12,7 +12,10 @@ function emits() {
 }
 
 /** `answers` are the members that the code under test reads; change them at any time. */
-export function fakeWindow<Answers extends object, PageAnswers extends object>(answers: Answers, pageAnswers: PageAnswers) {
+export function fakeWindow<Answers extends object, PageAnswers extends object>(
+  answers: Answers,
+  pageAnswers: PageAnswers,
+) {
   const page = Object.assign(pageAnswers, emits());
   const window = Object.assign(answers, emits(), { page });
   return window as typeof window & AppWindow & { page: Page };

@@ -3,7 +3,13 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
-import { type IpcResult, type OperationName, type OperationReply, type Operations, PAYLOADS } from '@/bridge/operations';
+import {
+  type IpcResult,
+  type OperationName,
+  type OperationReply,
+  type Operations,
+  PAYLOADS,
+} from '@/bridge/operations';
 import { composeApp, type CompositionRoot } from '@/main/core/composition';
 import { shutdownSteps } from '@/main/core/shutdown';
 import { runStartupMaintenance } from '@/main/core/startupMaintenance';
@@ -40,7 +46,10 @@ export async function startMainProcess(dir: string, script: Script = {}): Promis
     for (const look of waiting) look();
   };
   const handlers = new Map<string, Parameters<Channels['handle']>[1]>();
-  const channels = { handle: (name: string, handler: never) => void handlers.set(name, handler), on: () => () => {} } as Channels;
+  const channels = {
+    handle: (name: string, handler: never) => void handlers.set(name, handler),
+    on: () => () => {},
+  } as Channels;
   const nothing = () => Promise.resolve();
   const shell = {
     store: fileStore(path.join(dir, 'store.json')),
@@ -48,7 +57,11 @@ export async function startMainProcess(dir: string, script: Script = {}): Promis
     dialogs: { showOpenDialog: async () => [], showErrorBox: nothing },
   } as unknown as Shell;
   const root = composeApp({ shell, emit, resourcesPath: dir });
-  registerIpcHandlers({ ...root, channels, appearanceTracker: { getAppearance: () => 'dark', start() {}, dispose() {} } });
+  registerIpcHandlers({
+    ...root,
+    channels,
+    appearanceTracker: { getAppearance: () => 'dark', start() {}, dispose() {} },
+  });
   await runStartupMaintenance(root, shell.dialogs);
   await root.sessionManager.restoreTabState();
 

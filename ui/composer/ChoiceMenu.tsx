@@ -2,7 +2,12 @@
 import { Check, ChevronDown } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '@/ui/foundation/kit/DropdownMenu';
 import { keepNewFocus } from '@/ui/foundation/kit/keepNewFocus';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 

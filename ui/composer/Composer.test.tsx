@@ -43,7 +43,12 @@ function compose(props: Partial<ComposerProps>) {
     called,
     change: (more: Partial<ComposerProps>) => rerender(element(more)),
     press: (modifier: KeyboardEventInit = {}) =>
-      act(async () => void editorRef.current!.getEditor().dispatchCommand(KEY_ENTER_COMMAND, new KeyboardEvent('keydown', { key: 'Enter', ...modifier }))),
+      act(
+        async () =>
+          void editorRef
+            .current!.getEditor()
+            .dispatchCommand(KEY_ENTER_COMMAND, new KeyboardEvent('keydown', { key: 'Enter', ...modifier })),
+      ),
   };
 }
 
@@ -55,7 +60,12 @@ it.each([
   { name: '⌘Enter', props: {}, key: { metaKey: true }, called: ['steer'] },
   { name: 'Enter that steers', props: { keyBinding: steerFirst }, key: {}, called: ['steer'] },
   { name: 'Ctrl+Enter that queues', props: { keyBinding: steerFirst }, key: { ctrlKey: true }, called: ['submit'] },
-  { name: 'Ctrl+Enter where nothing can be steered', props: { onSteer: undefined }, key: { ctrlKey: true }, called: ['submit'] },
+  {
+    name: 'Ctrl+Enter where nothing can be steered',
+    props: { onSteer: undefined },
+    key: { ctrlKey: true },
+    called: ['submit'],
+  },
   { name: 'Enter without words', props: { value: ' \n' }, key: {}, called: [] },
   { name: 'Enter while the turn is being stopped', props: { canSubmit: false }, key: {}, called: [] },
   { name: 'Enter in a disabled composer', props: { disabled: true }, key: {}, called: [] },
@@ -104,23 +114,40 @@ it('attaches one file after the other under names of their own, and sends nothin
 it('takes only images from the clipboard and names the rest', async () => {
   const attached: string[] = [];
   compose({ onAttachFile: async (_file, name) => void attached.push(name) as undefined });
-  const files = [new File(['1'], 'plan.pdf', { type: 'application/pdf' }), new File(['2'], 'shot.png', { type: 'image/png' })];
-  await act(async () => void fireEvent.paste(screen.getByRole('textbox'), { clipboardData: { files, getData: () => '' } }));
+  const files = [
+    new File(['1'], 'plan.pdf', { type: 'application/pdf' }),
+    new File(['2'], 'shot.png', { type: 'image/png' }),
+  ];
+  await act(
+    async () => void fireEvent.paste(screen.getByRole('textbox'), { clipboardData: { files, getData: () => '' } }),
+  );
   expect(toast.mock.calls).toEqual([['error', 'Only images can be pasted into the conversation (plan.pdf).']]);
   expect(attached).toEqual(['shot.png']);
 });
 
 it('empties the composer of a new chat at once, and brings a prompt back that made none', async () => {
-  globalThis.vexel = { onMessage: () => () => {}, getConfig: async () => ({ ok: true, data: {} }) } as unknown as VexelApi;
+  globalThis.vexel = {
+    onMessage: () => () => {},
+    getConfig: async () => ({ ok: true, data: {} }),
+  } as unknown as VexelApi;
   const draft = composeDraft(useChatStore);
   draft.setText(' first words ');
   draft.attach({ path: 'a.md', content: '' });
   let fail = (_error: Error) => {};
   const onSubmit = vi.fn(() => new Promise<void>((_resolve, reject) => (fail = reject)));
-  render(<ChatModeSessionProvider><EmptyStateComposer mode="chat" onSubmit={onSubmit} /></ChatModeSessionProvider>);
+  render(
+    <ChatModeSessionProvider>
+      <EmptyStateComposer mode="chat" onSubmit={onSubmit} />
+    </ChatModeSessionProvider>,
+  );
   await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
-  expect(onSubmit).toHaveBeenCalledWith(expect.objectContaining({ description: 'first words', attachments: [{ path: 'a.md', content: '' }] }));
-  expect([draft.read(), screen.getByRole('status').textContent]).toEqual([{ text: '', attachments: [] }, 'Preparing your session…']);
+  expect(onSubmit).toHaveBeenCalledWith(
+    expect.objectContaining({ description: 'first words', attachments: [{ path: 'a.md', content: '' }] }),
+  );
+  expect([draft.read(), screen.getByRole('status').textContent]).toEqual([
+    { text: '', attachments: [] },
+    'Preparing your session…',
+  ]);
   act(() => draft.setText('typed since'));
   await act(async () => fail(new Error('Failed to create conversation')));
   expect(draft.read()).toEqual({ text: ' first words \ntyped since', attachments: [{ path: 'a.md', content: '' }] });
@@ -133,7 +160,10 @@ it('offers the permission modes of the agent and reports only a change', async (
   const onChange = vi.fn();
   const { rerender } = render(<PermissionModeSelector value="plan" onChange={onChange} />);
   expect(screen.getByRole('button').textContent).toBe('Loading modes…');
-  const permissionModes = [{ id: 'default', name: 'Ask' }, { id: 'plan', name: 'Plan' }];
+  const permissionModes = [
+    { id: 'default', name: 'Ask' },
+    { id: 'plan', name: 'Plan' },
+  ];
   act(() => useSessionConfigStore.getState().applyEvent({ type: 'globalCapabilities', permissionModes }));
   expect(screen.getByRole('button').title).toBe('Mode: Plan');
   for (const mode of ['Plan', 'Ask']) {
@@ -145,5 +175,8 @@ it('offers the permission modes of the agent and reports only a change', async (
   fireEvent.keyDown(screen.getByRole('button'), { key: 'Enter' });
   expect(await screen.findAllByRole('menuitem')).toHaveLength(2);
   rerender(<PermissionModeSelector value="gone" onChange={onChange} disabled />);
-  expect([screen.queryAllByRole('menuitem').length, screen.getByRole('button').textContent]).toEqual([0, 'Select mode']);
+  expect([screen.queryAllByRole('menuitem').length, screen.getByRole('button').textContent]).toEqual([
+    0,
+    'Select mode',
+  ]);
 });

@@ -1,7 +1,11 @@
 // The prompt box of every session screen. Its host owns the draft, the attachments and what becomes of a prompt; the
 // composer owns the text field, its keys, and the ways in which files get in.
 import { memo, useCallback, useImperativeHandle, useRef, type ReactNode, type Ref } from 'react';
-import { COMPOSER_GESTURE_BINDINGS, type ComposerGestureBinding, DEFAULT_COMPOSER_GESTURE } from '@/shared/constants/preferences';
+import {
+  COMPOSER_GESTURE_BINDINGS,
+  type ComposerGestureBinding,
+  DEFAULT_COMPOSER_GESTURE,
+} from '@/shared/constants/preferences';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 import type { SessionScope, SessionUsage } from '@/shared/types/session';
@@ -73,11 +77,39 @@ const isImageFile = ({ name, type }: File): boolean => isSupportedImagePath(name
 
 export function Composer(props: ComposerProps) {
   const {
-    scope, sessionId, className, editorRef, title = 'Prompt input', placeholder = 'Ask anything…', autoFocus, compact = false,
-    value = '', onChange, onSubmit, onSteer, onAbort, canSubmit = true, disabled = false, isStreaming = false, queueing = false,
-    steeringSupported = false, keyBinding = COMPOSER_GESTURE_BINDINGS[DEFAULT_COMPOSER_GESTURE],
-    model, models, modelTurnPair, isModelTurnPending, onModelChange, permissionMode, permissionModes, onPermissionModeChange,
-    attachments = NO_ATTACHMENTS, onAttachFile, onRemoveAttachment, header, contextUsage, showContextGauge = false,
+    scope,
+    sessionId,
+    className,
+    editorRef,
+    title = 'Prompt input',
+    placeholder = 'Ask anything…',
+    autoFocus,
+    compact = false,
+    value = '',
+    onChange,
+    onSubmit,
+    onSteer,
+    onAbort,
+    canSubmit = true,
+    disabled = false,
+    isStreaming = false,
+    queueing = false,
+    steeringSupported = false,
+    keyBinding = COMPOSER_GESTURE_BINDINGS[DEFAULT_COMPOSER_GESTURE],
+    model,
+    models,
+    modelTurnPair,
+    isModelTurnPending,
+    onModelChange,
+    permissionMode,
+    permissionModes,
+    onPermissionModeChange,
+    attachments = NO_ATTACHMENTS,
+    onAttachFile,
+    onRemoveAttachment,
+    header,
+    contextUsage,
+    showContextGauge = false,
   } = props;
   const editor = useRef<RichEditorHandle>(null);
   useImperativeHandle(editorRef, () => editor.current!);
@@ -220,7 +252,12 @@ const ComposerAttachmentsRow = memo(function ComposerAttachmentsRow({
         <AttachmentThumb key={image.path} attachment={image} number={index + 1} onRemove={onRemove} />
       ))}
       {textAttachments.map((file) => (
-        <FileAttachmentPill key={file.path} attachment={file} displayedAttachments={textAttachments} onRemove={onRemove} />
+        <FileAttachmentPill
+          key={file.path}
+          attachment={file}
+          displayedAttachments={textAttachments}
+          onRemove={onRemove}
+        />
       ))}
       {isAttaching && <Spinner className="text-muted-foreground" />}
     </div>

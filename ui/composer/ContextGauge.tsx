@@ -12,7 +12,11 @@ const compact = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFra
 export const formatCompact = (count: number): string => compact.format(count);
 
 const isKnown = (usage: SessionUsage | undefined): usage is SessionUsage =>
-  usage !== undefined && Number.isFinite(usage.used) && Number.isFinite(usage.size) && usage.used >= 0 && usage.size > 0;
+  usage !== undefined &&
+  Number.isFinite(usage.used) &&
+  Number.isFinite(usage.size) &&
+  usage.used >= 0 &&
+  usage.size > 0;
 
 const Ring = (props: React.SVGProps<SVGCircleElement>) => (
   <circle cx={10} cy={10} r={RADIUS} fill="none" stroke="currentColor" strokeWidth={2} {...props} />
@@ -21,7 +25,12 @@ const Ring = (props: React.SVGProps<SVGCircleElement>) => (
 export function ContextGauge({ usage }: { usage: SessionUsage | undefined }) {
   if (!isKnown(usage)) {
     return (
-      <svg aria-hidden viewBox="0 0 20 20" data-empty className="mx-1 size-5 shrink-0 @max-xs:hidden text-muted-foreground/40">
+      <svg
+        aria-hidden
+        viewBox="0 0 20 20"
+        data-empty
+        className="mx-1 size-5 shrink-0 @max-xs:hidden text-muted-foreground/40"
+      >
         <Ring />
       </svg>
     );

@@ -18,7 +18,13 @@ interface PermissionModeSelectorProps {
   permissionModes?: readonly PermissionModeInfo[];
 }
 
-export function PermissionModeSelector({ value, sessionId, onChange, disabled, permissionModes }: PermissionModeSelectorProps) {
+export function PermissionModeSelector({
+  value,
+  sessionId,
+  onChange,
+  disabled,
+  permissionModes,
+}: PermissionModeSelectorProps) {
   const offered = useSessionConfigStore((state) => selectEffectivePermissionModes(state, sessionId));
   const isLoaded = useSessionConfigStore((state) => selectPermissionModesLoaded(state, sessionId));
   const isLoading = !permissionModes && !isLoaded;

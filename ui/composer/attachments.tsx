@@ -109,7 +109,10 @@ interface FileAttachmentPillProps extends Removable {
 export function FileAttachmentPill({ attachment, displayedAttachments, onRemove, className }: FileAttachmentPillProps) {
   const name = attachmentDisplayName(attachment, displayedAttachments);
   return (
-    <span title={name} className={cn('inline-flex h-7 min-w-0 items-center gap-1.5 rounded-md border px-2 text-sm', className)}>
+    <span
+      title={name}
+      className={cn('inline-flex h-7 min-w-0 items-center gap-1.5 rounded-md border px-2 text-sm', className)}
+    >
       <FileText aria-hidden className="size-3.5 text-muted-foreground" />
       <span className="max-w-37.5 truncate">{name}</span>
       {onRemove && <RemoveButton attachment={attachment} onRemove={onRemove} className="-mr-1" />}

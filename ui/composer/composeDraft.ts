@@ -27,7 +27,8 @@ export function composeDraft(store: SessionStore, projectId?: string) {
     setText: (text: string) => setComposeDraft(key, text),
     attach: (attachment: FileAttachment) =>
       setAttachments((attachments) => [...attachments.filter(({ path }) => path !== attachment.path), attachment]),
-    detach: (path: string) => setAttachments((attachments) => attachments.filter((attachment) => attachment.path !== path)),
+    detach: (path: string) =>
+      setAttachments((attachments) => attachments.filter((attachment) => attachment.path !== path)),
     /** Empties the slot and gives what was in it. */
     take() {
       const taken = read();

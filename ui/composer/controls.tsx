@@ -11,12 +11,22 @@ import { ContextGauge } from './ContextGauge';
 import { ModelSelector } from './ModelSelector';
 import { PermissionModeSelector } from './PermissionModeSelector';
 
-interface ComposerToolbarProps
-  extends Pick<
-    ComposerProps,
-    | 'scope' | 'sessionId' | 'disabled' | 'model' | 'models' | 'modelTurnPair' | 'isModelTurnPending' | 'onModelChange'
-    | 'permissionMode' | 'permissionModes' | 'onPermissionModeChange' | 'contextUsage' | 'showContextGauge'
-  > {
+interface ComposerToolbarProps extends Pick<
+  ComposerProps,
+  | 'scope'
+  | 'sessionId'
+  | 'disabled'
+  | 'model'
+  | 'models'
+  | 'modelTurnPair'
+  | 'isModelTurnPending'
+  | 'onModelChange'
+  | 'permissionMode'
+  | 'permissionModes'
+  | 'onPermissionModeChange'
+  | 'contextUsage'
+  | 'showContextGauge'
+> {
   onFiles(files: File[]): void;
 }
 

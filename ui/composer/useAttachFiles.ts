@@ -22,7 +22,10 @@ export function useAttachFiles(attachments: readonly FileAttachment[], onAttachF
     const attachAll = async () => {
       const given: FileAttachment[] = [];
       for (const file of files) {
-        const name = makeUniqueAttachmentPath(file.name || DEFAULT_PASTED_FILE_NAME, [...latest.current.attachments, ...given]);
+        const name = makeUniqueAttachmentPath(file.name || DEFAULT_PASTED_FILE_NAME, [
+          ...latest.current.attachments,
+          ...given,
+        ]);
         given.push({ path: name });
         await latest.current.onAttachFile?.(file, name);
       }

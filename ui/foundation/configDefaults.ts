@@ -1,6 +1,11 @@
 // What the desktop configuration says about new sessions, and what holds where it is silent.
 import { CHAT_DEFAULT_MODEL_ID, CODE_DEFAULT_MODEL_ID } from '@/shared/constants/models';
-import { type ComposerGesture, DEFAULT_COMPOSER_GESTURE, DEFAULT_DIFF_VIEW, type DiffView } from '@/shared/constants/preferences';
+import {
+  type ComposerGesture,
+  DEFAULT_COMPOSER_GESTURE,
+  DEFAULT_DIFF_VIEW,
+  type DiffView,
+} from '@/shared/constants/preferences';
 import type { DesktopConfig } from '@/shared/types/config';
 import {
   type AppMode,
@@ -48,12 +53,17 @@ export function resolveCodeDefaults(config: Config): CodeDefaults {
 }
 
 /** Every mode but the chat starts its sessions as code does. */
-export function resolveModeDefaults(scope: SessionScope, codeDefaults: CodeDefaults, chatDefaults: ChatDefaults): ModeDefaults {
+export function resolveModeDefaults(
+  scope: SessionScope,
+  codeDefaults: CodeDefaults,
+  chatDefaults: ChatDefaults,
+): ModeDefaults {
   const { model, permissionMode } = scope === 'chat' ? chatDefaults : codeDefaults;
   return { model, permissionMode };
 }
 
-export const resolveDefaultMode = (config: Config): AppMode => config?.preferences?.general?.defaultMode ?? DEFAULT_APP_MODE;
+export const resolveDefaultMode = (config: Config): AppMode =>
+  config?.preferences?.general?.defaultMode ?? DEFAULT_APP_MODE;
 
 export const resolveComposerGesture = (config: Config): ComposerGesture =>
   config?.preferences?.general?.composerGesture ?? DEFAULT_COMPOSER_GESTURE;

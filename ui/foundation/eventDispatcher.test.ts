@@ -13,7 +13,13 @@ const bridge = {
   markSessionSeen: vi.fn(async () => ({ ok: true, data: undefined })),
 };
 const told: unknown[] = [];
-const word = (token: string, more = {}): MainEvent => ({ type: 'streamToken', sessionId: 's1', messageId: 'm1', token, ...more });
+const word = (token: string, more = {}): MainEvent => ({
+  type: 'streamToken',
+  sessionId: 's1',
+  messageId: 'm1',
+  token,
+  ...more,
+});
 const thought = (token: string): MainEvent => ({ type: 'thinkToken', sessionId: 's1', messageId: 'm1', token });
 const meta = (id: string, scope: string) => ({ id, scope, projectId: 'p' }) as never;
 
@@ -24,7 +30,8 @@ beforeEach(() => {
   useSessionDataStore.getState().tagScopes([{ id: 's1', scope: 'chat' }]);
   told.length = 0;
   useChatStore.setState({
-    applyEvent: (event) => told.push('token' in event ? [event.type, event.token, 'attribution' in event && event.attribution] : event.type),
+    applyEvent: (event) =>
+      told.push('token' in event ? [event.type, event.token, 'attribution' in event && event.attribution] : event.type),
   });
 });
 afterEach(() => {
@@ -37,7 +44,10 @@ it('delivers streamed text once a frame, each kind at the place of its first tok
   [word('a'), thought('b'), word('c', { attribution }), word('d', { attribution: undefined })].forEach(dispatch);
   expect(told).toEqual([]);
   vi.advanceTimersToNextFrame();
-  expect(told).toEqual([['streamToken', 'acd', attribution], ['thinkToken', 'b', false]]);
+  expect(told).toEqual([
+    ['streamToken', 'acd', attribution],
+    ['thinkToken', 'b', false],
+  ]);
 });
 
 it('delivers waiting text before any other event, and at once when it grows too long', () => {
@@ -61,7 +71,11 @@ it('has one subscription, and loses no text when it stops', () => {
 
 it('keeps later events coming when a store fails on one', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  useChatStore.setState({ applyEvent: () => { throw new Error('broken row'); } });
+  useChatStore.setState({
+    applyEvent: () => {
+      throw new Error('broken row');
+    },
+  });
   dispatch(word('a'));
   dispatch({ type: 'cliStatus', state: 'ready' });
   expect(useSessionConfigStore.getState().cliStatus).toEqual({ state: 'ready' });
@@ -72,14 +86,25 @@ it('finds the store of a session by the tabs that named it, and drops what belon
   useCodeSessionStore.setState({ applyEvent });
   dispatch({ type: 'streamStart', sessionId: 'code1' });
   expect(applyEvent).not.toHaveBeenCalled();
-  dispatch({ type: 'tabState', scope: 'code', tabs: [meta('code1', 'code')], activeSessionId: null, streamingSessionIds: [] });
+  dispatch({
+    type: 'tabState',
+    scope: 'code',
+    tabs: [meta('code1', 'code')],
+    activeSessionId: null,
+    streamingSessionIds: [],
+  });
   dispatch({ type: 'streamStart', sessionId: 'code1' });
   expect(applyEvent.mock.calls.map(([event]) => event.type)).toEqual(['tabState', 'streamStart']);
   expect(told).toEqual([]);
 });
 
 it('gives requests of subagents to their own store', () => {
-  const request: MainEventOf<'requestApproval'> = { type: 'requestApproval', sessionId: 's1', toolCallId: 't', options: [] };
+  const request: MainEventOf<'requestApproval'> = {
+    type: 'requestApproval',
+    sessionId: 's1',
+    toolCallId: 't',
+    options: [],
+  };
   dispatch({ ...request, subagentSessionId: 'child' });
   dispatch({ ...request, subagentSessionId: '' });
   expect(useSubagentStore.getState().pendingApprovals).toHaveLength(1);

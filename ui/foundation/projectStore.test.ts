@@ -30,15 +30,33 @@ it('keeps the default project and the lists in step with what is created, rename
 
   useSessionDataStore.setState({ sessionsByProject: { home: [], a: [] } });
   await store().deleteProject('home');
-  expect([store().defaultProject, store().projects.length, Object.keys(useSessionDataStore.getState().sessionsByProject)]).toEqual([undefined, 1, ['a']]);
+  expect([
+    store().defaultProject,
+    store().projects.length,
+    Object.keys(useSessionDataStore.getState().sessionsByProject),
+  ]).toEqual([undefined, 1, ['a']]);
   expect(calls.filter(([name]) => name === 'createProject')).toHaveLength(1);
 });
 
 it('lists pinned sessions first, then by the last prompt', () => {
   const session = (id: string, lastUserPromptAt?: string, pinned = false) =>
-    ({ id, projectId: id < 'c' ? 'p' : '', createdAt: '2026-01-02T00:00:00Z', lastUserPromptAt, pinned }) as SessionMetaView;
-  const sessions = [session('a', '2026-01-01T00:00:00Z'), session('b'), session('c', 'not a date', true), session('d', '2026-01-03T00:00:00Z')];
+    ({
+      id,
+      projectId: id < 'c' ? 'p' : '',
+      createdAt: '2026-01-02T00:00:00Z',
+      lastUserPromptAt,
+      pinned,
+    }) as SessionMetaView;
+  const sessions = [
+    session('a', '2026-01-01T00:00:00Z'),
+    session('b'),
+    session('c', 'not a date', true),
+    session('d', '2026-01-03T00:00:00Z'),
+  ];
   expect(sortSessionsPinnedFirst(sessions).map(({ id }) => id)).toEqual(['c', 'd', 'b', 'a']);
-  expect(filterSessionsByProject(sessions, { view: 'project', projectId: 'p' }).map(({ id }) => id)).toEqual(['a', 'b']);
+  expect(filterSessionsByProject(sessions, { view: 'project', projectId: 'p' }).map(({ id }) => id)).toEqual([
+    'a',
+    'b',
+  ]);
   expect(filterSessionsByProject(sessions, { view: 'all' })).toBe(sessions);
 });

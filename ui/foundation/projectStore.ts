@@ -80,6 +80,8 @@ export const useProjectStore = create<ProjectState>()((set, get) => ({
   },
   applyEvent(event) {
     if (event.type !== 'projectsChanged') return;
-    get().loadProjects().catch((error: unknown) => console.error('[projectStore] loadProjects failed:', error));
+    get()
+      .loadProjects()
+      .catch((error: unknown) => console.error('[projectStore] loadProjects failed:', error));
   },
 }));

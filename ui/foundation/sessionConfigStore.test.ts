@@ -7,10 +7,17 @@ import {
 } from './sessionConfigStore';
 
 const store = useSessionConfigStore;
-const { applyEvent, setSessionModel, noteModelTurnSubmitted, discardModelTurnSubmission, previewModelTurnPair, hydrateSession } =
-  store.getState();
+const {
+  applyEvent,
+  setSessionModel,
+  noteModelTurnSubmitted,
+  discardModelTurnSubmission,
+  previewModelTurnPair,
+  hydrateSession,
+} = store.getState();
 const model = (modelId: string, name = modelId) => ({ modelId, name });
-const namesFor = (sessionId?: string) => selectEffectiveModels(store.getState(), sessionId).codeModels.map(({ name }) => name);
+const namesFor = (sessionId?: string) =>
+  selectEffectiveModels(store.getState(), sessionId).codeModels.map(({ name }) => name);
 
 beforeEach(() => store.setState(INITIAL_SESSION_CONFIG_STORE_STATE));
 
@@ -36,7 +43,10 @@ it('drops choices that are no longer offered, but not those that the session its
 });
 
 it('follows a model choice from the picker into the running turn', () => {
-  const [old, next] = [{ modelId: 'a', thinkingLevel: null }, { modelId: 'b', thinkingLevel: 'high' }];
+  const [old, next] = [
+    { modelId: 'a', thinkingLevel: null },
+    { modelId: 'b', thinkingLevel: 'high' },
+  ];
   previewModelTurnPair('s', old, next);
   noteModelTurnSubmitted('s', next);
   discardModelTurnSubmission('s', { ...next, thinkingLevel: 'low' });
@@ -60,13 +70,24 @@ it('prefers what was chosen on screen to the record of a running session', () =>
 it('remembers where the harness is, and forgets errors that are over', () => {
   applyEvent({ type: 'configStatus', configValid: true, resolvedCliPath: '/bin/vexel' });
   applyEvent({ type: 'configStatus', configValid: false, configError: 'line 3' });
-  expect(store.getState().configStatus).toEqual({ configValid: false, configError: 'line 3', resolvedCliPath: '/bin/vexel' });
+  expect(store.getState().configStatus).toEqual({
+    configValid: false,
+    configError: 'line 3',
+    resolvedCliPath: '/bin/vexel',
+  });
   applyEvent({ type: 'configStatus', configValid: true });
   expect(store.getState().configStatus).toEqual({ configValid: true, resolvedCliPath: '/bin/vexel' });
 });
 
 it('never offers the application’s own skills as commands', () => {
   const commands = ['skill:__vexel-tavrin__help', 'skill:__vexel-tavrin-connector__mail', 'skill:mine', 'compact'];
-  applyEvent({ type: 'cwdAvailableCommands', cwd: '/a', commands: commands.map((name) => ({ name, description: '' })) });
-  expect(store.getState().availableCommandsByCwd['/a']?.commands.map(({ name }) => name)).toEqual(['skill:mine', 'compact']);
+  applyEvent({
+    type: 'cwdAvailableCommands',
+    cwd: '/a',
+    commands: commands.map((name) => ({ name, description: '' })),
+  });
+  expect(store.getState().availableCommandsByCwd['/a']?.commands.map(({ name }) => name)).toEqual([
+    'skill:mine',
+    'compact',
+  ]);
 });

@@ -178,7 +178,9 @@ function acknowledgeModelTurn(state: SessionConfigState, sessionId: string): Par
   const record = state.modelTurnBySession[sessionId];
   if (!record?.submittedPair) return state;
   const { submittedPair, selectedPair } = record;
-  return { modelTurnBySession: { ...state.modelTurnBySession, [sessionId]: { currentPair: submittedPair, selectedPair } } };
+  return {
+    modelTurnBySession: { ...state.modelTurnBySession, [sessionId]: { currentPair: submittedPair, selectedPair } },
+  };
 }
 
 /** What an event changes; the state itself when it changes nothing. */
@@ -187,7 +189,9 @@ function reduce(state: SessionConfigState, event: MainEvent): Partial<SessionCon
     case 'modelChanged':
       return { modelBySession: withEntry(state.modelBySession, event.sessionId, event.modelId) };
     case 'permissionModeChanged':
-      return { permissionModeBySession: withEntry(state.permissionModeBySession, event.sessionId, event.permissionMode) };
+      return {
+        permissionModeBySession: withEntry(state.permissionModeBySession, event.sessionId, event.permissionMode),
+      };
     case 'globalCapabilities':
       return globalCapabilitiesUpdate(state, event);
     case 'sessionCapabilities':
@@ -204,7 +208,10 @@ function reduce(state: SessionConfigState, event: MainEvent): Partial<SessionCon
     }
     case 'sessionAvailableCommands':
       return {
-        availableCommandsBySession: { ...state.availableCommandsBySession, [event.sessionId]: received(event.commands) },
+        availableCommandsBySession: {
+          ...state.availableCommandsBySession,
+          [event.sessionId]: received(event.commands),
+        },
       };
     case 'cwdAvailableCommands':
       return { availableCommandsByCwd: { ...state.availableCommandsByCwd, [event.cwd]: received(event.commands) } };
@@ -253,7 +260,9 @@ export const useSessionConfigStore = create<SessionConfigState>()((set) => ({
   hydrateSession: (sessionId, { modelId, permissionMode }, { preserveExisting = false } = {}) =>
     set((state) => {
       const hydrated = <T>(map: Record<string, T>, value: T | undefined) =>
-        value === undefined || (preserveExisting && map[sessionId] !== undefined) ? map : withEntry(map, sessionId, value);
+        value === undefined || (preserveExisting && map[sessionId] !== undefined)
+          ? map
+          : withEntry(map, sessionId, value);
       return changesOf(state, {
         modelBySession: hydrated(state.modelBySession, modelId),
         permissionModeBySession: hydrated(state.permissionModeBySession, permissionMode),

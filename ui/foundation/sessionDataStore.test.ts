@@ -7,7 +7,13 @@ import { openCommittedSession } from './sessionStores';
 
 const store = useSessionDataStore;
 const { loadSessions, loadAllSessions, clearProjectSessions, applyEvent } = store.getState();
-const EMPTY = { sessionsByProject: {}, sessionScopeById: {}, loadingSessions: {}, loadingAllSessions: false, sessionListError: {} };
+const EMPTY = {
+  sessionsByProject: {},
+  sessionScopeById: {},
+  loadingSessions: {},
+  loadingAllSessions: false,
+  sessionListError: {},
+};
 const session = (id: string, fields: Partial<SessionMetaView> = {}) =>
   ({ id, projectId: 'p', scope: 'code', title: id, ...fields }) as SessionMetaView;
 const listed = () => store.getState().sessionsByProject.p?.map(({ id }) => id);
@@ -65,7 +71,10 @@ it('keeps the list when a load fails, and reads all again at the next change', a
 it('brings loaded lists up to date without adding to them', () => {
   const known = session('a', { lastUserPromptAt: '2026-01-01', pinned: true, acpSessionId: 'acp' });
   store.setState({ sessionsByProject: { p: [known, session('b')] } });
-  applyEvent({ type: 'sessionMetasChanged', sessions: [session('a', { title: 'New', archived: true }), session('b'), session('c')] });
+  applyEvent({
+    type: 'sessionMetasChanged',
+    sessions: [session('a', { title: 'New', archived: true }), session('b'), session('c')],
+  });
   const [a, b] = store.getState().sessionsByProject.p!;
   expect(a).toEqual({ ...known, title: 'New', pinned: undefined, acpSessionId: undefined });
   expect(listed()).toEqual(['a', 'b']);

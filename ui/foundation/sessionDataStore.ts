@@ -51,7 +51,11 @@ function withScopes(scopes: ScopeById, items: readonly { id: string; scope: Sess
 const idsOf = (sessions: SessionList = []): string[] => sessions.map(({ id }) => id);
 
 /** A project's fresh list in place of the one before, with the scopes of its sessions. */
-const withList = ({ sessionsByProject, sessionScopeById }: SessionDataState, projectId: string, sessions: SessionList) => ({
+const withList = (
+  { sessionsByProject, sessionScopeById }: SessionDataState,
+  projectId: string,
+  sessions: SessionList,
+) => ({
   sessionsByProject: { ...sessionsByProject, [projectId]: sessions },
   sessionScopeById: withScopes(withoutKeys(sessionScopeById, idsOf(sessionsByProject[projectId])), sessions),
 });
@@ -60,10 +64,21 @@ const withList = ({ sessionsByProject, sessionScopeById }: SessionDataState, pro
 const resolveProjectId = ({ projectId, scope }: SessionMetaView): string | undefined =>
   projectId || (scope === 'chat' ? '' : undefined);
 
-const PATCHED_FIELDS = ['title', 'lastUserPromptAt', 'status', 'needsInput', 'needsInputSince', 'acpSessionId', 'pinned'] as const;
+const PATCHED_FIELDS = [
+  'title',
+  'lastUserPromptAt',
+  'status',
+  'needsInput',
+  'needsInputSince',
+  'acpSessionId',
+  'pinned',
+] as const;
 
 /** Brings the loaded lists up to date with what changes while sessions run. It never adds a session or a list. */
-function patchLists(lists: SessionDataState['sessionsByProject'], metas: SessionList): SessionDataState['sessionsByProject'] {
+function patchLists(
+  lists: SessionDataState['sessionsByProject'],
+  metas: SessionList,
+): SessionDataState['sessionsByProject'] {
   const metasByProject = new Map<string, Map<string, SessionMetaView>>();
   for (const meta of metas) {
     const projectId = resolveProjectId(meta);
@@ -219,7 +234,8 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
     }));
   },
 
-  tagScopes: (items) => set((state) => changesOf(state, { sessionScopeById: withScopes(state.sessionScopeById, items) })),
+  tagScopes: (items) =>
+    set((state) => changesOf(state, { sessionScopeById: withScopes(state.sessionScopeById, items) })),
 
   applyEvent(event) {
     if (event.type === 'sessionsChanged') {

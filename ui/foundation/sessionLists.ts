@@ -11,4 +11,5 @@ export const filterSessionsByProject = (
 ): readonly SessionMetaView[] =>
   view.view === 'all' ? sessions : sessions.filter(({ projectId }) => projectId === view.projectId);
 
-export const isScheduledRun = ({ scheduledRun }: Pick<SessionMetaView, 'scheduledRun'>): boolean => scheduledRun !== undefined;
+export const isScheduledRun = ({ scheduledRun }: Pick<SessionMetaView, 'scheduledRun'>): boolean =>
+  scheduledRun !== undefined;

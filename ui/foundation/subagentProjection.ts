@@ -64,7 +64,9 @@ function changeChild(
   const children = parents[parentId]?.children;
   const child = children?.[childId];
   const next = change(child);
-  return !next || next === child ? parents : withParent(parents, parentId, { children: { ...children, [childId]: next } });
+  return !next || next === child
+    ? parents
+    : withParent(parents, parentId, { children: { ...children, [childId]: next } });
 }
 
 function changeChildren(
@@ -130,7 +132,11 @@ function readConfigOptions(notifications: SubagentNotification[]): unknown[] | u
   return Array.isArray(update?.configOptions) ? update.configOptions : undefined;
 }
 
-function addDirectedMessage(parents: SubagentParents, parentId: string, notification: SubagentNotification): SubagentParents {
+function addDirectedMessage(
+  parents: SubagentParents,
+  parentId: string,
+  notification: SubagentNotification,
+): SubagentParents {
   const message = readSubagentDirectedMessage(notification);
   const parent = parents[parentId];
   if (!message || !parent?.children[message.childSessionId]) return parents;
@@ -152,7 +158,10 @@ export function commitSubagentReplay(
   replayedMessages: readonly SubagentDirectedMessage[] = [],
 ): SubagentParents {
   let next = parents;
-  const directedMessages = mergeSubagentReplayDirectedMessages(parents[parentId]?.directedMessages ?? [], replayedMessages);
+  const directedMessages = mergeSubagentReplayDirectedMessages(
+    parents[parentId]?.directedMessages ?? [],
+    replayedMessages,
+  );
   if (parents[parentId] && directedMessages.length > 0) next = withParent(next, parentId, { directedMessages });
 
   const replayed = new Set([...updates, ...notifications].map(({ sessionId }) => sessionId));
@@ -195,7 +204,8 @@ export const applySubagentDisconnected = (parents: SubagentParents, parentId: st
 export const clearSubagentParent = (parents: SubagentParents, parentId: string): SubagentParents =>
   withoutKeys(parents, [parentId]);
 
-export const isActiveSubagentState = (state: string | undefined): boolean => state === 'running' || state === 'requires_action';
+export const isActiveSubagentState = (state: string | undefined): boolean =>
+  state === 'running' || state === 'requires_action';
 
 export const isSubagentWorking = (child: SubagentChild | undefined): boolean =>
   child?.connectionStatus === 'connected' && isActiveSubagentState(child.association.state?.state);

@@ -6,11 +6,15 @@ import { useSubagentStore } from './subagentStore';
 const store = useSubagentStore;
 const actions = store.getState();
 const child = (id = 'c') => store.getState().parents.p?.children[id];
-const update = (sessionId: string, sessionUpdate: string, fields = {}) => ({ sessionId, update: { sessionUpdate, ...fields } });
+const update = (sessionId: string, sessionUpdate: string, fields = {}) => ({
+  sessionId,
+  update: { sessionUpdate, ...fields },
+});
 /** A message that the parent sends to a child. */
 const message = (recipientSessionId: string, messageId: string) =>
   update('parent-acp', 'session_message', { senderSessionId: 'parent-acp', recipientSessionId, messageId });
-const resumes = () => readSubagentResumeInvocations(store.getState().parents.p?.directedMessages).map(({ toolCallId }) => toolCallId);
+const resumes = () =>
+  readSubagentResumeInvocations(store.getState().parents.p?.directedMessages).map(({ toolCallId }) => toolCallId);
 
 beforeEach(() => store.setState({ parents: {}, pendingApprovals: [], pendingElicitations: [] }));
 
@@ -36,7 +40,13 @@ it('follows a child from its announcement to the loss of its connection', () => 
 it('tells later messages to a child from the one that started it', () => {
   actions.applyUpdate('p', { sessionId: 'c' });
   actions.applyUpdate('p', { sessionId: 'd' });
-  for (const told of [message('c', 'm1'), message('c', 'm2'), message('c', 'm2'), message('d', 'm3'), message('stranger', 'm4')]) {
+  for (const told of [
+    message('c', 'm1'),
+    message('c', 'm2'),
+    message('c', 'm2'),
+    message('d', 'm3'),
+    message('stranger', 'm4'),
+  ]) {
     actions.applyNotification('p', told);
   }
   expect(resumes()).toEqual(['subagent-resume:["c","m2"]']);
@@ -59,18 +69,40 @@ it('takes history from a replay, but not the present', () => {
   );
   expect(child()?.notifications.map((told) => told.update.sessionUpdate)).toEqual(['first', 'second']);
   expect(child('other')?.notifications).toHaveLength(1);
-  expect(child('new')).toMatchObject({ association: { sessionId: 'new', title: 'From the log' }, notifications: [{ sessionId: 'new' }] });
+  expect(child('new')).toMatchObject({
+    association: { sessionId: 'new', title: 'From the log' },
+    notifications: [{ sessionId: 'new' }],
+  });
   expect([isSubagentWorking(child('new')), child('new')?.configOptions]).toEqual([false, undefined]);
 });
 
 it('lists each request once, until it is answered or its parent goes', () => {
-  const approval = (sessionId: string, toolCallId: string): MainEventOf<'requestApproval'> =>
-    ({ type: 'requestApproval', sessionId, subagentSessionId: 'c', toolCallId, options: [] });
-  for (const [parent, id] of [['p', 't1'], ['p', 't2'], ['p', 't1'], ['q', 't1'], ['', 't9']] as const) {
+  const approval = (sessionId: string, toolCallId: string): MainEventOf<'requestApproval'> => ({
+    type: 'requestApproval',
+    sessionId,
+    subagentSessionId: 'c',
+    toolCallId,
+    options: [],
+  });
+  for (const [parent, id] of [
+    ['p', 't1'],
+    ['p', 't2'],
+    ['p', 't1'],
+    ['q', 't1'],
+    ['', 't9'],
+  ] as const) {
     actions.requestApproval(approval(parent, id));
   }
-  actions.requestElicitation({ type: 'elicitationRequest', id: 'e', sessionId: 'p', subagentSessionId: 'c', kind: 'confirm', title: '' });
-  const pending = () => store.getState().pendingApprovals.map(({ sessionId, toolCallId }) => `${sessionId} ${toolCallId}`);
+  actions.requestElicitation({
+    type: 'elicitationRequest',
+    id: 'e',
+    sessionId: 'p',
+    subagentSessionId: 'c',
+    kind: 'confirm',
+    title: '',
+  });
+  const pending = () =>
+    store.getState().pendingApprovals.map(({ sessionId, toolCallId }) => `${sessionId} ${toolCallId}`);
   expect(pending()).toEqual(['p t2', 'p t1', 'q t1']);
   actions.clearApproval('p', 'c', 't2');
   expect(pending()).toEqual(['p t1', 'q t1']);

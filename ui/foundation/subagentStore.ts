@@ -48,11 +48,18 @@ interface Request {
   subagentSessionId?: string;
 }
 
-const isFrom = ({ sessionId, subagentSessionId }: Request, parentId: string | null, childId: string | undefined): boolean =>
-  sessionId === parentId && subagentSessionId === childId;
+const isFrom = (
+  { sessionId, subagentSessionId }: Request,
+  parentId: string | null,
+  childId: string | undefined,
+): boolean => sessionId === parentId && subagentSessionId === childId;
 
-const matchesApproval = (event: ApprovalEvent, parentId: string, childId: string | undefined, toolCallId: string): boolean =>
-  isFrom(event, parentId, childId) && event.toolCallId === toolCallId;
+const matchesApproval = (
+  event: ApprovalEvent,
+  parentId: string,
+  childId: string | undefined,
+  toolCallId: string,
+): boolean => isFrom(event, parentId, childId) && event.toolCallId === toolCallId;
 
 const matchesElicitation = (
   event: ElicitationEvent,
@@ -73,7 +80,8 @@ const withoutRequestsOf = ({ pendingApprovals, pendingElicitations }: SubagentSt
 });
 
 export const useSubagentStore = create<SubagentState>()((set) => {
-  const change = (next: (state: SubagentState) => Partial<SubagentState>) => set((state) => changesOf(state, next(state)));
+  const change = (next: (state: SubagentState) => Partial<SubagentState>) =>
+    set((state) => changesOf(state, next(state)));
   const dropApprovals = (goes: (pending: ApprovalEvent) => boolean) =>
     change(({ pendingApprovals }) => ({ pendingApprovals: without(pendingApprovals, goes) }));
   const dropElicitations = (goes: (pending: ElicitationEvent) => boolean) =>
@@ -117,16 +125,23 @@ export const useSubagentStore = create<SubagentState>()((set) => {
     applyUpdate: (parentId, announced) =>
       change(({ parents }) => ({ parents: applySubagentUpdate(parents, parentId, announced) })),
     applyNotification: (parentId, notification) =>
-      change(({ parents }) => ({ parents: applySubagentNotifications(parents, parentId, [notification], { live: true }) })),
+      change(({ parents }) => ({
+        parents: applySubagentNotifications(parents, parentId, [notification], { live: true }),
+      })),
     beginReplay: (parentId) => change(({ parents }) => ({ parents: beginSubagentReplay(parents, parentId) })),
     commitReplay: (parentId, updates, notifications, directedMessages) =>
-      change(({ parents }) => ({ parents: commitSubagentReplay(parents, parentId, updates, notifications, directedMessages) })),
+      change(({ parents }) => ({
+        parents: commitSubagentReplay(parents, parentId, updates, notifications, directedMessages),
+      })),
     applyDisconnected: (parentId) =>
       change((state) => ({
         parents: applySubagentDisconnected(state.parents, parentId),
         ...withoutRequestsOf(state, parentId),
       })),
     clearParent: (parentId) =>
-      change((state) => ({ parents: clearSubagentParent(state.parents, parentId), ...withoutRequestsOf(state, parentId) })),
+      change((state) => ({
+        parents: clearSubagentParent(state.parents, parentId),
+        ...withoutRequestsOf(state, parentId),
+      })),
   };
 });

@@ -3,7 +3,15 @@ import { beforeEach, expect, it, vi } from 'vitest';
 const isDark = () => document.documentElement.classList.contains('dark');
 
 /** A new page: the store reads the stored theme and the system's appearance as it is created. */
-async function openPage({ stored, system, search = '' }: { stored?: string; system: 'light' | 'dark'; search?: string }) {
+async function openPage({
+  stored,
+  system,
+  search = '',
+}: {
+  stored?: string;
+  system: 'light' | 'dark';
+  search?: string;
+}) {
   vi.resetModules();
   localStorage.clear();
   if (stored) localStorage.setItem('vexel-theme', stored);
@@ -21,7 +29,11 @@ it.each([
   ['dark', 'light', 'dark', 'dark'],
 ] as const)('starts with %j stored on a %s system', async (stored, system, preference, resolved) => {
   const store = await openPage({ stored, system });
-  expect(store.getState()).toMatchObject({ themePreference: preference, resolvedTheme: resolved, systemAppearance: system });
+  expect(store.getState()).toMatchObject({
+    themePreference: preference,
+    resolvedTheme: resolved,
+    systemAppearance: system,
+  });
   expect(isDark()).toBe(resolved === 'dark');
 });
 
@@ -30,14 +42,21 @@ it('follows the system until the user chooses', async () => {
   store.getState().setSystemAppearance('dark');
   expect(isDark()).toBe(true);
   store.getState().toggleTheme();
-  expect([store.getState().themePreference, localStorage.getItem('vexel-theme'), isDark()]).toEqual(['light', 'light', false]);
+  expect([store.getState().themePreference, localStorage.getItem('vexel-theme'), isDark()]).toEqual([
+    'light',
+    'light',
+    false,
+  ]);
   store.getState().setTheme('dark');
   store.getState().setSystemAppearance('light');
   expect(store.getState()).toMatchObject({ systemAppearance: 'light', resolvedTheme: 'dark' });
   expect(isDark()).toBe(true);
 });
 
-it.each([['', 'chat'], ['?e2e=1', 'design']])('with the address %j, asking for design mode gives %s', async (search, mode) => {
+it.each([
+  ['', 'chat'],
+  ['?e2e=1', 'design'],
+])('with the address %j, asking for design mode gives %s', async (search, mode) => {
   const store = await openPage({ system: 'dark', search });
   store.getState().setActiveAppMode('design');
   expect(store.getState().activeAppMode).toBe(mode);

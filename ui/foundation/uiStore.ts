@@ -109,7 +109,8 @@ export const useUiStore = create<UiState>()((set, get) => {
       set(({ sidebar }) => ({ sidebar: { ...sidebar, seeMoreOpen: { ...sidebar.seeMoreOpen, [key]: open } } })),
     openBugReport: (prefill = { message: '', reportType: 'feedback' }) =>
       set({ bugReportOpen: true, bugReportPrefill: prefill }),
-    setBugReportOpen: (open) => set(open ? { bugReportOpen: true } : { bugReportOpen: false, bugReportPrefill: undefined }),
+    setBugReportOpen: (open) =>
+      set(open ? { bugReportOpen: true } : { bugReportOpen: false, bugReportPrefill: undefined }),
     setSearchOpen: (open) => set({ searchOpen: open }),
   };
 });

@@ -13,7 +13,9 @@ it('gives the defaults at once, then what is configured, also after a change', a
   });
   const { result, rerender } = renderHook((enabled: boolean) => useConfig({ enabled }), { initialProps: true });
   expect([result.current.loading, result.current.chatDefaults.model]).toEqual([true, 'vexel-dev/deepseek-v4.1-flash']);
-  await waitFor(() => expect(result.current.chatDefaults).toEqual({ model: 'one', permissionMode: 'default', autoMemory: true }));
+  await waitFor(() =>
+    expect(result.current.chatDefaults).toEqual({ model: 'one', permissionMode: 'default', autoMemory: true }),
+  );
   defaultModel = 'two';
   act(() => listener({ type: 'configChanged' }));
   await waitFor(() => expect(result.current.chatDefaults.model).toBe('two'));

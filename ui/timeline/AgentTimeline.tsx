@@ -62,7 +62,9 @@ interface AgentTimelineProps {
 export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = false }: AgentTimelineProps) {
   const sessionId = useActiveSession((session) => session?.sessionId);
   const { timeline = NO_ROWS, toolCalls, wakeStartIndex } = useSubagentResumeTimeline(sessionId);
-  const streamingId = useActiveSession((session) => (session?.streamPhase === 'idle' ? undefined : session?.streamingMessageId));
+  const streamingId = useActiveSession((session) =>
+    session?.streamPhase === 'idle' ? undefined : session?.streamingMessageId,
+  );
   /** The first row of the turn that runs. */
   const liveFrom = useActiveSession((session) =>
     session && isTurnLive(session) ? (session.turnStartIndex ?? currentTurnStartIndex(session)) : undefined,
@@ -98,12 +100,15 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
       />
     );
   };
-  return <Pages items={blocks} size={8} keyOf={keyOfBlock} heightOf={guessBlockHeight} draw={drawBlock} gap={TURN_GAP} />;
+  return (
+    <Pages items={blocks} size={8} keyOf={keyOfBlock} heightOf={guessBlockHeight} draw={drawBlock} gap={TURN_GAP} />
+  );
 });
 
 const keyOfBlock = ({ items }: TimelineBlock): string => itemKey(items[0]!);
 
-const guessHeight = ({ kind }: TimelineItem): number => (kind === 'assistant-message' ? 240 : kind === 'user-message' ? 80 : 16);
+const guessHeight = ({ kind }: TimelineItem): number =>
+  kind === 'assistant-message' ? 240 : kind === 'user-message' ? 80 : 16;
 const guessBlockHeight = ({ items }: TimelineBlock): number => items.reduce((sum, item) => sum + guessHeight(item), 0);
 
 interface BlockProps {
@@ -151,7 +156,14 @@ const Block = memo(function Block(props: BlockProps) {
           {drawPart(part, props)}
         </div>
       ))}
-      <Pages items={parts.slice(bodyStart)} size={16} keyOf={keyOfPart} heightOf={guessPartHeight} draw={drawIn} gap={ROW_GAP} />
+      <Pages
+        items={parts.slice(bodyStart)}
+        size={16}
+        keyOf={keyOfPart}
+        heightOf={guessPartHeight}
+        draw={drawIn}
+        gap={ROW_GAP}
+      />
     </div>
   );
 });
@@ -166,7 +178,9 @@ function drawPart(part: BlockPart, props: BlockProps): ReactNode {
         <div className="flex flex-col gap-1 text-sm">
           <span className="text-muted-foreground">Created:</span>
           <div className="flex max-h-30 flex-col items-start gap-1 overflow-y-auto overscroll-contain">
-            {part.items.map(({ id }) => <GeneratedArtifactRow key={id} id={id} />)}
+            {part.items.map(({ id }) => (
+              <GeneratedArtifactRow key={id} id={id} />
+            ))}
           </div>
         </div>
       );

@@ -40,9 +40,10 @@ function RequestCard({ sessionId, approval }: Required<PermissionPromptProps>) {
   const answer = (kind: PermissionOptionKind, event: MouseEvent) => {
     // The second half of a double click falls on the request that has just taken the place of the answered one.
     if (event.detail > 1) return;
-    const reply = approvalId === undefined
-      ? ipc.approveToolCall(toolCallId, kind)
-      : ipc.approveToolCall(toolCallId, kind, approvalId);
+    const reply =
+      approvalId === undefined
+        ? ipc.approveToolCall(toolCallId, kind)
+        : ipc.approveToolCall(toolCallId, kind, approvalId);
     reply.catch((error: unknown) => {
       // The agent still waits, so the question comes back.
       showToast('error', errorMessage(error));
@@ -107,9 +108,11 @@ function Arguments({ args }: { args: Record<string, unknown> }) {
   return (
     <div className="mt-3 overflow-hidden rounded-lg border bg-code">
       <div ref={ref} {...fadedEdges(state)} className="max-h-32 overflow-y-auto">
-        {isJson
-          ? <Markdown compact className="markdown-frameless">{`\`\`\`json\n${text}\n\`\`\``}</Markdown>
-          : <pre className="px-3.5 py-2.5 font-mono text-xs leading-5 wrap-anywhere whitespace-pre-wrap">{text}</pre>}
+        {isJson ? (
+          <Markdown compact className="markdown-frameless">{`\`\`\`json\n${text}\n\`\`\``}</Markdown>
+        ) : (
+          <pre className="px-3.5 py-2.5 font-mono text-xs leading-5 wrap-anywhere whitespace-pre-wrap">{text}</pre>
+        )}
       </div>
     </div>
   );

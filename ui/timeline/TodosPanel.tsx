@@ -23,13 +23,16 @@ type Todos = readonly TodoItem[];
 
 /** What the agent works on, or else what comes next. */
 export const currentTodo = (todos: Todos): TodoItem | undefined =>
-  todos.find(({ status }) => status === 'in_progress') ?? todos.find(({ status }) => status !== 'completed') ?? todos.at(-1);
+  todos.find(({ status }) => status === 'in_progress') ??
+  todos.find(({ status }) => status !== 'completed') ??
+  todos.at(-1);
 
 export const todoLabel = ({ status, activeForm, content }: TodoItem): string =>
   (status === 'in_progress' && activeForm) || content;
 
 /** Items without an id are known by their place and text. */
-const rowKey = ({ id, content }: TodoItem, index: number): string => (id === undefined ? `${index}-${content}` : `id-${id}`);
+const rowKey = ({ id, content }: TodoItem, index: number): string =>
+  id === undefined ? `${index}-${content}` : `id-${id}`;
 
 const COMPLETE_LINGER_MS = 2000;
 const FADE_OUT_MS = 300;
@@ -96,7 +99,9 @@ function Panel({ sessionId, todos, collapsed: givenCollapsed, onCollapsedChange 
       )}
     >
       {isDone ? (
-        <div className={HEADER}><TodosHeader todos={todos} /></div>
+        <div className={HEADER}>
+          <TodosHeader todos={todos} />
+        </div>
       ) : (
         <button
           type="button"
@@ -180,7 +185,8 @@ function TodoRow({ item, running }: { item: TodoItem; running: boolean }) {
 }
 
 function RowIcon({ status, running, popping }: { status: TodoStatus; running: boolean; popping: boolean }) {
-  if (status === 'completed') return <Check aria-hidden className={cn('size-3.5 text-success', popping && 'animate-pop-in')} />;
+  if (status === 'completed')
+    return <Check aria-hidden className={cn('size-3.5 text-success', popping && 'animate-pop-in')} />;
   if (status === 'in_progress' && running) return <Spinner size="sm" className="mx-px text-accent" />;
   return <Circle aria-hidden className="size-3.5 text-faint" />;
 }

@@ -31,7 +31,10 @@ export const formatRetryAt = (retryAtMs: number | undefined): string | undefined
     ? `Retry available at ${new Date(retryAtMs).toLocaleTimeString()}`
     : undefined;
 
-export function describeTurnError({ kind, text, retryAtMs, displacedDetail }: ShownTurnError): { title: string; detail: string } {
+export function describeTurnError({ kind, text, retryAtMs, displacedDetail }: ShownTurnError): {
+  title: string;
+  detail: string;
+} {
   const retryLine = formatRetryAt(retryAtMs);
   let detail = text;
   if (retryLine) detail = `${retryLine} (${displacedDetail ?? text})`;

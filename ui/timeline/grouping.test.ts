@@ -14,20 +14,38 @@ import {
 } from './grouping';
 
 const KINDS = {
-  u: 'user-message', a: 'assistant-message', t: 'thought', c: 'tool', s: 'tool', f: 'artifact', g: 'subagent', z: 'compaction',
+  u: 'user-message',
+  a: 'assistant-message',
+  t: 'thought',
+  c: 'tool',
+  s: 'tool',
+  f: 'artifact',
+  g: 'subagent',
+  z: 'compaction',
 } as const;
 
 /** "u1 t1 c1": the letter gives the kind; an "s" is a tool call that runs a subagent. "p" is a steer that still waits. */
 const rows = (text: string): TimelineItem[] =>
-  text.split(' ').filter(Boolean).map((id) => {
-    if (id[0] === 'u' || id[0] === 'p') return { kind: 'user-message', id, steerPending: id[0] === 'p' };
-    return { kind: KINDS[id[0] as keyof typeof KINDS], id } as TimelineItem;
-  });
+  text
+    .split(' ')
+    .filter(Boolean)
+    .map((id) => {
+      if (id[0] === 'u' || id[0] === 'p') return { kind: 'user-message', id, steerPending: id[0] === 'p' };
+      return { kind: KINDS[id[0] as keyof typeof KINDS], id } as TimelineItem;
+    });
 const ids = (items: readonly TimelineItem[]) => items.map(({ id }) => id).join(' ');
 
 const call = (id: string, extra: Partial<ToolCallState> = {}): [string, ToolCallState] => [
   id,
-  { id, name: 'read', args: {}, content: '', status: 'done', ...(id[0] === 's' && { subagentSessionId: 'child' }), ...extra },
+  {
+    id,
+    name: 'read',
+    args: {},
+    content: '',
+    status: 'done',
+    ...(id[0] === 's' && { subagentSessionId: 'child' }),
+    ...extra,
+  },
 ];
 const toolCalls = RowMap.of([call('s1')]);
 
@@ -37,7 +55,9 @@ it.each([
   ['a1 u1 t1 u2', ['- a1', 'u1 u1 t1', 'u2 u2']],
   ['u1 a1 p2 a2', ['u1 u1 a1', 'p2 p2 a2']],
 ])('groups "%s" into a block for each prompt', (timeline, blocks) => {
-  expect(groupIntoBlocks(rows(timeline)).map(({ userItem, items }) => `${userItem?.id ?? '-'} ${ids(items)}`)).toEqual(blocks);
+  expect(groupIntoBlocks(rows(timeline)).map(({ userItem, items }) => `${userItem?.id ?? '-'} ${ids(items)}`)).toEqual(
+    blocks,
+  );
 });
 
 it.each([
@@ -55,9 +75,19 @@ it('draws a block in parts: artifacts together, and a run apart where the agent 
   const [block] = groupIntoBlocks(rows('u1 t1 c1 c2 f1 f2 t2 f3'));
   const parts = partsOfBlock(block!, toolCalls, 3).map((part) => {
     if (part.type === 'wake') return 'wake';
-    return part.type === 'row' ? part.item.id : `${part.type} ${ids(part.items)}${part.type === 'run' ? ` until ${part.end}` : ''}`;
+    return part.type === 'row'
+      ? part.item.id
+      : `${part.type} ${ids(part.items)}${part.type === 'run' ? ` until ${part.end}` : ''}`;
   });
-  expect(parts).toEqual(['u1', 'run t1 c1 until 3', 'wake', 'run c2 until 4', 'artifacts f1 f2', 'run t2 until 7', 'artifacts f3']);
+  expect(parts).toEqual([
+    'u1',
+    'run t1 c1 until 3',
+    'wake',
+    'run c2 until 4',
+    'artifacts f1 f2',
+    'run t2 until 7',
+    'artifacts f3',
+  ]);
 });
 
 it('keeps the object of every block that stayed the same', () => {
@@ -98,11 +128,36 @@ describe('the running turn', () => {
   it.each<[string, string, Partial<SessionViewState>, boolean]>([
     ['a subagent works', 'u1 t1 c1 s1', { toolCalls: RowMap.of([call('s1', { status: 'running' })]) }, true],
     ['the subagent is done', 'u1 t1 c1 s1', { toolCalls }, false],
-    ['the agent spoke in between', 'u1 t1 c1 a1 c2', { toolCalls: RowMap.of([call('c2', { status: 'running' })]) }, false],
-    ['what runs is in the background', 'u1 t1 c1 z1 c2', { toolCalls: RowMap.of([call('c2', { status: 'running', backgrounded: true })]) }, false],
-    ['the run is of an earlier turn', 'u1 t1 c1 u2 c2', { toolCalls: RowMap.of([call('c2', { status: 'running' })]) }, false],
-    ['the agent woke after the run', 'u1 t1 c1 c2', { backgroundWakeStartIndex: 3, toolCalls: RowMap.of([call('c2', { status: 'running' })]) }, false],
-    ['the turn is over', 'u1 t1 c1 s1', { streamPhase: 'idle', toolCalls: RowMap.of([call('s1', { status: 'running' })]) }, false],
+    [
+      'the agent spoke in between',
+      'u1 t1 c1 a1 c2',
+      { toolCalls: RowMap.of([call('c2', { status: 'running' })]) },
+      false,
+    ],
+    [
+      'what runs is in the background',
+      'u1 t1 c1 z1 c2',
+      { toolCalls: RowMap.of([call('c2', { status: 'running', backgrounded: true })]) },
+      false,
+    ],
+    [
+      'the run is of an earlier turn',
+      'u1 t1 c1 u2 c2',
+      { toolCalls: RowMap.of([call('c2', { status: 'running' })]) },
+      false,
+    ],
+    [
+      'the agent woke after the run',
+      'u1 t1 c1 c2',
+      { backgroundWakeStartIndex: 3, toolCalls: RowMap.of([call('c2', { status: 'running' })]) },
+      false,
+    ],
+    [
+      'the turn is over',
+      'u1 t1 c1 s1',
+      { streamPhase: 'idle', toolCalls: RowMap.of([call('s1', { status: 'running' })]) },
+      false,
+    ],
   ])('works on after a run or not when %s', (_case, timeline, extra, worksOn) => {
     expect(resolveActiveFollowup(session(timeline, extra), rows('c1')[0]!)).toBe(worksOn);
   });

@@ -55,7 +55,10 @@ export class GrowingBlocks {
 }
 
 /** Work rows that follow each other become one run; a single one stays alone, as does a call that runs a subagent. */
-export function groupIntoRuns(items: Timeline, isInvocation: (item: TimelineItem) => boolean = () => false): TimelineSegment[] {
+export function groupIntoRuns(
+  items: Timeline,
+  isInvocation: (item: TimelineItem) => boolean = () => false,
+): TimelineSegment[] {
   const runs: TimelineItem[][] = [];
   let isOpen = false;
   for (const item of items) {
@@ -131,7 +134,8 @@ export function resolveActiveFollowup(session: SessionViewState, lastRunItem: Ti
   const { timeline, toolCalls, turnStartIndex, backgroundWakeStartIndex = -1 } = session;
   if (!isTurnLive(session)) return false;
   const end = timeline.findLastIndex(({ kind, id }) => kind === lastRunItem.kind && id === lastRunItem.id);
-  if (end < 0 || end < (turnStartIndex ?? currentTurnStartIndex(session)) || end < backgroundWakeStartIndex) return false;
+  if (end < 0 || end < (turnStartIndex ?? currentTurnStartIndex(session)) || end < backgroundWakeStartIndex)
+    return false;
   for (let index = end + 1; index < timeline.length; index++) {
     const { kind, id } = timeline[index]!;
     if (kind === 'assistant-message') return false;

@@ -9,7 +9,12 @@ import { nextCollapseDelay } from './controls/useAutoCollapse';
 import { markerLabel, messageTimestamp, resolvePromptSummaryLabel, resolveRoutingDecisionLabel } from './rows/labels';
 
 const call = (name: string, args: Record<string, unknown> = {}, extra: Partial<ToolCallState> = {}): ToolCallState => ({
-  id: 'c', name, args, content: '', status: 'done', ...extra,
+  id: 'c',
+  name,
+  args,
+  content: '',
+  status: 'done',
+  ...extra,
 });
 
 it.each([
@@ -20,7 +25,15 @@ it.each([
   [call('web_fetch', { url: 'https://example.com' }), 'https://example.com', undefined],
   [call('grep', { path: 'src', pattern: 'x' }), 'x', undefined],
   [call('other', { command: 'x', path: 'src' }), 'src', undefined],
-  [call('bash_control', {}, { backgroundWaitCommands: ['a', ' b ', '', 'c', 'd', 'e'].map((command) => ({ command })) }), 'a · b · c · +2 more', undefined],
+  [
+    call(
+      'bash_control',
+      {},
+      { backgroundWaitCommands: ['a', ' b ', '', 'c', 'd', 'e'].map((command) => ({ command })) },
+    ),
+    'a · b · c · +2 more',
+    undefined,
+  ],
   [call('bash_control', {}, { backgroundWaitCommands: [{ command: ' ' }] }), undefined, undefined],
 ])('sums up %o', (toolCall, text, path) => {
   const summary = toolSummary(toolCall, '/home/me/shop');
@@ -43,7 +56,13 @@ it.each([
 });
 
 it.each([
-  [999, 'briefly'], [1499, 'for 1s'], [1500, 'for 2s'], [59_500, 'for 1m 0s'], [3_600_000, 'for 1h 0m 0s'], [-1, undefined], [undefined, undefined],
+  [999, 'briefly'],
+  [1499, 'for 1s'],
+  [1500, 'for 2s'],
+  [59_500, 'for 1m 0s'],
+  [3_600_000, 'for 1h 0m 0s'],
+  [-1, undefined],
+  [undefined, undefined],
 ])('says how long %s ms are', (ms, phrase) => {
   expect(durationPhrase(ms)).toBe(phrase);
 });
@@ -51,9 +70,14 @@ it.each([
 it('names models as the session knows them', () => {
   const models = [{ modelId: 'm/a', name: 'Alpha' }];
   const label = (requested?: string, response?: string) => resolvePromptSummaryLabel(models, requested, response);
-  expect([label(AUTO_MODEL_REF), label(AUTO_MODEL_REF, 'm/a'), label('m/a', 'm/b'), label('', 'm/a'), label('m/a', 'm/a'), label('', '')]).toEqual([
-    'Auto', 'Auto (Alpha)', 'Alpha (b)', 'Alpha', 'Alpha', undefined,
-  ]);
+  expect([
+    label(AUTO_MODEL_REF),
+    label(AUTO_MODEL_REF, 'm/a'),
+    label('m/a', 'm/b'),
+    label('', 'm/a'),
+    label('m/a', 'm/a'),
+    label('', ''),
+  ]).toEqual(['Auto', 'Auto (Alpha)', 'Alpha (b)', 'Alpha', 'Alpha', undefined]);
   expect(resolveRoutingDecisionLabel(models, AUTO_MODEL_REF, 'm/a')).toBe('Auto picked Alpha');
   expect(resolveRoutingDecisionLabel(models, 'm/a', 'm/b')).toBe('Alpha was changed to b');
 });

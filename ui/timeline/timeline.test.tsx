@@ -34,7 +34,15 @@ const show = () => render(<AgentTimelineView />, { wrapper });
 const user = (id: string, content = id): TranscriptItem => ({ type: 'user', messageId: id, content });
 const reply = (id: string, content = id): TranscriptItem => ({ type: 'assistant', messageId: id, content });
 const tool = (id: string, extra: Partial<TranscriptItem> = {}): TranscriptItem =>
-  ({ type: 'tool', id, name: 'read', args: { path: `${id}.ts` }, result: 'text', success: true, ...extra }) as TranscriptItem;
+  ({
+    type: 'tool',
+    id,
+    name: 'read',
+    args: { path: `${id}.ts` },
+    result: 'text',
+    success: true,
+    ...extra,
+  }) as TranscriptItem;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -91,7 +99,11 @@ it('holds every message of a long conversation, and draws only its end in full',
 it('folds a run of work once the agent speaks, and leaves one alone that the user has opened', () => {
   tell(loaded([user('u1')]), { type: 'streamStart' });
   show();
-  const work = (id: string) => [{ type: 'toolCall', toolCallId: id, name: 'read' }, { type: 'toolCallResult', toolCallId: id, success: true }] as const;
+  const work = (id: string) =>
+    [
+      { type: 'toolCall', toolCallId: id, name: 'read' },
+      { type: 'toolCallResult', toolCallId: id, success: true },
+    ] as const;
   tell(...work('c1'), ...work('c2'));
   expect(screen.getAllByText('Read')).toHaveLength(2);
   expect(screen.queryByText(/^Worked/)).toBeNull();
@@ -110,7 +122,12 @@ it('folds a run of work once the agent speaks, and leaves one alone that the use
 });
 
 it('leaves the runs of earlier turns folded while a new turn runs', () => {
-  const artifact = { type: 'artifact', role: 'artifact', content: null, artifact: { uri: 'file:///a.pdf', name: 'a.pdf' } } as const;
+  const artifact = {
+    type: 'artifact',
+    role: 'artifact',
+    content: null,
+    artifact: { uri: 'file:///a.pdf', name: 'a.pdf' },
+  } as const;
   tell(loaded([user('u1'), tool('c1'), tool('c2'), artifact]));
   show();
   act(() => test.actions.addUserMessage(test.id, 'go on'));
@@ -137,14 +154,20 @@ it('shows a command open while it runs, with its output, and a failed call in it
   expect(screen.getByText('No such file').className).toContain('text-destructive');
 });
 
-const asks = (toolCallId: string, extra: Partial<MainEventOf<'requestApproval'>> = {}): MainEventOf<'requestApproval'> => ({
+const asks = (
+  toolCallId: string,
+  extra: Partial<MainEventOf<'requestApproval'>> = {},
+): MainEventOf<'requestApproval'> => ({
   type: 'requestApproval',
   sessionId: test.id,
   toolCallId,
   approvalId: `approval of ${toolCallId}`,
   name: 'execute',
   args: { command: toolCallId },
-  options: [{ kind: 'allow_once', label: 'Allow once' }, { kind: 'reject_once', label: 'Reject' }],
+  options: [
+    { kind: 'allow_once', label: 'Allow once' },
+    { kind: 'reject_once', label: 'Reject' },
+  ],
   ...extra,
 });
 
@@ -167,7 +190,11 @@ it('asks for each permission in its turn; a double click answers only the first'
 
 it('asks again when an answer did not get through', async () => {
   let isBroken = true;
-  const calls = stubBridge({ approveToolCall: () => { if (isBroken) throw new Error('The bridge is down'); } });
+  const calls = stubBridge({
+    approveToolCall: () => {
+      if (isBroken) throw new Error('The bridge is down');
+    },
+  });
   tell(loaded([user('u1')]), asks('c1'));
   show();
   fireEvent.click(screen.getByRole('button', { name: 'Allow once' }));
@@ -199,7 +226,10 @@ it('says what the agent does, and for how long', () => {
   show();
   act(() => test.actions.addUserMessage(test.id, 'go'));
   expect(screen.getByText('0s')).toBeDefined();
-  tell({ type: 'streamStart' }, { type: 'toolCall', toolCallId: 'c1', name: 'write', status: 'pending', generatedChars: 1234 });
+  tell(
+    { type: 'streamStart' },
+    { type: 'toolCall', toolCallId: 'c1', name: 'write', status: 'pending', generatedChars: 1234 },
+  );
   wait(61_000);
   expect(screen.getByText('Writing (1.2k characters)')).toBeDefined();
   expect(screen.getByText('1m 1s')).toBeDefined();
@@ -210,10 +240,16 @@ it('says what the agent does, and for how long', () => {
   wait(1);
   expect(screen.queryByText(/^Writing/)).toBeNull();
 
-  tell({ type: 'agentActivity', event: { kind: 'auto_retry_start', attempt: 2, maxAttempts: 5, errorMessage: 'No answer' } });
+  tell({
+    type: 'agentActivity',
+    event: { kind: 'auto_retry_start', attempt: 2, maxAttempts: 5, errorMessage: 'No answer' },
+  });
   expect(screen.getByText('Retrying (attempt 2/5)…')).toBeDefined();
   expect(screen.getByText('No answer')).toBeDefined();
-  tell({ type: 'agentActivity', event: { kind: 'auto_retry_end' } }, { type: 'agentActivity', event: { kind: 'compaction_start' } });
+  tell(
+    { type: 'agentActivity', event: { kind: 'auto_retry_end' } },
+    { type: 'agentActivity', event: { kind: 'compaction_start' } },
+  );
   wait(200);
   expect(screen.queryByText('No answer')).toBeNull();
   expect(screen.getByText('Compacting…')).toBeDefined();
@@ -221,7 +257,10 @@ it('says what the agent does, and for how long', () => {
 
 it('lists the tasks until all are done; a list that was done from the start never shows', () => {
   const tasks = (...statuses: ('pending' | 'in_progress' | 'completed')[]) =>
-    ({ type: 'todosUpdate', todos: statuses.map((status, id) => ({ id, content: `Task ${id}`, activeForm: `Doing ${id}`, status })) }) as const;
+    ({
+      type: 'todosUpdate',
+      todos: statuses.map((status, id) => ({ id, content: `Task ${id}`, activeForm: `Doing ${id}`, status })),
+    }) as const;
   tell(loaded([user('u1')]), tasks('completed'));
   show();
   expect(screen.queryByText('Tasks')).toBeNull();
@@ -252,10 +291,21 @@ it('shows why a turn failed until the user dismisses it', () => {
 it.each([
   [{ text: 'Full', kind: 'rate_limit', retryAtMs: Infinity }, 'Rate limited', /^Retry available at .* \(Full\)$/],
   [{ text: 'Full', kind: 'rate_limit', retryAtMs: 1 }, 'Rate limited', /^Full$/],
-  [{ text: 'No answer', kind: 'stream_interrupted', displacedDetail: 'Too long' }, 'Connection error', /^Too long \(No answer\)$/],
-  [{ text: 'Odd' }, 'Request failed', /^Odd\. Try sending again\. If this conversation keeps failing, start a new session\.$/],
+  [
+    { text: 'No answer', kind: 'stream_interrupted', displacedDetail: 'Too long' },
+    'Connection error',
+    /^Too long \(No answer\)$/,
+  ],
+  [
+    { text: 'Odd' },
+    'Request failed',
+    /^Odd\. Try sending again\. If this conversation keeps failing, start a new session\.$/,
+  ],
 ] as const)('describes the failure %o', (error, title, detail) => {
-  const described = describeTurnError({ ...error, ...('retryAtMs' in error && { retryAtMs: Math.min(error.retryAtMs, Date.now() + 60_000) }) });
+  const described = describeTurnError({
+    ...error,
+    ...('retryAtMs' in error && { retryAtMs: Math.min(error.retryAtMs, Date.now() + 60_000) }),
+  });
   expect(described.title).toBe(title);
   expect(described.detail).toMatch(detail);
 });
@@ -264,7 +314,12 @@ it('shows a session of no store, as a subagent has, without touching the active 
   tell(loaded([user('u1', 'of the parent')]));
   const child = testSession();
   child.tell(loaded([user('c1', 'of the child')]));
-  render(<TimelineSessionProvider session={child.session()}><AgentTimelineView /></TimelineSessionProvider>, { wrapper });
+  render(
+    <TimelineSessionProvider session={child.session()}>
+      <AgentTimelineView />
+    </TimelineSessionProvider>,
+    { wrapper },
+  );
   expect(screen.getByText('of the child')).toBeDefined();
   expect(screen.queryByText('of the parent')).toBeNull();
 });
@@ -286,6 +341,7 @@ it('copies lines of a command as code, and leaves the clipboard alone while noth
 
 it("copies a conversation's structure without its looks", () => {
   const template = document.createElement('template');
-  template.innerHTML = '<style>p{}</style><button>Copy</button><p class="x" style="color:red" data-testid="t">A <a class="y" href="https://example.com">link</a></p>';
+  template.innerHTML =
+    '<style>p{}</style><button>Copy</button><p class="x" style="color:red" data-testid="t">A <a class="y" href="https://example.com">link</a></p>';
   expect(sanitizeCopiedFragment(template.content)).toBe('<p>A <a href="https://example.com">link</a></p>');
 });

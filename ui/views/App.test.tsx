@@ -10,7 +10,8 @@ import { App } from './App';
 let listeners: Set<(event: MainEvent) => void>;
 const replies: Record<string, unknown> = { getConfig: { preferences: {} } };
 const answer = (reply: unknown, args: unknown[]) => (typeof reply === 'function' ? reply(...args) : reply);
-const tell = (...events: MainEvent[]) => act(() => events.forEach((event) => listeners.forEach((listener) => listener(event))));
+const tell = (...events: MainEvent[]) =>
+  act(() => events.forEach((event) => listeners.forEach((listener) => listener(event))));
 
 beforeEach(() => {
   listeners = new Set();
@@ -20,9 +21,14 @@ beforeEach(() => {
       return () => listeners.delete(listener);
     },
   };
-  vi.stubGlobal('vexel', new Proxy(api, {
-    get: (own, name: string) => own[name as 'onMessage'] ?? (async (...args: unknown[]) => ({ ok: true, data: await answer(replies[name], args) })),
-  }));
+  vi.stubGlobal(
+    'vexel',
+    new Proxy(api, {
+      get: (own, name: string) =>
+        own[name as 'onMessage'] ??
+        (async (...args: unknown[]) => ({ ok: true, data: await answer(replies[name], args) })),
+    }),
+  );
 });
 afterEach(cleanup);
 

@@ -14,10 +14,13 @@ import { ViewSession } from './shell/ViewSession';
 
 /** The screen that fills the window: first what is broken, then the application. */
 function RootScreen() {
-  const { configValid, configError, launchError, resolvedCliPath } = useSessionConfigStore((state) => state.configStatus);
+  const { configValid, configError, launchError, resolvedCliPath } = useSessionConfigStore(
+    (state) => state.configStatus,
+  );
   const cliStatus = useSessionConfigStore((state) => state.cliStatus);
 
-  if (launchError?.reason === 'bundled-harness-missing') return <HarnessStartupError expectedPath={launchError.expectedPath} />;
+  if (launchError?.reason === 'bundled-harness-missing')
+    return <HarnessStartupError expectedPath={launchError.expectedPath} />;
   if (!configValid) return <InvalidConfig reason={configError} onRetry={reloadPage} />;
   if (cliStatus.state === 'failed') {
     return <CliOnboarding resolvedCliPath={resolvedCliPath} reason={cliStatus.message} onRetry={reloadPage} />;

@@ -33,7 +33,11 @@ export interface ShellUnderTest {
 export async function startShell(env: Record<string, string> = {}): Promise<ShellUnderTest> {
   const dir = await mkdtemp(join(tmpdir(), 'shell-test-'));
   Object.assign(process.env, { VEXEL_HEADLESS: '1' }, env);
-  const shell = createChromiumShell({ appName: 'Shell test', isPackaged: false, bridgeScriptPath: await buildBridge(dir) });
+  const shell = createChromiumShell({
+    appName: 'Shell test',
+    isPackaged: false,
+    bridgeScriptPath: await buildBridge(dir),
+  });
   shell.app.setUserDataDir(join(dir, 'data'));
   shell.schemes.declare([
     { scheme: 'vexel', privileges: { standard: true, secure: true, cors: true } },

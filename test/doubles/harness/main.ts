@@ -15,8 +15,8 @@ function readCommandLine() {
   try {
     return parseArgs({
       options: {
-        'version': { type: 'boolean' },
-        'mode': { type: 'string' },
+        version: { type: 'boolean' },
+        mode: { type: 'string' },
         'enable-experimental-features': { type: 'boolean' },
         'additional-skill-paths': { type: 'string', multiple: true },
       },

@@ -18,7 +18,7 @@ const scenarios: Scenes = {
   ...things,
   ...work,
   ...trouble,
-  'help': {
+  help: {
     about: 'Lists the scenes',
     play: (turn) =>
       turn.say(

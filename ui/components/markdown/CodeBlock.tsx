@@ -19,7 +19,9 @@ export function CodeBlockPre({ children, cornerActions, rootClassName, testId, .
   return (
     <InsidePreContext value={true}>
       <div className={clsx('markdown-block', rootClassName)} data-testid={testId}>
-        <pre {...attributes} ref={pre}>{children}</pre>
+        <pre {...attributes} ref={pre}>
+          {children}
+        </pre>
         <div className="markdown-block-actions">
           {cornerActions}
           <CopyIconButton label="Copy code" getText={() => pre.current?.textContent ?? ''} />
@@ -29,8 +31,9 @@ export function CodeBlockPre({ children, cornerActions, rootClassName, testId, .
   );
 }
 
-export const MarkdownPre = ({ node: _node, ...attributes }: ComponentProps<'pre'> & { node?: Element }) =>
-  <CodeBlockPre {...attributes} />;
+export const MarkdownPre = ({ node: _node, ...attributes }: ComponentProps<'pre'> & { node?: Element }) => (
+  <CodeBlockPre {...attributes} />
+);
 
 export function MarkdownCode({ node: _node, className, ...attributes }: ComponentProps<'code'> & { node?: Element }) {
   const isBlock = useContext(InsidePreContext);

@@ -35,7 +35,11 @@ it('shows a text that is nested beyond reason as it was written, also while it g
 });
 
 it('opens links with the operating system, and only those that are safe', () => {
-  render(<Markdown>{'[web](https://a.b/c) [part](#top) [file](docs/guide.md:12) [script](javascript:alert(1)) [app](vexel://x)'}</Markdown>);
+  render(
+    <Markdown>
+      {'[web](https://a.b/c) [part](#top) [file](docs/guide.md:12) [script](javascript:alert(1)) [app](vexel://x)'}
+    </Markdown>,
+  );
   const click = (name: string): boolean => fireEvent.click(screen.getByText(name));
   expect(['web', 'part', 'file', 'script', 'app'].filter(click)).toEqual(['part']);
   expect(openUrl.mock.calls).toEqual([['https://a.b/c']]);
@@ -43,11 +47,19 @@ it('opens links with the operating system, and only those that are safe', () => 
 });
 
 it.each([
-  'javascript:alert(1)', ' JavaScript:x', 'java\nscript:x', 'data:text/html,x', 'vbscript:x', 'javascript:/a.b/', 'blob:x',
+  'javascript:alert(1)',
+  ' JavaScript:x',
+  'java\nscript:x',
+  'data:text/html,x',
+  'vbscript:x',
+  'javascript:/a.b/',
+  'blob:x',
 ])('keeps the address %j out of the page', (url) => expect(filterUrl(url)).toBe(''));
 
 it.each(['https://a.b', 'docs/a.md:3', 'guide.md:12-20', 'C:%5Cwork%5Ca.c', '#top', 'a?b=c:d', 'mailto:a@b.c'])(
-  'lets the address %s through', (url) => expect(filterUrl(url)).toBe(url));
+  'lets the address %s through',
+  (url) => expect(filterUrl(url)).toBe(url),
+);
 
 it('copies exactly the code', async () => {
   const writeText = vi.fn(async () => undefined);
@@ -74,7 +86,9 @@ it('fades new words only, and keeps what is drawn when the reply ends', () => {
 });
 
 it('lets a caller draw an element itself, and gives it the whole element', () => {
-  const Table = ({ node }: { node?: { children: unknown[] } }) => <i>{JSON.stringify(node).match(/"td"/g)?.length} cells</i>;
+  const Table = ({ node }: { node?: { children: unknown[] } }) => (
+    <i>{JSON.stringify(node).match(/"td"/g)?.length} cells</i>
+  );
   const components = { table: Table };
   render(<Markdown components={components}>{'| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | 4 |'}</Markdown>);
   expect(screen.getByText('4 cells')).toBeTruthy();

@@ -34,16 +34,25 @@ export interface MarkdownProps {
 }
 
 /** A wide table scrolls in a box of its own. */
-const MarkdownTable = ({ node: _node, ...attributes }: ComponentProps<'table'> & { node?: Element }) =>
-  <div className="markdown-table"><table {...attributes} /></div>;
+const MarkdownTable = ({ node: _node, ...attributes }: ComponentProps<'table'> & { node?: Element }) => (
+  <div className="markdown-table">
+    <table {...attributes} />
+  </div>
+);
 
 const ELEMENTS: Components = { a: MarkdownLink, pre: MarkdownPre, code: MarkdownCode, table: MarkdownTable };
 
 const count = (chars: number): string => chars.toLocaleString('en-US');
 
 export function Markdown({
-  children: source, className, compact = false, fadeInWords = false, maxChars = MAX_MARKDOWN_CHARS,
-  truncatedSubject = 'message', components, urlTransform = filterUrl,
+  children: source,
+  className,
+  compact = false,
+  fadeInWords = false,
+  maxChars = MAX_MARKDOWN_CHARS,
+  truncatedSubject = 'message',
+  components,
+  urlTransform = filterUrl,
 }: MarkdownProps) {
   const id = useId();
   const view = useMemo(() => {

@@ -1,6 +1,12 @@
 import { expect, it } from 'vitest';
 import {
-  absoluteFileRefPath, countDiffLines, extractCommand, extractLineRange, extractPath, formatFileRef, normalizePath,
+  absoluteFileRefPath,
+  countDiffLines,
+  extractCommand,
+  extractLineRange,
+  extractPath,
+  formatFileRef,
+  normalizePath,
   stripCwdPrefix,
 } from './fileReferences';
 
@@ -37,7 +43,8 @@ it.each([
   [{ start: 4 }, [{ path: 'f', line: -3 }], 'f:1'],
   [{ limit: 20 }, [{ path: 'f', line: null }], 'f:1-20'],
 ])('reads the lines of %j at %j', (args, locations, expected) =>
-  expect(formatFileRef('f', extractLineRange(args, locations))).toBe(expected));
+  expect(formatFileRef('f', extractLineRange(args, locations))).toBe(expected),
+);
 
 it('counts changed lines, not the heads of the files', () => {
   expect(countDiffLines('--- a\n+++ b\n@@\n-x\n+y\n+z\n w')).toEqual({ added: 2, removed: 1 });

@@ -15,15 +15,58 @@ const FADES = / class="animate-ground-fade-in"| animate-ground-fade-in| style="a
 
 /** Without the spans of words and code, without fades, and without blanks that only stand between elements. */
 const plain = (html: string): string =>
-  html.replace(/<\/?span[^>]*>/g, '').replace(FADES, '').replace(/\n+(?=<)|(?<=>)\n+/g, '');
+  html
+    .replace(/<\/?span[^>]*>/g, '')
+    .replace(FADES, '')
+    .replace(/\n+(?=<)|(?<=>)\n+/g, '');
 
 const CODE = Array.from({ length: 16 }, (_, index) => `  if (a < ${index}) { return "x"; } // note`).join('\n');
 const LINES = [
-  'some text', 'more **bold** words', '', '', '', '- item', '- two', '  second paragraph', '  - nested', '* star', '1. one',
-  '2. two', '10) ten', '# Head', '---', '===', '- - -', '* * *', '```js', CODE, '```', '~~~', '    indented', '> quote', '> - item',
-  '| a | b |', '|---|---|', '| 1 | 2 |', '<div>', '<!-- c', '-->', '-', '2.', '- [x] done', '`code` :smile: x:smile:', '"title"',
+  'some text',
+  'more **bold** words',
+  '',
+  '',
+  '',
+  '- item',
+  '- two',
+  '  second paragraph',
+  '  - nested',
+  '* star',
+  '1. one',
+  '2. two',
+  '10) ten',
+  '# Head',
+  '---',
+  '===',
+  '- - -',
+  '* * *',
+  '```js',
+  CODE,
+  '```',
+  '~~~',
+  '    indented',
+  '> quote',
+  '> - item',
+  '| a | b |',
+  '|---|---|',
+  '| 1 | 2 |',
+  '<div>',
+  '<!-- c',
+  '-->',
+  '-',
+  '2.',
+  '- [x] done',
+  '`code` :smile: x:smile:',
+  '"title"',
 ];
-const DEFINITIONS = ['[one]: /1', '[two]: </2> "t', 'see [one] and [x][two]', 'a note[^1]', '[^1]: the note', '> [two]: /q'];
+const DEFINITIONS = [
+  '[one]: /1',
+  '[two]: </2> "t',
+  'see [one] and [x][two]',
+  'a note[^1]',
+  '[^1]: the note',
+  '> [two]: /q',
+];
 
 function random(seed: number): (below: number) => number {
   let state = seed;
@@ -43,7 +86,10 @@ it.each([
     const view = newView();
     for (let end = 0; end < source.length; end = Math.min(source.length, end + 1 + next(24))) {
       const drawn = markup(view, source.slice(0, end), true);
-      if (lines === LINES) expect(plain(drawn), JSON.stringify(source.slice(0, end))).toBe(plain(markup(newView(), source.slice(0, end), false)));
+      if (lines === LINES)
+        expect(plain(drawn), JSON.stringify(source.slice(0, end))).toBe(
+          plain(markup(newView(), source.slice(0, end), false)),
+        );
     }
     expect(markup(view, source, false), JSON.stringify(source)).toBe(markup(newView(), source, false));
   }
@@ -56,7 +102,13 @@ it.each([
   ['a code block', (n: number) => (n === 0 ? '```ts\n' : `const value${n} = "${n}"; // a line\n`)],
 ])('parses no more at the end of %s than at its start', (_what, piece) => {
   let parsed = 0;
-  const view = newView({ ...pipeline, parse: (source) => { parsed = source.length; return pipeline.parse(source); } });
+  const view = newView({
+    ...pipeline,
+    parse: (source) => {
+      parsed = source.length;
+      return pipeline.parse(source);
+    },
+  });
   let source = '';
   for (let n = 0; n < 400; n += 1) {
     source += piece(n);

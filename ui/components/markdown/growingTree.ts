@@ -4,7 +4,16 @@ import type { Element, ElementContent, Root } from 'hast';
 import type { Root as MarkdownRoot, RootContent } from 'mdast';
 import type { Pipeline } from './pipeline';
 import {
-  countFinalBlocks, countFinalItems, endOf, isLoose, isOpenFence, lineStart, listMarker, nextLine, startOf, startsLoose,
+  countFinalBlocks,
+  countFinalItems,
+  endOf,
+  isLoose,
+  isOpenFence,
+  lineStart,
+  listMarker,
+  nextLine,
+  startOf,
+  startsLoose,
 } from './sourceBlocks';
 
 export type PartNode = Root['children'][number];
@@ -38,23 +47,31 @@ const CODE_RUN_LINES = 12;
 
 const isElement = (node: PartNode): node is Element => node.type === 'element';
 
-const countLines = (nodes: readonly ElementContent[]): number => nodes.reduce((sum, node) => {
-  if (node.type === 'text') return sum + node.value.split('\n').length - 1;
-  return node.type === 'element' ? sum + countLines(node.children) : sum;
-}, 0);
+const countLines = (nodes: readonly ElementContent[]): number =>
+  nodes.reduce((sum, node) => {
+    if (node.type === 'text') return sum + node.value.split('\n').length - 1;
+    return node.type === 'element' ? sum + countLines(node.children) : sum;
+  }, 0);
 
 export const CODE_RUN_CLASS = 'markdown-code-run';
 
 /** Lines of a code block in a box of their own, which need not be laid out again while others follow. */
-const codeRun = (children: ElementContent[]): Element =>
-  ({ type: 'element', tagName: 'span', properties: { className: [CODE_RUN_CLASS] }, children });
+const codeRun = (children: ElementContent[]): Element => ({
+  type: 'element',
+  tagName: 'span',
+  properties: { className: [CODE_RUN_CLASS] },
+  children,
+});
 
 type Split = Pick<TreeBlock, 'frame' | 'parts'>;
 
 /** Sets the finished lines of a code block aside, up to the last line break that lies in no string or comment. */
 function splitCode(pre: Element): Split {
   const code = pre.children[0] as Element;
-  const frame = [{ ...pre, children: [] }, { ...code, children: [] }];
+  const frame = [
+    { ...pre, children: [] },
+    { ...code, children: [] },
+  ];
   const last = code.children.findLastIndex((child) => child.type === 'text' && child.value.includes('\n'));
   const text = code.children[last];
   if (text?.type === 'text') {
@@ -88,7 +105,10 @@ export class GrowingTree {
   #open: OpenBlock | undefined;
 
   /** `whole` names the elements that must not be taken apart, since the caller draws them itself. */
-  constructor(private readonly pipeline: Pipeline, private readonly whole: ReadonlySet<string>) {}
+  constructor(
+    private readonly pipeline: Pipeline,
+    private readonly whole: ReadonlySet<string>,
+  ) {}
 
   update(source: string, growing: boolean): TreeBlock[] {
     // A complete text is parsed as a whole: a link definition at its end changes blocks that stand before it.
@@ -211,11 +231,19 @@ export class GrowingTree {
       rest = lineStart(text, startOf(node.children[count + 1]!));
       prefix = text.slice(firstLine, nextLine(text, secondLine));
     } else {
-      for (let lines = countLines(parts.slice(earlier) as Element[]); lines > 0; lines -= 1) rest = nextLine(text, rest);
+      for (let lines = countLines(parts.slice(earlier) as Element[]); lines > 0; lines -= 1)
+        rest = nextLine(text, rest);
       prefix = text.slice(firstLine, secondLine);
     }
 
-    this.#open = { type: node.type, key: block.key, frame: block.frame, parts, start: open?.start ?? firstLine + shift, prefix };
+    this.#open = {
+      type: node.type,
+      key: block.key,
+      frame: block.frame,
+      parts,
+      start: open?.start ?? firstLine + shift,
+      prefix,
+    };
     if (node.type === 'list') {
       this.#open.marker = listMarker(node, text);
       this.#open.startsLoose = open?.startsLoose || startsLoose(node, count, text);

@@ -12,7 +12,10 @@ const classNames = (element: Element): (string | number)[] => {
 };
 
 function codeLanguage(code: Element): string | undefined {
-  return classNames(code).map(String).find((name) => name.startsWith('language-'))?.slice('language-'.length);
+  return classNames(code)
+    .map(String)
+    .find((name) => name.startsWith('language-'))
+    ?.slice('language-'.length);
 }
 
 function highlightCode(pre: Element, code: Element): void {

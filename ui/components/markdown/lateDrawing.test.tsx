@@ -5,11 +5,16 @@ import { Markdown } from './Markdown';
 it('draws the end of a long conversation at once, and the rest when the user comes near it', async () => {
   const observed: Element[] = [];
   let notify: (entries: { isIntersecting: boolean; target: Element }[]) => void = () => undefined;
-  vi.stubGlobal('IntersectionObserver', class {
-    constructor(callback: typeof notify) { notify = callback; }
-    observe = (element: Element) => observed.push(element);
-    unobserve = () => undefined;
-  });
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      constructor(callback: typeof notify) {
+        notify = callback;
+      }
+      observe = (element: Element) => observed.push(element);
+      unobserve = () => undefined;
+    },
+  );
   const texts = Array.from({ length: 60 }, (_, index) => `**${index}** ${'x'.repeat(1000)}`);
   const { container } = render(texts.map((text) => <Markdown key={text}>{text}</Markdown>));
   await act(async () => undefined);

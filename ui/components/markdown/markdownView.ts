@@ -58,7 +58,10 @@ export class MarkdownView {
   #undrawable: string | undefined;
   readonly #queue = createWordFadeQueue();
 
-  constructor(private readonly tree: GrowingTree, private readonly components: Components) {}
+  constructor(
+    private readonly tree: GrowingTree,
+    private readonly components: Components,
+  ) {}
 
   /**
    * The drawn blocks, or nothing for a text that defeats the parser: one message must not take the window with it.

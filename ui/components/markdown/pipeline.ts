@@ -63,17 +63,18 @@ export interface Pipeline {
   toHtml(tree: MarkdownRoot, source: string): HtmlRoot;
 }
 
-const createProcessor = (urlTransform: UrlTransform, idPrefix: string) => unified()
-  .use(remarkParse)
-  .use(remarkGfm)
-  .use(remarkDepthLimit)
-  .use(remarkEmojiShortcodeGuard)
-  .use(remarkEmoji)
-  .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: `${idPrefix}-` })
-  .use(buildRehypePlugins())
-  .use(rehypeUrls, urlTransform)
-  .use(rehypeRawText)
-  .freeze();
+const createProcessor = (urlTransform: UrlTransform, idPrefix: string) =>
+  unified()
+    .use(remarkParse)
+    .use(remarkGfm)
+    .use(remarkDepthLimit)
+    .use(remarkEmojiShortcodeGuard)
+    .use(remarkEmoji)
+    .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: `${idPrefix}-` })
+    .use(buildRehypePlugins())
+    .use(rehypeUrls, urlTransform)
+    .use(rehypeRawText)
+    .freeze();
 
 /** `idPrefix` keeps the footnotes of one text apart from those of another on the same page. */
 export function createPipeline(urlTransform: UrlTransform, idPrefix: string): Pipeline {

@@ -55,11 +55,14 @@ export function countFinalBlocks(nodes: readonly RootContent[], text: string): n
 
 /** How many of a list's items are final: those before the last line that is surely an item of its own. */
 export const countFinalItems = (list: List, text: string): number =>
-  Math.max(0, list.children.findLastIndex((item) => {
-    // Without content it can still turn out to be text of the item before, and `* *` a line across the page.
-    const mayBecomeRule = nextLine(text, startOf(item)) === 0 && /^[-*\s]+$/.test(text.slice(startOf(item)));
-    return item.children.length > 0 && !mayBecomeRule;
-  }));
+  Math.max(
+    0,
+    list.children.findLastIndex((item) => {
+      // Without content it can still turn out to be text of the item before, and `* *` a line across the page.
+      const mayBecomeRule = nextLine(text, startOf(item)) === 0 && /^[-*\s]+$/.test(text.slice(startOf(item)));
+      return item.children.length > 0 && !mayBecomeRule;
+    }),
+  );
 
 export const isLoose = (list: List): boolean => Boolean(list.spread) || list.children.some((item) => item.spread);
 

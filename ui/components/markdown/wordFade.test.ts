@@ -6,20 +6,37 @@ import { advanceRevealed, createWordFadeQueue, rehypeWordFade } from './wordFade
 beforeEach(() => void vi.useFakeTimers({ now: 1000 }));
 afterEach(() => void vi.useRealTimers());
 
-const element = (tagName: string, ...children: Element['children']): Element => ({ type: 'element', tagName, properties: {}, children });
+const element = (tagName: string, ...children: Element['children']): Element => ({
+  type: 'element',
+  tagName,
+  properties: {},
+  children,
+});
 const text = (value: string) => ({ type: 'text' as const, value });
-const words = (from: number, to: number): string => Array.from({ length: to - from }, (_, index) => `w${from + index}`).join(' ');
+const words = (from: number, to: number): string =>
+  Array.from({ length: to - from }, (_, index) => `w${from + index}`).join(' ');
 
 function spans(node: Root | Element): Element[] {
   return node.children.flatMap((child) =>
-    child.type !== 'element' ? [] : child.tagName === 'span' ? [child] : spans(child));
+    child.type !== 'element' ? [] : child.tagName === 'span' ? [child] : spans(child),
+  );
 }
 
 it('starts the words of a batch one after another, and none later than 280 ms', () => {
   const queue = createWordFadeQueue();
-  const draw = (count: number) => rehypeWordFade(queue)({ type: 'root', children: [element('p', text(words(0, count)))] });
+  const draw = (count: number) =>
+    rehypeWordFade(queue)({ type: 'root', children: [element('p', text(words(0, count)))] });
   draw(20);
-  expect(queue.surfaceAt.map((at) => at - 1000)).toEqual([0, 40, 80, 120, 160, 200, 240, ...Array<number>(13).fill(280)]);
+  expect(queue.surfaceAt.map((at) => at - 1000)).toEqual([
+    0,
+    40,
+    80,
+    120,
+    160,
+    200,
+    240,
+    ...Array<number>(13).fill(280),
+  ]);
   vi.setSystemTime(1100);
   draw(24);
   expect(queue.surfaceAt.slice(20).map((at) => at - 1000)).toEqual([320, 360, 380, 380]);
@@ -60,7 +77,10 @@ it('brings in what stands behind words with the first of them, and leaves code b
   const queue = createWordFadeQueue();
   const code = element('span', text('let code'));
   code.properties.className = [CODE_RUN_CLASS];
-  const tree: Root = { type: 'root', children: [element('p', text('One '), element('code', text('two three'))), element('li', text('four')), code] };
+  const tree: Root = {
+    type: 'root',
+    children: [element('p', text('One '), element('code', text('two three'))), element('li', text('four')), code],
+  };
   rehypeWordFade(queue)(tree);
   const [paragraph, item, run] = tree.children as Element[];
   expect((paragraph!.children.at(-1) as Element).properties.style).toBe('animation-delay: 40ms');

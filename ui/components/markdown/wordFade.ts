@@ -33,8 +33,15 @@ export interface WordFadeQueue {
   tags: string[];
 }
 
-export const createWordFadeQueue = (): WordFadeQueue =>
-  ({ first: 0, revealed: 0, total: 0, surfaceAt: [], shownAt: [], nextSurfaceAt: 0, tags: [] });
+export const createWordFadeQueue = (): WordFadeQueue => ({
+  first: 0,
+  revealed: 0,
+  total: 0,
+  surfaceAt: [],
+  shownAt: [],
+  nextSurfaceAt: 0,
+  tags: [],
+});
 
 /** Fading has just been switched on: what is there already never fades. */
 export function resetQueue(queue: WordFadeQueue): void {
@@ -75,11 +82,15 @@ function drawWord(queue: WordFadeQueue, word: number, text: string, chain: strin
   if (word < queue.revealed) {
     return { type: 'element', tagName: 'span', properties: { className: [FADE_DONE_CLASS] }, children };
   }
-  const start = known === undefined
-    ? joinQueue(queue, word, chain, now)
-    : promoteIfChainChanged(queue, word, chain, known, now);
+  const start =
+    known === undefined ? joinQueue(queue, word, chain, now) : promoteIfChainChanged(queue, word, chain, known, now);
   if (start === AT_ONCE) return plain;
-  return { type: 'element', tagName: 'span', properties: { className: [FADE_CLASS], style: delayOf(queue, word) }, children };
+  return {
+    type: 'element',
+    tagName: 'span',
+    properties: { className: [FADE_CLASS], style: delayOf(queue, word) },
+    children,
+  };
 }
 
 /**
@@ -123,8 +134,11 @@ export function rehypeWordFade(queue: WordFadeQueue = createWordFadeQueue()) {
       const children = element.children.flatMap((child): ElementContent[] => {
         if (child.type === 'element') return [walk(child, chain === '' ? child.tagName : `${chain}>${child.tagName}`)];
         if (child.type !== 'text') return [child];
-        return joinTexts((child.value.match(/\s+|\S+/g) ?? []).map((run) =>
-          /\s/.test(run) ? { type: 'text', value: run } : drawWord(queue, word++, run, chain, now)));
+        return joinTexts(
+          (child.value.match(/\s+|\S+/g) ?? []).map((run) =>
+            /\s/.test(run) ? { type: 'text', value: run } : drawWord(queue, word++, run, chain, now),
+          ),
+        );
       });
       return withGround(queue, { ...element, children }, first);
     };

@@ -51,7 +51,8 @@ function edit(props: Partial<RichEditorProps> = {}) {
     reported,
     type,
     setValue: (text: string) => act(() => setValue(text)),
-    command: (...command: Parameters<typeof editor.dispatchCommand>) => act(async () => void editor.dispatchCommand(...command)),
+    command: (...command: Parameters<typeof editor.dispatchCommand>) =>
+      act(async () => void editor.dispatchCommand(...command)),
     shown: () => screen.getByRole('textbox').textContent,
   };
 }
@@ -92,9 +93,21 @@ it.each([
   { name: 'keeps line breaks and tabs', text: 'a\n\tb', html: '<h1>a</h1>b', draft: 'a\n\tb' },
   { name: 'ignores markup without text', html: '<img>', draft: '' },
   { name: 'takes the longest', text: 'x'.repeat(MAX_INLINE_PASTE_CHARS), draft: 'x'.repeat(MAX_INLINE_PASTE_CHARS) },
-  { name: 'hands over what is longer', text: 'x'.repeat(MAX_INLINE_PASTE_CHARS + 1), html: '<p>', draft: '', oversized: '<p>' },
+  {
+    name: 'hands over what is longer',
+    text: 'x'.repeat(MAX_INLINE_PASTE_CHARS + 1),
+    html: '<p>',
+    draft: '',
+    oversized: '<p>',
+  },
   { name: 'leaves files and their names to the host', text: 'photo.png', files: ['photo.png'], draft: '' },
-  { name: 'takes the text that comes with its picture', text: '1\t2', html: '<table>', files: ['cells.png'], draft: '1\t2' },
+  {
+    name: 'takes the text that comes with its picture',
+    text: '1\t2',
+    html: '<table>',
+    files: ['cells.png'],
+    draft: '1\t2',
+  },
 ])('paste: $name', async ({ text = '', html = '', files = [], draft, oversized }) => {
   const onOversizedPaste = vi.fn();
   const { editor, command, handle } = edit({ onOversizedPaste });

@@ -66,7 +66,10 @@ export function RichEditor(props: RichEditorProps) {
   const { ref, value = '', onPaste, title, placeholder = title, autoFocus, disabled = false, compact, plugins } = props;
   const latest = useRef(props);
   const [editor] = useState(() => createPromptEditor(value));
-  const [context] = useState((): LexicalComposerContextWithEditor => [editor, createLexicalComposerContext(null, null)]);
+  const [context] = useState((): LexicalComposerContextWithEditor => [
+    editor,
+    createLexicalComposerContext(null, null),
+  ]);
   const [hostText] = useState(() => new HostText(editor, value));
 
   useLayoutEffect(() => {

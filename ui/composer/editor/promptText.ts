@@ -31,7 +31,12 @@ function $createNode(part: string): LexicalNode {
 /** Replaces everything; the caret goes to the end. */
 export function $setRootText(text: string, selectEnd = true): void {
   const paragraph = $createParagraphNode();
-  paragraph.append(...text.split(/([\n\t])/).filter(Boolean).map($createNode));
+  paragraph.append(
+    ...text
+      .split(/([\n\t])/)
+      .filter(Boolean)
+      .map($createNode),
+  );
   $getRoot().clear().append(paragraph);
   if (selectEnd) paragraph.selectEnd();
 }
@@ -39,7 +44,7 @@ export function $setRootText(text: string, selectEnd = true): void {
 /** Where a node begins; -1 for one that is not in the document. */
 export function getNodeOffsetInRoot(node: LexicalNode): number {
   let offset = 0;
-  for (let inner = node; ; ) {
+  for (let inner = node; ;) {
     for (const before of inner.getPreviousSiblings()) offset += before.getTextContentSize();
     const parent = inner.getParent();
     if (!parent) return inner.is($getRoot()) ? offset : -1;
@@ -54,7 +59,10 @@ export function getSelectionAnchorOffsetInRoot(selection: BaseSelection | null):
   const start = Math.max(getNodeOffsetInRoot(node), 0);
   if (!$isElementNode(node)) return start + anchor.offset;
   // Between two nodes: the place is counted in nodes.
-  return node.getChildren().slice(0, anchor.offset).reduce((sum, child) => sum + child.getTextContentSize(), start);
+  return node
+    .getChildren()
+    .slice(0, anchor.offset)
+    .reduce((sum, child) => sum + child.getTextContentSize(), start);
 }
 
 export interface TextPoint {

@@ -40,7 +40,14 @@ export interface ButtonProps extends ComponentProps<'button'> {
   testId?: string;
 }
 
-export function Button({ variant = 'default', size = 'default', asChild = false, testId, className, ...props }: ButtonProps) {
+export function Button({
+  variant = 'default',
+  size = 'default',
+  asChild = false,
+  testId,
+  className,
+  ...props
+}: ButtonProps) {
   const Element = asChild ? Slot.Root : 'button';
   return (
     <Element

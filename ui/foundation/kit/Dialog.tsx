@@ -5,7 +5,9 @@ import { useRef, type ComponentProps } from 'react';
 import { cn } from './cn';
 import { BrowserOverlayGuard } from './overlayGuard';
 
-export const Dialog = (props: ComponentProps<typeof Primitive.Root>) => <Primitive.Root data-slot="dialog" {...props} />;
+export const Dialog = (props: ComponentProps<typeof Primitive.Root>) => (
+  <Primitive.Root data-slot="dialog" {...props} />
+);
 
 export const DialogPortal = (props: ComponentProps<typeof Primitive.Portal>) => (
   <Primitive.Portal data-slot="dialog-portal" {...props} />
@@ -29,7 +31,8 @@ interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
 }
 
 /** Notices lie above a dialog: answering one is no press outside it. */
-const isOnToast = (target: EventTarget | null) => target instanceof Element && target.closest('[data-sonner-toaster]') !== null;
+const isOnToast = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('[data-sonner-toaster]') !== null;
 
 export function DialogContent({
   className,
@@ -130,5 +133,9 @@ export const DialogTitle = ({ className, ...props }: ComponentProps<typeof Primi
 );
 
 export const DialogDescription = ({ className, ...props }: ComponentProps<typeof Primitive.Description>) => (
-  <Primitive.Description data-slot="dialog-description" className={cn('text-sm text-muted-foreground', className)} {...props} />
+  <Primitive.Description
+    data-slot="dialog-description"
+    className={cn('text-sm text-muted-foreground', className)}
+    {...props}
+  />
 );

@@ -51,8 +51,16 @@ export const DropdownMenuItem = ({ className, inset, ...props }: ComponentProps<
   <Primitive.Item data-slot="dropdown-menu-item" className={cn(MENU_ITEM, inset && 'pl-8', className)} {...props} />
 );
 
-export const DropdownMenuCheckboxItem = ({ className, children, ...props }: ComponentProps<typeof Primitive.CheckboxItem>) => (
-  <Primitive.CheckboxItem data-slot="dropdown-menu-checkbox-item" className={cn(MENU_ITEM, 'pl-8', className)} {...props}>
+export const DropdownMenuCheckboxItem = ({
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof Primitive.CheckboxItem>) => (
+  <Primitive.CheckboxItem
+    data-slot="dropdown-menu-checkbox-item"
+    className={cn(MENU_ITEM, 'pl-8', className)}
+    {...props}
+  >
     <Primitive.ItemIndicator className="absolute left-2">
       <Check />
     </Primitive.ItemIndicator>

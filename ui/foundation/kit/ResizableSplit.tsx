@@ -43,7 +43,10 @@ export function ResizableSplit({
 }: ResizableSplitProps) {
   const right = side === 'right';
   const collapsed = options.collapsed ?? false;
-  const { containerRef, width, minWidth, maxWidth, dragging, onPointerDown, onKeyDown } = useResizablePane({ ...options, right });
+  const { containerRef, width, minWidth, maxWidth, dragging, onPointerDown, onKeyDown } = useResizablePane({
+    ...options,
+    right,
+  });
 
   const panes = [
     <div

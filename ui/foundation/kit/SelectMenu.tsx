@@ -20,7 +20,15 @@ interface SelectMenuProps {
   testId?: string;
 }
 
-export function SelectMenu({ value, onChange, options, disabled, ariaLabel, placeholder = 'Select…', testId }: SelectMenuProps) {
+export function SelectMenu({
+  value,
+  onChange,
+  options,
+  disabled,
+  ariaLabel,
+  placeholder = 'Select…',
+  testId,
+}: SelectMenuProps) {
   const selected = options.find(({ id }) => id === value);
   const part = (name: string) => testId && `${testId}-${name}`;
   return (

@@ -55,7 +55,15 @@ interface TooltipProps extends Omit<ComponentProps<typeof Primitive.Root>, 'chil
   contentAriaLabel?: string;
 }
 
-export function Tooltip({ content, children, side, arrow, contentClassName, contentAriaLabel, ...props }: TooltipProps) {
+export function Tooltip({
+  content,
+  children,
+  side,
+  arrow,
+  contentClassName,
+  contentAriaLabel,
+  ...props
+}: TooltipProps) {
   if (content === undefined || content === null || content === '' || content === false) return children;
   return (
     <TooltipProvider>

@@ -89,7 +89,10 @@ it.each([
 
 it('shows the chosen label, else the placeholder, and reports a choice', async () => {
   const onChange = vi.fn();
-  const options = [{ id: 'a', label: 'Auto' }, { id: 'b', label: 'Fast', description: 'Quick answers' }];
+  const options = [
+    { id: 'a', label: 'Auto' },
+    { id: 'b', label: 'Fast', description: 'Quick answers' },
+  ];
   const { rerender } = render(<SelectMenu value="x" options={options} onChange={onChange} testId="model" />);
   const trigger = screen.getByTestId('model-trigger');
   expect(trigger.textContent).toBe('Select…');
@@ -107,7 +110,10 @@ it('reports a chosen chip, and nothing while disabled', () => {
       name="view"
       label="Diff view"
       value="split"
-      options={[{ value: 'split', label: 'Split' }, { value: 'inline', label: 'Inline', testId: 'inline' }]}
+      options={[
+        { value: 'split', label: 'Split' },
+        { value: 'inline', label: 'Inline', testId: 'inline' },
+      ]}
       onChange={onChange}
       disabled={disabled}
     />
@@ -121,9 +127,17 @@ it('reports a chosen chip, and nothing while disabled', () => {
 });
 
 it('leaves a child alone when there is nothing to say about it', () => {
-  const { rerender } = render(<Tooltip content=""><button>One</button></Tooltip>);
+  const { rerender } = render(
+    <Tooltip content="">
+      <button>One</button>
+    </Tooltip>,
+  );
   expect(screen.getByText('One').hasAttribute('data-state')).toBe(false);
-  rerender(<Tooltip content="Explained" open><button>One</button></Tooltip>);
+  rerender(
+    <Tooltip content="Explained" open>
+      <button>One</button>
+    </Tooltip>,
+  );
   expect(screen.getByRole('tooltip').textContent).toBe('Explained');
 });
 

@@ -103,7 +103,9 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
       setState((state) => changesOf(state, around.loadMessages(state, sessionId, event)));
       break;
     case 'addAttachment':
-      setState((state) => updateKnownSession(state, sessionId, (known) => around.withAttachment(known, event.attachment)));
+      setState((state) =>
+        updateKnownSession(state, sessionId, (known) => around.withAttachment(known, event.attachment)),
+      );
       break;
     default:
       applyToRecord(store, sessionId, event);

@@ -3,14 +3,31 @@ import type { TranscriptItem } from '@/shared/types/transcript';
 import { loaded, stubBridge, testSession } from './testSession';
 
 const user = (content: string): TranscriptItem => ({ type: 'user', content, messageId: `u-${content}` });
-const reply = (content: string, messageId = `a-${content}`): TranscriptItem => ({ type: 'assistant', content, messageId, stopReason: 'stop' });
-const tool = (id: string, more: object = {}): TranscriptItem => ({ type: 'tool', id, name: 'bash', args: {}, result: 'out', ...more });
+const reply = (content: string, messageId = `a-${content}`): TranscriptItem => ({
+  type: 'assistant',
+  content,
+  messageId,
+  stopReason: 'stop',
+});
+const tool = (id: string, more: object = {}): TranscriptItem => ({
+  type: 'tool',
+  id,
+  name: 'bash',
+  args: {},
+  result: 'out',
+  ...more,
+});
 
 beforeEach(() => void stubBridge());
 
 it('rebuilds a stored conversation', () => {
   const { tell, rows, session } = testSession();
-  const artifact = (name: string): TranscriptItem => ({ type: 'artifact', role: 'artifact', content: null, artifact: { uri: 'file:///a', name } });
+  const artifact = (name: string): TranscriptItem => ({
+    type: 'artifact',
+    role: 'artifact',
+    content: null,
+    artifact: { uri: 'file:///a', name },
+  });
   const subagent = (status: 'running' | 'completed'): TranscriptItem => ({
     type: 'subagent',
     role: 'subagent',
@@ -34,11 +51,23 @@ it('rebuilds a stored conversation', () => {
       { cwd: '/w', todos: [{ content: 't', status: 'pending' }] },
     ),
   );
-  expect(rows()).toEqual(['Hi', 'thought think-1', 'tool loaded-0-c1', 'subagent subagent:s', 'artifact artifact:file:///a', 'Done']);
+  expect(rows()).toEqual([
+    'Hi',
+    'thought think-1',
+    'tool loaded-0-c1',
+    'subagent subagent:s',
+    'artifact artifact:file:///a',
+    'Done',
+  ]);
   expect(session().toolCalls.get('loaded-0-c1')).toMatchObject({ status: 'error', content: 'out' });
   expect(session().subagents.get('subagent:s')?.status).toBe('completed');
   expect(session().artifacts.get('artifact:file:///a')?.name).toBe('first');
-  expect(session()).toMatchObject({ timelineHydrated: true, ratableMessageId: 'a-Done', cwd: '/w', pendingRestoredToolCallUpdates: [] });
+  expect(session()).toMatchObject({
+    timelineHydrated: true,
+    ratableMessageId: 'a-Done',
+    cwd: '/w',
+    pendingRestoredToolCallUpdates: [],
+  });
   tell(loaded([user('Hi'), reply('Done')], { turnError: { text: 'Down' } }));
   expect(session()).toMatchObject({ ratableMessageId: undefined, error: { text: 'Down' }, cwd: '/w' });
 });
@@ -53,7 +82,11 @@ it('keeps the bubble of a first prompt when the stored conversation is still emp
 it('puts the history before a turn that was begun while it loaded', () => {
   const { id, actions, tell, rows, session } = testSession();
   actions.addUserMessage(id, 'Next');
-  tell({ type: 'streamStart' }, { type: 'toolCall', toolCallId: 'c9', name: 'bash' }, { type: 'streamToken', messageId: 'm9', token: 'Now' });
+  tell(
+    { type: 'streamStart' },
+    { type: 'toolCall', toolCallId: 'c9', name: 'bash' },
+    { type: 'streamToken', messageId: 'm9', token: 'Now' },
+  );
   const history = [user('Hi'), reply('Done')];
   const soFar = [user('Next'), { ...tool('think-9'), name: 'think' } as TranscriptItem, tool('loaded-1-c9')];
   tell(loaded([...history, ...soFar]));
@@ -103,7 +136,10 @@ it('drops no conversation in which something waits', () => {
   const others = ['waiting', 'asking', 'signing-in', 'idle'].map((name) => `${id}-${name}`);
   const [waiting, asking, signingIn] = others;
   for (const other of others) actions.addUserMessage(other, 'Next');
-  tell({ type: 'requestApproval', sessionId: asking, toolCallId: 't', options: [] }, { type: 'authRequired', sessionId: signingIn });
+  tell(
+    { type: 'requestApproval', sessionId: asking, toolCallId: 't', options: [] },
+    { type: 'authRequired', sessionId: signingIn },
+  );
   for (const other of others) if (other !== waiting) tell({ type: 'agentDone', sessionId: other, aborted: false });
   tell(loaded([user('Hi')]));
   expect(others.filter((other) => store.getState().sessions[other]!.timeline.length > 0)).toEqual(others.slice(0, 3));

@@ -84,7 +84,10 @@ function toolCall(item: ToolTranscriptItem, previous: RowMap<ToolCallState>): To
   };
 }
 
-export function projectLoadedTranscript(items: readonly TranscriptItem[], previous: RowMap<ToolCallState>): LoadedCollections {
+export function projectLoadedTranscript(
+  items: readonly TranscriptItem[],
+  previous: RowMap<ToolCallState>,
+): LoadedCollections {
   const messages = new Map<string, TimelineMessage>();
   const thoughts = new Map<string, ThoughtState>();
   const toolCalls = new Map<string, ToolCallState>();
@@ -175,7 +178,12 @@ export function buildLoadedCollections(
 ): SessionViewState {
   if (items.length === 0 && session.awaitingResponse) {
     // The first prompt of a new session: its bubble is the conversation.
-    return { ...session, timelineHydrated: true, cwd: context.cwd ?? session.cwd, usage: context.usage ?? session.usage };
+    return {
+      ...session,
+      timelineHydrated: true,
+      cwd: context.cwd ?? session.cwd,
+      usage: context.usage ?? session.usage,
+    };
   }
   const loaded = projectLoadedTranscript(items, session.toolCalls);
   const isLive = isTurnLive(session);
@@ -219,8 +227,11 @@ export function pruneInactiveSessionTranscripts(
     .flatMap((session) => {
       const toolCalls = [...session.toolCalls.entries()].filter(([, call]) => isInBackground(call));
       const { messages, thoughts, artifacts, subagents, timeline } = session;
-      const rows = timeline.length + messages.size + thoughts.size + session.toolCalls.size + artifacts.size + subagents.size;
-      return rows > toolCalls.length ? [[session.sessionId, { ...session, ...unloaded, toolCalls: RowMap.of(toolCalls) }]] : [];
+      const rows =
+        timeline.length + messages.size + thoughts.size + session.toolCalls.size + artifacts.size + subagents.size;
+      return rows > toolCalls.length
+        ? [[session.sessionId, { ...session, ...unloaded, toolCalls: RowMap.of(toolCalls) }]]
+        : [];
     });
   return pruned.length > 0 ? { ...sessions, ...Object.fromEntries(pruned) } : undefined;
 }

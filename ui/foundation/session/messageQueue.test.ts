@@ -41,7 +41,8 @@ function busySession(...prompts: string[]) {
       await settled();
     },
     queue: () => session().queuedMessages.map(({ prompt }) => prompt),
-    stored: () => (calls.findLast(([name]) => name === 'updateQueuedMessages')?.[2] as QueuedMessage[]).map(({ prompt }) => prompt),
+    stored: () =>
+      (calls.findLast(([name]) => name === 'updateQueuedMessages')?.[2] as QueuedMessage[]).map(({ prompt }) => prompt),
     sent: () => calls.filter(([name]) => name === 'send').map(([, message]) => (message as { text: string }).text),
   };
 }
@@ -54,7 +55,12 @@ it('sends queued prompts one by one, each with its own model and mode', async ()
   expect([sent(), queue(), stored(), session().streamPhase]).toEqual([['A'], ['B', ' C '], ['B', ' C '], 'streaming']);
   expect(calls).toContainEqual(['setModel', 'deep', id]);
   expect(calls).toContainEqual(['setPermissionMode', 'plan', id]);
-  expect(calls.at(-1)).toEqual(['send', { text: 'A' }, { scope: 'chat', permissionMode: 'plan', modelId: 'deep', cwd: '' }, id]);
+  expect(calls.at(-1)).toEqual([
+    'send',
+    { text: 'A' },
+    { scope: 'chat', permissionMode: 'plan', modelId: 'deep', cwd: '' },
+    id,
+  ]);
 
   tell({ type: 'streamStart' });
   await finish();
@@ -120,12 +126,21 @@ it('waits for the sign-in that a turn asked for', async () => {
   expect(sent()).toEqual(['A']);
 });
 
-it.each(['refused', 'aborted', new Error('gone')] as const)('puts a prompt back that was not sent, and waits: %s', async (outcome) => {
-  const { finish, answer, queue, stored, sent, rows, session } = busySession('A', 'B');
-  await finish();
-  await answer(outcome);
-  expect([queue(), stored(), sent(), rows(), session().streamPhase]).toEqual([['A', 'B'], ['A', 'B'], ['A'], ['first'], 'idle']);
-});
+it.each(['refused', 'aborted', new Error('gone')] as const)(
+  'puts a prompt back that was not sent, and waits: %s',
+  async (outcome) => {
+    const { finish, answer, queue, stored, sent, rows, session } = busySession('A', 'B');
+    await finish();
+    await answer(outcome);
+    expect([queue(), stored(), sent(), rows(), session().streamPhase]).toEqual([
+      ['A', 'B'],
+      ['A', 'B'],
+      ['A'],
+      ['first'],
+      'idle',
+    ]);
+  },
+);
 
 it('does not disturb the turn of another prompt when a refusal comes late', async () => {
   const { id, actions, tell, finish, answer, session, queue } = busySession('A');

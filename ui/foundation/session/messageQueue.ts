@@ -36,7 +36,9 @@ type QueueActions = Pick<
 export function messageQueueActions({ getState, setState }: StoreAccess): QueueActions {
   function changeQueue(
     sessionId: string,
-    change: (session: SessionViewState) => (Partial<SessionViewState> & Pick<SessionViewState, 'queuedMessages'>) | undefined,
+    change: (
+      session: SessionViewState,
+    ) => (Partial<SessionViewState> & Pick<SessionViewState, 'queuedMessages'>) | undefined,
   ): void {
     const session = getState().sessions[sessionId];
     const changes = session && change(session);
@@ -49,7 +51,11 @@ export function messageQueueActions({ getState, setState }: StoreAccess): QueueA
   function takeOut(
     sessionId: string,
     messageId: string,
-    alsoChange: (session: SessionViewState, message: QueuedMessage, index: number) => Partial<SessionViewState> = () => ({}),
+    alsoChange: (
+      session: SessionViewState,
+      message: QueuedMessage,
+      index: number,
+    ) => Partial<SessionViewState> = () => ({}),
   ): QueuedMessage | undefined {
     const index = getState().sessions[sessionId]?.queuedMessages.findIndex(({ id }) => id === messageId) ?? -1;
     const message = getState().sessions[sessionId]?.queuedMessages[index];

@@ -1,6 +1,12 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
-import { ModeSessionProvider, TimelineSessionProvider, useSessionRow, useSessionStore, useTimelineSessionReadOnly } from './modeSession';
+import {
+  ModeSessionProvider,
+  TimelineSessionProvider,
+  useSessionRow,
+  useSessionStore,
+  useTimelineSessionReadOnly,
+} from './modeSession';
 import { emptySession } from './sessionRecord';
 import { testSession } from './testSession';
 import { withUserMessage } from './steering';
@@ -15,12 +21,17 @@ it('draws only the row that changed, however many there are', () => {
     drawn.push(message);
     return <p data-testid={message}>{text}</p>;
   };
-  const Rows = () => useSessionStore(({ sessions }) => sessions[id]!.timeline).map((row) => <Row key={row.id} message={row.id} />);
+  const Rows = () =>
+    useSessionStore(({ sessions }) => sessions[id]!.timeline).map((row) => <Row key={row.id} message={row.id} />);
 
   for (let n = 0; n < 300; n++) actions.addUserMessage(id, `message ${n}`);
   actions.setActiveSession(id);
   tell({ type: 'streamStart' }, { type: 'streamToken', messageId: 'reply', token: 'Hello' });
-  render(<ModeSessionProvider value={{ store, scope: 'chat' }}><Rows /></ModeSessionProvider>);
+  render(
+    <ModeSessionProvider value={{ store, scope: 'chat' }}>
+      <Rows />
+    </ModeSessionProvider>,
+  );
   expect(drawn).toHaveLength(301);
   drawn.length = 0;
   act(() => tell({ type: 'streamToken', messageId: 'reply', token: ' there' }));
@@ -43,9 +54,14 @@ it('shows another session read-only in place of the active one', () => {
   render(
     <ModeSessionProvider value={{ store, scope: 'chat' }}>
       <Shown />
-      <TimelineSessionProvider session={child}><Shown /></TimelineSessionProvider>
+      <TimelineSessionProvider session={child}>
+        <Shown />
+      </TimelineSessionProvider>
     </ModeSessionProvider>,
   );
-  expect(screen.getAllByText(/./, { selector: 'p' }).map(({ textContent }) => textContent)).toEqual(['of the store, false', 'of the child, true']);
+  expect(screen.getAllByText(/./, { selector: 'p' }).map(({ textContent }) => textContent)).toEqual([
+    'of the store, false',
+    'of the child, true',
+  ]);
   expect(() => render(<Shown />)).toThrow('useSessionStore must be used inside a <ModeSessionProvider>');
 });

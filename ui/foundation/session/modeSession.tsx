@@ -68,7 +68,11 @@ function showing(session: SessionViewState): ShownSession {
     view(state) {
       if (!seen || from !== state) {
         from = state;
-        seen = { ...state, activeSessionId: session.sessionId, sessions: { ...state.sessions, [session.sessionId]: session } };
+        seen = {
+          ...state,
+          activeSessionId: session.sessionId,
+          sessions: { ...state.sessions, [session.sessionId]: session },
+        };
       }
       return seen;
     },

@@ -44,7 +44,9 @@ export function withoutElicitations(
   isOver: (request: ElicitationRequest) => boolean,
 ): SessionViewState {
   const left = session.pendingElicitations.filter((request) => !isOver(request));
-  return left.length === session.pendingElicitations.length ? session : withPrompts(session, { pendingElicitations: left });
+  return left.length === session.pendingElicitations.length
+    ? session
+    : withPrompts(session, { pendingElicitations: left });
 }
 
 export const withoutPrompts = (session: SessionViewState): SessionViewState =>

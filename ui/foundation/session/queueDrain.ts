@@ -44,7 +44,9 @@ export function queueDrainActions(store: StoreAccess): DrainActions {
   /** In one update, and only when some session waits for sign-in. */
   const clearAuthPrompts = (isMeant: (id: string) => boolean = () => true) =>
     store.setState((state) => {
-      const waiting = Object.values(state.sessions).filter((session) => session.authRequired && isMeant(session.sessionId));
+      const waiting = Object.values(state.sessions).filter(
+        (session) => session.authRequired && isMeant(session.sessionId),
+      );
       if (waiting.length === 0) return state;
       const cleared = waiting.map((session) => [session.sessionId, { ...session, authRequired: undefined }]);
       return { sessions: { ...state.sessions, ...Object.fromEntries(cleared) } };
@@ -112,7 +114,8 @@ async function drainSend(
     if (pair) config.discardModelTurnSubmission(sessionId, pair);
     dropUndeliverableMessage(sessionId, bubbleId);
     // Once a turn has begun, its own events say how it stands.
-    if (holdsDrainWindow(sessionId, token)) change(store, sessionId, { streamPhase: 'idle', streamStartedAt: undefined });
+    if (holdsDrainWindow(sessionId, token))
+      change(store, sessionId, { streamPhase: 'idle', streamStartedAt: undefined });
   };
 
   try {

@@ -52,5 +52,7 @@ export function restoreOwnSettings(sessionId: string): void {
   if (!borrowed.has(sessionId)) return;
   const own = ownSettings(sessionId);
   borrowed.delete(sessionId);
-  change(sessionId, own).catch((error: unknown) => console.error(`[queueDrain] settings of ${sessionId} not restored:`, error));
+  change(sessionId, own).catch((error: unknown) =>
+    console.error(`[queueDrain] settings of ${sessionId} not restored:`, error),
+  );
 }

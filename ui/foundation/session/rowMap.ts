@@ -43,7 +43,11 @@ export class RowMap<T> {
     if (this.chunks.length === 0) return RowMap.of([[id, row]]);
     const before = this.get(id);
     if (before === row) return this;
-    return new RowMap(this.index, this.replaceSlot(slotOf(this.index, id), row), this.size + (before === undefined ? 1 : 0));
+    return new RowMap(
+      this.index,
+      this.replaceSlot(slotOf(this.index, id), row),
+      this.size + (before === undefined ? 1 : 0),
+    );
   }
 
   without(ids: Iterable<string>): RowMap<T> {

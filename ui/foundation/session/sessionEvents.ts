@@ -8,7 +8,10 @@ import { toolCallUpdate } from './toolCallEvents';
 import { followRunningTurn } from './turnEvents';
 import type { SessionStoreValues, SessionViewState } from './types';
 
-export const cwd = (session: SessionViewState, event: MainEventOf<'cwd'>): SessionViewState => ({ ...session, cwd: event.cwd });
+export const cwd = (session: SessionViewState, event: MainEventOf<'cwd'>): SessionViewState => ({
+  ...session,
+  cwd: event.cwd,
+});
 
 export const authRequired = (session: SessionViewState): SessionViewState => ({ ...session, authRequired: true });
 
@@ -44,7 +47,12 @@ export function tabState(state: Values, event: MainEventOf<'tabState'>): Partial
     ),
     activeSessionId,
     tabs: [...state.tabs.filter(({ scope }) => scope !== event.scope), ...event.tabs],
-    streamingSessionIds: mergeStreamingForScope(state.streamingSessionIds, state.tabs, event.streamingSessionIds, event.scope),
+    streamingSessionIds: mergeStreamingForScope(
+      state.streamingSessionIds,
+      state.tabs,
+      event.streamingSessionIds,
+      event.scope,
+    ),
   };
 }
 

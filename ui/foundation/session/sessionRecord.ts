@@ -41,7 +41,11 @@ export function withSession(sessions: Sessions, id: string, change: Change = (se
 }
 
 /** For a store's `set`: one record replaced, made first when it is missing. */
-export function updateSession<S extends SessionStoreValues>(state: S, id: string, change?: Change): S | Pick<S, 'sessions'> {
+export function updateSession<S extends SessionStoreValues>(
+  state: S,
+  id: string,
+  change?: Change,
+): S | Pick<S, 'sessions'> {
   const sessions = withSession(state.sessions, id, change);
   return sessions === state.sessions ? state : { sessions };
 }
@@ -51,7 +55,7 @@ export const updateKnownSession = <S extends SessionStoreValues>(
   state: S,
   id: string,
   change: Change,
-): S | Pick<S, 'sessions'> => state.sessions[id] ? updateSession(state, id, change) : state;
+): S | Pick<S, 'sessions'> => (state.sessions[id] ? updateSession(state, id, change) : state);
 
 export const activeSession = ({
   sessions,

@@ -55,7 +55,10 @@ it('forgets a session that was deleted, under both of its ids', () => {
   for (const parent of ['a', 'b', 'acp-b']) useSubagentStore.getState().applyUpdate(parent, { sessionId: 'child' });
   const { store, tell, actions } = testSession();
   actions.setActiveSession('b');
-  tell({ type: 'sessionMetasChanged', sessions: [tab('a'), tab('b')] }, { type: 'sessionMetasChanged', sessions: [tab('a')] });
+  tell(
+    { type: 'sessionMetasChanged', sessions: [tab('a'), tab('b')] },
+    { type: 'sessionMetasChanged', sessions: [tab('a')] },
+  );
   expect(Object.keys(useSubagentStore.getState().parents)).toEqual(['a']);
   expect(store.getState()).toMatchObject({ activeSessionId: undefined, savedSessions: [{ id: 'a' }] });
 });
@@ -79,6 +82,10 @@ it('gives the same state when there is nothing to change', () => {
   actions.dropSteerSubmit(id, 'x');
   actions.setDraft('unknown', 'x');
   actions.authReReadAuthenticated();
-  tell({ type: 'thinkDone', messageId: 'x' }, { type: 'elicitationCancelled' }, { type: 'notify', level: 'info', message: '' });
+  tell(
+    { type: 'thinkDone', messageId: 'x' },
+    { type: 'elicitationCancelled' },
+    { type: 'notify', level: 'info', message: '' },
+  );
   expect(store.getState()).toBe(before);
 });

@@ -55,11 +55,16 @@ export function createSessionStore(scope: SessionScope): SessionStore {
               }
             : { activeSessionId: undefined, fallbackSessionId: undefined },
         ),
-      startComposingNew: () => setState({ activeSessionId: undefined, fallbackSessionId: undefined, isComposingNew: true }),
+      startComposingNew: () =>
+        setState({ activeSessionId: undefined, fallbackSessionId: undefined, isComposingNew: true }),
 
       setDraft: (sessionId, text) => {
         markDraftAuthoritative(sessionId, text);
-        change(sessionId, (session) => ({ ...session, draft: text, ...(text.trim() === '' && { draftRecovered: false }) }));
+        change(sessionId, (session) => ({
+          ...session,
+          draft: text,
+          ...(text.trim() === '' && { draftRecovered: false }),
+        }));
       },
       addAttachment: (sessionId, attachment) => change(sessionId, (session) => withAttachment(session, attachment)),
       removeAttachment: (sessionId, path) =>
@@ -104,10 +109,15 @@ export function createSessionStore(scope: SessionScope): SessionStore {
           return withoutElicitations(session, ({ id }) => id === answered);
         }),
 
-      setTodosCollapsed: (sessionId, todosCollapsed) => change(sessionId, (session) => ({ ...session, todosCollapsed })),
-      dismissError: (sessionId) => change(sessionId, (session) => (session.error ? { ...session, error: undefined } : session)),
+      setTodosCollapsed: (sessionId, todosCollapsed) =>
+        change(sessionId, (session) => ({ ...session, todosCollapsed })),
+      dismissError: (sessionId) =>
+        change(sessionId, (session) => (session.error ? { ...session, error: undefined } : session)),
       setPendingCompaction: (sessionId, pending) =>
-        change(sessionId, (session) => ({ ...session, pendingCompaction: pending ? { startedAt: Date.now() } : undefined })),
+        change(sessionId, (session) => ({
+          ...session,
+          pendingCompaction: pending ? { startedAt: Date.now() } : undefined,
+        })),
       setCompactionFailure: (sessionId, text) => change(sessionId, (session) => withCompactionFailure(session, text)),
       markCompactionAbortRequested: (sessionId) =>
         change(sessionId, (session) => ({ ...session, compactionAbortRequested: true })),

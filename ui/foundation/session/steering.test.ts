@@ -25,7 +25,8 @@ const happenings = {
   },
   echo: ({ tell }: Test) => tell({ type: 'steerAcknowledged', text: STEER }),
   drop: ({ tell }: Test) => tell({ type: 'steerQueueDropped', steering: [STEER] }),
-  cancel: ({ tell }: Test) => tell({ type: 'streamCancelling', steerPrompt: STEER, steerPrompts: [STEER], attachments: [FILE] }),
+  cancel: ({ tell }: Test) =>
+    tell({ type: 'streamCancelling', steerPrompt: STEER, steerPrompts: [STEER], attachments: [FILE] }),
   /** A stop hands back nothing that the agent has taken up. */
   stop: ({ tell }: Test) => tell({ type: 'streamCancelling' }),
   done: ({ tell }: Test) => tell({ type: 'agentDone', aborted: true }),
@@ -51,7 +52,9 @@ it.each([
   actions.trackSteerSubmit(id, STEER);
   for (const name of order) happenings[name](test);
   const bubbles = [...session().messages.values()].map(({ text }) => text);
-  expect([bubbles, session().draft, session().attachments]).toEqual(place === 'bubble' ? [[STEER], '', []] : [[], STEER, [FILE]]);
+  expect([bubbles, session().draft, session().attachments]).toEqual(
+    place === 'bubble' ? [[STEER], '', []] : [[], STEER, [FILE]],
+  );
   expect(session()).toMatchObject({ pendingSteerSubmissions: [], droppedSteerSubmissions: [], pendingSteerAcks: [] });
   expect(session().timeline).toEqual(bubbles.map(() => expect.objectContaining({ steerPending: false })));
 });
@@ -67,7 +70,11 @@ it('gives two steers back in order, ahead of what was typed since', () => {
   actions.setDraft(id, 'C');
   actions.addAttachment(id, { path: 'C' });
   tell({ type: 'steerQueueDropped', steering: ['A', 'B'] });
-  expect([rows(), session().draft, session().attachments.map(({ path }) => path)]).toEqual([['Go', 'So'], 'A\nB\nC', ['A', 'B', 'C']]);
+  expect([rows(), session().draft, session().attachments.map(({ path }) => path)]).toEqual([
+    ['Go', 'So'],
+    'A\nB\nC',
+    ['A', 'B', 'C'],
+  ]);
   expect(authoritativeDraft(id)).toBe('A\nB\nC');
   tell({ type: 'streamCancelling', steerPrompt: 'B\nC', attachments: [{ path: 'C' }] });
   expect([session().draft, session().attachments.length]).toEqual(['A\nB\nC', 3]);
@@ -91,7 +98,12 @@ it('gives a refused prompt back, and the main process cannot replace it', () => 
   actions.recoverBouncedDraft(id, { prompt: 'Prompt', attachments: [FILE], bubbleId });
   tell({ type: 'restoreDraft', scope: 'chat', text: 'old' });
   expect(rows()).toEqual([]);
-  expect(session()).toMatchObject({ draft: 'Prompt\nmore', attachments: [FILE], awaitingResponse: false, draftRecovered: true });
+  expect(session()).toMatchObject({
+    draft: 'Prompt\nmore',
+    attachments: [FILE],
+    awaitingResponse: false,
+    draftRecovered: true,
+  });
   actions.setDraft(id, ' ');
   expect(session().draftRecovered).toBe(false);
 });

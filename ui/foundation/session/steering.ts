@@ -11,9 +11,11 @@ import { isTurnLive } from './sessionRecord';
 import { isPendingSteer, nextUserId, withoutMessages } from './timelineRows';
 import type { AddUserMessageOptions, BouncedDraft, SessionViewState, UserTimelineMessage } from './types';
 
-const without = (texts: readonly string[], index: number): readonly string[] => (index < 0 ? texts : texts.toSpliced(index, 1));
+const without = (texts: readonly string[], index: number): readonly string[] =>
+  index < 0 ? texts : texts.toSpliced(index, 1);
 
-const indexOfSteer = (texts: readonly string[], text: string): number => texts.findIndex((other) => sameSteerText(other, text));
+const indexOfSteer = (texts: readonly string[], text: string): number =>
+  texts.findIndex((other) => sameSteerText(other, text));
 
 export function withUserMessage(
   session: SessionViewState,
@@ -77,7 +79,10 @@ function findPendingSteerBubble(
   return undefined;
 }
 
-export function steerAcknowledged(session: SessionViewState, { text }: MainEventOf<'steerAcknowledged'>): SessionViewState {
+export function steerAcknowledged(
+  session: SessionViewState,
+  { text }: MainEventOf<'steerAcknowledged'>,
+): SessionViewState {
   const bubble = findPendingSteerBubble(session, text);
   if (bubble) {
     const { steerPending: _confirmed, ...message } = bubble;
@@ -123,7 +128,10 @@ function removePendingSteerMessages(session: SessionViewState, steers: readonly 
   };
 }
 
-export function steerQueueDropped(before: SessionViewState, { steering }: MainEventOf<'steerQueueDropped'>): SessionViewState {
+export function steerQueueDropped(
+  before: SessionViewState,
+  { steering }: MainEventOf<'steerQueueDropped'>,
+): SessionViewState {
   const { session, text, attachments } = removePendingSteerMessages(before, steering);
   return withRestoredDraft(session, text, attachments);
 }
@@ -166,7 +174,8 @@ export function restoreSteerDraft(draft: string, text: string): string {
   if (draft === '') return text;
   const lines = draft.split('\n');
   const restored = text.split('\n');
-  const standsAt = (start: number) => restored.every((line, offset) => sameSteerText(line, lines[start + offset] ?? '\n'));
+  const standsAt = (start: number) =>
+    restored.every((line, offset) => sameSteerText(line, lines[start + offset] ?? '\n'));
   return lines.some((_, start) => standsAt(start)) ? draft : `${text}\n${draft}`;
 }
 

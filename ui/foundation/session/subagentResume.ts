@@ -43,16 +43,14 @@ export function projectSubagentResume(
   if (invocations.length === 0 && technical.length === 0) return EMPTY_RESUME_PROJECTION;
 
   const occupied = new Set(stored.keys());
-  const toolCalls = invocations.map(
-    ({ toolCallId, subagentSessionId }): ToolCallState => ({
-      id: allocateProjectionToolCallId(toolCallId, occupied),
-      name: 'subagent',
-      args: {},
-      content: '',
-      status: 'done',
-      subagentSessionId,
-    }),
-  );
+  const toolCalls = invocations.map(({ toolCallId, subagentSessionId }): ToolCallState => ({
+    id: allocateProjectionToolCallId(toolCallId, occupied),
+    name: 'subagent',
+    args: {},
+    content: '',
+    status: 'done',
+    subagentSessionId,
+  }));
   return {
     items: toolCalls.map(({ id }) => ({ kind: 'tool', id })),
     toolCalls,

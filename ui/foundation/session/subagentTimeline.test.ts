@@ -1,18 +1,43 @@
 import { expect, it } from 'vitest';
 import type { SubagentChild } from '../subagentProjection';
 import { RowMap } from './rowMap';
-import { EMPTY_RESUME_PROJECTION, mergeSubagentResumeTimeline, projectSubagentResume, projectSubagentWakeStartIndex } from './subagentResume';
+import {
+  EMPTY_RESUME_PROJECTION,
+  mergeSubagentResumeTimeline,
+  projectSubagentResume,
+  projectSubagentWakeStartIndex,
+} from './subagentResume';
 import { projectSubagentTimeline } from './subagentTimeline';
 import type { TimelineItem, ToolCallState } from './types';
 
 it('folds the updates of a child into a conversation', () => {
   const text = (words: string) => ({ type: 'text', text: words });
   const updates = [
-    { sessionUpdate: 'session_message', messageId: 'd1', senderSessionId: 'parent', content: [text('Look'), text(' there')] },
+    {
+      sessionUpdate: 'session_message',
+      messageId: 'd1',
+      senderSessionId: 'parent',
+      content: [text('Look'), text(' there')],
+    },
     { sessionUpdate: 'agent_thought_chunk', messageId: 't1', content: text('H') },
     { sessionUpdate: 'agent_thought_chunk', messageId: 't1', content: text('m') },
-    { sessionUpdate: 'tool_call', toolCallId: 'c1', title: 'Agent', kind: 'other', status: 'in_progress', rawInput: { a: 1 } },
-    { sessionUpdate: 'tool_call_update', toolCallId: 'c1', status: 'completed', content: [{ type: 'content', content: text('out') }, { type: 'diff', newText: 'x' }] },
+    {
+      sessionUpdate: 'tool_call',
+      toolCallId: 'c1',
+      title: 'Agent',
+      kind: 'other',
+      status: 'in_progress',
+      rawInput: { a: 1 },
+    },
+    {
+      sessionUpdate: 'tool_call_update',
+      toolCallId: 'c1',
+      status: 'completed',
+      content: [
+        { type: 'content', content: text('out') },
+        { type: 'diff', newText: 'x' },
+      ],
+    },
     { sessionUpdate: 'agent_message_chunk', content: text('So') },
     { sessionUpdate: 'agent_message_chunk', content: text('There') },
     { sessionUpdate: 'session_message_chunk', messageId: 'd1', content: text('!') },
@@ -26,7 +51,9 @@ it('folds the updates of a child into a conversation', () => {
     notifications: updates.map((update) => ({ sessionId: 'child', update })),
   };
   const session = projectSubagentTimeline(child)!;
-  const rows = session.timeline.map(({ kind, id }) => session.messages.get(id)?.text ?? session.thoughts.get(id)?.text ?? `${kind} ${id}`);
+  const rows = session.timeline.map(
+    ({ kind, id }) => session.messages.get(id)?.text ?? session.thoughts.get(id)?.text ?? `${kind} ${id}`,
+  );
   expect(rows).toEqual(['Look there!', 'Hm', 'tool c1', 'So', 'There', 'tool c2']);
   expect(session.toolCalls.get('c1')).toMatchObject({
     name: 'subagent',
@@ -36,15 +63,33 @@ it('folds the updates of a child into a conversation', () => {
     diffs: [{ path: 'unknown file', oldText: '', newText: 'x' }],
   });
   expect(session.toolCalls.get('c2')).toMatchObject({ name: 'read', status: 'pending' });
-  expect(session).toMatchObject({ title: 'Subagent', streamPhase: 'streaming', usage: { used: 5 }, todos: [{ content: 'Look' }] });
+  expect(session).toMatchObject({
+    title: 'Subagent',
+    streamPhase: 'streaming',
+    usage: { used: 5 },
+    todos: [{ content: 'Look' }],
+  });
 });
 
-const call = (id: string, name: string, subagentSessionId?: string): ToolCallState => ({ id, name, args: {}, content: '', status: 'done', subagentSessionId });
+const call = (id: string, name: string, subagentSessionId?: string): ToolCallState => ({
+  id,
+  name,
+  args: {},
+  content: '',
+  status: 'done',
+  subagentSessionId,
+});
 const messages = (...to: string[]) => to.map((childSessionId, n) => ({ childSessionId, sourceMessageId: `m${n}` }));
 
 it.each([
   ['in the places of the calls that caused them', ['C'], messages('C', 'C', 'C'), ['native', '*', '*', 'bash'], 3],
-  ['at the end, when it is not known which is which', ['C', 'D'], messages('C', 'D', 'C', 'D'), ['native', 'bash', '*', '*'], 1],
+  [
+    'at the end, when it is not known which is which',
+    ['C', 'D'],
+    messages('C', 'D', 'C', 'D'),
+    ['native', 'bash', '*', '*'],
+    1,
+  ],
 ])('shows resumed subagents %s', (_, children, directed, expected, wake) => {
   const calls = [
     call('native', 'subagent', 'C'),
@@ -56,7 +101,9 @@ it.each([
   const stored = RowMap.of(calls.map((each): [string, ToolCallState] => [each.id, each]));
   const timeline = calls.map(({ id }): TimelineItem => ({ kind: 'tool', id }));
   const projection = projectSubagentResume(directed, stored, timeline);
-  const rows = mergeSubagentResumeTimeline(timeline, projection).map(({ id }) => (id.startsWith('subagent-resume:') ? '*' : id));
+  const rows = mergeSubagentResumeTimeline(timeline, projection).map(({ id }) =>
+    id.startsWith('subagent-resume:') ? '*' : id,
+  );
   expect([rows, projectSubagentWakeStartIndex(4, timeline, projection)]).toEqual([expected, wake]);
 });
 

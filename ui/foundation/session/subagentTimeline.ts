@@ -29,7 +29,10 @@ type Transcript = {
 };
 
 /** A session that only shows a transcript; none of its replies can be rated. */
-export const projectTranscriptState = (session: SessionViewState, { messages, context }: Transcript): SessionViewState => ({
+export const projectTranscriptState = (
+  session: SessionViewState,
+  { messages, context }: Transcript,
+): SessionViewState => ({
   ...session,
   ...projectLoadedTranscript(messages, session.toolCalls),
   ...loadedContext(session, context),
@@ -123,7 +126,8 @@ class TranscriptAccumulator {
 
   private addDirectedMessage(update: Update): void {
     const message = this.directedMessage(update);
-    if ('senderSessionId' in update) message.role = update.senderSessionId === this.childSessionId ? 'assistant' : 'user';
+    if ('senderSessionId' in update)
+      message.role = update.senderSessionId === this.childSessionId ? 'assistant' : 'user';
     if (update.content !== undefined) message.text = textContents(update.content);
   }
 
@@ -150,7 +154,9 @@ const chunkText = ({ content }: Record<string, unknown>): string | undefined =>
   isRecord(content) && content.type === 'text' ? String(content.text) : undefined;
 
 const textContents = (content: unknown): string =>
-  recordsOf(content).map((block) => chunkText({ content: block }) ?? '').join('');
+  recordsOf(content)
+    .map((block) => chunkText({ content: block }) ?? '')
+    .join('');
 
 function replaceToolContent(row: ToolRow, content: unknown): void {
   const { text = '', diffs } = extractToolCallParts(content);

@@ -20,7 +20,8 @@ export function testSession(id = `session-${++sessions}`) {
     actions,
     session,
     /** Events of this session, unless they name another. */
-    tell: (...events: EventOf<MainEvent>[]) => events.forEach((event) => actions.applyEvent({ sessionId: id, ...event } as MainEvent)),
+    tell: (...events: EventOf<MainEvent>[]) =>
+      events.forEach((event) => actions.applyEvent({ sessionId: id, ...event } as MainEvent)),
     /** The timeline as short texts: messages with their words, other rows with their kind and id. */
     rows: () => session().timeline.map((row) => session().messages.get(row.id)?.text ?? `${row.kind} ${row.id}`),
   };
@@ -40,14 +41,16 @@ type Answers = Record<string, (...args: never[]) => unknown>;
 /** Every operation that is not given succeeds with nothing. Returns the calls, as names with arguments. */
 export function stubBridge(answers: Answers = {}): [name: string, ...args: unknown[]][] {
   const calls: [string, ...unknown[]][] = [];
-  const operation = (name: string) => async (...args: unknown[]) => {
-    calls.push([name, ...args]);
-    try {
-      return { ok: true, data: await (answers[name] as ((...args: unknown[]) => unknown) | undefined)?.(...args) };
-    } catch (error) {
-      return { ok: false, error: { code: 'UNKNOWN', message: String(error) } };
-    }
-  };
+  const operation =
+    (name: string) =>
+    async (...args: unknown[]) => {
+      calls.push([name, ...args]);
+      try {
+        return { ok: true, data: await (answers[name] as ((...args: unknown[]) => unknown) | undefined)?.(...args) };
+      } catch (error) {
+        return { ok: false, error: { code: 'UNKNOWN', message: String(error) } };
+      }
+    };
   globalThis.vexel = new Proxy({}, { get: (_target, name) => operation(String(name)) }) as VexelApi;
   return calls;
 }

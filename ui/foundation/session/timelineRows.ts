@@ -9,7 +9,8 @@ export const nextUserId = (): string => `user-${++localIds}`;
 export const artifactTimelineId = (uri: string): string => `artifact:${uri}`;
 export const subagentTimelineId = (subagentId: string): string => `subagent:${subagentId}`;
 
-export const isMessageItem = ({ kind }: TimelineItem): boolean => kind === 'user-message' || kind === 'assistant-message';
+export const isMessageItem = ({ kind }: TimelineItem): boolean =>
+  kind === 'user-message' || kind === 'assistant-message';
 
 /** The id of the last row when that is a message: right after `addUserMessage`, the bubble that it added. */
 export function lastTimelineMessageId(session: Pick<SessionViewState, 'timeline'> | undefined): string | undefined {
@@ -17,7 +18,8 @@ export function lastTimelineMessageId(session: Pick<SessionViewState, 'timeline'
   return last && isMessageItem(last) ? last.id : undefined;
 }
 
-export const isPendingSteer = (row: TimelineItem | undefined): boolean => row?.kind === 'user-message' && row.steerPending;
+export const isPendingSteer = (row: TimelineItem | undefined): boolean =>
+  row?.kind === 'user-message' && row.steerPending;
 
 /** Where a turn begins that starts now: at the prompt that waits for it, or at the first of the steers that do. */
 export function turnStart(timeline: readonly TimelineItem[]): number {
@@ -33,7 +35,10 @@ type Placement = Pick<SessionViewState, 'timeline' | 'turnStartIndex' | 'backgro
  * What the agent produces goes above the steers that it has not taken up. Only those of the running turn count: one that
  * was never acknowledged would else catch the replies of all later turns.
  */
-export function placeRow({ timeline, turnStartIndex, backgroundWakeStartIndex }: Placement, row: TimelineItem): Placement {
+export function placeRow(
+  { timeline, turnStartIndex, backgroundWakeStartIndex }: Placement,
+  row: TimelineItem,
+): Placement {
   let index = turnStartIndex ?? 0;
   while (index < timeline.length && !isPendingSteer(timeline[index])) index++;
   const notBelow = (start: number | undefined) => (start === undefined ? undefined : Math.min(start, index));

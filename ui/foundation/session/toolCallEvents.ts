@@ -62,7 +62,8 @@ const STATUSES: Partial<Record<string, ToolCallStatus>> = {
 } satisfies Record<AcpStatus, ToolCallStatus>;
 
 /** From the harness's word; nothing for one that isn't known. */
-export const toolStateStatus = (status: string | null | undefined): ToolCallStatus | undefined => STATUSES[status ?? ''];
+export const toolStateStatus = (status: string | null | undefined): ToolCallStatus | undefined =>
+  STATUSES[status ?? ''];
 
 export function toolCallUpdate(session: SessionViewState, event: MainEventOf<'toolCallUpdate'>): SessionViewState {
   const call = session.toolCalls.get(event.toolCallId);
@@ -106,7 +107,11 @@ export function toolCallResult(session: SessionViewState, event: MainEventOf<'to
   });
 }
 
-function changeEach(calls: ToolCalls, isMeant: (call: ToolCallState) => boolean, change: Partial<ToolCallState>): ToolCalls {
+function changeEach(
+  calls: ToolCalls,
+  isMeant: (call: ToolCallState) => boolean,
+  change: Partial<ToolCallState>,
+): ToolCalls {
   let changed = calls;
   for (const call of calls.values()) if (isMeant(call)) changed = changed.with(call.id, { ...call, ...change });
   return changed;
@@ -120,7 +125,9 @@ export const settleAtTurnEnd = (calls: ToolCalls): ToolCalls =>
 
 /** A turn that failed or was stopped takes its unfinished calls with it, but not what runs in the background. */
 export const failUnfinished = (calls: ToolCalls): ToolCalls =>
-  changeEach(calls, ({ status, handoff }) => !handoff && (status === 'pending' || status === 'running'), { status: 'error' });
+  changeEach(calls, ({ status, handoff }) => !handoff && (status === 'pending' || status === 'running'), {
+    status: 'error',
+  });
 
 export const isInBackground = ({ status, handoff, backgrounded }: ToolCallState): boolean =>
   status === 'running' && !!handoff && !!backgrounded;
@@ -132,7 +139,10 @@ export interface BackgroundTask {
 }
 
 /** A session's background commands, oldest first. A new list with each call: keep it outside of selectors. */
-export function runningBackgroundTasks(state: Pick<SessionStoreValues, 'sessions'>, sessionId: string): BackgroundTask[] {
+export function runningBackgroundTasks(
+  state: Pick<SessionStoreValues, 'sessions'>,
+  sessionId: string,
+): BackgroundTask[] {
   const calls = [...(state.sessions[sessionId]?.toolCalls.values() ?? [])].filter(isInBackground);
   return calls
     .map((call) => ({ toolCallId: call.id, command: commandOf(call), createdAt: call.createdAt }))

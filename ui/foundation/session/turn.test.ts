@@ -16,7 +16,12 @@ it('shows a reply from its first visible character on, above steers that wait', 
   tell({ type: 'thinkToken', messageId: 't1', token: 'Hm' }, word('Well'), word(', yes'));
   tell({ type: 'toolCall', toolCallId: 'c1', name: 'read', args: { path: 'a' } });
   expect(rows()).toEqual(['Hi', 'thought t1', '\n Well, yes', 'tool c1', 'and then?']);
-  expect(session()).toMatchObject({ streamPhase: 'streaming', turnStartIndex: 0, streamingMessageId: 'm1', scrollSignal: 5 });
+  expect(session()).toMatchObject({
+    streamPhase: 'streaming',
+    turnStartIndex: 0,
+    streamingMessageId: 'm1',
+    scrollSignal: 5,
+  });
 });
 
 it('puts later turns below a steer that was never acknowledged', () => {
@@ -38,7 +43,12 @@ it('keeps one row and the known name of a tool call that is announced twice', ()
     { type: 'toolCallUpdate', toolCallId: 'c3', status: 'completed' },
   );
   expect(rows()).toEqual(['tool c1']);
-  expect(session().toolCalls.get('c1')).toMatchObject({ name: 'bash', args: { command: 'ls' }, content: '', status: 'pending' });
+  expect(session().toolCalls.get('c1')).toMatchObject({
+    name: 'bash',
+    args: { command: 'ls' },
+    content: '',
+    status: 'pending',
+  });
 });
 
 it('gives a call of its own to an id that an earlier turn has used', () => {
@@ -94,14 +104,20 @@ it('counts what a tool handed off as background work, and tells the next run wha
 
   tell({ type: 'streamStart' }, { type: 'toolCallUpdate', toolCallId: 'bg', status: 'completed' });
   tell({ type: 'backgroundRunStarted', reason: 'background-task-complete' });
-  expect(session()).toMatchObject({ backgroundWakeCommands: [{ command: 'npm test', status: 'done' }], backgroundWakeStartIndex: 2 });
+  expect(session()).toMatchObject({
+    backgroundWakeCommands: [{ command: 'npm test', status: 'done' }],
+    backgroundWakeStartIndex: 2,
+  });
   tell({ type: 'backgroundRunStarted', reason: 'other' });
   expect(session().backgroundWakeCommands).toBeUndefined();
 });
 
 it('shows the failure that matters', () => {
   const { actions, tell, session, id } = testSession();
-  const compactionFails = { type: 'agentActivity', event: { kind: 'compaction_end', errorMessage: 'Too long' } } as const;
+  const compactionFails = {
+    type: 'agentActivity',
+    event: { kind: 'compaction_end', errorMessage: 'Too long' },
+  } as const;
   tell({ type: 'streamStart' }, compactionFails, { type: 'error', text: 'Down', kind: 'provider_5xx' });
   expect(session().error).toEqual({ text: 'Down', kind: 'provider_5xx', displacedDetail: 'Too long' });
   actions.setCompactionFailure(id, 'Again');
@@ -120,7 +136,8 @@ it('shows the failure that matters', () => {
 
 it('keeps a compaction apart from the retries of its summary and of the turn', () => {
   const { tell, session, rows } = testSession();
-  const activity = (event: { kind: string; [field: string]: unknown }) => tell({ type: 'agentActivity', event } as never);
+  const activity = (event: { kind: string; [field: string]: unknown }) =>
+    tell({ type: 'agentActivity', event } as never);
   activity({ kind: 'summarization_retry_scheduled', attempt: 1 });
   expect(session().turnActivity).toBeUndefined();
   activity({ kind: 'auto_retry_start', attempt: 2, maxAttempts: 5, delayMs: 100 });
@@ -133,7 +150,10 @@ it('keeps a compaction apart from the retries of its summary and of the turn', (
   expect(session().turnActivity).toEqual({ compaction: expect.anything() });
   activity({ kind: 'compaction_end', result: { tokensBefore: 900 } });
   activity({ kind: 'compaction_end', result: { tokensBefore: 900 }, aborted: true });
-  expect([session().turnActivity, session().timeline]).toEqual([undefined, [expect.objectContaining({ tokensBefore: 900 })]]);
+  expect([session().turnActivity, session().timeline]).toEqual([
+    undefined,
+    [expect.objectContaining({ tokensBefore: 900 })],
+  ]);
   expect(rows()[0]).toMatch(/^compaction compaction:/);
 });
 
@@ -164,7 +184,12 @@ it('joins a turn that began before the page was loaded, but no turn that it saw 
   const { tell, session, id } = testSession();
   const listRunning = (...streamingSessionIds: string[]) =>
     tell({ type: 'tabState', scope: 'chat', tabs: [], activeSessionId: null, streamingSessionIds });
-  tell(loaded([{ type: 'user', content: 'Go' }, { type: 'assistant', content: 'So' }]));
+  tell(
+    loaded([
+      { type: 'user', content: 'Go' },
+      { type: 'assistant', content: 'So' },
+    ]),
+  );
   listRunning(id);
   expect(session()).toMatchObject({ streamPhase: 'streaming', turnStartIndex: 0 });
   listRunning();

@@ -62,7 +62,8 @@ export function streamToken(
   };
   // A reply shows from its first visible character on. Its row is among the last, so this search is short.
   const needsRow =
-    token.trim() !== '' && !session.timeline.findLast((row) => row.kind === 'assistant-message' && row.id === messageId);
+    token.trim() !== '' &&
+    !session.timeline.findLast((row) => row.kind === 'assistant-message' && row.id === messageId);
   return {
     ...session,
     ...(needsRow && placeRow(session, { kind: 'assistant-message', id: messageId })),
@@ -73,9 +74,15 @@ export function streamToken(
   };
 }
 
-export const streamEnd = (session: SessionViewState): SessionViewState => ({ ...session, streamingMessageId: undefined });
+export const streamEnd = (session: SessionViewState): SessionViewState => ({
+  ...session,
+  streamingMessageId: undefined,
+});
 
-export function thinkToken(session: SessionViewState, { messageId, token }: MainEventOf<'thinkToken'>): SessionViewState {
+export function thinkToken(
+  session: SessionViewState,
+  { messageId, token }: MainEventOf<'thinkToken'>,
+): SessionViewState {
   const before = session.thoughts.get(messageId);
   const thought = before ?? { messageId, text: '', done: false, createdAt: Date.now() };
   return {
@@ -86,7 +93,10 @@ export function thinkToken(session: SessionViewState, { messageId, token }: Main
   };
 }
 
-export function thinkDone(session: SessionViewState, { messageId, durationMs }: MainEventOf<'thinkDone'>): SessionViewState {
+export function thinkDone(
+  session: SessionViewState,
+  { messageId, durationMs }: MainEventOf<'thinkDone'>,
+): SessionViewState {
   const thought = session.thoughts.get(messageId);
   if (!thought) return session;
   return {
@@ -149,11 +159,16 @@ export function agentDone(session: SessionViewState, event: MainEventOf<'agentDo
   };
 }
 
-function ratableAfter(session: SessionViewState, { aborted, stopReason }: MainEventOf<'agentDone'>): string | undefined {
+function ratableAfter(
+  session: SessionViewState,
+  { aborted, stopReason }: MainEventOf<'agentDone'>,
+): string | undefined {
   const { streamPhase, turnReplied, sessionId, timeline } = session;
   if (streamPhase === 'idle') return session.ratableMessageId;
   const isComplete = streamPhase === 'streaming' && turnReplied && !aborted && stopReason === 'end_turn';
-  return isComplete && !isDraining(sessionId) ? timeline.findLast(({ kind }) => kind === 'assistant-message')?.id : undefined;
+  return isComplete && !isDraining(sessionId)
+    ? timeline.findLast(({ kind }) => kind === 'assistant-message')?.id
+    : undefined;
 }
 
 export function agentStatus(session: SessionViewState, { status }: MainEventOf<'agentStatus'>): SessionViewState {
@@ -178,7 +193,10 @@ export function agentStatus(session: SessionViewState, { status }: MainEventOf<'
   }
 }
 
-export const usageUpdate = (session: SessionViewState, { used, size }: MainEventOf<'usageUpdate'>): SessionViewState => ({
+export const usageUpdate = (
+  session: SessionViewState,
+  { used, size }: MainEventOf<'usageUpdate'>,
+): SessionViewState => ({
   ...session,
   usage: { used, size },
 });
@@ -187,4 +205,3 @@ export const todosUpdate = (session: SessionViewState, { todos }: MainEventOf<'t
   ...session,
   todos,
 });
-

@@ -59,4 +59,6 @@ export function useSubagentResumeTimeline(sessionId: string | undefined): Subage
 
 /** Whether the session gave a subagent more work; readers draw again only when the answer changes. */
 export const useHasSubagentResumeInvocations = (sessionId: string | undefined): boolean =>
-  useSubagentStore(({ parents }) => readSubagentResumeInvocations(parents[sessionId ?? '']?.directedMessages).length > 0);
+  useSubagentStore(
+    ({ parents }) => readSubagentResumeInvocations(parents[sessionId ?? '']?.directedMessages).length > 0,
+  );

@@ -13,7 +13,10 @@ export function useCopyFlash() {
 
   const runAndFlash = useCallback(async (write: () => Promise<unknown>): Promise<void> => {
     const attempt = ++attempts.current;
-    const succeeded = await write().then(() => true, () => false);
+    const succeeded = await write().then(
+      () => true,
+      () => false,
+    );
     if (attempt !== attempts.current) return;
     setCopied(succeeded);
     if (!succeeded) return;

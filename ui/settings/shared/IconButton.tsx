@@ -14,7 +14,15 @@ interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children' | 't
   withTooltip?: boolean;
 }
 
-export function IconButton({ label, icon, size = 'md', withTooltip = true, disabled, className, ...props }: IconButtonProps) {
+export function IconButton({
+  label,
+  icon,
+  size = 'md',
+  withTooltip = true,
+  disabled,
+  className,
+  ...props
+}: IconButtonProps) {
   const button = (
     <button
       {...props}

@@ -31,7 +31,9 @@ function dateTimeFormat(locale: string | undefined, options: Intl.DateTimeFormat
 
 function shortDateLabel(time: number, now: number, locale?: string): string {
   const sameYear = new Date(time).getFullYear() === new Date(now).getFullYear();
-  return dateTimeFormat(locale, { month: 'short', day: 'numeric', ...(sameYear ? {} : { year: 'numeric' }) }).format(time);
+  return dateTimeFormat(locale, { month: 'short', day: 'numeric', ...(sameYear ? {} : { year: 'numeric' }) }).format(
+    time,
+  );
 }
 
 /** How long ago, and from a week on the date. */

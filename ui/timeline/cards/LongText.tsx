@@ -26,10 +26,14 @@ export function LongText({ children: text }: { children: string }): ReactNode {
     <span
       key={index}
       className="block"
-      style={index === pieces.length - 1 ? undefined : {
-        contentVisibility: 'auto',
-        containIntrinsicHeight: `auto ${(piece.split('\n').length - 1) * LINE_PX}px`,
-      }}
+      style={
+        index === pieces.length - 1
+          ? undefined
+          : {
+              contentVisibility: 'auto',
+              containIntrinsicHeight: `auto ${(piece.split('\n').length - 1) * LINE_PX}px`,
+            }
+      }
     >
       {piece}
     </span>

@@ -43,7 +43,9 @@ export function ToolCallTitle({ call }: { call: Pick<ToolCallState, 'name' | 'st
 
 /** One line of a command or path, cut where the room ends. */
 const SummaryLine = ({ text, title = text }: { text: string; title?: string }) => (
-  <div title={title} className="truncate font-mono text-xs leading-5 text-muted-foreground">{text}</div>
+  <div title={title} className="truncate font-mono text-xs leading-5 text-muted-foreground">
+    {text}
+  </div>
 );
 
 const hasErrorText = ({ status, content }: ToolCallState): boolean => status === 'error' && content.trim() !== '';

@@ -60,8 +60,16 @@ interface ToolCallIOProps {
 }
 
 export function ToolCallIO({
-  input = '', output, showInput = true, showLabels = true, inputLabel = 'in', outputLabel = 'out',
-  inputBold = false, isError = false, inputRef, outputRef,
+  input = '',
+  output,
+  showInput = true,
+  showLabels = true,
+  inputLabel = 'in',
+  outputLabel = 'out',
+  inputBold = false,
+  isError = false,
+  inputRef,
+  outputRef,
 }: ToolCallIOProps) {
   const hasOutput = output.trim() !== '';
   if (!showInput && !hasOutput) return null;

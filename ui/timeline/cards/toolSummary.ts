@@ -50,7 +50,10 @@ export function toolSummary(call: ToolCallState, cwd: string | undefined): ToolS
     const shown = path();
     if (shown === undefined) return {};
     const full = absoluteFileRefPath(args, locations, cwd);
-    return { text: formatFileRef(shown, range), ...(full !== undefined && { fileRef: { path: full, ...(range && { range }) } }) };
+    return {
+      text: formatFileRef(shown, range),
+      ...(full !== undefined && { fileRef: { path: full, ...(range && { range }) } }),
+    };
   };
 
   switch (name) {

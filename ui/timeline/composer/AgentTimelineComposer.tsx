@@ -1,7 +1,11 @@
 // The composer at the foot of a conversation, bound to the session that is on screen.
 import { memo, useCallback, useEffect, useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/shallow';
-import { COMPOSER_GESTURE_BINDINGS, type ComposerGestureBinding, DEFAULT_COMPOSER_GESTURE } from '@/shared/constants/preferences';
+import {
+  COMPOSER_GESTURE_BINDINGS,
+  type ComposerGestureBinding,
+  DEFAULT_COMPOSER_GESTURE,
+} from '@/shared/constants/preferences';
 import type { PermissionMode } from '@/shared/types/session';
 import { Composer } from '@/ui/composer/Composer';
 import type { RichEditorHandle } from '@/ui/composer/editor/RichEditor';
@@ -29,15 +33,25 @@ interface AgentTimelineComposerProps extends ActiveComposerProps {
   readOnly?: ReadOnlyComposerProps;
 }
 
-export const AgentTimelineComposer = memo(function AgentTimelineComposer({ placeholder, readOnly }: AgentTimelineComposerProps) {
-  return readOnly ? <ReadOnlyAgentTimelineComposer {...readOnly} /> : <ActiveAgentTimelineComposer placeholder={placeholder} />;
+export const AgentTimelineComposer = memo(function AgentTimelineComposer({
+  placeholder,
+  readOnly,
+}: AgentTimelineComposerProps) {
+  return readOnly ? (
+    <ReadOnlyAgentTimelineComposer {...readOnly} />
+  ) : (
+    <ActiveAgentTimelineComposer placeholder={placeholder} />
+  );
 });
 
 function ActiveAgentTimelineComposer({ placeholder }: ActiveComposerProps) {
   const sessionId = useSessionStore((state) => state.activeSessionId);
   const scope = useSessionScope();
   const { config, codeDefaults, chatDefaults } = useConfig();
-  const defaults = useMemo(() => resolveModeDefaults(scope, codeDefaults, chatDefaults), [scope, codeDefaults, chatDefaults]);
+  const defaults = useMemo(
+    () => resolveModeDefaults(scope, codeDefaults, chatDefaults),
+    [scope, codeDefaults, chatDefaults],
+  );
   if (!sessionId) return null;
   const keyBinding =
     COMPOSER_GESTURE_BINDINGS[resolveComposerGesture(config)] ?? COMPOSER_GESTURE_BINDINGS[DEFAULT_COMPOSER_GESTURE];
@@ -62,7 +76,10 @@ interface SessionComposerProps extends ActiveComposerProps {
 function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: SessionComposerProps) {
   const store = useSessionStoreRef();
   const scope = useSessionScope();
-  const route = useMemo((): ComposerRoute => ({ store, sessionId, scope, defaults }), [store, sessionId, scope, defaults]);
+  const route = useMemo(
+    (): ComposerRoute => ({ store, sessionId, scope, defaults }),
+    [store, sessionId, scope, defaults],
+  );
   const session = useSessionStore(
     useShallow(({ sessions }) => {
       const shown = sessions[sessionId];

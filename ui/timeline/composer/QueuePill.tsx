@@ -73,7 +73,9 @@ function QueuePillRow({
   const { imageAttachments, textAttachments } = partitionAttachments(message.attachments);
   return (
     <li className="group flex h-8 items-center gap-2 rounded-md px-2 hover:bg-hover">
-      <span title={prompt} className="min-w-0 flex-1 truncate">{prompt}</span>
+      <span title={prompt} className="min-w-0 flex-1 truncate">
+        {prompt}
+      </span>
       {imageAttachments.map((image, index) => (
         <AttachmentThumb key={image.path} attachment={image} number={index + 1} size="mini" />
       ))}

@@ -13,7 +13,10 @@ interface TimelineComposerHeaderProps {
 }
 
 /** Not drawn again while the user types. */
-export const TimelineComposerHeader = memo(function TimelineComposerHeader({ sessionId, onTaken }: TimelineComposerHeaderProps) {
+export const TimelineComposerHeader = memo(function TimelineComposerHeader({
+  sessionId,
+  onTaken,
+}: TimelineComposerHeaderProps) {
   const store = useSessionStoreRef();
   const queuedMessages = useSessionStore(({ sessions }) => sessions[sessionId]?.queuedMessages);
   const turnRunning = useSessionStore(({ sessions }) => sessions[sessionId]?.streamPhase === 'streaming');

@@ -7,7 +7,8 @@ import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 
-export const makeAttachHandler = (store: SessionStore, sessionId: string): AttachFile =>
+export const makeAttachHandler =
+  (store: SessionStore, sessionId: string): AttachFile =>
   async (file, suggestedName) => {
     const path = await ipc.getPathForFile(file);
     if (path) {

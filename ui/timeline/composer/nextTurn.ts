@@ -30,7 +30,11 @@ export interface NextTurn extends ModelTurnPair {
 }
 
 /** A level only where there are several to choose from. */
-export function resolveModelTurnPair(models: readonly ModelInfo[], modelId: string, thinkingSupported: boolean): ModelTurnPair {
+export function resolveModelTurnPair(
+  models: readonly ModelInfo[],
+  modelId: string,
+  thinkingSupported: boolean,
+): ModelTurnPair {
   const thinking = models.find((model) => model.modelId === modelId)?.thinking as ModelThinking | undefined;
   const isChoice = thinkingSupported && thinking?.availability === 'multiple' && thinking.levels.length > 1;
   return { modelId, thinkingLevel: (isChoice && thinking.currentValue) || null };
@@ -48,8 +52,13 @@ export function selectNextTurn(state: SessionConfigState, target: SessionTarget)
   const permissionMode = state.permissionModeBySession[sessionId] ?? defaults.permissionMode;
   const record = state.modelTurnBySession[sessionId];
   // The model may have changed since by another hand, a queued prompt's or the agent's; then that one holds.
-  if (record?.selectedPair.modelId !== modelId) return { ...pairOf(state, target, modelId), permissionMode, isPending: false };
-  return { ...record.selectedPair, permissionMode, isPending: !sameModelTurnPair(record.selectedPair, record.currentPair) };
+  if (record?.selectedPair.modelId !== modelId)
+    return { ...pairOf(state, target, modelId), permissionMode, isPending: false };
+  return {
+    ...record.selectedPair,
+    permissionMode,
+    isPending: !sameModelTurnPair(record.selectedPair, record.currentPair),
+  };
 }
 
 const currentPair = (target: SessionTarget): ModelTurnPair => {

@@ -29,7 +29,11 @@ function compose(draft = 'hello', calledLater = ['send', 'steer']) {
     settle,
     submit: (action: 'queue' | 'steer' = 'queue') => routeComposerAction(route, action),
     made: (name: string) => calls.filter(([call]) => call === name).map(([, ...args]) => args),
-    state: () => ({ draft: session().draft, rows: rows(), queue: session().queuedMessages.map(({ prompt }) => prompt) }),
+    state: () => ({
+      draft: session().draft,
+      rows: rows(),
+      queue: session().queuedMessages.map(({ prompt }) => prompt),
+    }),
   };
 }
 
@@ -39,7 +43,10 @@ it('empties the composer at once and queues what follows, also while the turn is
   submit();
   expect(state()).toEqual({ draft: '', rows: [' hello '], queue: [] });
   const context = { scope: 'chat', permissionMode: 'default', modelId: 'm', cwd: '' };
-  expect([made('send'), session().attachments]).toEqual([[[{ text: ' hello ', attachments: [image] }, context, id]], []]);
+  expect([made('send'), session().attachments]).toEqual([
+    [[{ text: ' hello ', attachments: [image] }, context, id]],
+    [],
+  ]);
   actions.setDraft(id, 'second');
   submit('steer');
   expect(state()).toMatchObject({ draft: '', queue: ['second'] });
@@ -49,17 +56,20 @@ it('empties the composer at once and queues what follows, also while the turn is
   expect(state()).toEqual({ draft: '', rows: [' hello ', 'second'], queue: [] });
 });
 
-it.each(['refused', 'aborted', 'unsendable', new Error('No agent')])('gives the prompt back when it started no turn: %s', async (end) => {
-  const { submit, state, id, actions, settle, session } = compose();
-  actions.addAttachment(id, image);
-  submit();
-  actions.setDraft(id, 'typed since');
-  if (end instanceof Error) settle.send!.reject(end);
-  else settle.send!.resolve(end);
-  await vi.waitFor(() => expect(state()).toEqual({ draft: 'hello\ntyped since', rows: [], queue: [] }));
-  expect(session()).toMatchObject({ attachments: [image], awaitingResponse: false });
-  expect(session().error?.text).toBe(end instanceof Error ? 'Error: No agent' : undefined);
-});
+it.each(['refused', 'aborted', 'unsendable', new Error('No agent')])(
+  'gives the prompt back when it started no turn: %s',
+  async (end) => {
+    const { submit, state, id, actions, settle, session } = compose();
+    actions.addAttachment(id, image);
+    submit();
+    actions.setDraft(id, 'typed since');
+    if (end instanceof Error) settle.send!.reject(end);
+    else settle.send!.resolve(end);
+    await vi.waitFor(() => expect(state()).toEqual({ draft: 'hello\ntyped since', rows: [], queue: [] }));
+    expect(session()).toMatchObject({ attachments: [image], awaitingResponse: false });
+    expect(session().error?.text).toBe(end instanceof Error ? 'Error: No agent' : undefined);
+  },
+);
 
 it('ends the waiting, and keeps the message, when the answer to a turn that began is lost', async () => {
   const { submit, state, settle, session, tell } = compose();
@@ -86,7 +96,10 @@ it('has one place for a steer that comes back while its answer is on the way', a
   const { submit, state, settle, tell, session } = compose('go on');
   tell({ type: 'streamStart' });
   submit('steer');
-  tell({ type: 'streamCancelling', steerPrompt: 'go on', steerPrompts: ['go on'] }, { type: 'agentDone', aborted: true });
+  tell(
+    { type: 'streamCancelling', steerPrompt: 'go on', steerPrompts: ['go on'] },
+    { type: 'agentDone', aborted: true },
+  );
   settle.steer!.resolve({ status: 'injected' });
   await vi.waitFor(() => expect(session().pendingSteerSubmissions).toEqual([]));
   expect(state()).toEqual({ draft: 'go on', rows: [], queue: [] });

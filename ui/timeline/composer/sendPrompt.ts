@@ -23,7 +23,14 @@ export interface PromptToSend {
  * Shows the user's message at once and sends it. Completes when its turn has ended, which may take minutes, and never
  * fails: a prompt that started no turn goes back into the session's composer, with its attachments.
  */
-export async function sendPrompt({ store, sessionId, text, attachments, context, modelTurnPair }: PromptToSend): Promise<void> {
+export async function sendPrompt({
+  store,
+  sessionId,
+  text,
+  attachments,
+  context,
+  modelTurnPair,
+}: PromptToSend): Promise<void> {
   const { addUserMessage, recoverBouncedDraft, restartQueueDrain, applyEvent } = store.getState();
   const { noteModelTurnSubmitted, discardModelTurnSubmission } = useSessionConfigStore.getState();
   const pair = modelTurnPair ?? { modelId: context.modelId, thinkingLevel: null };

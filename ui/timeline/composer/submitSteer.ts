@@ -18,7 +18,14 @@ interface Steer {
 }
 
 /** Never fails. */
-export async function submitSteer({ store, sessionId, prompt, attachments, onInjected, onFailure }: Steer): Promise<void> {
+export async function submitSteer({
+  store,
+  sessionId,
+  prompt,
+  attachments,
+  onInjected,
+  onFailure,
+}: Steer): Promise<void> {
   const { trackSteerSubmit, dropSteerSubmit, addUserMessage } = store.getState();
   trackSteerSubmit(sessionId, prompt);
   let status: string | undefined;

@@ -16,7 +16,13 @@ interface ActionOptionButtonProps {
 }
 
 export const ActionOptionButton = ({
-  onClick, children, primary, active, ariaPressed, dataValue, dataKind,
+  onClick,
+  children,
+  primary,
+  active,
+  ariaPressed,
+  dataValue,
+  dataKind,
 }: ActionOptionButtonProps) => (
   <Button
     type="button"

@@ -41,7 +41,9 @@ export function AnimatedCollapse({ open, keepMounted = false, id, children }: An
       )}
     >
       {/* What has the focus at an edge keeps its outline, while the region is open. */}
-      <div className={cn('min-h-0', open ? 'overflow-clip [overflow-clip-margin:4px]' : 'overflow-hidden')}>{children}</div>
+      <div className={cn('min-h-0', open ? 'overflow-clip [overflow-clip-margin:4px]' : 'overflow-hidden')}>
+        {children}
+      </div>
     </div>
   );
 }

@@ -25,7 +25,10 @@ export function ToolCallHeader({ open, onToggle, status, expandable = true, chil
       className={cn(LINE, colour, 'rounded-sm transition-colors hover:text-foreground aria-expanded:text-foreground')}
     >
       {children}
-      <ChevronRight aria-hidden className={cn('-ml-1 size-3.5 transition-transform duration-150', open && 'rotate-90')} />
+      <ChevronRight
+        aria-hidden
+        className={cn('-ml-1 size-3.5 transition-transform duration-150', open && 'rotate-90')}
+      />
     </button>
   );
 }

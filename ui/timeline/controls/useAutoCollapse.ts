@@ -43,9 +43,12 @@ export function useAutoCollapse(isComplete: boolean): [boolean, (update: Update)
       setOpenState(false);
     };
     const seenFor = Date.now() - state.appearedAt;
-    state.timer = setTimeout(() => {
-      state.timer = setTimeout(close, nextCollapseDelay());
-    }, Math.max(0, MIN_OPEN_MS - seenFor));
+    state.timer = setTimeout(
+      () => {
+        state.timer = setTimeout(close, nextCollapseDelay());
+      },
+      Math.max(0, MIN_OPEN_MS - seenFor),
+    );
     return () => clearTimeout(state.timer);
   }, [isComplete]);
 

@@ -7,7 +7,10 @@ import { ThinkingBar } from './ThinkingBar';
 import { TimelineFade } from './TimelineFade';
 import { useStickyScroll, type ScrollControls, type StickyScrollOptions } from './useStickyScroll';
 
-export interface AgentConversationLayoutProps extends Omit<StickyScrollOptions, 'awaitingResponse' | 'onOverflowChange'> {
+export interface AgentConversationLayoutProps extends Omit<
+  StickyScrollOptions,
+  'awaitingResponse' | 'onOverflowChange'
+> {
   /** The conversation. */
   children: ReactNode;
   awaitingResponse?: boolean;

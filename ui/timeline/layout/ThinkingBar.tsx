@@ -29,7 +29,9 @@ export const stallClockSource = (
 export function formatCharCount(count: number | undefined): string {
   if (count === undefined) return '';
   if (count < 1000) return `${count} characters`;
-  return count < 1_000_000 ? `${(count / 1000).toFixed(1)}k characters` : `${(count / 1_000_000).toFixed(1)}M characters`;
+  return count < 1_000_000
+    ? `${(count / 1000).toFixed(1)}k characters`
+    : `${(count / 1_000_000).toFixed(1)}M characters`;
 }
 
 /** The last tool call while it waits to start; it stays for a moment longer, so that the text doesn't flicker. */
@@ -61,12 +63,18 @@ function useCounter(intervalMs: number, start: () => number = () => 0): number {
 
 function Spinner({ frames, intervalMs }: { frames: readonly string[]; intervalMs: number }) {
   const step = useCounter(intervalMs);
-  return <span aria-hidden className="w-4 shrink-0 overflow-hidden text-center font-mono">{frames[step % frames.length]}</span>;
+  return (
+    <span aria-hidden className="w-4 shrink-0 overflow-hidden text-center font-mono">
+      {frames[step % frames.length]}
+    </span>
+  );
 }
 
 function Elapsed({ since }: { since: number | undefined }) {
   useCounter(TICK_INTERVAL_MS);
-  return <span className="shrink-0 text-muted-foreground tabular-nums">{formatDuration(elapsedSecondsFrom(since))}</span>;
+  return (
+    <span className="shrink-0 text-muted-foreground tabular-nums">{formatDuration(elapsedSecondsFrom(since))}</span>
+  );
 }
 
 interface StatusLineProps {
@@ -96,7 +104,9 @@ function StatusLine({ since, retry, compacting }: StatusLineProps) {
   return (
     <div className={cn('flex h-5 items-center gap-2 text-sm', retry ? 'text-destructive' : 'text-muted-foreground')}>
       <Spinner key={frames.message} frames={frames.frames} intervalMs={frames.intervalMs} />
-      <span key={kind} className={cn('animate-fade-in truncate', !retry && 'text-foreground')}>{text}</span>
+      <span key={kind} className={cn('animate-fade-in truncate', !retry && 'text-foreground')}>
+        {text}
+      </span>
       <Elapsed since={since} />
     </div>
   );
@@ -143,9 +153,11 @@ export function ThinkingBar({ hideMode = 'display' }: ThinkingBarProps) {
     <div className={cn(!isVisible && 'invisible')}>
       <TimelineFade direction="up" className="h-3" />
       <div className="bg-background pt-1 pb-3">
-        {isVisible
-          ? <StatusLine key={since} since={since} retry={retry} compacting={compaction !== undefined} />
-          : <div className="h-5" />}
+        {isVisible ? (
+          <StatusLine key={since} since={since} retry={retry} compacting={compaction !== undefined} />
+        ) : (
+          <div className="h-5" />
+        )}
         <FadeExitText key={sessionId} text={isVisible ? retry?.errorMessage : undefined} />
       </div>
     </div>

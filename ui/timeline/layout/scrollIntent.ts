@@ -33,7 +33,13 @@ export function listenForTranscriptScrollIntent(
   };
 
   scroller.addEventListener('wheel', (event) => moved('wheel', event.deltaY), passive);
-  scroller.addEventListener('touchstart', ({ touches }) => { touchStart = touches[0]?.clientY ?? 0; }, passive);
+  scroller.addEventListener(
+    'touchstart',
+    ({ touches }) => {
+      touchStart = touches[0]?.clientY ?? 0;
+    },
+    passive,
+  );
   // The page follows the finger: one that moves down shows what is further up.
   scroller.addEventListener(
     'touchmove',

@@ -22,18 +22,28 @@ function grow(by: number): void {
 
 beforeEach(() => {
   vi.useFakeTimers();
-  vi.stubGlobal('ResizeObserver', class {
-    constructor(callback: () => void) { resized = callback; }
-    observe() {}
-    disconnect() {}
-  });
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      constructor(callback: () => void) {
+        resized = callback;
+      }
+      observe() {}
+      disconnect() {}
+    },
+  );
   content = 2000;
   scroller = document.createElement('div');
   let top = 0;
   Object.defineProperties(scroller, {
     clientHeight: { value: VIEW },
     scrollHeight: { get: () => content },
-    scrollTop: { get: () => top, set: (value: number) => { top = Math.max(0, Math.min(value, content - VIEW)); } },
+    scrollTop: {
+      get: () => top,
+      set: (value: number) => {
+        top = Math.max(0, Math.min(value, content - VIEW));
+      },
+    },
   });
   scroller.innerHTML = '<button aria-expanded="false">Worked</button>';
   follower = new TailFollower(scroller, { onFarFromEnd, onOverflow: () => {} });
@@ -54,8 +64,23 @@ it('opens at the end and follows it', () => {
 
 it.each<[string, () => void, boolean]>([
   ['the wheel turns 3 px up', () => wheel(-3), true],
-  ['the wheel turns 3 px and 1 px up', () => { wheel(-3); wheel(-1); }, false],
-  ['the wheel turns up, down and up', () => { wheel(-3); wheel(1); wheel(-1); }, true],
+  [
+    'the wheel turns 3 px and 1 px up',
+    () => {
+      wheel(-3);
+      wheel(-1);
+    },
+    false,
+  ],
+  [
+    'the wheel turns up, down and up',
+    () => {
+      wheel(-3);
+      wheel(1);
+      wheel(-1);
+    },
+    true,
+  ],
   ['a page up is read', () => key('PageUp'), false],
   ['the prompt rail jumps', () => follower.leaveTail(), false],
 ])('after %s, following goes on or not', (_case, gesture, follows) => {

@@ -1,7 +1,11 @@
 // Keeps the end of a conversation in view while it grows, until the user reads further up.
 import { isSameList } from '@/ui/foundation/isSameList';
 import { prefersReducedMotion } from '../controls/reducedMotion';
-import { listenForTranscriptScrollIntent, SCROLL_INTENT_THRESHOLD_PX, type TranscriptScrollIntent } from './scrollIntent';
+import {
+  listenForTranscriptScrollIntent,
+  SCROLL_INTENT_THRESHOLD_PX,
+  type TranscriptScrollIntent,
+} from './scrollIntent';
 
 /** This close to the end counts as at the end. */
 const BOTTOM_EPSILON_PX = 2;
@@ -42,10 +46,16 @@ export class TailFollower {
   readonly #stops: (() => void)[];
 
   /** The scroller's children are the content. */
-  constructor(private readonly scroller: HTMLElement, private readonly events: TailFollowerEvents) {
+  constructor(
+    private readonly scroller: HTMLElement,
+    private readonly events: TailFollowerEvents,
+  ) {
     const listening = new AbortController();
     scroller.addEventListener('scroll', () => this.#checkScroll(), { passive: true, signal: listening.signal });
-    scroller.addEventListener('click', ({ target }) => this.#noteClick(target), { capture: true, signal: listening.signal });
+    scroller.addEventListener('click', ({ target }) => this.#noteClick(target), {
+      capture: true,
+      signal: listening.signal,
+    });
     const resizes = new ResizeObserver(() => this.#checkSize());
     for (const element of [scroller, ...scroller.children]) resizes.observe(element);
     this.#stops = [
@@ -73,7 +83,10 @@ export class TailFollower {
     this.#upwardWheel = 0;
     this.#followed = this.#heights;
     this.events.onFarFromEnd(false);
-    this.scroller.scrollTo({ top: this.scroller.scrollHeight, behavior: prefersReducedMotion() ? 'instant' : 'smooth' });
+    this.scroller.scrollTo({
+      top: this.scroller.scrollHeight,
+      behavior: prefersReducedMotion() ? 'instant' : 'smooth',
+    });
   }
 
   leaveTail(): void {
@@ -118,7 +131,8 @@ export class TailFollower {
     } else {
       this.#intent = 'up';
       if (intent.type === 'wheel') this.#upwardWheel += intent.distance;
-      const distance = intent.type === 'wheel' ? this.#upwardWheel : intent.type === 'touch' ? intent.distance : Infinity;
+      const distance =
+        intent.type === 'wheel' ? this.#upwardWheel : intent.type === 'touch' ? intent.distance : Infinity;
       if (distance >= SCROLL_INTENT_THRESHOLD_PX) this.#stopFollowing();
     }
   }
@@ -153,7 +167,8 @@ export class TailFollower {
   #checkSize(): void {
     this.events.onOverflow(this.#overflows);
     const { content, view } = this.#heights;
-    if (!this.#following || (content === this.#followed.content && view === this.#followed.view)) this.#reportDistance();
+    if (!this.#following || (content === this.#followed.content && view === this.#followed.view))
+      this.#reportDistance();
     else this.#follow();
   }
 

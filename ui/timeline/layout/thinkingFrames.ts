@@ -7,7 +7,11 @@ export interface ThinkingFrames {
   intervalMs: number;
 }
 
-const set = (glyphs: string, message: string, intervalMs = 140): ThinkingFrames => ({ frames: [...glyphs], message, intervalMs });
+const set = (glyphs: string, message: string, intervalMs = 140): ThinkingFrames => ({
+  frames: [...glyphs],
+  message,
+  intervalMs,
+});
 
 export const COOKING_FRAMES: readonly ThinkingFrames[] = [
   set('|/-\\', 'Thinking it through'),

@@ -1,6 +1,14 @@
 // A file that the agent made.
 import {
-  ArrowRight, Calendar, File, FileArchive, FileCode, FileImage, FileSpreadsheet, FileText, Presentation,
+  ArrowRight,
+  Calendar,
+  File,
+  FileArchive,
+  FileCode,
+  FileImage,
+  FileSpreadsheet,
+  FileText,
+  Presentation,
 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { pathFromFileUri, type GeneratedArtifact } from '@/shared/acp/content';

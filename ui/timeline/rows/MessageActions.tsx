@@ -16,7 +16,13 @@ interface MessageActionsProps {
 const ON_DEMAND =
   'opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100 [@media(hover:none)]:opacity-100';
 
-export function MessageActions({ text, hidden = false, alwaysVisible = false, modelLabel, createdAt }: MessageActionsProps) {
+export function MessageActions({
+  text,
+  hidden = false,
+  alwaysVisible = false,
+  modelLabel,
+  createdAt,
+}: MessageActionsProps) {
   if (hidden) return <div className="h-6" />;
   const time = messageTimestamp(createdAt);
   return (
@@ -29,7 +35,11 @@ export function MessageActions({ text, hidden = false, alwaysVisible = false, mo
       <CopyIconButton getText={() => text} label="Copy message" className="-ml-1.5 size-6" />
       <span className="flex min-w-0 gap-1">
         {modelLabel && <span className="truncate">{modelLabel}</span>}
-        {time && <span title={time.title} className="shrink-0">{modelLabel ? `· ${time.label}` : time.label}</span>}
+        {time && (
+          <span title={time.title} className="shrink-0">
+            {modelLabel ? `· ${time.label}` : time.label}
+          </span>
+        )}
       </span>
     </div>
   );

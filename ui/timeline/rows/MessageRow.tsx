@@ -29,7 +29,12 @@ interface MessageRowProps extends RowProps {
 export const MessageRow = memo(function MessageRow({ id, pinUserMessages, isPlain, ...props }: MessageRowProps) {
   const message = useSessionRow('messages', id);
   if (!message) return null;
-  if (isPlain) return <div {...{ [MESSAGE_ROW_ATTR]: id }} className="whitespace-pre-wrap">{message.text}</div>;
+  if (isPlain)
+    return (
+      <div {...{ [MESSAGE_ROW_ATTR]: id }} className="whitespace-pre-wrap">
+        {message.text}
+      </div>
+    );
   if (message.role === 'assistant') return <AssistantMessage message={message} {...props} />;
   const { text, attachments, steerPending } = message;
   return (

@@ -21,7 +21,12 @@ interface UserMessageProps {
 }
 
 export function UserMessage({
-  messageId, text, attachments = [], shouldAnimate = false, steerPending = false, sticky = false,
+  messageId,
+  text,
+  attachments = [],
+  shouldAnimate = false,
+  steerPending = false,
+  sticky = false,
 }: UserMessageProps) {
   const [enters] = useState(shouldAnimate && !steerPending);
   const { ref, state } = useScrollShadow();
@@ -51,7 +56,11 @@ export function UserMessage({
               ))}
             </div>
           )}
-          {text && <Markdown compact className="markdown-typed">{text}</Markdown>}
+          {text && (
+            <Markdown compact className="markdown-typed">
+              {text}
+            </Markdown>
+          )}
           {textAttachments.length > 0 && (
             <div className="flex flex-wrap gap-2">
               {textAttachments.map((file) => (

@@ -11,7 +11,9 @@ const LINE = 'min-w-0 truncate text-xs text-muted-foreground select-text';
 
 export const TimelineIndicatorRow = ({ icon, children }: { icon: ReactNode; children: ReactNode }) => (
   <div className="flex items-center gap-2">
-    <span aria-hidden className="grid size-3.5 shrink-0 place-items-center text-muted-foreground [&_svg]:size-3.5">{icon}</span>
+    <span aria-hidden className="grid size-3.5 shrink-0 place-items-center text-muted-foreground [&_svg]:size-3.5">
+      {icon}
+    </span>
     <span className={LINE}>{children}</span>
   </div>
 );
@@ -19,11 +21,20 @@ export const TimelineIndicatorRow = ({ icon, children }: { icon: ReactNode; chil
 /** One point that leads to another. */
 const RoutingIcon = () => (
   <svg viewBox="0 0 12 12" fill="currentColor">
-    <path fillRule="evenodd" d="M6 0a6 6 0 1 1 0 12A6 6 0 0 1 6 0Zm.4 3.3 1.9 2H3v1.4h5.3l-1.9 2 1 .9L10.5 6 7.4 2.4Z" />
+    <path
+      fillRule="evenodd"
+      d="M6 0a6 6 0 1 1 0 12A6 6 0 0 1 6 0Zm.4 3.3 1.9 2H3v1.4h5.3l-1.9 2 1 .9L10.5 6 7.4 2.4Z"
+    />
   </svg>
 );
 
-export const RoutingDecisionRow = ({ decision, models }: { decision: RoutingDecision; models: readonly ModelInfo[] }) => (
+export const RoutingDecisionRow = ({
+  decision,
+  models,
+}: {
+  decision: RoutingDecision;
+  models: readonly ModelInfo[];
+}) => (
   <TimelineIndicatorRow icon={<RoutingIcon />}>
     {resolveRoutingDecisionLabel(models, decision.requestedModelId, decision.routedModelId)}
   </TimelineIndicatorRow>

@@ -42,5 +42,8 @@ function hold(row: HTMLElement, held: { height: number; width: number }): void {
 function settle(row: HTMLElement, held: number): void {
   const natural = row.scrollHeight;
   if (natural >= held || prefersReducedMotion()) return;
-  row.animate([{ minHeight: `${held}px` }, { minHeight: `${natural}px` }], { duration: RELEASE_MS, easing: 'ease-out' });
+  row.animate([{ minHeight: `${held}px` }, { minHeight: `${natural}px` }], {
+    duration: RELEASE_MS,
+    easing: 'ease-out',
+  });
 }

@@ -33,7 +33,8 @@ export function ChatViewContainer() {
   const [isShown, setShown] = useState(false);
   useEffect(() => {
     // Answered by the conversation of the open chat and by the tabs.
-    ipc.requestTabState('chat')
+    ipc
+      .requestTabState('chat')
       .catch((error: unknown) => console.error('[ChatViewContainer] requestTabState failed:', error))
       .finally(() => setShown(true));
   }, []);

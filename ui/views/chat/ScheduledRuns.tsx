@@ -8,7 +8,13 @@ import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun } from '@/ui/foundation/sessionLists';
 import { fullTimestamp, relativeLabel } from '@/ui/settings/shared/time';
 import { InlineRenameInput, useInlineRename } from '../sessions/inlineRename';
-import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction, UNTIL_ROW_ACTIONS } from '../sessions/sidebarControls';
+import {
+  ACTIVE_ROW_CLASS,
+  ROW_CLASS,
+  RowActions,
+  RowHoverAction,
+  UNTIL_ROW_ACTIONS,
+} from '../sessions/sidebarControls';
 import { rowStopProps, useRowFocus } from '../sessions/useRowFocus';
 import { Dot } from './marks';
 import { openChat, run } from './openChat';
@@ -43,7 +49,10 @@ export function ScheduledRunsSection() {
         .sort((a, b) => b.scheduledRun!.scheduledFor - a.scheduledRun!.scheduledFor),
     [savedSessions],
   );
-  const { stop, listProps } = useRowFocus(useMemo(() => runs.map(({ id }) => id), [runs]), activeSessionId);
+  const { stop, listProps } = useRowFocus(
+    useMemo(() => runs.map(({ id }) => id), [runs]),
+    activeSessionId,
+  );
   if (runs.length === 0) return null;
 
   const isStreaming = ({ id, scheduledRun }: SessionMetaView) =>
@@ -75,11 +84,17 @@ interface ScheduledRunRowProps {
   isStop: boolean;
 }
 
-const ScheduledRunRow = memo(function ScheduledRunRow({ run: session, active, streaming, isStop }: ScheduledRunRowProps) {
+const ScheduledRunRow = memo(function ScheduledRunRow({
+  run: session,
+  active,
+  streaming,
+  isStop,
+}: ScheduledRunRowProps) {
   const { id, title, scheduledRun } = session;
   const { titleRef, ...rename } = useInlineRename(title, (next) => run('renameSession', ipc.renameSession(id, next)));
   const name = scheduledRun?.taskName ?? title;
-  const tooltip = scheduledRun?.setupError ?? (scheduledRun ? `${name} · ${fullTimestamp(scheduledRun.scheduledFor)}` : title);
+  const tooltip =
+    scheduledRun?.setupError ?? (scheduledRun ? `${name} · ${fullTimestamp(scheduledRun.scheduledFor)}` : title);
   const tabIndex = isStop ? 0 : -1;
 
   if (rename.renaming) {
@@ -115,7 +130,13 @@ const ScheduledRunRow = memo(function ScheduledRunRow({ run: session, active, st
         )}
       </button>
       <RowActions>
-        <RowHoverAction icon={<Pencil />} title="Rename" label={`Rename ${title}`} tabIndex={tabIndex} onClick={rename.begin} />
+        <RowHoverAction
+          icon={<Pencil />}
+          title="Rename"
+          label={`Rename ${title}`}
+          tabIndex={tabIndex}
+          onClick={rename.begin}
+        />
         <RowHoverAction
           icon={<Trash2 />}
           title="Delete"

@@ -45,7 +45,10 @@ export function SessionList() {
           // Deleting the chat on screen brings another composer, which takes the focus.
           onFocusOutside={(event) => event.preventDefault()}
           onCloseAutoFocus={keepNewFocus}
-          className={cn(MENU_SURFACE, 'flex max-h-80 w-(--radix-popover-trigger-width) min-w-60 flex-col overflow-hidden p-0')}
+          className={cn(
+            MENU_SURFACE,
+            'flex max-h-80 w-(--radix-popover-trigger-width) min-w-60 flex-col overflow-hidden p-0',
+          )}
         >
           <BrowserOverlayGuard />
           <SavedSessions onOpened={() => setOpen(false)} />
@@ -64,7 +67,8 @@ function SavedSessions({ onOpened }: { onOpened(): void }) {
   const savedSessions = useChatSessionStore((state) => state.savedSessions);
   const activeSessionId = useChatSessionStore((state) => state.activeSessionId);
   const sessions = useMemo(
-    () => sortSessionsByRecency(savedSessions.filter((session) => session.scope === 'chat' && !isScheduledRun(session))),
+    () =>
+      sortSessionsByRecency(savedSessions.filter((session) => session.scope === 'chat' && !isScheduledRun(session))),
     [savedSessions],
   );
   const { stop, stopIndex, listProps } = useRowFocus(useMemo(() => sessions.map(({ id }) => id), [sessions]));
@@ -90,7 +94,12 @@ function SavedSessions({ onOpened }: { onOpened(): void }) {
   if (sessions.length === 0) return <p className="px-3 py-2 text-muted-foreground">No saved sessions.</p>;
   return (
     <div {...listProps} onScroll={onScroll} className="min-h-0 overflow-y-auto p-1">
-      <div role="list" aria-label="Saved sessions" className="relative" style={{ height: sessions.length * ROW_HEIGHT }}>
+      <div
+        role="list"
+        aria-label="Saved sessions"
+        className="relative"
+        style={{ height: sessions.length * ROW_HEIGHT }}
+      >
         {shown.map(({ session, index }) => (
           <SavedSessionRow
             key={session.id}
@@ -116,7 +125,14 @@ interface SavedSessionRowProps {
   onOpen(sessionId: string): void;
 }
 
-const SavedSessionRow = memo(function SavedSessionRow({ session, index, count, active, isStop, onOpen }: SavedSessionRowProps) {
+const SavedSessionRow = memo(function SavedSessionRow({
+  session,
+  index,
+  count,
+  active,
+  isStop,
+  onOpen,
+}: SavedSessionRowProps) {
   const { id, title } = session;
   return (
     <div
@@ -127,7 +143,9 @@ const SavedSessionRow = memo(function SavedSessionRow({ session, index, count, a
       className={cn(ROW_CLASS, 'absolute inset-x-0', active && ACTIVE_ROW_CLASS)}
       style={{ top: index * ROW_HEIGHT }}
     >
-      <span className="ml-2 flex empty:hidden"><SessionRemoteBadge session={session} /></span>
+      <span className="ml-2 flex empty:hidden">
+        <SessionRemoteBadge session={session} />
+      </span>
       <button
         type="button"
         aria-label={`Open ${title}`}

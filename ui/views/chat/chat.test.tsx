@@ -19,29 +19,67 @@ const callsOf = (name: string) => calls.filter(([called]) => called === name).ma
 const INITIAL = store.getState();
 beforeEach(() => {
   store.setState(INITIAL, true);
-  answers = { listProjects: () => [], listAllSessionsMetas: () => [], getConfig: () => ({}), newSession: () => ({ sessionId: 'new' }), send: () => 'delivered' };
-  calls = [];
-  const operation = (name: string) => async (...args: unknown[]) => {
-    calls.push([name, ...args]);
-    try {
-      return { ok: true, data: await answers[name]?.(...args) };
-    } catch (error) {
-      return { ok: false, error: { code: 'UNKNOWN', message: (error as Error).message } };
-    }
+  answers = {
+    listProjects: () => [],
+    listAllSessionsMetas: () => [],
+    getConfig: () => ({}),
+    newSession: () => ({ sessionId: 'new' }),
+    send: () => 'delivered',
   };
-  vi.stubGlobal('vexel', new Proxy({ onMessage: () => () => {} }, { get: (own, name: string) => own[name as 'onMessage'] ?? operation(name) }));
+  calls = [];
+  const operation =
+    (name: string) =>
+    async (...args: unknown[]) => {
+      calls.push([name, ...args]);
+      try {
+        return { ok: true, data: await answers[name]?.(...args) };
+      } catch (error) {
+        return { ok: false, error: { code: 'UNKNOWN', message: (error as Error).message } };
+      }
+    };
+  vi.stubGlobal(
+    'vexel',
+    new Proxy(
+      { onMessage: () => () => {} },
+      { get: (own, name: string) => own[name as 'onMessage'] ?? operation(name) },
+    ),
+  );
 });
 afterEach(cleanup);
 
 const chat = (id: string, fields: Partial<SessionMetaView> = {}): SessionMetaView =>
-  ({ id, title: id, scope: 'chat', projectId: '', createdAt: '2025-01-01T00:00:00Z', environment: { kind: 'local' }, ...fields }) as SessionMetaView;
-const run = (id: string, scheduledFor: number, outcome: 'running' | 'succeeded' | 'failed', fields: Partial<SessionMetaView> = {}) =>
-  chat(id, { scheduledRun: { taskId: 't', taskName: `task ${id}`, scheduledFor, expiresAt: null, replied: false, outcome }, ...fields });
+  ({
+    id,
+    title: id,
+    scope: 'chat',
+    projectId: '',
+    createdAt: '2025-01-01T00:00:00Z',
+    environment: { kind: 'local' },
+    ...fields,
+  }) as SessionMetaView;
+const run = (
+  id: string,
+  scheduledFor: number,
+  outcome: 'running' | 'succeeded' | 'failed',
+  fields: Partial<SessionMetaView> = {},
+) =>
+  chat(id, {
+    scheduledRun: { taskId: 't', taskName: `task ${id}`, scheduledFor, expiresAt: null, replied: false, outcome },
+    ...fields,
+  });
 
 const tell = (...events: MainEvent[]) => act(() => events.forEach((event) => store.getState().applyEvent(event)));
-const tabState = (tabs: SessionMetaView[], activeSessionId: string | null, streamingSessionIds: string[] = []): MainEvent =>
-  ({ type: 'tabState', scope: 'chat', tabs, activeSessionId, streamingSessionIds });
-const show = () => render(<ChatModeSessionProvider><ChatViewContainer /></ChatModeSessionProvider>);
+const tabState = (
+  tabs: SessionMetaView[],
+  activeSessionId: string | null,
+  streamingSessionIds: string[] = [],
+): MainEvent => ({ type: 'tabState', scope: 'chat', tabs, activeSessionId, streamingSessionIds });
+const show = () =>
+  render(
+    <ChatModeSessionProvider>
+      <ChatViewContainer />
+    </ChatModeSessionProvider>,
+  );
 const tabs = () => screen.getAllByRole('tab').map((tab) => tab.textContent);
 const selected = () => screen.queryByRole('tab', { selected: true })?.textContent;
 const click = (name: string, role = 'tab') => act(async () => screen.getByRole(role, { name }).click());
@@ -71,15 +109,30 @@ it('lists open chats pinned first, then by the last prompt, with their marks; ru
   ];
   tell(tabState(open, 'old', ['old', 'r2']), {
     type: 'sessionMetasChanged',
-    sessions: [...open, run('r2', 2, 'succeeded'), run('r3', 3, 'failed', { needsInput: true }), chat('elsewhere', { scope: 'code' })],
+    sessions: [
+      ...open,
+      run('r2', 2, 'succeeded'),
+      run('r3', 3, 'failed', { needsInput: true }),
+      chat('elsewhere', { scope: 'code' }),
+    ],
   });
   act(() => store.getState().recoverBouncedDraft('old', { prompt: 'again', attachments: [] }));
   expect(tabs()).toEqual(['pin', 'new', 'old', 'never']);
-  const marks = (row: HTMLElement) => within(row).queryAllByRole('img').map((mark) => mark.title);
-  expect(screen.getAllByRole('tab').map(marks)).toEqual([[], ['Needs you'], ['Unsent draft recovered after sign-in required', 'Running'], []]);
+  const marks = (row: HTMLElement) =>
+    within(row)
+      .queryAllByRole('img')
+      .map((mark) => mark.title);
+  expect(screen.getAllByRole('tab').map(marks)).toEqual([
+    [],
+    ['Needs you'],
+    ['Unsent draft recovered after sign-in required', 'Running'],
+    [],
+  ]);
   const runs = screen.getAllByRole('button', { name: /^Open run/ });
   expect(runs.map((row) => [row.getAttribute('aria-label'), ...marks(row)])).toEqual([
-    ['Open run task r3', 'Failed'], ['Open run task r2'], ['Open run task r1', 'Needs you'],
+    ['Open run task r3', 'Failed'],
+    ['Open run task r2'],
+    ['Open run task r1', 'Needs you'],
   ]);
 });
 
@@ -93,7 +146,10 @@ it('shows the chat that was clicked last, whatever is told of the clicks before 
   await click('b');
   await click('c');
   expect(selected()).toBe('c');
-  expect(callsOf('switchTab')).toEqual([['b', undefined], ['c', 'typed']]);
+  expect(callsOf('switchTab')).toEqual([
+    ['b', undefined],
+    ['c', 'typed'],
+  ]);
   tell(tabState([a, b, c], 'b'));
   await slow.b.resolve();
   expect(selected()).toBe('c');
@@ -127,7 +183,8 @@ const PROMPT = {
   environment: { kind: 'local' },
   isWorktree: false,
 } as const;
-const words = (id: string) => store.getState().sessions[id]?.timeline.map((row) => store.getState().sessions[id]!.messages.get(row.id)?.text);
+const words = (id: string) =>
+  store.getState().sessions[id]?.timeline.map((row) => store.getState().sessions[id]!.messages.get(row.id)?.text);
 
 it('sends the first prompt into a chat made for it, and what was typed meanwhile goes along', async () => {
   const made = held<{ sessionId: string }>();
@@ -143,7 +200,9 @@ it('sends the first prompt into a chat made for it, and what was typed meanwhile
   expect(store.getState()).toMatchObject({ activeSessionId: 'new', composeDrafts: {} });
   expect(store.getState().sessions.new).toMatchObject({ draft: 'and more', timelineHydrated: true });
   expect(words('new')).toEqual(['Hello']);
-  expect(callsOf('send')).toEqual([[{ text: 'Hello' }, { scope: 'chat', permissionMode: 'plan', modelId: 'm', cwd: '' }, 'new']]);
+  expect(callsOf('send')).toEqual([
+    [{ text: 'Hello' }, { scope: 'chat', permissionMode: 'plan', modelId: 'm', cwd: '' }, 'new'],
+  ]);
   await turn.resolve('refused');
   await sent;
   expect(store.getState().sessions.new).toMatchObject({ draft: 'Hello\nand more', draftRecovered: true });
@@ -163,7 +222,12 @@ it('leaves the user at another chat that was opened while the new one was made',
 });
 
 it('begins in the chat on screen while nothing was said there, and never shows the prompt as its draft', async () => {
-  const empty: MainEvent = { type: 'loadMessages', sessionId: 'a', messages: [], context: { permissionMode: 'default', modelHistory: [] } };
+  const empty: MainEvent = {
+    type: 'loadMessages',
+    sessionId: 'a',
+    messages: [],
+    context: { permissionMode: 'default', modelHistory: [] },
+  };
   tell(tabState([chat('a')], 'a'), empty);
   answers.switchTab = () => tell({ type: 'restoreDraft', sessionId: 'a', scope: 'chat', text: 'Hello' });
   await act(() => handleNewChat(PROMPT));
@@ -174,8 +238,14 @@ it('begins in the chat on screen while nothing was said there, and never shows t
 
 it('goes from chat to chat with the keys, round and round', async () => {
   show();
-  tell(tabState([chat('a', { lastUserPromptAt: at(3) }), chat('b', { lastUserPromptAt: at(2) }), run('r', 1, 'succeeded')], 'r'));
-  const press = (key: string, shiftKey = false) => act(async () => void fireEvent.keyDown(window, { key, shiftKey, ctrlKey: true }));
+  tell(
+    tabState(
+      [chat('a', { lastUserPromptAt: at(3) }), chat('b', { lastUserPromptAt: at(2) }), run('r', 1, 'succeeded')],
+      'r',
+    ),
+  );
+  const press = (key: string, shiftKey = false) =>
+    act(async () => void fireEvent.keyDown(window, { key, shiftKey, ctrlKey: true }));
   const seen: unknown[] = [];
   for (const shift of [false, true, true]) {
     await press('Tab', shift);
@@ -202,7 +272,9 @@ it.each([
 
 it('draws only the rows in sight of a long history, and the keys reach them all', async () => {
   show();
-  const sessions = Array.from({ length: 10_000 }, (_, index) => chat(`s${index}`, { createdAt: new Date(2025, 0, 1, 0, -index).toISOString() }));
+  const sessions = Array.from({ length: 10_000 }, (_, index) =>
+    chat(`s${index}`, { createdAt: new Date(2025, 0, 1, 0, -index).toISOString() }),
+  );
   tell({ type: 'sessionMetasChanged', sessions });
   await click('Saved sessions', 'button');
   const list = screen.getByRole('list', { name: 'Saved sessions' });
@@ -221,9 +293,16 @@ it('draws only the rows in sight of a long history, and the keys reach them all'
 it('does not draw the sidebar again for a token or a key', () => {
   const onRender = vi.fn();
   tell(tabState([chat('a')], 'a', ['a']), { type: 'streamStart', sessionId: 'a' });
-  render(<Profiler id="sidebar" onRender={onRender}><Sidebar /></Profiler>);
+  render(
+    <Profiler id="sidebar" onRender={onRender}>
+      <Sidebar />
+    </Profiler>,
+  );
   onRender.mockClear();
-  tell({ type: 'streamToken', sessionId: 'a', messageId: 'm', token: 'Hi' }, { type: 'streamToken', sessionId: 'a', messageId: 'm', token: '!' });
+  tell(
+    { type: 'streamToken', sessionId: 'a', messageId: 'm', token: 'Hi' },
+    { type: 'streamToken', sessionId: 'a', messageId: 'm', token: '!' },
+  );
   act(() => store.getState().setDraft('a', 'x'));
   expect(onRender).not.toHaveBeenCalled();
 });

@@ -19,7 +19,11 @@ export function TabRecoveryDot({ sessionId }: { sessionId: string }) {
   const isRecovered = useChatSessionStore((state) => !!state.sessions[sessionId]?.draftRecovered);
   return (
     isRecovered && (
-      <Dot kind="attention" title="Unsent draft recovered after sign-in required" label="Recovered draft waiting to be re-sent" />
+      <Dot
+        kind="attention"
+        title="Unsent draft recovered after sign-in required"
+        label="Recovered draft waiting to be re-sent"
+      />
     )
   );
 }

@@ -20,9 +20,14 @@ async function openTarget({ description, permissionMode }: NewSessionInput): Pro
   }
   // The composer stays until the prompt can stand in the new chat, whatever is told of the tabs meanwhile.
   store.getState().startComposingNew();
-  const { sessionId } = await ipc.newSession(description, 'chat', { isWorktree: false, environment: LOCAL_SESSION_ENVIRONMENT });
+  const { sessionId } = await ipc.newSession(description, 'chat', {
+    isWorktree: false,
+    environment: LOCAL_SESSION_ENVIRONMENT,
+  });
   // Its conversation is known to be empty: nothing of it has to be loaded.
-  store.getState().applyEvent({ type: 'loadMessages', sessionId, messages: [], context: { permissionMode, modelHistory: [] } });
+  store
+    .getState()
+    .applyEvent({ type: 'loadMessages', sessionId, messages: [], context: { permissionMode, modelHistory: [] } });
   return sessionId;
 }
 

@@ -12,9 +12,15 @@ function tellOpenError(error: unknown): void {
 
 /** `switchTab` for a chat that is open as a tab, `openSession` for any other. */
 export async function openChat(sessionId: string, operation: 'switchTab' | 'openSession'): Promise<void> {
-  await openCommittedSession('chat', sessionId, () => ipc[operation](sessionId, authoritativeDraft(sessionId)), tellOpenError);
+  await openCommittedSession(
+    'chat',
+    sessionId,
+    () => ipc[operation](sessionId, authoritativeDraft(sessionId)),
+    tellOpenError,
+  );
   // Once it is on screen it needn't call for attention; a question that waits in it still does.
-  if (useChatSessionStore.getState().activeSessionId === sessionId) run('markSessionSeen', ipc.markSessionSeen(sessionId));
+  if (useChatSessionStore.getState().activeSessionId === sessionId)
+    run('markSessionSeen', ipc.markSessionSeen(sessionId));
 }
 
 /** The composer for a new chat shows at once, and no list of tabs from before the click takes it away. */

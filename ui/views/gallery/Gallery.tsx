@@ -82,7 +82,13 @@ export function Gallery() {
       <div className="mx-auto max-w-240 px-6 pb-16">
         <header className="flex items-center justify-between py-6">
           <h1 className="text-xl font-semibold">Controls</h1>
-          <SettingsChipGroup name="gallery-theme" label="Appearance" value={theme} options={THEME_OPTIONS} onChange={setTheme} />
+          <SettingsChipGroup
+            name="gallery-theme"
+            label="Appearance"
+            value={theme}
+            options={THEME_OPTIONS}
+            onChange={setTheme}
+          />
         </header>
         <Buttons />
         <Choices />
@@ -175,7 +181,14 @@ function Choices() {
         <SettingsChipGroup name="gallery-diff" label="Diff view" value={size} options={chips} onChange={setSize} />
       </Row>
       <Row label="disabled">
-        <SettingsChipGroup name="gallery-off" label="Diff view" value="split" options={chips} onChange={setSize} disabled />
+        <SettingsChipGroup
+          name="gallery-off"
+          label="Diff view"
+          value="split"
+          options={chips}
+          onChange={setSize}
+          disabled
+        />
       </Row>
       <Fields label="select">
         <SelectMenu testId="gallery-model" ariaLabel="Model" value={model} onChange={setModel} options={MODELS} />
@@ -265,7 +278,9 @@ function Dialogs() {
         <DialogContent testId="gallery-dialog-content">
           <DialogHeader>
             <DialogTitle>Delete this session?</DialogTitle>
-            <DialogDescription>Its conversation goes for good. The files it changed stay as they are.</DialogDescription>
+            <DialogDescription>
+              Its conversation goes for good. The files it changed stay as they are.
+            </DialogDescription>
           </DialogHeader>
           <SelectMenu value="auto" onChange={() => {}} options={MODELS} ariaLabel="Model" />
           <DialogFooter>
@@ -307,7 +322,10 @@ function Notices() {
         <Button variant="outline" onClick={() => showToast('info', 'The session was renamed.')}>
           Information
         </Button>
-        <Button variant="outline" onClick={() => showToast('warn', 'The configuration file was changed by another program.')}>
+        <Button
+          variant="outline"
+          onClick={() => showToast('warn', 'The configuration file was changed by another program.')}
+        >
           Warning
         </Button>
         <Button variant="outline" onClick={() => showToast('error', 'Could not attach the file.')}>
@@ -392,7 +410,9 @@ function Panes() {
           collapsed={left}
           onCollapsedChange={setLeft}
           primaryClassName="bg-sidebar"
-          primary={<p className="p-3 text-muted-foreground">A sidebar whose text keeps its lines while it opens and closes.</p>}
+          primary={
+            <p className="p-3 text-muted-foreground">A sidebar whose text keeps its lines while it opens and closes.</p>
+          }
           secondary={
             <ResizableSplit
               side="right"

@@ -36,7 +36,13 @@ function toggleSidebar(): void {
 }
 
 const ToggleButton = ({ label }: { label: string }) => (
-  <IconButton icon={<PanelLeft />} label={label} onMouseDown={leaveFocus} onClick={toggleSidebar} className="size-7 p-0" />
+  <IconButton
+    icon={<PanelLeft />}
+    label={label}
+    onMouseDown={leaveFocus}
+    onClick={toggleSidebar}
+    className="size-7 p-0"
+  />
 );
 export const SidebarCollapseButton = () => <ToggleButton label="Collapse sidebar" />;
 export const SidebarExpandButton = () => <ToggleButton label="Expand sidebar" />;

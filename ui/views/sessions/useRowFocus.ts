@@ -50,7 +50,9 @@ export function useRowFocus(ids: readonly string[], start?: string) {
       if (!KEYS.includes(event.key) || event.altKey || event.ctrlKey || event.metaKey || ids.length === 0) return;
       event.preventDefault();
       const last = ids.length - 1;
-      const next = { ArrowDown: Math.min(index + 1, last), ArrowUp: Math.max(index - 1, 0), Home: 0, End: last }[event.key]!;
+      const next = { ArrowDown: Math.min(index + 1, last), ArrowUp: Math.max(index - 1, 0), Home: 0, End: last }[
+        event.key
+      ]!;
       wantsFocus.current = true;
       setChosen({ id: ids[next]!, index: next });
     },

@@ -28,7 +28,10 @@ export function useSessions(projectId: string | undefined, mode: SessionScope, a
   const isBulk = allProjectIds !== undefined;
   const sessions = useSessionDataStore(
     useShallow(({ sessionsByProject }) =>
-      inMode(isBulk ? Object.values(sessionsByProject).flat() : (sessionsByProject[projectId ?? ''] ?? EMPTY_SESSIONS), mode),
+      inMode(
+        isBulk ? Object.values(sessionsByProject).flat() : (sessionsByProject[projectId ?? ''] ?? EMPTY_SESSIONS),
+        mode,
+      ),
     ),
   );
   const loading = useSessionDataStore(({ loadingAllSessions, loadingSessions }) =>

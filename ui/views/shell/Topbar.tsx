@@ -30,7 +30,9 @@ function ModeTabs() {
           onClick={() => setActiveAppMode(mode)}
           className={cn(
             'rounded-full px-3.5 py-0.5 font-medium transition-colors',
-            mode === activeAppMode ? 'bg-surface text-foreground shadow-sm' : 'text-muted-foreground hover:text-foreground',
+            mode === activeAppMode
+              ? 'bg-surface text-foreground shadow-sm'
+              : 'text-muted-foreground hover:text-foreground',
           )}
         >
           {MODE_LABEL[mode]}

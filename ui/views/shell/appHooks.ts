@@ -16,7 +16,10 @@ export function useAppearanceSync(): void {
       setSystemAppearance(event.appearance);
     });
     // What was pushed meanwhile is newer than the reply.
-    ipc.getAppearance().then((appearance) => !told && setSystemAppearance(appearance), () => {});
+    ipc.getAppearance().then(
+      (appearance) => !told && setSystemAppearance(appearance),
+      () => {},
+    );
     return () => {
       told = true;
       unsubscribe();
@@ -40,7 +43,8 @@ export function useDefaultAppMode(): void {
       ({ preferences }) => {
         const mode = preferences?.general?.defaultMode;
         const { activeAppMode, setActiveAppMode } = useUiStore.getState();
-        if (!gone && isAppMode(mode) && VISIBLE_APP_MODES.includes(mode) && activeAppMode === 'chat') setActiveAppMode(mode);
+        if (!gone && isAppMode(mode) && VISIBLE_APP_MODES.includes(mode) && activeAppMode === 'chat')
+          setActiveAppMode(mode);
       },
       (error: unknown) => console.error('[useDefaultAppMode]', error),
     );

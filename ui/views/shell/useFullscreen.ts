@@ -13,7 +13,10 @@ export function useFullscreen() {
   );
   useEffect(() => {
     let gone = false;
-    ipc.isFullScreen().then((answer) => !gone && setIsFullscreen(answer), () => {});
+    ipc.isFullScreen().then(
+      (answer) => !gone && setIsFullscreen(answer),
+      () => {},
+    );
     return () => {
       gone = true;
     };

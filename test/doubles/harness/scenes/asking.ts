@@ -3,7 +3,7 @@ import type { Params } from '../rpc';
 import type { Scenes } from './scene';
 
 export const asking: Scenes = {
-  'permission': {
+  permission: {
     about: 'Asks to run a command, whatever the mode',
     play: async (turn) => {
       await turn.say('I would like to run the tests.\n\n');
@@ -18,7 +18,7 @@ export const asking: Scenes = {
       await turn.say(`Allowed: ${results.filter(({ failed }) => !failed).length} of 2.`);
     },
   },
-  'question': {
+  question: {
     about: 'Asks the user: `question [confirm|select|multiple|input]`',
     play: async (turn, [kind = 'select']) => {
       const questions: Record<string, [string, Params]> = {

@@ -3,18 +3,18 @@ import { markdown, tokens } from '../texts';
 import { number, type Scenes } from './scene';
 
 export const talk: Scenes = {
-  'long': {
+  long: {
     about: 'A long Markdown reply: `long [characters] [seconds]`',
     play: async (turn, [characters, seconds]) => {
       const pieces = markdown(number(characters, 4000)).match(/[\s\S]{1,12}/g) ?? [];
       await turn.stream(pieces, seconds === undefined ? pieces.length * 12 : number(seconds, 0) * 1000);
     },
   },
-  'flood': {
+  flood: {
     about: 'Very many small tokens, "0 1 2 …": `flood [tokens] [seconds]`; 0 seconds means as fast as they are read',
     play: (turn, [count, seconds]) => turn.stream(tokens(number(count, 100_000)), number(seconds, 10) * 1000),
   },
-  'ticks': {
+  ticks: {
     about: 'Chunks that carry their number and the clock in ms, "[7:1735689600000.125] ": `ticks [count] [ms between]`',
     play: async (turn, [count, ms]) => {
       for (let index = 0; index < number(count, 60); index += 1) {
@@ -30,11 +30,11 @@ export const talk: Scenes = {
       await turn.say('That took a moment, but here I am.');
     },
   },
-  'slow': {
+  slow: {
     about: 'A reply that takes its time, a word each 300 ms: `slow [seconds]`',
     play: (turn, [seconds]) => turn.stream(tokens(Math.ceil(number(seconds, 20) * 3.3)), number(seconds, 20) * 1000),
   },
-  'think': {
+  think: {
     about: 'Thoughts, then text',
     play: async (turn) => {
       await turn.think(
@@ -44,5 +44,5 @@ export const talk: Scenes = {
       await turn.say('The file is read **once**, by the loader.');
     },
   },
-  'silent': { about: 'A turn that ends without a word', play: () => Promise.resolve() },
+  silent: { about: 'A turn that ends without a word', play: () => Promise.resolve() },
 };

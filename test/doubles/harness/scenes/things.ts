@@ -35,7 +35,7 @@ function describeBlock(block: Params): string {
 }
 
 export const things: Scenes = {
-  'todos': {
+  todos: {
     about: 'A todo list that is worked off',
     play: async (turn) => {
       const texts = ['Read the loader', "Check the user's values", 'Write a test'];
@@ -51,7 +51,7 @@ export const things: Scenes = {
       await turn.say('All three are done.');
     },
   },
-  'plan': {
+  plan: {
     about: 'A plan, as the protocol has it',
     play: async (turn) => {
       turn.update({
@@ -64,7 +64,7 @@ export const things: Scenes = {
       await turn.say('That is the plan.');
     },
   },
-  'image': {
+  image: {
     about: 'Makes a picture and reports it as a file',
     play: async (turn) => {
       const path = join(tmpdir(), 'scripted-agent', 'square.png');
@@ -82,7 +82,7 @@ export const things: Scenes = {
       turn.session.log.custom(VEXEL_ARTIFACTS, { artifacts: [{ path, name: 'square.png', mimeType: 'image/png' }] });
     },
   },
-  'attachments': {
+  attachments: {
     about: 'Says what the prompt carried',
     play: (turn) => turn.say(turn.prompt.map((block) => `- ${describeBlock(block)}\n`).join('')),
   },

@@ -3,7 +3,7 @@ import { markdown } from '../texts';
 import { number, type Scenes } from './scene';
 
 export const tools: Scenes = {
-  'tools': {
+  tools: {
     about: 'Thought, text, two tool calls, text',
     play: async (turn) => {
       await turn.think('I should look at the loader before I change anything.');
@@ -68,7 +68,7 @@ export const tools: Scenes = {
       await turn.say('There is no such file.');
     },
   },
-  'generating': {
+  generating: {
     about: 'A tool call whose input is still being written, with its count of characters',
     play: async (turn) => {
       await turn.tool(
@@ -84,21 +84,21 @@ export const tools: Scenes = {
       await turn.say('The notes are written.');
     },
   },
-  'run': {
+  run: {
     about: 'Asks, then really runs a shell command and shows its output live: `run <command>`',
     play: async (turn, args) => {
       const { failed } = await turn.run(args.join(' ') || 'for i in 1 2 3 4 5; do echo "line $i"; sleep 0.3; done');
       await turn.say(failed ? 'The command did not run through.' : 'The command has run.');
     },
   },
-  'terminal': {
+  terminal: {
     about: 'The same in a terminal of the application: `terminal <command>`',
     play: async (turn, args) => {
       const { text = '' } = await turn.terminal(args.join(' ') || 'echo hello');
       await turn.say(`It printed \`${text.trim()}\`.`);
     },
   },
-  'read': {
+  read: {
     about: 'Reads a file of the project: `read <path> [line] [limit]`',
     play: async (turn, [path = 'package.json', line, limit]) => {
       const { text = '', failed } = await turn.read(
@@ -109,7 +109,7 @@ export const tools: Scenes = {
       await turn.say(failed ? `I could not read it: ${text}` : `It has ${text.length} characters.`);
     },
   },
-  'write': {
+  write: {
     about: 'Asks, then really writes a file: `write <path> [text]`',
     play: async (turn, [path = 'hello.txt', ...words]) => {
       const { text = '', failed } = await turn.write(path, `${words.join(' ') || 'Hello'}\n`);

@@ -27,8 +27,8 @@ export const trouble: Scenes = {
       throw new TurnEnd('cancelled');
     },
   },
-  'hang': { about: 'Says nothing until it is stopped', play: (turn) => turn.wait(2 ** 30) },
-  'die': {
+  hang: { about: 'Says nothing until it is stopped', play: (turn) => turn.wait(2 ** 30) },
+  die: {
     about: 'Ends the process in the middle of a reply: `die [exit status]`',
     play: async (turn, [status]) => {
       await turn.say('This sentence has a beginning, and then');
@@ -43,8 +43,8 @@ export const trouble: Scenes = {
       await turn.stream(tokens(400), 120_000);
     },
   },
-  'refuse': { about: 'The agent refuses the request', play: () => Promise.reject(new TurnEnd('refusal')) },
-  'fail': {
+  refuse: { about: 'The agent refuses the request', play: () => Promise.reject(new TurnEnd('refusal')) },
+  fail: {
     about: 'The turn fails: `fail [kind]`, such as rate_limit, provider_5xx or auth',
     play: async (turn, [kind = 'provider_error']) => {
       await turn.say('Let me see.');
@@ -56,7 +56,7 @@ export const trouble: Scenes = {
       throw new RpcError(-32603, message, { kind, retryAtMs, httpStatusCode: kind === 'rate_limit' ? 429 : 500 });
     },
   },
-  'strange': {
+  strange: {
     about: 'Sends updates, notifications and requests that nobody knows',
     play: async (turn) => {
       turn.update({ sessionUpdate: 'weather_update', sky: 'clear' });

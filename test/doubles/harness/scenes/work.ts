@@ -32,7 +32,7 @@ async function afterTurn(turn: Turn, ms: number): Promise<void> {
 }
 
 export const work: Scenes = {
-  'steer': {
+  steer: {
     about: 'Works in short steps and takes up guidance after each: `steer [steps]`',
     play: async (turn, [steps]) => {
       for (let index = 1; index <= number(steps, 6); index += 1) {
@@ -54,8 +54,8 @@ export const work: Scenes = {
       });
     },
   },
-  'subagent': { about: 'Two subagents side by side; one asks for permission', play: subagents },
-  'background': {
+  subagent: { about: 'Two subagents side by side; one asks for permission', play: subagents },
+  background: {
     about:
       'Hands a command off to the background, ends the turn, and goes on when the command is done: `background [seconds]`',
     play: async (turn, [seconds]) => {
@@ -94,7 +94,7 @@ export const work: Scenes = {
       });
     },
   },
-  'wake': {
+  wake: {
     about: 'Ends the turn and begins to speak by itself later: `wake [seconds]`',
     play: async (turn, [seconds]) => {
       await turn.say('I will be back.');
@@ -103,7 +103,7 @@ export const work: Scenes = {
       );
     },
   },
-  'compact': {
+  compact: {
     about: 'Compacts the context in the middle of a turn',
     play: async (turn) => {
       await turn.say('This is getting long.\n\n');
@@ -111,7 +111,7 @@ export const work: Scenes = {
       await turn.say('Now there is room again.');
     },
   },
-  'retry': {
+  retry: {
     about: 'Tries a request to the model again',
     play: async (turn) => {
       turn.vendor(EXT_AGENT_ACTIVITY_NOTIFICATION, {
@@ -139,7 +139,7 @@ export const work: Scenes = {
       await turn.say('A larger model answers this one.');
     },
   },
-  'mode': {
+  mode: {
     about: 'The agent changes the permission mode itself: `mode <default|plan|auto|yolo>`',
     play: async (turn, [mode = 'plan']) => {
       turn.session.setOption(PERMISSION_MODE_OPTION_ID, mode);
@@ -147,14 +147,14 @@ export const work: Scenes = {
       await turn.say(`The mode is now ${mode}.`);
     },
   },
-  'title': {
+  title: {
     about: 'Gives the conversation a title: `title <text>`',
     play: async (turn, args) => {
       turn.session.rename(args.join(' ') || 'A better title');
       turn.update({ sessionUpdate: SESSION_UPDATE.sessionInfo, title: turn.session.title });
     },
   },
-  'state': {
+  state: {
     about: "Says the session's settings, as JSON",
     play: (turn) => {
       const { model, mode, cwd, setup } = turn.session;
@@ -164,7 +164,7 @@ export const work: Scenes = {
       );
     },
   },
-  'env': {
+  env: {
     about: 'Says the value of an environment variable: `env <name>`',
     play: (turn, [name = 'PATH']) => turn.say(`${name}=${process.env[name] ?? ''}`, 0),
   },
