@@ -1,24 +1,28 @@
 // The main process's entry. Start and stop read here from top to bottom; what the steps do stands elsewhere.
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { createEmitter } from '@/main/ipc/emitter';
 import { APP_NAME } from '@/shared/constants/app';
 import { APP_VERSION, devServerUrl, IS_PACKAGED } from '@/shared/constants/build';
 import { createChromiumShell } from '@/shell/chromium/shell';
 import type { AppWindow, Shell } from '@/shell/contract';
-import { applyCsp, registerAppProtocolHandler, SCHEME_DECLARATIONS } from './core/appScheme';
-import { createAppearanceTracker } from './core/appearanceTracker';
+import type { CompositionRoot } from './app/composition';
+import { runGracefulShutdown, shutdownSteps } from './app/shutdown';
+import { runStartupMaintenance } from './app/startupMaintenance';
 import { removeBrokenWrites } from './core/atomicWrite';
 import { registerAttachmentProtocolHandler } from './core/attachmentBlobStore';
+import { plainString } from './core/errors';
+import { createLogger, setLogDir } from './core/logging';
+import { initPath } from './core/loginPath';
+import { desktopPaths } from './core/paths';
+import { isAppQuitting } from './core/quitting';
+import { applyCsp, registerAppProtocolHandler, SCHEME_DECLARATIONS } from './core/schemes/appScheme';
 import {
   extractOrgConnectorCallbackUrl,
   isOrgConnectorCallbackUrl,
   queueOrgConnectorCallbackUrl,
-} from './core/callbackUrls';
-import type { CompositionRoot } from './core/composition';
-import { plainString } from './core/errors';
-import { createLogger, setLogDir } from './core/logging';
-import { initPath } from './core/loginPath';
+} from './core/schemes/callbackUrls';
+import { registerVexelFileProtocolHandler } from './core/schemes/sessionFileScheme';
+import { createAppearanceTracker } from './core/window/appearanceTracker';
 import {
   createWindow,
   getCurrentWindow,
@@ -26,14 +30,10 @@ import {
   installWindowInputGuard,
   isAppUrl,
   loadMainWindow,
-} from './core/mainWindow';
-import { desktopPaths } from './core/paths';
-import { isAppQuitting } from './core/quitting';
-import { registerVexelFileProtocolHandler } from './core/sessionFileScheme';
-import { runGracefulShutdown, shutdownSteps } from './core/shutdown';
-import { runStartupMaintenance } from './core/startupMaintenance';
-import { setAcpLogDir } from './sessionProvider/acpTrace';
-import { setInstallation } from './sessionProvider/harnessLaunch';
+} from './core/window/mainWindow';
+import { createEmitter } from './ipc/emitter';
+import { setAcpLogDir } from './sessionProvider/process/acpTrace';
+import { setInstallation } from './sessionProvider/process/harnessLaunch';
 
 const builtFiles = fileURLToPath(new URL('..', import.meta.url));
 const appPath = path.join(builtFiles, '..');
@@ -144,7 +144,7 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
 
   // Most of the program is loaded while the window comes up.
   const [{ composeApp }, { registerIpcHandlers }] = await Promise.all([
-    import('./core/composition'),
+    import('./app/composition'),
     import('./ipc/registerIpcHandlers'),
   ]);
   // From here on other programs are started, which inherit the PATH.

@@ -1,9 +1,9 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { getNativePath, resetPathCaptures, runShell } from '@/main/workspace/pathCapture';
 import { useTempDir } from '@/test/support/tempDir';
 import { initPath } from './loginPath';
+import { getNativePath, resetPathCaptures, runShell } from './pathCapture';
 
 const dir = useTempDir();
 const shell = (script: string) => {

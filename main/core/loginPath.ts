@@ -3,7 +3,7 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { captureLoginPath, captureNativePath, runShell } from '@/main/workspace/pathCapture';
+import { captureLoginPath, captureNativePath, runShell } from './pathCapture';
 
 /** The shell may take its time, so the start goes on beside it; no child process starts before this has ended. */
 export async function initPath(): Promise<void> {

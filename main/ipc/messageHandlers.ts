@@ -3,7 +3,7 @@ import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { createLogger } from '@/main/core/logging';
 import type { MessageSender } from '@/main/messageSender/messageSender';
-import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
+import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { PERMISSION_OPTION_KINDS, type PermissionOptionKind } from '@/shared/acp/protocol';
 import { fileAttachmentSchema } from '@/shared/types/attachment';
 import {

@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import type { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDiscovery';
-import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
+import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import { sessionScopeSchema } from '@/shared/types/session';
 import { isAbsolutePath } from '@/shared/utils/filePaths';

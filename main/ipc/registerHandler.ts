@@ -2,9 +2,9 @@
 // value or a failure becomes the reply. A family registers its channels through `registerHandler`.
 import { z } from 'zod';
 import type { IpcResult, OperationName, OperationReply } from '@/bridge/operations';
-import { isDevelopmentRendererUrl } from '@/main/core/appScheme';
 import { serializeError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { isDevelopmentRendererUrl } from '@/main/core/schemes/appScheme';
 import { APP_HOST, APP_SCHEME } from '@/shared/constants/schemes';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { Channels, MessageSender } from '@/shell/contract';

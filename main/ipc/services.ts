@@ -1,10 +1,10 @@
 // What the handler families get: every service of the main process under one name each.
 import type { Emit } from '@/bridge/events';
-import type { AppearanceTracker } from '@/main/core/appearanceTracker';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
-import type { ConfigManager } from '@/main/core/configManager';
+import type { ConfigManager } from '@/main/core/config/configManager';
 import type { PlatformHost } from '@/main/core/platformHost';
 import type { UiStateStore } from '@/main/core/uiStateStore';
+import type { AppearanceTracker } from '@/main/core/window/appearanceTracker';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import type { CapabilityReader } from '@/main/messageSender/messagingServices';
 import type { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDiscovery';
@@ -12,7 +12,7 @@ import type { SessionCwdResolver } from '@/main/orchestration/sessionCwd';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionStatusPolicy } from '@/main/orchestration/sessionStatusPolicy';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
-import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
+import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { Channels } from '@/shell/contract';

@@ -3,7 +3,7 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
-import type { ConfigManager } from '@/main/core/configManager';
+import type { ConfigManager } from '@/main/core/config/configManager';
 import { createLogger } from '@/main/core/logging';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import {
@@ -14,7 +14,7 @@ import {
 } from '@/main/orchestration/sessionLists';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
-import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
+import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { harnessSessionsRoot } from '@/main/sessions/harnessLog';
 import { parseSessionJsonl } from '@/main/sessions/parseSessionLog';
 import { toMeta } from '@/main/sessions/sessionMeta';

@@ -6,7 +6,7 @@ import type { UiStateStore } from '@/main/core/uiStateStore';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
-import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
+import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { sessionArtifactDir } from '@/shared/constants/paths';
 import type { SessionMeta } from '@/shared/types/session';
 import { UI_STATE_KEYS, type UiStateKey } from '@/shared/types/uiState';

@@ -1,8 +1,8 @@
 // Where a session works. The folder is chosen when the session first needs one, and kept on its record.
 import type { Emit } from '@/bridge/events';
 import { errorMessage } from '@/main/core/errors';
-import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
-import type { SessionStartDecision } from '@/main/sessionProvider/handlerTypes';
+import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
+import type { SessionStartDecision } from '@/main/sessionProvider/handler/handlerTypes';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { sessionArtifactDir } from '@/shared/constants/paths';

@@ -1,9 +1,9 @@
 // The window and the system: full screen, light or dark, and the address check that a page can make.
 import { z } from 'zod';
-import { CHOSEN_THEME_KEY, getCurrentWindow } from '@/main/core/mainWindow';
+import { CHOSEN_THEME_KEY, getCurrentWindow } from '@/main/core/window/mainWindow';
 import { APP_VERSION } from '@/shared/constants/build';
-import type { IpcServices } from './services';
 import { registerHandler, validate } from './registerHandler';
+import type { IpcServices } from './services';
 
 const overlayThemeSchema = z.object({ resolvedTheme: z.enum(['dark', 'light']) });
 

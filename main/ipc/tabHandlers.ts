@@ -6,7 +6,7 @@ import { createLogger } from '@/main/core/logging';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
-import type { AcpHandler } from '@/main/sessionProvider/acpHandler';
+import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { appendCliSessionInfo } from '@/main/sessions/harnessLog';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { sessionScopeSchema } from '@/shared/types/session';

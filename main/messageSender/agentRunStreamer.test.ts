@@ -1,11 +1,11 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
-import { WebviewMessenger } from '../orchestration/webviewMessenger';
-import type { SteerEvent } from '../sessionProvider/handlerTypes';
+import { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
+import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
+import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import { AgentRunStreamer } from './agentRunStreamer';
 import type { TurnHarness, TurnStatus } from './collaborators';
 import { SteerEchoes } from './steerEchoes';
-import { nextTurnSeq } from './turnSequence';
 
 let events: MainEvent[];
 let steerEchoes: SteerEchoes;

@@ -1,10 +1,10 @@
 // What the flows of this folder need of the services around them.
 import type { McpServer } from '@agentclientprotocol/sdk';
+import type { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
+import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
+import type { SnapshotOptions, TurnSnapshot } from '@/main/sessions/sessionStore';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { PermissionMode, Session, SettledRunOutcome } from '@/shared/types/session';
-import type { WebviewMessenger } from '../orchestration/webviewMessenger';
-import type { AcpHandler } from '../sessionProvider/acpHandler';
-import type { SnapshotOptions, TurnSnapshot } from '../sessions/sessionStore';
 
 /** The stored sessions. Every write is put in its session's queue at once, so writes keep the order of the calls. */
 export interface SessionRecords {

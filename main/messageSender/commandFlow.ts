@@ -1,6 +1,6 @@
 // Runs a slash command of the agent in the session on the screen. What it streams is neither shown nor stored.
-import { createLogger } from '../core/logging';
-import type { PendingApprovals } from '../sessionProvider/handlerTypes';
+import { createLogger } from '@/main/core/logging';
+import type { PendingApprovals } from '@/main/sessionProvider/handler/handlerTypes';
 import type { MessageSenderDeps } from './collaborators';
 import { getAndPersistSessionState, reportRefusal, sessionStartRequest } from './sessionBinding';
 

@@ -1,10 +1,10 @@
 // A message as the agent gets it: its text with a tag for each attached file or excerpt, then its images.
 import type { ContentBlock } from '@agentclientprotocol/sdk';
+import { createLogger } from '@/main/core/logging';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { MessageInput } from '@/shared/types/message';
 import { partitionAttachments } from '@/shared/utils/attachments';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
-import { createLogger } from '../core/logging';
 
 const log = createLogger('messageSender.contentBlocks');
 

@@ -1,8 +1,8 @@
 // Makes a message's attachments ready to send: images get their stored bytes, files must still be there.
+import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { MessageInput } from '@/shared/types/message';
 import { isFileReference } from '@/shared/utils/attachments';
-import type { AttachmentBlobStore } from '../core/attachmentBlobStore';
 import type { BackingCheck, BlobReader } from './collaborators';
 
 /** Fails when something attached is gone. The message itself stays as it is: the session keeps it without the bytes. */

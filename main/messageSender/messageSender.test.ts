@@ -5,6 +5,22 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
+import { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
+import { SessionCallbackDispatcher } from '@/main/orchestration/sessionCallbacks';
+import { SessionManager } from '@/main/orchestration/sessionManager';
+import {
+  LocalSessionCreator,
+  SessionStartDecisionResolver,
+  SessionStartWorkflow,
+} from '@/main/orchestration/sessionStart';
+import { createSessionStatusPolicy } from '@/main/orchestration/sessionStatusPolicy';
+import { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
+import { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
+import { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
+import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
+import type { SessionCallbacks } from '@/main/sessionProvider/types';
+import { ProjectStore } from '@/main/sessions/projectStore';
+import { SessionStore } from '@/main/sessions/sessionStore';
 import {
   EXT_BACKGROUND_RUN_END_NOTIFICATION,
   EXT_BACKGROUND_RUN_START_NOTIFICATION,
@@ -18,18 +34,6 @@ import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
 import type { Step } from '@/test/doubles/harness/steps';
 import { useTempDir } from '@/test/support/tempDir';
-import { AttachmentBlobStore } from '../core/attachmentBlobStore';
-import { SessionCallbackDispatcher } from '../orchestration/sessionCallbacks';
-import { SessionManager } from '../orchestration/sessionManager';
-import { SessionRegistry } from '../orchestration/sessionRegistry';
-import { LocalSessionCreator, SessionStartDecisionResolver, SessionStartWorkflow } from '../orchestration/sessionStart';
-import { createSessionStatusPolicy } from '../orchestration/sessionStatusPolicy';
-import { WebviewMessenger } from '../orchestration/webviewMessenger';
-import { AcpHandler } from '../sessionProvider/acpHandler';
-import { TerminalManager } from '../sessionProvider/terminalManager';
-import type { SessionCallbacks } from '../sessionProvider/types';
-import { ProjectStore } from '../sessions/projectStore';
-import { SessionStore } from '../sessions/sessionStore';
 import type { MessageSender } from './messageSender';
 import { createMessagingServices } from './messagingServices';
 

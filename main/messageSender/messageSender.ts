@@ -1,15 +1,15 @@
 // The one service through which the user's words reach an agent: prompts, stops, answers to permission requests, the
 // choice of model and permission mode, commands. It holds what is live: the turns, and the runs that agents begin.
 import type { MainEventOf } from '@/bridge/events';
+import { createLogger } from '@/main/core/logging';
+import { describeElicitation } from '@/main/orchestration/elicitationForm';
+import type { PendingApprovals, SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
+import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
+import type { ElicitationReply } from '@/main/sessionProvider/types';
 import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
 import { getSessionModel, type PermissionMode, type Session } from '@/shared/types/session';
-import { createLogger } from '../core/logging';
-import { describeElicitation } from '../orchestration/elicitationForm';
-import type { PendingApprovals, SteerEvent } from '../sessionProvider/handlerTypes';
-import { isAuthRequiredError } from '../sessionProvider/turnErrors';
-import type { ElicitationReply } from '../sessionProvider/types';
 import { AgentRunStreamer } from './agentRunStreamer';
 import type { MessageSenderDeps } from './collaborators';
 import { runCommand } from './commandFlow';

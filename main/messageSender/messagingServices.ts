@@ -1,9 +1,9 @@
 // Joins the message sender to the services around it.
 import type { AgentCapabilities } from '@agentclientprotocol/sdk';
-import type { AttachmentBlobStore } from '../core/attachmentBlobStore';
-import type { AcpHandler } from '../sessionProvider/acpHandler';
-import type { ProviderCapabilities } from '../sessionProvider/sessionState';
-import type { SessionCallbacks } from '../sessionProvider/types';
+import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
+import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
+import type { ProviderCapabilities } from '@/main/sessionProvider/handler/sessionState';
+import type { SessionCallbacks } from '@/main/sessionProvider/types';
 import type { MessageSenderDeps, TurnStatus } from './collaborators';
 import { makeFileReferenceBackingChecker } from './messageAttachments';
 import { MessageSender } from './messageSender';

@@ -1,14 +1,15 @@
 // One prompt, from its storing to the end of its turn. It is stored before the harness is needed, so that no crash
 // loses it, and taken out again when it does not get there.
+import { errorMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import type { PendingApprovals } from '@/main/sessionProvider/handler/handlerTypes';
+import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
+import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
+import type { SessionState } from '@/main/sessionProvider/types';
+import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
 import { getSessionModel, type Session } from '@/shared/types/session';
-import { errorMessage } from '../core/errors';
-import { createLogger } from '../core/logging';
-import type { PendingApprovals } from '../sessionProvider/handlerTypes';
-import { isAuthRequiredError } from '../sessionProvider/turnErrors';
-import type { SessionState } from '../sessionProvider/types';
-import type { TurnSnapshot } from '../sessions/sessionStore';
 import type { MessageSenderDeps } from './collaborators';
 import { buildAcpContentBlocks } from './contentBlocks';
 import { hydrateMessageAttachments } from './messageAttachments';
@@ -22,7 +23,6 @@ import {
 import { takePromptBack } from './sessionCommits';
 import type { SteerEchoes } from './steerEchoes';
 import type { PendingSend, StreamContext } from './streamContext';
-import { nextTurnSeq } from './turnSequence';
 import { runAgentStream } from './turnStream';
 
 const log = createLogger('messageSender.sendFlow');

@@ -1,10 +1,10 @@
 // Binds a stored session to the harness and brings the harness's settings for it in line with what was chosen.
 import type { McpServer } from '@agentclientprotocol/sdk';
+import { createLogger } from '@/main/core/logging';
+import type { SessionStartRequest, SessionStartResult } from '@/main/sessionProvider/handler/handlerTypes';
+import type { SessionState } from '@/main/sessionProvider/types';
 import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
 import type { PermissionMode, Session } from '@/shared/types/session';
-import { createLogger } from '../core/logging';
-import type { SessionStartRequest, SessionStartResult } from '../sessionProvider/handlerTypes';
-import type { SessionState } from '../sessionProvider/types';
 import type { MessageSenderDeps } from './collaborators';
 
 const log = createLogger('messageSender');

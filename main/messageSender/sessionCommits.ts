@@ -1,7 +1,7 @@
 // Turns what a turn has streamed into the messages that its session keeps, and writes them.
+import { createLogger } from '@/main/core/logging';
+import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import type { ChatMessage } from '@/shared/types/transcript';
-import { createLogger } from '../core/logging';
-import type { TurnSnapshot } from '../sessions/sessionStore';
 import type { SessionRecords } from './collaborators';
 import type { StreamContext, TextSegment, ToolSegment } from './streamContext';
 

@@ -1,7 +1,7 @@
 // Matches the agent's echoes to the steers that they repeat. The agent repeats a steer when it takes it up, which may
 // be before the harness has answered the request; such a steer must not be handed back to the user later.
+import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import { sameSteerText } from '@/shared/utils/imageReferences';
-import type { SteerEvent } from '../sessionProvider/handlerTypes';
 
 /** A steer whose request the harness has not confirmed. */
 interface SteerSubmission {

@@ -1,10 +1,10 @@
 // One running turn, as it is held until its messages are stored.
 import type { MainEventOf } from '@/bridge/events';
+import type { SessionState } from '@/main/sessionProvider/types';
+import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { PermissionMode } from '@/shared/types/session';
 import type { ToolCallLocation, ToolDiff } from '@/shared/types/transcript';
-import type { SessionState } from '../sessionProvider/types';
-import type { TurnSnapshot } from '../sessions/sessionStore';
 
 export interface TextSegment {
   type: 'text';

@@ -1,6 +1,6 @@
 // The status of a tool call as events carry it.
+import type { ToolCallParams } from '@/main/sessionProvider/types';
 import { TOOL_CALL_STATUSES, type ToolCallStatus } from '@/shared/acp/protocol';
-import type { ToolCallParams } from '../sessionProvider/types';
 
 export const isSettled = (status: string | undefined): status is 'completed' | 'failed' =>
   status === 'completed' || status === 'failed';

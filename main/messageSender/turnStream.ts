@@ -1,16 +1,16 @@
 // Runs one prompt: what the agent streams goes to the page at once and is kept until the turn has ended, then the
 // messages are stored and the end is told. The cost of a token does not depend on the length of the reply.
 import type { ContentBlock } from '@agentclientprotocol/sdk';
-import type { TurnError } from '@/shared/types/turnError';
-import { readModels } from '@/shared/acp/configOptions';
-import { isTodoToolName } from '@/shared/tools/toolNames';
-import { createLogger } from '../core/logging';
+import { createLogger } from '@/main/core/logging';
 import {
   extractPromptErrorDiagnostics,
   extractTurnErrorData,
   isAuthRequiredError,
-} from '../sessionProvider/turnErrors';
-import type { AcpRequestHandler, StreamCallbacks, ToolCallParams } from '../sessionProvider/types';
+} from '@/main/sessionProvider/turnErrors';
+import type { AcpRequestHandler, StreamCallbacks, ToolCallParams } from '@/main/sessionProvider/types';
+import { readModels } from '@/shared/acp/configOptions';
+import { isTodoToolName } from '@/shared/tools/toolNames';
+import type { TurnError } from '@/shared/types/turnError';
 import type { MessageSenderDeps } from './collaborators';
 import type { SendFlowHost } from './sendFlow';
 import { commitPendingSegments, endTextSegment, persistStreamContext, takePromptBack } from './sessionCommits';

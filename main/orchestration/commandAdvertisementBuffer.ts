@@ -1,7 +1,7 @@
 // Slash commands that the harness announced for a session before the session was bound; they wait here for its binding.
+import { createLogger } from '@/main/core/logging';
+import type { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
 import type { AvailableCommand } from '@/shared/types/capabilities';
-import { createLogger } from '../core/logging';
-import type { SessionRegistry } from './sessionRegistry';
 
 const log = createLogger('SessionCallbackDispatcher');
 

@@ -1,8 +1,8 @@
 // Asks the harness early what it offers in a session's folder, so that commands and models are there before the first
 // message.
 import { existsSync } from 'node:fs';
-import { createLogger } from '../core/logging';
-import type { AcpHandler } from '../sessionProvider/acpHandler';
+import { createLogger } from '@/main/core/logging';
+import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { SessionContext, SessionCwdResolver } from './sessionCwd';
 
 const log = createLogger('commandDiscoveryPrewarm');

@@ -1,8 +1,8 @@
 // Which card asks the user a question of the harness. The harness sends a form schema; the application shows one
 // confirmation, one choice, several choices or one line of text.
 import type { MainEventOf } from '@/bridge/events';
+import type { ElicitationParams } from '@/main/sessionProvider/types';
 import { isRecord } from '@/shared/utils/unknownValues';
-import type { ElicitationParams } from '../sessionProvider/types';
 
 export interface ElicitationForm {
   kind: 'confirm' | 'select' | 'multiSelect' | 'input';

@@ -2,16 +2,16 @@
 import { homedir } from 'node:os';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
+import { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
+import type { SessionCallbacks, SessionState } from '@/main/sessionProvider/types';
 import {
   EXT_AGENT_ACTIVITY_NOTIFICATION,
   EXT_BACKGROUND_RUN_START_NOTIFICATION,
   EXT_QUEUE_DROPPED_NOTIFICATION,
 } from '@/shared/acp/vendor';
-import type { SessionCallbacks, SessionState } from '../sessionProvider/types';
 import { MAX_PENDING_COMMAND_ADVERTISEMENTS } from './commandAdvertisementBuffer';
 import { classifyElicitation } from './elicitationForm';
 import { SessionCallbackDispatcher } from './sessionCallbacks';
-import { SessionRegistry } from './sessionRegistry';
 import { WebviewMessenger } from './webviewMessenger';
 
 let registry: SessionRegistry;

@@ -2,6 +2,10 @@
 // harness names its own session ids; here each report finds the application's session and becomes an event for the
 // page, a write, or a change of status. What comes before its session is bound waits for that.
 import { RequestError, type SessionConfigOption } from '@agentclientprotocol/sdk';
+import { createLogger } from '@/main/core/logging';
+import type { RunBoundary } from '@/main/messageSender/collaborators';
+import type { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
+import type { ElicitationParams, JsonRecord, SessionCallbacks } from '@/main/sessionProvider/types';
 import { readModels, readPermissionModes } from '@/shared/acp/configOptions';
 import {
   parseAgentActivity,
@@ -20,12 +24,8 @@ import {
 } from '@/shared/acp/vendor';
 import type { AvailableCommand } from '@/shared/types/capabilities';
 import type { Session, SessionMeta, SessionUsage } from '@/shared/types/session';
-import { createLogger } from '../core/logging';
-import type { RunBoundary } from '../messageSender/collaborators';
-import type { ElicitationParams, JsonRecord, SessionCallbacks } from '../sessionProvider/types';
 import { CommandAdvertisementBuffer } from './commandAdvertisementBuffer';
 import { describeElicitation } from './elicitationForm';
-import type { SessionRegistry } from './sessionRegistry';
 import type { SessionStatusPolicy } from './sessionStatusPolicy';
 import type { WebviewMessenger } from './webviewMessenger';
 

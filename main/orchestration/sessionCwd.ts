@@ -2,10 +2,10 @@
 // folder beforehand and creates nothing.
 import fs from 'node:fs/promises';
 import os from 'node:os';
+import { HOME_PROJECT_ID } from '@/main/sessions/projectSlug';
+import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { Project } from '@/shared/types/project';
 import type { Session } from '@/shared/types/session';
-import { HOME_PROJECT_ID } from '../sessions/projectSlug';
-import type { ProjectStore } from '../sessions/projectStore';
 
 /** As much of a session as the choice needs; a session that is still to be created has an empty id. */
 export type SessionContext = Pick<Session, 'id' | 'scope'> & Partial<Pick<Session, 'projectId' | 'cwd' | 'isWorktree'>>;

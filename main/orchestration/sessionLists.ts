@@ -1,8 +1,8 @@
 // What the page's session lists and tab rails show: every session's meta, and the open tabs of one mode.
 import type { Emit, SessionMetaView } from '@/bridge/events';
+import type { MessageSender } from '@/main/messageSender/messageSender';
+import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { SessionMeta, SessionScope } from '@/shared/types/session';
-import type { MessageSender } from '../messageSender/messageSender';
-import type { SessionStore } from '../sessions/sessionStore';
 import type { SessionManager } from './sessionManager';
 
 export interface SessionListServices {

@@ -1,10 +1,10 @@
 // Tabs over real session files.
 import fs from 'node:fs/promises';
 import { beforeEach, describe, expect, it } from 'vitest';
+import { ProjectStore } from '@/main/sessions/projectStore';
+import { SessionStore } from '@/main/sessions/sessionStore';
 import type { ScheduledRunMarker, Session } from '@/shared/types/session';
 import { useTempDir } from '@/test/support/tempDir';
-import { ProjectStore } from '../sessions/projectStore';
-import { SessionStore } from '../sessions/sessionStore';
 import { SessionManager } from './sessionManager';
 
 const dir = useTempDir();

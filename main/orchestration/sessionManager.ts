@@ -1,6 +1,11 @@
 // The open tabs of each mode, which of them is active, and the drafts typed into them. It holds ids only: records are
 // read from the store each time. Ids from outside may be the application's or the harness's; tabs hold the former.
 import { EventEmitter } from 'node:events';
+import { createLogger } from '@/main/core/logging';
+import type { PlatformStore } from '@/main/core/platformHost';
+import type { SessionRecords } from '@/main/messageSender/collaborators';
+import { newSessionRecord } from '@/main/sessions/sessionRecord';
+import type { SessionStore, SnapshotOptions, TurnSnapshot } from '@/main/sessions/sessionStore';
 import {
   APP_MODES,
   DEFAULT_APP_MODE,
@@ -16,11 +21,6 @@ import {
 } from '@/shared/types/session';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { isRecord } from '@/shared/utils/unknownValues';
-import { createLogger } from '../core/logging';
-import type { PlatformStore } from '../core/platformHost';
-import type { SessionRecords } from '../messageSender/collaborators';
-import { newSessionRecord } from '../sessions/sessionRecord';
-import type { SessionStore, SnapshotOptions, TurnSnapshot } from '../sessions/sessionStore';
 
 const log = createLogger('sessionManager');
 

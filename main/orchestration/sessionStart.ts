@@ -1,8 +1,7 @@
 // Binds a stored session to the harness before anything can be sent: decides where it runs, and starts it there.
 // Concurrent starts of one session share one, and a start that outlives its harness leaves nothing behind.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
-import { isModelThinkingSupported } from '@/shared/acp/capabilities';
-import { createLogger } from '../core/logging';
+import { createLogger } from '@/main/core/logging';
 import type {
   SessionStart,
   SessionStartDecision,
@@ -10,11 +9,12 @@ import type {
   SessionStartRequest,
   SessionStartResult,
   StartGuard,
-} from '../sessionProvider/handlerTypes';
-import { createOrLoadSession } from '../sessionProvider/sessionState';
-import type { LocalSessionProvider, SessionState } from '../sessionProvider/types';
-import type { SessionStore } from '../sessions/sessionStore';
-import type { SessionRegistry } from './sessionRegistry';
+} from '@/main/sessionProvider/handler/handlerTypes';
+import type { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
+import { createOrLoadSession } from '@/main/sessionProvider/handler/sessionState';
+import type { LocalSessionProvider, SessionState } from '@/main/sessionProvider/types';
+import type { SessionStore } from '@/main/sessions/sessionStore';
+import { isModelThinkingSupported } from '@/shared/acp/capabilities';
 
 const log = createLogger('acp');
 const decisionLog = createLogger('acp.sessionStart');

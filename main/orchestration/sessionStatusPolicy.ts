@@ -1,9 +1,9 @@
 // The only writer of a session's status after its creation. The flows report what happened; this decides whether the
 // session is being worked on, waits for the user, or rests, and announces each real change to the lists.
+import { createLogger } from '@/main/core/logging';
+import type { TurnStatus } from '@/main/messageSender/collaborators';
+import type { SessionStatusPatch } from '@/main/sessions/sessionStore';
 import type { Session } from '@/shared/types/session';
-import { createLogger } from '../core/logging';
-import type { TurnStatus } from '../messageSender/collaborators';
-import type { SessionStatusPatch } from '../sessions/sessionStore';
 import { createSessionOutcomeScheduler, type TurnOutcome } from './sessionOutcomes';
 
 const log = createLogger('sessionStatusPolicy');

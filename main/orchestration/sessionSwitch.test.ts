@@ -1,9 +1,9 @@
 // The order of what the page gets when the user clicks faster than conversations load.
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { Emit, MainEvent } from '@/bridge/events';
+import { ProjectStore } from '@/main/sessions/projectStore';
+import { SessionStore } from '@/main/sessions/sessionStore';
 import { useTempDir } from '@/test/support/tempDir';
-import { ProjectStore } from '../sessions/projectStore';
-import { SessionStore } from '../sessions/sessionStore';
 import { subscribeToSessionMetaChanges } from './sessionLists';
 import { SessionManager } from './sessionManager';
 import { SessionSwitchService } from './sessionSwitch';

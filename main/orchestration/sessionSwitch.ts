@@ -1,12 +1,12 @@
 // Brings a session onto the screen: its tab, its conversation, its draft, and what of it still waits for the user.
 // Requests run one after the other in the order of the clicks, so that the last one has the last word.
 import type { MainEventOf } from '@/bridge/events';
+import { createLogger } from '@/main/core/logging';
+import type { MessageSender } from '@/main/messageSender/messageSender';
+import { buildEmitContext, loadNonStreamingMessages, maybeSyncSessionTitle } from '@/main/sessions/loadConversation';
+import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { Session, SessionScope } from '@/shared/types/session';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
-import { createLogger } from '../core/logging';
-import type { MessageSender } from '../messageSender/messageSender';
-import { buildEmitContext, loadNonStreamingMessages, maybeSyncSessionTitle } from '../sessions/loadConversation';
-import type { SessionStore } from '../sessions/sessionStore';
 import type { SessionContext } from './sessionCwd';
 import { emitTabState, type SessionListServices } from './sessionLists';
 import type { ClosedTab } from './sessionManager';

@@ -1,13 +1,13 @@
 // The one writer of session events: one method for each, so that every event has the same fields wherever it comes
 // from. It also remembers the slash commands of each folder, for a page that loads after they were announced.
 import type { Emit, MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
+import { createLogger } from '@/main/core/logging';
 import type { GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 import type { PermissionMode, SessionUsage } from '@/shared/types/session';
 import type { TodoItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
-import { createLogger } from '../core/logging';
 
 const log = createLogger('webviewMessenger');
 

@@ -1,8 +1,8 @@
 // What a failed prompt means: whether a sign-in is missing, what the user reads, what the log keeps.
+import { plainString } from '@/main/core/errors';
 import { ACP_AUTH_ERROR_CODE, ACP_INTERNAL_ERROR_CODE } from '@/shared/acp/protocol';
 import { parseTurnErrorData, type TurnError, type TurnErrorData } from '@/shared/types/turnError';
 import { isRecord } from '@/shared/utils/unknownValues';
-import { plainString } from '../core/errors';
 
 /** Messages of an internal error that come from a key that couldn't be used. */
 const CREDENTIAL_RESOLUTION_PATTERN = /API key auth failed|Failed to resolve API key/;

@@ -4,10 +4,10 @@ import { randomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { isEnoent } from '@/main/core/errors';
 import { harnessSessionsDir, resolveBaseDirs } from '@/shared/constants/paths';
 import { STOP_REASONS, type StopReason } from '@/shared/types/transcript';
 import { asText, isRecord } from '@/shared/utils/unknownValues';
-import { isEnoent } from '../core/errors';
 import { KeyedWriteQueue } from './keyedWriteQueue';
 
 /** So much of a log's end is searched for its last line. */

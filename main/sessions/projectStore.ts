@@ -2,12 +2,12 @@
 // time. Callers get copies. The store announces nothing.
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { atomicWriteJson } from '@/main/core/atomicWrite';
+import { isEnoent } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
 import type { CreateProjectInput, Project, UpdateProjectPatch } from '@/shared/types/project';
 import { isAbsolutePath } from '@/shared/utils/filePaths';
 import { asNumber, asText, isRecord } from '@/shared/utils/unknownValues';
-import { atomicWriteJson } from '../core/atomicWrite';
-import { isEnoent } from '../core/errors';
-import { createLogger } from '../core/logging';
 import { KeyedWriteQueue } from './keyedWriteQueue';
 import { HOME_PROJECT_ID, projectSlug } from './projectSlug';
 

@@ -3,10 +3,10 @@ import fs from 'node:fs';
 import fsp from 'node:fs/promises';
 import path from 'node:path';
 import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
+import { errorMessage, isEnoent } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
 import { isSessionId, type Session, type SessionMeta } from '@/shared/types/session';
 import { isRecord } from '@/shared/utils/unknownValues';
-import { errorMessage, isEnoent } from '../core/errors';
-import { createLogger } from '../core/logging';
 import { rawToMeta } from './sessionMeta';
 import { normalizeSession, type RawSession } from './sessionRecord';
 

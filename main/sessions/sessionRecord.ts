@@ -1,6 +1,7 @@
 // Session records as they come from and go to their files: new ones, patches, healing of old ones, the place of the
 // conversation, and how the messages of a running turn join the stored ones.
 import { randomUUID } from 'node:crypto';
+import { createLogger } from '@/main/core/logging';
 import { MULTI_MODEL_ID } from '@/shared/constants/models';
 import type { Project } from '@/shared/types/project';
 import {
@@ -20,7 +21,6 @@ import {
   type SessionScope,
 } from '@/shared/types/session';
 import type { ChatMessage } from '@/shared/types/transcript';
-import { createLogger } from '../core/logging';
 
 const log = createLogger('sessionStore');
 

@@ -3,6 +3,9 @@
 // The store announces nothing: its answers tell the callers whether anything was written.
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { atomicWriteJson } from '@/main/core/atomicWrite';
+import { errorMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
 import type { Project } from '@/shared/types/project';
 import {
   getSessionModel,
@@ -14,9 +17,6 @@ import {
   type SessionStatus,
   type SessionUsage,
 } from '@/shared/types/session';
-import { atomicWriteJson } from '../core/atomicWrite';
-import { errorMessage } from '../core/errors';
-import { createLogger } from '../core/logging';
 import { readCliSessionJsonlRaw } from './harnessLog';
 import { KeyedWriteQueue } from './keyedWriteQueue';
 import type { ProjectStore } from './projectStore';

@@ -10,9 +10,9 @@ import {
   type Operations,
   PAYLOADS,
 } from '@/bridge/operations';
-import { composeApp, type CompositionRoot } from '@/main/core/composition';
-import { shutdownSteps } from '@/main/core/shutdown';
-import { runStartupMaintenance } from '@/main/core/startupMaintenance';
+import { composeApp, type CompositionRoot } from '@/main/app/composition';
+import { shutdownSteps } from '@/main/app/shutdown';
+import { runStartupMaintenance } from '@/main/app/startupMaintenance';
 import { registerIpcHandlers } from '@/main/ipc/registerIpcHandlers';
 import type { Channels, MessageSender, Shell } from '@/shell/contract';
 import { harnessExecutable } from '@/test/doubles/harness/executable';

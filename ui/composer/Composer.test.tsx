@@ -6,7 +6,7 @@ import type { VexelApi } from '@/bridge/operations';
 import { COMPOSER_GESTURE_BINDINGS } from '@/shared/constants/preferences';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
-import { useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
+import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { composeDraft } from './composeDraft';
 import { Composer, type ComposerProps } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';

@@ -11,12 +11,12 @@ import type { ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities'
 import type { SessionScope, SessionUsage } from '@/shared/types/session';
 import { isSupportedImagePath, partitionAttachments } from '@/shared/utils/attachments';
 import { cn } from '@/ui/foundation/kit/cn';
-import type { ModelTurnPair } from '@/ui/foundation/sessionConfigStore';
+import { Spinner } from '@/ui/foundation/kit/Spinner';
+import type { ModelTurnPair } from '@/ui/foundation/stores/sessionConfigStore';
 import { showToast } from '@/ui/foundation/toast';
 import { AttachmentThumb, FileAttachmentPill } from './attachments';
 import { ComposerKeyboardHint, ComposerSendButton, ComposerToolbar } from './controls';
 import { RichEditor, type RichEditorHandle } from './editor/RichEditor';
-import { Spinner } from './Spinner';
 import { useAttachFiles, type AttachFile } from './useAttachFiles';
 
 export interface ComposerProps {

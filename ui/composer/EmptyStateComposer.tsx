@@ -3,13 +3,13 @@ import { useCallback, useMemo, useState } from 'react';
 import { LOCAL_SESSION_ENVIRONMENT, type PermissionMode } from '@/shared/types/session';
 import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage } from '@/ui/foundation/errorMessage';
+import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { composeDraft, useSlotAttachments } from './composeDraft';
 import { Composer } from './Composer';
 import type { NewSessionInput } from './newSession';
-import { Spinner } from './Spinner';
 import { stageAttachment } from './stageAttachments';
 
 const MODE_COPY = {

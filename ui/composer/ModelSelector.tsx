@@ -6,7 +6,7 @@ import {
   selectModelsLoaded,
   useSessionConfigStore,
   type ModelTurnPair,
-} from '@/ui/foundation/sessionConfigStore';
+} from '@/ui/foundation/stores/sessionConfigStore';
 import { ChoiceMenu } from './ChoiceMenu';
 
 const LOADING_LABEL = 'Loading models…';

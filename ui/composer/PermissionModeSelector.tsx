@@ -4,7 +4,7 @@ import {
   selectEffectivePermissionModes,
   selectPermissionModesLoaded,
   useSessionConfigStore,
-} from '@/ui/foundation/sessionConfigStore';
+} from '@/ui/foundation/stores/sessionConfigStore';
 import { ChoiceMenu } from './ChoiceMenu';
 
 const LOADING_LABEL = 'Loading modes…';

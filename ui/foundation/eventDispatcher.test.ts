@@ -3,10 +3,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { dispatch, startEventDispatcher } from './eventDispatcher';
 import { useChatStore, useCodeSessionStore } from './session/sessionStore';
-import { useSessionConfigStore } from './sessionConfigStore';
-import { useSessionDataStore } from './sessionDataStore';
-import { useSubagentStore } from './subagentStore';
-import { useUiStore } from './uiStore';
+import { useSessionConfigStore } from './stores/sessionConfigStore';
+import { useSessionDataStore } from './stores/sessionDataStore';
+import { useSubagentStore } from './stores/subagentStore';
+import { useUiStore } from './stores/uiStore';
 
 const bridge = {
   getAgentCapabilities: vi.fn(),

@@ -3,17 +3,17 @@
 // that came before it. Components that need an event themselves subscribe with `useMainEvents`.
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
 import type { SessionScope } from '@/shared/types/session';
-import { useCodeTerminalStore } from './codeTerminalStore';
 import { ipc } from './ipc';
-import { useProjectStore } from './projectStore';
 import { getEventSessionId } from './session/applyEvent';
 import { type SessionStore, useChatStore } from './session/sessionStore';
-import { useSessionConfigStore } from './sessionConfigStore';
-import { findSessionByAnyId, useSessionDataStore } from './sessionDataStore';
-import { streamStoreForScope, streamStoreOwningSessionId } from './sessionStores';
-import { useSubagentStore } from './subagentStore';
+import { streamStoreForScope, streamStoreOwningSessionId } from './session/sessionStores';
+import { useCodeTerminalStore } from './stores/codeTerminalStore';
+import { useProjectStore } from './stores/projectStore';
+import { useSessionConfigStore } from './stores/sessionConfigStore';
+import { findSessionByAnyId, useSessionDataStore } from './stores/sessionDataStore';
+import { useSubagentStore } from './stores/subagentStore';
+import { useUiStore } from './stores/uiStore';
 import { showToast } from './toast';
-import { useUiStore } from './uiStore';
 
 type TokenEvent = MainEventOf<'streamToken'> | MainEventOf<'thinkToken'>;
 type Unsubscribe = () => void;

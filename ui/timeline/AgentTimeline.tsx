@@ -7,7 +7,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import type { TimelineItem } from '@/ui/foundation/session/types';
 import { useSubagentResumeTimeline } from '@/ui/foundation/session/useSubagentResume';
-import { selectEffectiveModels, useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
+import { selectEffectiveModels, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useActiveSession } from './activeSession';
 import { ToolCall } from './cards/ToolCall';
 import {

@@ -7,7 +7,7 @@ import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import type { ApprovalRequest } from '@/ui/foundation/session/types';
-import { useSubagentStore } from '@/ui/foundation/subagentStore';
+import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { showToast } from '@/ui/foundation/toast';
 import { ActionOptionButton } from './controls/ActionOptionButton';
 import { AnimatedCollapse } from './controls/AnimatedCollapse';

@@ -4,7 +4,7 @@ import type { MainEventOf } from '@/bridge/events';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import { ModeSessionProvider, TimelineSessionProvider } from '@/ui/foundation/session/modeSession';
 import { loaded, stubBridge, testSession } from '@/ui/foundation/session/testSession';
-import { useSubagentStore } from '@/ui/foundation/subagentStore';
+import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { AgentTimelineView } from './AgentTimelineView';
 import { PermissionPrompt } from './PermissionPrompt';
 import { describeTurnError } from './TurnErrorPopup';

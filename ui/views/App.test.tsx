@@ -4,7 +4,7 @@ import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
-import { useUiStore } from '@/ui/foundation/uiStore';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { App } from './App';
 
 let listeners: Set<(event: MainEvent) => void>;

@@ -2,7 +2,7 @@
 import { useEffect } from 'react';
 import { startEventDispatcher } from '@/ui/foundation/eventDispatcher';
 import { Snackbar } from '@/ui/foundation/kit/Snackbar';
-import { useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
+import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useAppearanceSync, useDefaultAppMode, useOverlayThemeSync } from './shell/appHooks';
 import { CliOnboarding } from './shell/CliOnboarding';
 import { ErrorBoundary } from './shell/ErrorBoundary';

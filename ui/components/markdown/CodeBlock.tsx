@@ -2,7 +2,7 @@
 import { clsx } from 'clsx';
 import type { Element } from 'hast';
 import { createContext, useContext, useRef, type ComponentProps, type ReactNode } from 'react';
-import { CopyIconButton } from '@/ui/panels/shared/CopyIconButton';
+import { CopyIconButton } from '@/ui/foundation/kit/CopyIconButton';
 
 /** True for what is drawn inside a code block. */
 export const InsidePreContext = createContext(false);

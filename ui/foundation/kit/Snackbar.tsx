@@ -2,7 +2,7 @@
 import { CircleCheck, CircleX, Info, TriangleAlert, X } from 'lucide-react';
 import { createPortal } from 'react-dom';
 import { Toaster, type ToasterProps } from 'sonner';
-import { useUiStore } from '../uiStore';
+import { useUiStore } from '../stores/uiStore';
 
 export function Snackbar(props: ToasterProps) {
   const theme = useUiStore((state) => state.resolvedTheme);

@@ -1,6 +1,6 @@
 // The choices of the appearance setting.
 import { Monitor, Moon, Sun } from 'lucide-react';
-import type { ThemePreference } from '../uiStore';
+import type { ThemePreference } from '../stores/uiStore';
 import type { ChipOption } from './SettingsChipGroup';
 
 export const THEME_OPTIONS: readonly ChipOption<ThemePreference>[] = [

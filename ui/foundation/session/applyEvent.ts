@@ -1,8 +1,8 @@
 // Folds what the main process tells into a session store, each event in one synchronous update.
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
-import { forgetGoneSessions } from '../goneSessions';
-import { useSessionConfigStore } from '../sessionConfigStore';
-import { changesOf } from '../storeUpdates';
+import { forgetGoneSessions } from '../stores/goneSessions';
+import { useSessionConfigStore } from '../stores/sessionConfigStore';
+import { changesOf } from '../stores/storeUpdates';
 import { authoritativeDraft, markDraftAuthoritative } from './drafts';
 import { closeDrainWindow } from './drainWindows';
 import type { StoreAccess } from './messageQueue';
@@ -12,8 +12,8 @@ import * as around from './sessionEvents';
 import { updateKnownSession, updateSession } from './sessionRecord';
 import * as steering from './steering';
 import * as tools from './toolCallEvents';
-import { agentActivity, turnFailed } from './turnProblems';
 import * as turn from './turnEvents';
+import { agentActivity, turnFailed } from './turnProblems';
 import type { SessionViewState } from './types';
 
 type Applier<T extends MainEventType> = (session: SessionViewState, event: MainEventOf<T>) => SessionViewState;

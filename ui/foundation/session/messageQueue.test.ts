@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { SendOutcome } from '@/shared/types/message';
 import type { QueuedMessage } from '@/shared/types/session';
-import { useSessionConfigStore } from '../sessionConfigStore';
+import { useSessionConfigStore } from '../stores/sessionConfigStore';
 import { loaded, stubBridge, testSession } from './testSession';
 
 const queued = (prompt: string): QueuedMessage => ({

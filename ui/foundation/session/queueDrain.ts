@@ -3,7 +3,7 @@ import type { MainEventOf } from '@/bridge/events';
 import type { SendOutcome } from '@/shared/types/message';
 import type { QueuedMessage } from '@/shared/types/session';
 import { ipc } from '../ipc';
-import { useSessionConfigStore, type ModelTurnPair } from '../sessionConfigStore';
+import { useSessionConfigStore, type ModelTurnPair } from '../stores/sessionConfigStore';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from './drainWindows';
 import { buildMessageInput } from './messageInput';
 import { persistQueue, type StoreAccess } from './messageQueue';

@@ -2,7 +2,7 @@
 // chosen for the session since then holds again after it.
 import type { PermissionMode, QueuedMessage } from '@/shared/types/session';
 import { ipc } from '../ipc';
-import { useSessionConfigStore } from '../sessionConfigStore';
+import { useSessionConfigStore } from '../stores/sessionConfigStore';
 
 interface Settings {
   modelId?: string;

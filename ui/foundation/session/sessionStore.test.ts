@@ -1,7 +1,7 @@
 // Selection, tabs and lists of a session store, and what its readers are spared.
 import { expect, it } from 'vitest';
 import type { MainEventOf, SessionMetaView } from '@/bridge/events';
-import { useSubagentStore } from '../subagentStore';
+import { useSubagentStore } from '../stores/subagentStore';
 import { whileOpening } from './openRequests';
 import { stubBridge, testSession } from './testSession';
 

@@ -2,7 +2,7 @@
 // sessions; what it tells comes in through `applyEvent`.
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
-import { changesOf, withEntry, withoutKeys } from '../storeUpdates';
+import { changesOf, withEntry, withoutKeys } from '../stores/storeUpdates';
 import { applySessionEvent } from './applyEvent';
 import { markDraftAuthoritative } from './drafts';
 import { messageQueueActions } from './messageQueue';

@@ -1,7 +1,7 @@
 // Subagents that were given more work after their first task: the harness may log only technical calls for that, so the
 // timeline shows a row for each of them, made from the messages that the session sent to its children.
 import type { SubagentDirectedMessage } from '@/shared/acp/subagents';
-import { readSubagentResumeInvocations } from '../subagentProjection';
+import { readSubagentResumeInvocations } from '../stores/subagentProjection';
 import type { RowMap } from './rowMap';
 import type { TimelineItem, ToolCallState } from './types';
 

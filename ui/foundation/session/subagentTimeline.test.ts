@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { SubagentChild } from '../subagentProjection';
+import type { SubagentChild } from '../stores/subagentProjection';
 import { RowMap } from './rowMap';
 import {
   EMPTY_RESUME_PROJECTION,

@@ -13,7 +13,7 @@ import type {
   TranscriptItem,
 } from '@/shared/types/transcript';
 import { isRecord } from '@/shared/utils/unknownValues';
-import { isSubagentWorking, selectSubagentUsage, type SubagentChild } from '../subagentProjection';
+import { isSubagentWorking, selectSubagentUsage, type SubagentChild } from '../stores/subagentProjection';
 import { loadedContext, projectLoadedTranscript } from './loadedTranscript';
 import { emptySession } from './sessionRecord';
 import { toolStateStatus } from './toolCallEvents';

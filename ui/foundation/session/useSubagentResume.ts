@@ -1,7 +1,7 @@
 // The active session's timeline with the rows of resumed subagents.
 import { useMemo } from 'react';
-import { useSubagentStore } from '../subagentStore';
-import { readSubagentResumeInvocations } from '../subagentProjection';
+import { readSubagentResumeInvocations } from '../stores/subagentProjection';
+import { useSubagentStore } from '../stores/subagentStore';
 import { useSessionStore } from './modeSession';
 import { RowMap } from './rowMap';
 import {

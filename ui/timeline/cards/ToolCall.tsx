@@ -2,11 +2,11 @@
 import { useState, type ReactNode } from 'react';
 import { isTodoToolName } from '@/shared/tools/toolNames';
 import { extractCommand } from '@/ui/components/markdown/fileReferences';
-import { Spinner } from '@/ui/composer/Spinner';
 import { cn } from '@/ui/foundation/kit/cn';
-import { useAutoScrollBottom } from '@/ui/foundation/useAutoScrollBottom';
+import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
 import type { ToolCallState } from '@/ui/foundation/session/types';
+import { useAutoScrollBottom } from '@/ui/foundation/useAutoScrollBottom';
 import { useActiveSession } from '../activeSession';
 import { AnimatedCollapse } from '../controls/AnimatedCollapse';
 import { ToolCallHeader } from '../controls/ToolCallHeader';

@@ -2,7 +2,7 @@
 import { memo } from 'react';
 import type { QueuedMessage } from '@/shared/types/session';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
-import { useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
+import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { QueuePill } from './QueuePill';
 import { steerQueued } from './submitSteer';
 

@@ -12,7 +12,7 @@ import {
   useSessionConfigStore,
   type ModelTurnPair,
   type SessionConfigState,
-} from '@/ui/foundation/sessionConfigStore';
+} from '@/ui/foundation/stores/sessionConfigStore';
 import { showToast } from '@/ui/foundation/toast';
 import { queueModelSync } from './modelSync';
 

@@ -1,8 +1,8 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { stubBridge, testSession } from '@/ui/foundation/session/testSession';
-import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
-import { changeModel, selectNextTurn } from './nextTurn';
+import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { runAfterModelSync } from './modelSync';
+import { changeModel, selectNextTurn } from './nextTurn';
 import { makeQueuedMessage, routeComposerAction } from './routeComposerAction';
 import { steerQueued } from './submitSteer';
 

@@ -7,7 +7,7 @@ import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from 
 import { buildMessageInput } from '@/ui/foundation/session/messageInput';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import { lastTimelineMessageId } from '@/ui/foundation/session/timelineRows';
-import { useSessionConfigStore, type ModelTurnPair } from '@/ui/foundation/sessionConfigStore';
+import { useSessionConfigStore, type ModelTurnPair } from '@/ui/foundation/stores/sessionConfigStore';
 
 export interface PromptToSend {
   store: SessionStore;

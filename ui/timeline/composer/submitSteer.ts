@@ -4,7 +4,7 @@ import type { QueuedMessage } from '@/shared/types/session';
 import { sameSteerText } from '@/shared/utils/imageReferences';
 import { ipc } from '@/ui/foundation/ipc';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
-import { useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
+import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 
 interface Steer {
   store: SessionStore;

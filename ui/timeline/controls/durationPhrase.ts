@@ -1,5 +1,5 @@
 // How cards and runs of work say how long they took.
-import { formatDuration } from '@/ui/settings/shared/time';
+import { formatDuration } from '@/ui/foundation/kit/time';
 
 /** How long something took, to stand after "Worked" or "Thought"; nothing when that isn't known. */
 export function durationPhrase(durationMs: number | undefined): string | undefined {

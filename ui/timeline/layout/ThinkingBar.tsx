@@ -1,10 +1,10 @@
 // The line at the foot of a conversation that says what the agent is doing, and for how long.
 import { useEffect, useMemo, useState } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
+import { elapsedSecondsFrom, formatDuration } from '@/ui/foundation/kit/time';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import type { RetryActivity, ToolCallState } from '@/ui/foundation/session/types';
-import { elapsedSecondsFrom, formatDuration } from '@/ui/settings/shared/time';
 import { useActiveSession } from '../activeSession';
 import { describeToolVerb } from '../cards/toolVerbs';
 import { COMPACTION_FRAME, COOKING_FRAMES } from './thinkingFrames';

@@ -14,8 +14,8 @@ import type { ReactNode } from 'react';
 import { pathFromFileUri, type GeneratedArtifact } from '@/shared/acp/content';
 import { getLowercaseExtension } from '@/shared/utils/attachments';
 import { ipc } from '@/ui/foundation/ipc';
+import { runShellAction } from '@/ui/foundation/kit/shellActions';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
-import { runShellAction } from '@/ui/settings/shared/shellActions';
 
 const ICONS = [
   [Presentation, '.pptx'],

@@ -1,6 +1,6 @@
 // What can be done with a reply, and what there is to know about it: copy, the model, the time.
 import { cn } from '@/ui/foundation/kit/cn';
-import { CopyIconButton } from '@/ui/panels/shared/CopyIconButton';
+import { CopyIconButton } from '@/ui/foundation/kit/CopyIconButton';
 import { messageTimestamp } from './labels';
 
 interface MessageActionsProps {

@@ -1,8 +1,8 @@
 // The small texts of conversation rows: models, times, and what woke the agent.
 import { isAutoModel } from '@/shared/constants/models';
 import type { ModelInfo } from '@/shared/types/capabilities';
+import { fullTimestamp, relativeLabel } from '@/ui/foundation/kit/time';
 import type { BackgroundSettle } from '@/ui/foundation/session/types';
-import { fullTimestamp, relativeLabel } from '@/ui/settings/shared/time';
 
 type Models = readonly Pick<ModelInfo, 'modelId' | 'name'>[];
 

@@ -7,7 +7,7 @@ import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { activeSession } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStoreState } from '@/ui/foundation/session/types';
 import { useHasSubagentResumeInvocations } from '@/ui/foundation/session/useSubagentResume';
-import { useUiStore } from '@/ui/foundation/uiStore';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
 import { SidebarExpandButton } from '../sessions/sidebarControls';
 import { handleNewChat } from './newChat';

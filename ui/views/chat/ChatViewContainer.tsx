@@ -4,7 +4,7 @@ import { ipc } from '@/ui/foundation/ipc';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import type { SessionStoreState } from '@/ui/foundation/session/types';
-import { useUiStore } from '@/ui/foundation/uiStore';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { SessionListErrorNotice } from '../sessions/SessionListErrorNotice';
 import { useScopedSessions } from '../sessions/useSessionLists';
 import { ChatView } from './ChatView';

@@ -4,9 +4,9 @@ import { memo, useMemo } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
+import { fullTimestamp, relativeLabel } from '@/ui/foundation/kit/time';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
-import { isScheduledRun } from '@/ui/foundation/sessionLists';
-import { fullTimestamp, relativeLabel } from '@/ui/settings/shared/time';
+import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
 import { InlineRenameInput, useInlineRename } from '../sessions/inlineRename';
 import {
   ACTIVE_ROW_CLASS,

@@ -10,7 +10,7 @@ import { keepNewFocus } from '@/ui/foundation/kit/keepNewFocus';
 import { MENU_SURFACE } from '@/ui/foundation/kit/menuClasses';
 import { BrowserOverlayGuard } from '@/ui/foundation/kit/overlayGuard';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
-import { isScheduledRun } from '@/ui/foundation/sessionLists';
+import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
 import { rowStopProps, useRowFocus } from '../sessions/useRowFocus';

@@ -2,7 +2,7 @@
 import { memo, useMemo } from 'react';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
-import { isScheduledRun } from '@/ui/foundation/sessionLists';
+import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
 import { ScheduledRunsSection } from './ScheduledRuns';
 import { SessionList } from './SessionList';
 import { Tabs } from './Tabs';

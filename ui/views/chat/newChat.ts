@@ -5,8 +5,8 @@ import type { NewSessionInput } from '@/ui/composer/newSession';
 import { ipc } from '@/ui/foundation/ipc';
 import { activeSession } from '@/ui/foundation/session/sessionRecord';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
-import { useSessionConfigStore } from '@/ui/foundation/sessionConfigStore';
-import { useSessionDataStore } from '@/ui/foundation/sessionDataStore';
+import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { sendPrompt } from '@/ui/timeline/composer/sendPrompt';
 
 const store = useChatSessionStore;

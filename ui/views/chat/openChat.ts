@@ -2,7 +2,7 @@
 import { ipc } from '@/ui/foundation/ipc';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
-import { openCommittedSession } from '@/ui/foundation/sessionStores';
+import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
 import { showToast } from '@/ui/foundation/toast';
 
 function tellOpenError(error: unknown): void {

@@ -15,6 +15,7 @@ import {
 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button, type ButtonSize, type ButtonVariant } from '@/ui/foundation/kit/Button';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '@/ui/foundation/kit/Collapsible';
@@ -40,18 +41,17 @@ import {
   DropdownMenuSubTrigger,
   DropdownMenuTrigger,
 } from '@/ui/foundation/kit/DropdownMenu';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
+import { RichSelect, type RichSelectOption } from '@/ui/foundation/kit/RichSelect';
 import { SelectMenu } from '@/ui/foundation/kit/SelectMenu';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
 import { SettingsChipGroup } from '@/ui/foundation/kit/SettingsChipGroup';
 import { Snackbar } from '@/ui/foundation/kit/Snackbar';
 import { THEME_OPTIONS } from '@/ui/foundation/kit/themeOptions';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
-import { useUiStore } from '@/ui/foundation/uiStore';
-import { Alert, AlertDescription } from '@/ui/settings/shared/Alert';
-import { IconButton } from '@/ui/settings/shared/IconButton';
-import { RichSelect, type RichSelectOption } from '@/ui/settings/shared/RichSelect';
 import { Fields, Row, Section } from './layout';
 import { Look } from './Look';
 

@@ -2,8 +2,8 @@
 import { PanelLeft, Plus } from 'lucide-react';
 import type { MouseEvent, ReactElement, ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
-import { useUiStore } from '@/ui/foundation/uiStore';
-import { IconButton } from '@/ui/settings/shared/IconButton';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
 
 /** A press that leaves the focus in the composer, so that typing can go on. */
 const leaveFocus = (event: MouseEvent): void => event.preventDefault();

@@ -3,10 +3,10 @@ import { useCallback, useEffect, useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { SessionMetaView } from '@/bridge/events';
 import type { SessionScope } from '@/shared/types/session';
-import { useProjectStore } from '@/ui/foundation/projectStore';
-import { BULK_ERROR_KEY, useSessionDataStore } from '@/ui/foundation/sessionDataStore';
-import { EMPTY_SESSIONS } from '@/ui/foundation/sessionLists';
-import { useSessionUiStore } from '@/ui/foundation/sessionUiStore';
+import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { BULK_ERROR_KEY, useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
+import { EMPTY_SESSIONS } from '@/ui/foundation/stores/sessionLists';
+import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 
 export function useProjects() {
   const projects = useProjectStore((state) => state.projects);

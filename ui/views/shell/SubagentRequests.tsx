@@ -1,8 +1,8 @@
 // What subagents ask the user for, whichever conversation is on screen. Nobody sees a subagent's own conversation while
 // it works, so its requests float above the page.
 import { cn } from '@/ui/foundation/kit/cn';
+import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { PermissionPrompt } from '@/ui/timeline/PermissionPrompt';
-import { useSubagentStore } from '@/ui/foundation/subagentStore';
 
 export function SubagentRequests() {
   const approvals = useSubagentStore((state) => state.pendingApprovals);

@@ -1,9 +1,9 @@
 // The strip across the window: logo, modes, and what concerns the whole application. The window is moved by it.
 import { Moon, Sun } from 'lucide-react';
 import { cn } from '@/ui/foundation/kit/cn';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { isMacOS, isWindows } from '@/ui/foundation/kit/platform';
-import { useUiStore } from '@/ui/foundation/uiStore';
-import { IconButton } from '@/ui/settings/shared/IconButton';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { MODE_LABEL, VISIBLE_APP_MODES } from './appModes';
 import { useFullscreen } from './useFullscreen';
 

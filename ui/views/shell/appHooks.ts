@@ -1,8 +1,8 @@
 // What runs as long as the page, whatever screen it shows. `App` calls each of these once.
 import { useEffect } from 'react';
-import { ipc } from '@/ui/foundation/ipc';
-import { useUiStore } from '@/ui/foundation/uiStore';
 import { isAppMode } from '@/shared/types/session';
+import { ipc } from '@/ui/foundation/ipc';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { VISIBLE_APP_MODES } from './appModes';
 
 /** Follows the operating system's light or dark appearance. */

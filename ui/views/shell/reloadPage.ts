@@ -1,7 +1,7 @@
 // Starts the page anew. What stands in the composer goes to the main process first, which gives it back.
 import { ipc } from '@/ui/foundation/ipc';
-import { streamStoreForScope } from '@/ui/foundation/sessionStores';
-import { useUiStore } from '@/ui/foundation/uiStore';
+import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
 
 const DRAFT_WAIT_MS = 1000;
 

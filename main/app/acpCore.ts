@@ -1,0 +1,107 @@
+// Builds the services around the harness and joins them: who hears what it reports, and where sessions start.
+import type { Emit } from '@/bridge/events';
+import type { ConfigManager } from '@/main/core/config/configManager';
+import type { PlatformHost } from '@/main/core/platformHost';
+import { SessionCallbackDispatcher } from '@/main/orchestration/sessionCallbacks';
+import { SessionManager } from '@/main/orchestration/sessionManager';
+import {
+  LocalSessionCreator,
+  SessionStartDecisionResolver,
+  SessionStartWorkflow,
+} from '@/main/orchestration/sessionStart';
+import { createSessionStatusPolicy } from '@/main/orchestration/sessionStatusPolicy';
+import { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
+import { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
+import { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
+import type { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
+import type { SessionStore } from '@/main/sessions/sessionStore';
+import { resolveHandoffSettle } from '@/main/sessions/transcript';
+import { readCliSessionMessagesAsync } from '@/main/sessions/transcriptReaders';
+
+export interface AcpCoreDeps {
+  host: PlatformHost;
+  sessionStore: SessionStore;
+}
+
+export type AcpCore = ReturnType<typeof createAcpCore>;
+
+/** Everything that listens to the harness. None of it starts one. */
+export function createAcpCore({ host, sessionStore }: AcpCoreDeps) {
+  const sessionManager = new SessionManager(sessionStore, host.state);
+  const sessionRegistry = new SessionRegistry();
+  const webviewMessenger = new WebviewMessenger();
+  const sessionStatusPolicy = createSessionStatusPolicy({
+    updateStatus: (sessionId, patch) => sessionStore.updateStatus(sessionId, patch),
+    clearNeedsInput: (sessionId) => sessionStore.clearNeedsInput(sessionId),
+    notifySessionMetaChanged: () => sessionManager.notifySessionMetaChanged(),
+  });
+  const sessionCallbackDispatcher = new SessionCallbackDispatcher({
+    registry: sessionRegistry,
+    webviewMessenger,
+    sessionManager,
+    sessionStatusPolicy,
+  });
+  const acpCallbacks = sessionCallbackDispatcher.createSessionCallbacks();
+  return {
+    sessionManager,
+    sessionRegistry,
+    webviewMessenger,
+    sessionStatusPolicy,
+    sessionCallbackDispatcher,
+    acpCallbacks,
+  };
+}
+
+export interface AcpHandlerDeps extends AcpCoreDeps, Pick<AcpCore, 'sessionRegistry' | 'webviewMessenger'> {
+  emit: Emit;
+  configManager: ConfigManager;
+  terminalManager: TerminalManager;
+}
+
+export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
+  const { configManager, terminalManager, host, emit, sessionStore, sessionRegistry, webviewMessenger } = deps;
+  const handler = new AcpHandler(configManager, terminalManager, host, {
+    registry: sessionRegistry,
+    sessionStore,
+    onReadiness: (ready) => emit({ type: 'acpReadiness', ready }),
+    onRestarted: () => emit({ type: 'harnessRestarted', restartGeneration: handler.getRestartGeneration() }),
+    onRestartFailed: (error) => emit({ type: 'harnessRestartFailed', error }),
+    // A page that loads later must not get the commands of a session that is gone.
+    onDiscoveryInvalidated: (cwd) => webviewMessenger.clearAvailableCommands(cwd),
+    createSessionStart: (handlerDeps) =>
+      new SessionStartWorkflow(
+        new LocalSessionCreator({
+          ...handlerDeps,
+          registry: sessionRegistry,
+          onSessionLoaded: (sessionId, isStale) => reloadSessionAfterAcpLoad(emit, sessionStore, sessionId, isStale),
+          onConversationLost: () =>
+            host.notify.warn(
+              'The agent could not load this conversation. It goes on without remembering what was said before.',
+            ),
+        }),
+        new SessionStartDecisionResolver({ ...handlerDeps, sessionStore }),
+      ),
+  });
+  return handler;
+}
+
+/** Commands that an earlier turn left running in the background may have ended while their session was not loaded. */
+export async function reloadSessionAfterAcpLoad(
+  emit: Emit,
+  sessionStore: Pick<SessionStore, 'get'>,
+  sessionId: string,
+  isStale: () => boolean,
+): Promise<void> {
+  const session = await sessionStore.get(sessionId);
+  if (!session?.acpSessionId || !session.cwd || isStale()) return;
+  const { messages, backgroundSettles } = await readCliSessionMessagesAsync(session.cwd, session.acpSessionId);
+  if (isStale()) return;
+  for (const message of messages) {
+    if (message.role !== 'tool') continue;
+    const toolCallId = message.tool_call_id;
+    const { isHandoff, settled } = resolveHandoffSettle(toolCallId, message.details, backgroundSettles);
+    if (!isHandoff || !settled) continue;
+    const status = settled.isError ? 'failed' : 'completed';
+    emit({ type: 'toolCallUpdate', sessionId, toolCallId, status, handoff: true, restored: true });
+  }
+}

@@ -1,0 +1,103 @@
+// Builds every service of the main process once, in order, and hands each its collaborators. The record that
+// comes out owns them until the application ends.
+import os from 'node:os';
+import path from 'node:path';
+import type { Emit } from '@/bridge/events';
+import { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
+import { ConfigManager } from '@/main/core/config/configManager';
+import { repairInvalidHarnessConfig } from '@/main/core/config/harnessConfigRepair';
+import { setDebugLogging } from '@/main/core/logging';
+import { makePlatformHost, makePlatformStore, type PlatformHost } from '@/main/core/platformHost';
+import { UiStateStore } from '@/main/core/uiStateStore';
+import { createCapabilityReader, createMessagingServices } from '@/main/messageSender/messagingServices';
+import { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDiscovery';
+import { SessionCwdResolver } from '@/main/orchestration/sessionCwd';
+import { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
+import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
+import { ProjectStore } from '@/main/sessions/projectStore';
+import { SessionStore } from '@/main/sessions/sessionStore';
+import type { Shell } from '@/shell/contract';
+import { createAcpCore, makeAcpHandler } from './acpCore';
+
+export type CompositionRoot = ReturnType<typeof composeApp>;
+
+export interface ComposeOptions {
+  shell: Shell;
+  emit: Emit;
+  /** Where the program's own files lie: icons, the harness of a packaged build. */
+  resourcesPath: string;
+}
+
+export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
+  const host = makePlatformHost(makePlatformStore(shell.store), emit, shell, resourcesPath);
+  const configManager = initConfigManager(host);
+  wireDebugLogging(configManager);
+  const terminalManager = new TerminalManager();
+  wireTerminalSinks(terminalManager, emit);
+  const projectStore = new ProjectStore(host.paths.projectsFile());
+  const sessionStore = new SessionStore(host.paths.sessionsDir(), projectStore);
+  const core = createAcpCore({ host, sessionStore });
+  const { sessionManager, webviewMessenger, sessionStatusPolicy } = core;
+  const acpHandler = makeAcpHandler({ ...core, configManager, terminalManager, host, emit, sessionStore });
+  const uiStateStore = new UiStateStore(host.paths.uiStateFile());
+  const attachmentBlobStore = new AttachmentBlobStore(host.paths.attachmentsDir());
+  const sessionCwdResolver = new SessionCwdResolver({
+    projectStore,
+    scratchDir: (sessionId) => path.join(host.paths.dataDir(), 'workdirs', sessionId),
+  });
+  const messageSender = createMessagingServices({ ...core, acpHandler, host, attachmentBlobStore });
+  const capabilityReader = createCapabilityReader(acpHandler);
+  const prewarmCommandDiscovery = makeCommandDiscoveryPrewarm({ sessionCwdResolver, acpHandler });
+  const sessionSwitch = new SessionSwitchService({
+    emit,
+    sessionManager,
+    sessionStore,
+    messageSender,
+    prewarm: prewarmCommandDiscovery,
+  });
+  webviewMessenger.setEmitter((event) => {
+    emit(event);
+    if (event.type === 'agentDone') sessionSwitch.turnEnded(event.sessionId);
+  });
+  return {
+    host,
+    emit,
+    configManager,
+    acpHandler,
+    terminalManager,
+    sessionStore,
+    sessionManager,
+    sessionSwitch,
+    messageSender,
+    webviewMessenger,
+    sessionStatusPolicy,
+    capabilityReader,
+    projectStore,
+    uiStateStore,
+    sessionCwdResolver,
+    prewarmCommandDiscovery,
+    attachmentBlobStore,
+    getDefaultCwd: () => os.homedir(),
+  };
+}
+
+/** What the agent's own commands print, for the session that they belong to. */
+function wireTerminalSinks(terminalManager: TerminalManager, emit: Emit): void {
+  terminalManager.setSink(({ sessionId, terminalId, chunk }) => {
+    if (sessionId !== null) emit({ type: 'terminalOutput', sessionId, terminalId, chunk });
+  });
+  terminalManager.onExit(({ sessionId, terminalId, exitCode, signal = null }) => {
+    if (sessionId !== null) emit({ type: 'terminalExit', sessionId, terminalId, exitCode, signal });
+  });
+}
+
+function initConfigManager(host: PlatformHost): ConfigManager {
+  repairInvalidHarnessConfig(host.paths.harnessConfigDir(), host.paths.cliConfigFile());
+  return new ConfigManager(host);
+}
+
+/** The first read of the configuration: the file is loaded, and migrated when it is old. */
+function wireDebugLogging(configManager: ConfigManager): void {
+  setDebugLogging(configManager.getConfig().debug);
+  configManager.onConfigChanged(({ debug }) => setDebugLogging(debug));
+}

@@ -1,0 +1,174 @@
+// The road of a conversation through the whole main process, with the scripted agent as a child process.
+import fs from 'node:fs';
+import path from 'node:path';
+import { afterEach, expect, it } from 'vitest';
+import { markAppQuitting } from '@/main/core/quitting';
+import type { Session } from '@/shared/types/session';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
+import { useTempDir } from '@/test/support/tempDir';
+
+const dir = useTempDir();
+let running: MainProcess | undefined;
+
+async function start(script?: Parameters<typeof startMainProcess>[1]): Promise<MainProcess> {
+  running = await startMainProcess(dir(), script);
+  return running;
+}
+
+async function stop(): Promise<void> {
+  await running?.stop();
+  running = undefined;
+}
+
+afterEach(stop);
+
+const context = { permissionMode: 'default', modelId: '', cwd: '', scope: 'chat' } as const;
+const newChat = async (main: MainProcess) =>
+  (await main.ask('newSession', undefined, 'chat', { isWorktree: false })).sessionId;
+const stored = (id: string): Session =>
+  JSON.parse(fs.readFileSync(path.join(dir(), 'data', 'sessions', `${id}.json`), 'utf8')) as Session;
+
+it('keeps a conversation, its tab and its status over a restart', async () => {
+  let main = await start();
+  const id = await newChat(main);
+  expect(await main.ask('send', { text: 'Hello there' }, context, id)).toBe('delivered');
+  expect(stored(id)).toMatchObject({ status: 'review', needsInput: true, cwd: dir() });
+  const { length } = stored(id).messages;
+  await main.ask('renameSession', id, 'Greetings');
+  await stop();
+
+  main = await start();
+  await main.ask('requestTabState', 'chat');
+  const loaded = await main.next('loadMessages');
+  expect(loaded.messages[0]).toMatchObject({ type: 'user', content: 'Hello there' });
+  expect(loaded.messages.at(-1)).toMatchObject({ type: 'assistant', content: expect.stringContaining('Hello there') });
+  expect(await main.next('tabState')).toMatchObject({
+    activeSessionId: id,
+    tabs: [{ id, title: 'Greetings', projectId: '' }],
+  });
+  expect(await main.ask('send', { text: 'And again' }, context, id)).toBe('delivered');
+  expect(stored(id).messages).toHaveLength(2 * length);
+  expect(main.events.filter(({ type }) => type === 'notify')).toEqual([]);
+});
+
+it('shows a waiting permission request again to a new page, and completes its conversation when the turn ends', async () => {
+  const main = await start();
+  const id = await newChat(main);
+  const sent = main.ask('send', { text: '/script permission' }, context, id);
+  const request = await main.next('requestApproval');
+
+  main.root.sessionSwitch.pageReplaced();
+  const from = main.events.length;
+  await main.ask('requestTabState', 'chat');
+  const shown = main.events.slice(from);
+  const types = shown.map(({ type }) => type);
+  expect(types.indexOf('requestApproval')).toBeGreaterThan(types.indexOf('loadMessages'));
+  expect(shown.findLast(({ type }) => type === 'requestApproval')).toEqual({ ...request });
+  expect(shown.findLast(({ type }) => type === 'tabState')).toMatchObject({ streamingSessionIds: [id] });
+
+  await main.next('loadMessages');
+  await main.ask('approveToolCall', request.toolCallId, 'allow_once', request.approvalId);
+  expect(await sent).toBe('delivered');
+  expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({
+    type: 'assistant',
+    content: 'All tests pass.',
+  });
+});
+
+it('completes the conversation of a turn that began while a new page was loading', async () => {
+  const gate = gateIn(dir());
+  const main = await start({ prompts: [[{ say: '0 1 ' }, { gate: gate.file }, { say: '2 3 ' }]] });
+  const id = await newChat(main);
+  main.root.sessionSwitch.pageReplaced();
+  const sent = main.ask('send', { text: 'Count' }, context, id);
+  await main.next('streamToken');
+  const from = main.events.length;
+  await main.ask('requestTabState', 'chat');
+  expect(main.events.slice(from).map(({ type }) => type)).toContain('streamStart');
+  gate.open();
+  await sent;
+  await main.next('loadMessages');
+  expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({ type: 'assistant', content: '0 1 2 3 ' });
+});
+
+it('keeps an unsent prompt in the conversation when its page is gone', async () => {
+  const gate = gateIn(dir());
+  const main = await start({ startGate: gate.file, exitAtStart: 3 });
+  const id = await newChat(main);
+  const sent = main.ask('send', { text: 'Do not lose me' }, context, id);
+  await expect.poll(() => stored(id).messages).toHaveLength(1);
+  main.root.sessionSwitch.pageReplaced();
+  gate.open();
+  await expect(sent).rejects.toThrow();
+  expect(stored(id).messages).toMatchObject([{ content: 'Do not lose me' }]);
+});
+
+it('deletes a session whose first prompt is on its way, which then never arrives', async () => {
+  const gate = gateIn(dir());
+  const main = await start({ startGate: gate.file });
+  const id = await newChat(main);
+  const sent = main.ask('send', { text: 'Too late' }, context, id);
+  await expect.poll(() => stored(id).messages).toHaveLength(1);
+  await main.ask('deleteSession', '', id);
+  expect(await sent).toBe('aborted');
+  gate.open();
+  await main.root.acpHandler.ensureInitialized();
+  expect(fs.readFileSync(path.join(dir(), 'record'), 'utf8')).not.toContain('Too late');
+  expect(main.root.sessionStore.listMeta()).toEqual([]);
+});
+
+it('goes on in a new harness after the old one died, and says when the agent has forgotten the conversation', async () => {
+  const main = await start({ methods: { 'session/load': { error: { code: -32603, message: 'no such log' } } } });
+  const id = await newChat(main);
+  expect(await main.ask('send', { text: '/script say Half a; die' }, context, id)).toBe('delivered');
+  expect(await main.next('error')).toMatchObject({ sessionId: id });
+  expect(await main.ask('send', { text: 'Still there?' }, context, id)).toBe('delivered');
+  expect(await main.next('notify')).toMatchObject({ level: 'warn' });
+});
+
+it('keeps the order of requests that arrive together', async () => {
+  const main = await start();
+  const id = await newChat(main);
+  const queued = {
+    id: 'q',
+    prompt: 'Later',
+    attachments: [],
+    modelId: 'm',
+    permissionMode: context.permissionMode,
+    queuedAt: 1,
+  };
+  await Promise.all([main.ask('updateQueuedMessages', id, [queued]), main.ask('updateQueuedMessages', id, [])]);
+  expect.soft(stored(id).queuedMessages).toEqual([]);
+  const [outcome] = await Promise.all([main.ask('send', { text: 'Not this' }, context, id), main.ask('abort', id)]);
+  expect(outcome).toBe('aborted');
+});
+
+it('leaves a prompt the new conversation that it shares with an operation on the lost one', async () => {
+  const main = await start({
+    methods: { 'session/load': { delayMs: 500, error: { code: -32603, message: 'no such log' } } },
+  });
+  const id = await newChat(main);
+  await main.root.sessionStore.updateSessionId(id, 'lost');
+  const sent = main.ask('send', { text: 'Still there?' }, context, id);
+  await expect(main.ask('readModelThinking', id)).rejects.toThrow('no active ACP session');
+  expect(await sent).toBe('delivered');
+  expect(main.root.acpHandler.getSessionState(id)?.acpSessionId).toBe(stored(id).acpSessionId);
+});
+
+// Comes last: an application that quits never comes back from it.
+it('leaves half a reply and an unanswered prompt on the disk when the user quits', async () => {
+  const main = await start({ delayMs: 5 });
+  const [streaming, waiting] = [await newChat(main), await newChat(main)];
+  void main.ask('send', { text: '/script long 60000 60' }, context, streaming);
+  await main.next('streamToken');
+  void main.ask('send', { text: '/script hang' }, context, waiting);
+  await main.next('streamStart', ({ sessionId }) => sessionId === waiting);
+  markAppQuitting();
+  await stop();
+  expect(stored(streaming).messages).toMatchObject([
+    { role: 'user' },
+    { role: 'assistant', content: expect.stringMatching(/\w/) },
+  ]);
+  expect(stored(waiting).messages).toMatchObject([{ role: 'user', content: '/script hang' }]);
+});

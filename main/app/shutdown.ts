@@ -1,0 +1,36 @@
+// Ends the application in a fixed order: live turns are saved, then the agent, its terminals, timers and watches
+// stop, then the last writes reach the disk. Whatever fails on the way, the process ends with status 0.
+import { markAppQuitting } from '@/main/core/quitting';
+import type { CompositionRoot } from './composition';
+
+type ShutdownStep = () => unknown;
+
+/** Runs the steps one after the other; a failing step never keeps the next from running. */
+export async function runGracefulShutdown(
+  steps: readonly ShutdownStep[],
+  exit: (code: number) => Promise<never>,
+): Promise<void> {
+  markAppQuitting();
+  for (const step of steps) {
+    try {
+      await step();
+    } catch {
+      // The process ends anyway; the next step matters more than this one's trouble.
+    }
+  }
+  await exit(0);
+}
+
+/** What has to stop, in this order: the agent first, then what it uses, then timers and watches. */
+export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
+  const saveTurns = () => root.messageSender.saveStreamContexts(true);
+  return [
+    saveTurns,
+    () => root.acpHandler.dispose(),
+    () => root.terminalManager.cleanup(),
+    () => root.configManager.dispose(),
+    // With what the harness still said as it went.
+    saveTurns,
+    () => root.sessionStore.whenWritten(),
+  ];
+}

@@ -1,0 +1,220 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import type { HarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
+import { createPathTable } from '@/shared/constants/paths';
+import { useTempDir } from '@/test/support/tempDir';
+import { PlatformHost } from '../platformHost';
+import { ConfigManager } from './configManager';
+
+const dir = useTempDir();
+const harness = '/opt/vexel';
+let file: string;
+let events: MainEvent[];
+let target: HarnessLaunchTarget;
+let managers: ConfigManager[];
+
+beforeEach(() => {
+  file = path.join(dir(), 'data', 'config.json');
+  fs.mkdirSync(path.dirname(file));
+  events = [];
+  managers = [];
+  target = { ok: true, command: harness, source: 'detected' };
+});
+afterEach(async () => {
+  managers.forEach((manager) => manager.dispose());
+  // Lets a write that is still going on end before the folder goes.
+  await Promise.allSettled(managers.map((manager) => manager.updateConfig({})));
+});
+
+function start(): ConfigManager {
+  const home = dir();
+  const host = new PlatformHost({
+    store: { get: () => undefined, set: async () => {} },
+    emit: (event) => events.push(event),
+    shell: { openPath: async () => {}, openUrl: async () => {}, revealItem: async () => {} },
+    dialog: { showOpenDialog: async () => [] },
+    paths: createPathTable(() => ({ dataDir: path.join(home, 'data'), cliConfigFile: '', harnessConfigDir: '' })),
+  });
+  const manager = new ConfigManager(host, () => target);
+  managers.push(manager);
+  return manager;
+}
+
+const write = (value: unknown) => fs.writeFileSync(file, typeof value === 'string' ? value : JSON.stringify(value));
+const stored = () => JSON.parse(fs.readFileSync(file, 'utf8')) as Record<string, unknown>;
+const analytics = { deviceId: 'known' };
+const take = () => events.splice(0);
+const lastStatus = () => events.findLast((event) => event.type === 'configStatus');
+
+describe('loading', () => {
+  it('starts without a file, and the first write creates one', async () => {
+    const manager = start();
+    expect(manager.getConfig()).toMatchObject({ vexel: { executablePath: harness }, configVersion: 6, debug: false });
+    const { deviceId } = manager.getConfig().preferences.analytics!;
+    await manager.updateConfig({});
+    expect(stored()).toMatchObject({ configVersion: 6, preferences: { analytics: { deviceId } } });
+    expect(take().map((event) => event.type)).toEqual(['configStatus', 'configChanged', 'configChanged']);
+  });
+
+  it('takes members of the wrong kind for absent', () => {
+    write({
+      configVersion: 6,
+      vexel: { executablePath: 5 },
+      updates: { channel: 'beta', autoDownload: false },
+      notifications: { onError: false },
+      preferences: null,
+    });
+    const config = start().getConfig();
+    expect(config.updates).toEqual({ autoDownload: false, channel: 'latest' });
+    expect(config.notifications).toMatchObject({ onError: false, enabled: true });
+    expect(config.preferences).toEqual({ analytics: { deviceId: expect.any(String) } });
+  });
+
+  it('reads the harness settings of the first versions', () => {
+    const agentServers = [
+      { command: 'other', env: { A: '1' } },
+      { command: 'vexel --acp', env: { B: '2' } },
+    ];
+    write({ configVersion: 6, agentServers, preferences: { analytics } });
+    expect(start().getConfig().vexel.env).toEqual({ B: '2' });
+  });
+
+  it('tells the page why there is no harness, also a page that loads later, and when there is one again', () => {
+    write({ configVersion: 6, preferences: { analytics } });
+    target = { ok: false, reason: 'not-found' };
+    const manager = start();
+    manager.loadConfig();
+    take();
+    manager.announceToPage();
+    const message = 'Failed to resolve Vexel binary: vexel does not exist or is not accessible.';
+    expect(take()).toEqual([
+      { type: 'notify', level: 'error', message },
+      { type: 'configStatus', configValid: true },
+      { type: 'cliStatus', state: 'failed', message },
+    ]);
+    target = { ok: true, command: harness, source: 'detected' };
+    manager.announceToPage();
+    expect(take()).toEqual([
+      { type: 'configStatus', configValid: true, resolvedCliPath: harness },
+      { type: 'cliStatus', state: 'starting' },
+    ]);
+    target = { ok: false, reason: 'bundled-harness-missing', expectedPath: '/app/vexel' };
+    manager.loadConfig();
+    manager.loadConfig();
+    expect(take().map((event) => event.type)).toEqual(['notify', 'configStatus', 'configStatus']);
+  });
+});
+
+describe('a file that does not parse', () => {
+  it('is reported with its reason and never written over', async () => {
+    const broken = '{ "debug": tru }';
+    write(broken);
+    const manager = start();
+    expect(manager.getConfig().debug).toBe(false);
+    expect(lastStatus()).toMatchObject({ configValid: false, configError: expect.stringMatching(/JSON/) });
+    await expect(manager.updateConfig({ debug: true })).rejects.toMatchObject({ code: 'CONFIG_UNREADABLE' });
+    expect(fs.readFileSync(file, 'utf8')).toBe(broken);
+
+    write({ configVersion: 6, preferences: { analytics } });
+    await manager.updateConfig({ debug: true });
+    expect(stored()).toMatchObject({ debug: true, preferences: { analytics } });
+  });
+
+  it.each(['null', '5', '"text"'])('includes %s', (text) => {
+    write(text);
+    start().loadConfig();
+    expect(lastStatus()).toMatchObject({ configValid: false });
+  });
+});
+
+describe('changes by the application', () => {
+  it('merge the harness settings and replace everything else as a whole', async () => {
+    write({
+      configVersion: 6,
+      vexel: { env: { A: '1' } },
+      preferences: { analytics, general: { defaultMode: 'code' } },
+    });
+    const manager = start();
+    await manager.updateConfig({
+      vexel: { executablePath: 'mine' },
+      preferences: { analytics, chat: { defaultModel: 'm' } },
+    });
+    expect(stored()).toMatchObject({ vexel: { executablePath: 'mine', env: { A: '1' } } });
+    expect(stored().preferences).toEqual({ analytics, chat: { defaultModel: 'm' } });
+    await manager.updateConfig({ debug: true });
+    expect(stored()).toMatchObject({ debug: true, updates: { autoDownload: true, channel: 'latest' } });
+  });
+
+  it('keep their order, and a failed one concerns only its caller', async () => {
+    write({ configVersion: 6, preferences: { analytics } });
+    const manager = start();
+    manager.getConfig();
+    const impossible = { preferences: { analytics, loop: 1n } } as never;
+    const results = await Promise.allSettled([
+      manager.updateConfig({ debug: true }),
+      manager.updateConfig(impossible),
+      manager.updateConfig({ welcomeProbeShown: true }),
+    ]);
+    expect(results.map((result) => result.status)).toEqual(['fulfilled', 'rejected', 'fulfilled']);
+    expect(stored()).toMatchObject({ debug: true, welcomeProbeShown: true });
+  });
+
+  it('keep an outside edit that was saved just before, and the preferences saved while the identity is made', async () => {
+    write({ configVersion: 6, preferences: { analytics } });
+    const manager = start();
+    manager.getConfig();
+    write({ configVersion: 6, debug: true, preferences: {} });
+    await manager.updateConfig({ preferences: { chat: { defaultModel: 'm' } } });
+    await manager.updateConfig({});
+    expect(stored()).toMatchObject({
+      debug: true,
+      preferences: { chat: { defaultModel: 'm' }, analytics: { deviceId: expect.any(String) } },
+    });
+  });
+});
+
+describe('changes from outside', () => {
+  const replace = (value: unknown) => {
+    fs.writeFileSync(`${file}.new`, JSON.stringify(value));
+    fs.renameSync(`${file}.new`, file);
+  };
+
+  it('are noticed when an editor writes, replaces or creates the file, and when its folder comes back', async () => {
+    const manager = start();
+    manager.getConfig();
+    await manager.updateConfig({});
+    const seen = vi.fn();
+    manager.onConfigChanged(() => {
+      throw new Error('broken listener');
+    });
+    manager.onConfigChanged((config) => seen(config.preferences.chat?.defaultModel));
+    expect(manager.watchConfig()).toBe(true);
+    const content = (model: string) => ({
+      configVersion: 6,
+      preferences: { analytics, chat: { defaultModel: model } },
+    });
+    replace(content('replaced'));
+    await vi.waitFor(() => expect(seen).toHaveBeenLastCalledWith('replaced'), 3_000);
+    replace(content('again'));
+    await vi.waitFor(() => expect(seen).toHaveBeenLastCalledWith('again'), 3_000);
+    write(content('written'));
+    await vi.waitFor(() => expect(seen).toHaveBeenLastCalledWith('written'), 3_000);
+
+    fs.renameSync(path.dirname(file), path.join(dir(), 'away'));
+    fs.mkdirSync(path.dirname(file));
+    write(content('moved'));
+    await vi.waitFor(() => expect(seen).toHaveBeenLastCalledWith('moved'), 5_000);
+    write(content('watched again'));
+    await vi.waitFor(() => expect(seen).toHaveBeenLastCalledWith('watched again'), 3_000);
+  });
+
+  it('begin with a file to start from', async () => {
+    const manager = start();
+    manager.openConfigInEditor();
+    expect(Object.keys(stored())).toEqual(['$schema', 'vexel', 'updates']);
+    write({ debug: true });
+    await vi.waitFor(() => expect(manager.getConfig().debug).toBe(true), 3_000);
+  });
+});

@@ -1,0 +1,372 @@
+// The user's settings: one JSON file, which the user may edit at any time. This class loads it, writes it, notices
+// outside edits, finds the harness that it names, and tells the page and the other services about all of that.
+import { randomUUID } from 'node:crypto';
+import fs from 'node:fs';
+import path from 'node:path';
+import { type HarnessLaunchTarget, resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
+import { CONFIG_SCHEMA_URL } from '@/shared/constants/build';
+import {
+  DEFAULT_UPDATE_SETTINGS,
+  isUpdateChannel,
+  resolveNotificationSettings,
+  resolveUpdateSettings,
+  UPDATE_CHANNELS,
+} from '@/shared/constants/preferences';
+import { cloneDefaultConfig, type DesktopConfig, type DesktopConfigPatch, defaultConfig } from '@/shared/types/config';
+import { isRecord } from '@/shared/utils/unknownValues';
+import { atomicWriteFile } from '../atomicWrite';
+import { backoffLadder } from '../backoffLadder';
+import { errorMessage, MainError } from '../errors';
+import { createLogger } from '../logging';
+import type { PlatformHost } from '../platformHost';
+import { migrateConfigSync } from './configMigrations';
+
+const log = createLogger('config');
+
+const WATCH_REARM_BASE_MS = 1_000;
+const WATCH_REARM_MAX_MS = 60_000;
+const RELOAD_DEBOUNCE_MS = 200;
+
+type ConfigHost = Pick<PlatformHost, 'paths' | 'notify' | 'editor' | 'runtime' | 'emit'>;
+
+/** A change was refused, because writing it would have replaced a file that the user has yet to mend. */
+export class ConfigUnreadableError extends MainError {
+  readonly code = 'CONFIG_UNREADABLE';
+}
+
+export class ConfigManager {
+  private config: DesktopConfig | undefined;
+  /** The file's text that `config` stands for; undefined when there is no file. */
+  private knownText: string | undefined;
+  /** Why the file could not be read; undefined while it can. */
+  private configError: string | undefined;
+  private watcher: fs.FSWatcher | undefined;
+  private debounceTimer: NodeJS.Timeout | undefined;
+  private rearmTimer: NodeJS.Timeout | undefined;
+  private readonly rearmLadder = backoffLadder(WATCH_REARM_BASE_MS, WATCH_REARM_MAX_MS);
+  private updateQueue: Promise<void> = Promise.resolve();
+  private readonly listeners = new Set<(config: DesktopConfig) => void>();
+  private packagingErrorNotified = false;
+  private harnessMissing = false;
+  private migrationRan = false;
+
+  constructor(
+    private readonly host: ConfigHost,
+    private readonly resolveLaunchTarget: typeof resolveHarnessLaunchTarget = resolveHarnessLaunchTarget,
+  ) {}
+
+  get executablePath(): string {
+    return this.getConfig().vexel.executablePath;
+  }
+
+  /** The last load looked for a harness on this machine and found none. */
+  get isHarnessMissing(): boolean {
+    return this.harnessMissing;
+  }
+
+  getConfigPath(): string {
+    return this.host.paths.configFile();
+  }
+
+  getConfig(): DesktopConfig {
+    return this.config ?? this.loadConfig();
+  }
+
+  // ---- Loading
+
+  loadConfig(): DesktopConfig {
+    const file = this.getConfigPath();
+    if (!this.migrationRan) {
+      this.migrationRan = true;
+      migrateConfigSync(file);
+    }
+    let config = cloneDefaultConfig();
+    this.configError = undefined;
+    try {
+      this.knownText = readIfPresent(file);
+      if (this.knownText !== undefined) config = this.parseConfig(this.knownText);
+    } catch (error) {
+      this.configError = errorMessage(error);
+      this.host.notify.error(`Failed to parse config file: ${this.configError}`);
+    }
+    this.config = config;
+    this.resolveHarness(config);
+    this.ensureAnalyticsDeviceId();
+    this.fireConfigChanged();
+    return this.config;
+  }
+
+  /** To be called when a page has loaded, so that it learns the state of things and sees every notice. */
+  announceToPage(): void {
+    this.packagingErrorNotified = false;
+    this.loadConfig();
+  }
+
+  private parseConfig(text: string): DesktopConfig {
+    const parsed: unknown = JSON.parse(text);
+    if (typeof parsed !== 'object' || parsed === null) throw new Error('The file must hold one JSON object.');
+    const config = resolveConfig(parsed as Record<string, unknown>);
+    this.warnOnUnknownChannel(parsed);
+    this.applyLegacyAgentServers(parsed, config);
+    return config;
+  }
+
+  private warnOnUnknownChannel(parsed: object): void {
+    const updates = 'updates' in parsed ? parsed.updates : undefined;
+    if (!isRecord(updates) || !('channel' in updates) || isUpdateChannel(updates.channel)) return;
+    const valid = UPDATE_CHANNELS.join(', ');
+    log.warn(`Unknown updates.channel "${String(updates.channel)}" — using "latest" (valid: ${valid})`);
+  }
+
+  /** Files of the first versions name the harness in a list of agent servers. */
+  private applyLegacyAgentServers(parsed: object, config: DesktopConfig): void {
+    const servers = 'agentServers' in parsed ? parsed.agentServers : undefined;
+    if (!Array.isArray(servers)) return;
+    const server = servers
+      .filter(isRecord)
+      .find((entry) => typeof entry.command === 'string' && entry.command.includes('vexel'));
+    if (!server) return;
+    const { command, env } = server;
+    if (!config.vexel.env && isRecord(env) && Object.values(env).every((value) => typeof value === 'string')) {
+      config.vexel.env = env as Record<string, string>;
+    }
+    if (!config.vexel.executablePath) config.vexel.executablePath = command as string;
+  }
+
+  private resolveHarness(config: DesktopConfig): void {
+    const { isPackaged, resourcesPath } = this.host.runtime;
+    const { platform, arch } = process;
+    const wanted = process.env.VEXEL_CLI_PATH || config.vexel.executablePath || defaultConfig.vexel.executablePath;
+    const target = this.resolveLaunchTarget({ isPackaged, resourcesPath, platform, arch }, wanted);
+    if (target.ok) config.vexel.executablePath = target.command;
+    this.reportHarness(target, wanted);
+  }
+
+  private reportHarness(target: HarnessLaunchTarget, wanted: string): void {
+    const status = {
+      type: 'configStatus',
+      configValid: this.configError === undefined,
+      ...(this.configError !== undefined && { configError: this.configError }),
+    } as const;
+    if (target.ok) {
+      this.host.emit({ ...status, resolvedCliPath: target.command });
+      if (this.harnessMissing) this.host.emit({ type: 'cliStatus', state: 'starting' });
+      this.harnessMissing = false;
+      return;
+    }
+    if (target.reason === 'bundled-harness-missing') {
+      const { reason, expectedPath } = target;
+      if (!this.packagingErrorNotified) {
+        this.packagingErrorNotified = true;
+        this.host.notify.error(
+          `Bundled Vexel harness is missing or not executable at ${expectedPath}. ` +
+            'This Vexel Tavrin installation is broken — please reinstall.',
+        );
+      }
+      this.host.emit({ ...status, launchError: { reason, expectedPath } });
+      return;
+    }
+    const message = `Failed to resolve Vexel binary: ${wanted} does not exist or is not accessible.`;
+    this.host.notify.error(message);
+    this.host.emit(status);
+    this.harnessMissing = true;
+    this.host.emit({ type: 'cliStatus', state: 'failed', message });
+  }
+
+  /** Usage counts need an anonymous identity; it is made once and kept with the preferences. */
+  private ensureAnalyticsDeviceId(): void {
+    if (!this.config || this.config.preferences.analytics?.deviceId) return;
+    const deviceId = randomUUID();
+    const withId = ({ preferences }: DesktopConfig): DesktopConfig['preferences'] => ({
+      ...preferences,
+      analytics: { ...preferences.analytics, deviceId: preferences.analytics?.deviceId || deviceId },
+    });
+    this.config.preferences = withId(this.config);
+    if (this.configError !== undefined) return;
+    // Built when its turn comes, so that it keeps the preferences that were saved in the meantime.
+    this.enqueue((current) => ({ preferences: withId(current) })).catch((error) =>
+      this.host.notify.error(`Failed to persist analytics device id: ${errorMessage(error)}`),
+    );
+  }
+
+  // ---- Changes by the application
+
+  /** Changes are written one after the other, in the order of the calls; a failed one rejects only its own caller. */
+  updateConfig(patch: DesktopConfigPatch): Promise<void> {
+    return this.enqueue(() => patch);
+  }
+
+  private enqueue(makePatch: (current: DesktopConfig) => DesktopConfigPatch): Promise<void> {
+    const link = this.updateQueue.then(() => this.applyUpdate(makePatch));
+    this.updateQueue = link.catch(() => {});
+    return link;
+  }
+
+  private async applyUpdate(makePatch: (current: DesktopConfig) => DesktopConfigPatch): Promise<void> {
+    const file = this.getConfigPath();
+    // An outside edit that was saved a moment ago must not be written over.
+    if (this.config && !this.isUpToDate(file)) this.loadConfig();
+    const current = this.getConfig();
+    if (this.configError !== undefined) {
+      throw new ConfigUnreadableError(
+        `The change was not saved, because the configuration file cannot be read (${this.configError}). ` +
+          `Correct or remove ${file} and try again.`,
+      );
+    }
+    const patch = makePatch(current);
+    const env = patch.vexel?.env ?? current.vexel.env;
+    const record: DesktopConfig = {
+      vexel: { executablePath: patch.vexel?.executablePath ?? current.vexel.executablePath, ...(env && { env }) },
+      debug: patch.debug ?? current.debug,
+      // Never the newest version as a fallback: a file that could not be migrated is migrated at the next start.
+      ...(current.configVersion !== undefined && { configVersion: current.configVersion }),
+      notifications: patch.notifications ?? current.notifications,
+      updates: patch.updates ?? current.updates,
+      preferences: patch.preferences ?? current.preferences,
+      welcomeProbeShown: patch.welcomeProbeShown ?? current.welcomeProbeShown,
+    };
+    const text = JSON.stringify(record, null, 2);
+    await fs.promises.mkdir(path.dirname(file), { recursive: true });
+    await atomicWriteFile(file, text);
+    this.knownText = text;
+    this.config = resolveConfig(JSON.parse(text) as Record<string, unknown>);
+    this.host.emit({ type: 'configChanged' });
+  }
+
+  private isUpToDate(file: string): boolean {
+    try {
+      return readIfPresent(file) === this.knownText;
+    } catch {
+      return false;
+    }
+  }
+
+  // ---- Changes from outside
+
+  /**
+   * Watches the file's directory: editors and this class replace the file by a rename, which ends a watch on the
+   * file itself. False when there is nothing to watch yet.
+   */
+  watchConfig(): boolean {
+    this.disposeWatcher();
+    const file = realPath(this.getConfigPath());
+    const dir = path.dirname(file);
+    try {
+      const watcher = fs.watch(dir, (event, name) => {
+        if (name === null || name === path.basename(file)) this.scheduleReload();
+        // A directory that goes away tells so under its own name, and nothing after that.
+        else if (event === 'rename' && name === path.basename(dir) && !fs.existsSync(path.join(dir, name))) {
+          this.handleWatchError(new Error(`${dir} was moved or removed`));
+        }
+      });
+      watcher.on('error', (error) => this.handleWatchError(error));
+      this.watcher = watcher;
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Editors save in several steps; the file is read once they are done. */
+  private scheduleReload(): void {
+    this.rearmLadder.reset();
+    clearTimeout(this.debounceTimer);
+    this.debounceTimer = setTimeout(() => {
+      this.debounceTimer = undefined;
+      this.loadConfig();
+    }, RELOAD_DEBOUNCE_MS);
+  }
+
+  private handleWatchError(error: unknown): void {
+    log.warn('config watch error', error);
+    this.watcher?.close();
+    this.watcher = undefined;
+    if (!this.rearmTimer) this.scheduleWatchRearm();
+  }
+
+  private scheduleWatchRearm(): void {
+    this.rearmTimer = setTimeout(() => {
+      this.rearmTimer = undefined;
+      if (!this.watchConfig()) this.scheduleWatchRearm();
+      // Nobody saw what happened to the file meanwhile.
+      else if (!this.isUpToDate(this.getConfigPath())) this.loadConfig();
+    }, this.rearmLadder.next());
+  }
+
+  private disposeWatcher(): void {
+    this.watcher?.close();
+    this.watcher = undefined;
+    clearTimeout(this.debounceTimer);
+    clearTimeout(this.rearmTimer);
+    this.debounceTimer = undefined;
+    this.rearmTimer = undefined;
+  }
+
+  /** Opens the file in the user's editor; one that doesn't exist yet is created with something to start from. */
+  openConfigInEditor(): void {
+    const file = this.getConfigPath();
+    if (!fs.existsSync(file)) {
+      fs.mkdirSync(path.dirname(file), { recursive: true });
+      const seed = { $schema: CONFIG_SCHEMA_URL, vexel: {}, updates: { ...DEFAULT_UPDATE_SETTINGS } };
+      fs.writeFileSync(file, JSON.stringify(seed, null, 2));
+      this.watchConfig();
+    }
+    void this.host.editor.openFile(file);
+  }
+
+  // ---- Listeners in the main process
+
+  /** The listener gets the configuration after every load. The answer removes it again. */
+  onConfigChanged(listener: (config: DesktopConfig) => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  private fireConfigChanged(): void {
+    for (const listener of [...this.listeners]) {
+      try {
+        listener(this.config ?? defaultConfig);
+      } catch (error) {
+        log.warn('config listener failed', error);
+      }
+    }
+  }
+
+  dispose(): void {
+    this.disposeWatcher();
+    this.listeners.clear();
+  }
+}
+
+/** The stored record with every default filled in. Members of a wrong kind count as absent. */
+function resolveConfig(stored: Record<string, unknown>): DesktopConfig {
+  const defaults = cloneDefaultConfig();
+  const vexel = isRecord(stored.vexel) ? stored.vexel : {};
+  const { executablePath, env } = vexel;
+  return {
+    vexel: {
+      executablePath: typeof executablePath === 'string' ? executablePath : defaults.vexel.executablePath,
+      ...(isRecord(env) && { env: env as Record<string, string> }),
+    },
+    debug: stored.debug === true,
+    ...(typeof stored.configVersion === 'number' && { configVersion: stored.configVersion }),
+    notifications: resolveNotificationSettings({
+      notifications: isRecord(stored.notifications) ? stored.notifications : {},
+    }),
+    updates: resolveUpdateSettings({ updates: isRecord(stored.updates) ? stored.updates : {} }),
+    preferences: isRecord(stored.preferences) ? stored.preferences : {},
+    welcomeProbeShown: stored.welcomeProbeShown === true,
+  };
+}
+
+function readIfPresent(file: string): string | undefined {
+  return fs.existsSync(file) ? fs.readFileSync(file, 'utf8') : undefined;
+}
+
+function realPath(file: string): string {
+  try {
+    return fs.realpathSync(file);
+  } catch {
+    return file;
+  }
+}

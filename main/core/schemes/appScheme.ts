@@ -1,0 +1,139 @@
+// Serves the page's own files on `vexel://app/…` and sets what the page may load and reach.
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { ANALYTICS_ORIGINS, CRASH_REPORT_ORIGIN_PATTERN, devServerUrl } from '@/shared/constants/build';
+import { APP_PAGE_URL, APP_SCHEME, ATTACHMENT_SCHEME, VEXEL_FILE_SCHEME } from '@/shared/constants/schemes';
+import type { SchemeDeclaration, SchemeResponse, Schemes } from '@/shell/contract';
+import { isEnoent } from '../errors';
+
+/** Declared once, before the shell is ready. */
+export const SCHEME_DECLARATIONS: SchemeDeclaration[] = [
+  { scheme: APP_SCHEME, privileges: { standard: true, secure: true, stream: true, fetch: true, cors: true } },
+  { scheme: ATTACHMENT_SCHEME, privileges: { standard: true, secure: true, fetch: true } },
+  // A previewed page may fetch the files beside it.
+  { scheme: VEXEL_FILE_SCHEME, privileges: { standard: true, secure: true, fetch: true } },
+];
+
+/** The built page, beside the folder of the built main process. */
+export const RENDERER_ROOT = fileURLToPath(new URL('../ui', import.meta.url));
+
+const MIME_TYPES: Readonly<Record<string, string>> = {
+  '.html': 'text/html',
+  '.js': 'text/javascript',
+  '.mjs': 'text/javascript',
+  '.css': 'text/css',
+  '.json': 'application/json',
+  '.map': 'application/json',
+  '.wasm': 'application/wasm',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
+  '.otf': 'font/otf',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.gif': 'image/gif',
+  '.ico': 'image/x-icon',
+  '.txt': 'text/plain',
+  '.mp3': 'audio/mpeg',
+  '.mp4': 'video/mp4',
+};
+
+/** Lets crash reports carry profiles of the page's scripts. */
+const DOC_POLICY = 'js-profiling';
+
+const policy = (directives: Record<string, string>): string =>
+  Object.entries(directives)
+    .map(([name, sources]) => `${name} ${sources};`)
+    .join(' ');
+
+/** No inline scripts: what must run before the first paint is a small file of its own. */
+export const PROD_CSP = policy({
+  'default-src': "'self'",
+  'script-src': "'self' 'wasm-unsafe-eval'",
+  'worker-src': "'self' blob:",
+  'style-src': "'self' 'unsafe-inline'",
+  'img-src': "'self' data: blob: attachment: https:",
+  'font-src': "'self' data:",
+  'connect-src': ["'self' blob:", ...ANALYTICS_ORIGINS, CRASH_REPORT_ORIGIN_PATTERN].join(' '),
+  'frame-src': "'self'",
+});
+
+/** The development server injects scripts and talks to the page over a socket. */
+export const DEV_CSP = policy({
+  'default-src': "'self'",
+  'script-src': "'self' 'unsafe-inline' 'unsafe-eval'",
+  'worker-src': "'self' blob:",
+  'style-src': "'self' 'unsafe-inline'",
+  'img-src': "'self' data: blob: attachment: https:",
+  'font-src': "'self' data:",
+  'connect-src': ["'self' blob: ws://localhost:* http://localhost:*", ...ANALYTICS_ORIGINS].join(' '),
+  'frame-src': "'self' http://localhost:* http://127.0.0.1:*",
+});
+
+/** Where the page is loaded from: the development server while one is set, else the built files. */
+export function appRendererUrl(
+  query?: Record<string, string>,
+  base = devServerUrl(process.env) ?? APP_PAGE_URL,
+): string {
+  return query ? `${base}?${new URLSearchParams(query)}` : base;
+}
+
+/** Whether an address lies on the page's development server; false while none is set. */
+export function isDevelopmentRendererUrl(address: string): boolean {
+  const server = devServerUrl(process.env);
+  return server !== undefined && URL.canParse(address) && new URL(address).origin === new URL(server).origin;
+}
+
+/** The file for the path of an address; null when it would lie outside the page's folder. */
+export function resolveAppFile(pathname: string, root = RENDERER_ROOT): string | null {
+  let relative: string;
+  try {
+    relative = decodeURIComponent(pathname).replace(/^\/+/, '');
+  } catch {
+    return null;
+  }
+  const file = path.resolve(root, relative || 'index.html');
+  return !relative.includes('\0') && (file === root || file.startsWith(root + path.sep)) ? file : null;
+}
+
+export function appResponseHeaders(file: string): Record<string, string> {
+  return {
+    'content-type': MIME_TYPES[path.extname(file).toLowerCase()] ?? 'application/octet-stream',
+    'content-security-policy': PROD_CSP,
+    'document-policy': DOC_POLICY,
+  };
+}
+
+export async function handleAppRequest(url: string, root = RENDERER_ROOT): Promise<SchemeResponse> {
+  const file = resolveAppFile(new URL(url).pathname, root);
+  try {
+    if (file) return { status: 200, headers: appResponseHeaders(file), body: await fs.readFile(file) };
+  } catch (error) {
+    if (!isEnoent(error)) throw error;
+  }
+  return { status: 404, headers: { 'content-type': 'text/plain' }, body: 'Not found' };
+}
+
+export function registerAppProtocolHandler(schemes: Schemes): void {
+  schemes.handle(APP_SCHEME, (request) => handleAppRequest(request.url));
+}
+
+/** What the development server answers, under the development policy alone. */
+export function withDevPolicy(headers: Record<string, string>): Record<string, string> {
+  const replaced = ['content-security-policy', 'document-policy'];
+  const kept = Object.entries(headers).filter(([name]) => !replaced.includes(name.toLowerCase()));
+  return { ...Object.fromEntries(kept), 'content-security-policy': DEV_CSP, 'Document-Policy': DOC_POLICY };
+}
+
+let cspApplied = false;
+
+/** Does something only while the page comes from a development server. */
+export function applyCsp(schemes: Schemes): void {
+  if (cspApplied || !devServerUrl(process.env)) return;
+  cspApplied = true;
+  schemes.rewriteDevServerHeaders(withDevPolicy);
+}

@@ -1,0 +1,131 @@
+// The one main window: created with the place and size it had, kept on the application's own page, and told
+// about full screen. Everything that addresses "the window" asks here which one is current.
+import type { Emit } from '@/bridge/events';
+import { attachContextMenu } from '@/main/workspace/contextMenu';
+import { E2E_QUERY_PARAM, E2E_QUERY_VALUE } from '@/shared/constants/app';
+import { isTestMode } from '@/shared/constants/build';
+import { APP_SCHEME } from '@/shared/constants/schemes';
+import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
+import type { AppearanceName, AppWindow, MenuItem, Shell } from '@/shell/contract';
+import { createLogger } from '../logging';
+import { appRendererUrl, isDevelopmentRendererUrl } from '../schemes/appScheme';
+import { showRendererCrashPage } from './crashPage';
+import { installRendererRecovery } from './pageRecovery';
+import { DEFAULT_HEIGHT, DEFAULT_WIDTH, WindowStateController, type WindowStateStore } from './windowState';
+
+const log = createLogger('window');
+
+/** Also the colours of the page's own background, so that nothing flashes before it paints. */
+const WINDOW_BACKGROUND: Record<AppearanceName, string> = { dark: '#1a1a23', light: '#f5f5f5' };
+
+/** Holds the page's theme while it is another than the system's. */
+export const CHOSEN_THEME_KEY = 'chosenTheme';
+
+function windowTheme({ store, appearance }: Shell): AppearanceName {
+  const chosen = store.get(CHOSEN_THEME_KEY);
+  return chosen === 'dark' || chosen === 'light' ? chosen : appearance.get();
+}
+
+let currentWindow: AppWindow | null = null;
+export const getCurrentWindow = (): AppWindow | null => currentWindow;
+export const setCurrentWindow = (window: AppWindow | null): void => {
+  currentWindow = window;
+};
+
+/** An address of the application's own page, wherever it comes from. */
+export const isAppUrl = (address: string): boolean =>
+  (URL.canParse(address) && new URL(address).protocol === `${APP_SCHEME}:`) || isDevelopmentRendererUrl(address);
+
+const pageUrl = (): string =>
+  appRendererUrl(isTestMode(process.env) ? { [E2E_QUERY_PARAM]: E2E_QUERY_VALUE } : undefined);
+
+/** Starts the load; a page that fails to load is the recovery's business. */
+export function loadMainWindow(window: AppWindow): void {
+  window.page.load(pageUrl()).catch((error: unknown) => {
+    log.error('page failed to load', error);
+  });
+}
+
+export interface MainWindowDeps {
+  shell: Shell;
+  emit: Emit;
+  stateStore: WindowStateStore;
+}
+
+export function createWindow(deps: MainWindowDeps, { deferLoad = false } = {}): AppWindow {
+  const { shell, emit } = deps;
+  const state = new WindowStateController(deps.stateStore, shell.displays);
+  const stored = state.getValidState();
+  const window = shell.windows.create({
+    width: stored?.width ?? DEFAULT_WIDTH,
+    height: stored?.height ?? DEFAULT_HEIGHT,
+    ...(stored && { x: stored.x, y: stored.y }),
+    maximized: stored?.isMaximized ?? false,
+    backgroundColor: WINDOW_BACKGROUND[windowTheme(shell)],
+  });
+  state.attach(window);
+  attachContextMenu(window, shell);
+  window.once('ready-to-show', () => window.show());
+  keepOnOwnPages(window, shell);
+  if (!deferLoad) loadMainWindow(window);
+  setCurrentWindow(window);
+  installRendererRecovery(window, {
+    loadApp: () => loadMainWindow(window),
+    showCrashPage: () => {
+      const theme = windowTheme(shell);
+      showRendererCrashPage(window, pageUrl(), {
+        background: WINDOW_BACKGROUND[theme],
+        foreground: WINDOW_BACKGROUND[theme === 'dark' ? 'light' : 'dark'],
+      });
+    },
+  });
+  window.on('enter-full-screen', () => emit({ type: 'fullscreenChanged', isFullscreen: true }));
+  window.on('leave-full-screen', () => emit({ type: 'fullscreenChanged', isFullscreen: false }));
+  window.on('closed', () => {
+    if (getCurrentWindow() === window) setCurrentWindow(null);
+  });
+  return window;
+}
+
+/** Links to elsewhere open outside; the window itself never leaves the application's pages. */
+function keepOnOwnPages({ page }: AppWindow, shell: Shell): void {
+  const openOutside = (url: string) => {
+    if (!isAppUrl(url) && isSafeExternalUrl(url)) {
+      shell.system.openUrl(url).catch((error: unknown) => log.warn('link could not be opened', error));
+    }
+  };
+  page.on('new-window', ({ url }) => openOutside(url));
+  page.on('will-navigate', (navigation) => {
+    if (isAppUrl(navigation.url)) return;
+    navigation.preventDefault();
+    openOutside(navigation.url);
+  });
+}
+
+/** No reload among them: reloading is what the recovery does, not the user. */
+export const buildApplicationMenuTemplate = (platform = process.platform): MenuItem[] => [
+  ...(platform === 'darwin' ? [{ role: 'appMenu' as const }] : []),
+  { role: 'editMenu' },
+  {
+    label: 'View',
+    submenu: [
+      { role: 'resetZoom' },
+      { role: 'zoomIn' },
+      { role: 'zoomOut' },
+      { type: 'separator' },
+      { role: 'toggleFullScreen' },
+    ],
+  },
+  { role: 'windowMenu' },
+];
+
+export function installApplicationMenu(shell: Shell): void {
+  shell.menus.setApplicationMenu(buildApplicationMenuTemplate());
+  createLogger('menu').info('application menu installed');
+}
+
+/** Keys that would reload the page or open its inspector do nothing. */
+export function installWindowInputGuard(window: AppWindow): void {
+  window.page.interceptKey({ key: 'r', ctrlOrCmd: true, alt: false }, () => {});
+  window.page.interceptKey({ key: 'i', ctrlOrCmd: true, shift: true }, () => {});
+}

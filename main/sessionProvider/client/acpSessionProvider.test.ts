@@ -1,0 +1,384 @@
+// The provider against a real child process: the scripted agent.
+import { readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { harnessExecutable } from '@/test/doubles/harness/executable';
+import { gateIn } from '@/test/doubles/harness/gate';
+import type { Script } from '@/test/doubles/harness/script';
+import { useTempDir } from '@/test/support/tempDir';
+import { flushAcpTrace, setAcpLogDir } from '../process/acpTrace';
+import type { AcpRequestHandler, LocalProviderOptions, SessionCallbacks, StreamCallbacks } from '../types';
+import { AcpSessionProvider } from './acpSessionProvider';
+
+const tempDir = useTempDir();
+let executable: string;
+const providers: AcpSessionProvider[] = [];
+
+beforeAll(async () => {
+  executable = await harnessExecutable();
+});
+beforeEach(() => vi.spyOn(console, 'debug').mockImplementation(() => {}));
+afterEach(async () => {
+  vi.useRealTimers();
+  await Promise.all(providers.splice(0).map((provider) => provider.dispose()));
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+});
+
+function sessionCallbacks() {
+  return {
+    onSessionTitle: vi.fn(),
+    onAvailableCommands: vi.fn(),
+    onConfigOptionUpdate: vi.fn(),
+    onUsageUpdate: vi.fn(),
+    onTodosUpdate: vi.fn(),
+    onSubagentUpdate: vi.fn(),
+    onSubagentNotification: vi.fn(),
+    onSubagentDisconnected: vi.fn(),
+    onElicitation: vi.fn(),
+    onElicitationCancelled: vi.fn(),
+    onPermissionRequestsCancelled: vi.fn(),
+    onExtMethod: vi.fn<SessionCallbacks['onExtMethod']>(),
+    onExtNotification: vi.fn(),
+    onCliStatus: vi.fn(),
+    onReadiness: vi.fn(),
+    onConnectionLost: vi.fn(),
+  } satisfies SessionCallbacks;
+}
+
+/** `script` is what the agent does, or a file with it that may change meanwhile. */
+function start(script: Script | string = {}, options: Partial<LocalProviderOptions> = {}, command = executable) {
+  const callbacks = sessionCallbacks();
+  const record = path.join(tempDir(), 'record.jsonl');
+  const env = {
+    HOME: tempDir(),
+    VEXEL_SCRIPT: typeof script === 'string' ? script : JSON.stringify({ delayMs: 0, ...script }),
+    VEXEL_SCRIPT_RECORD: record,
+  };
+  const userSkillsDir = path.join(tempDir(), 'skills');
+  const provider = new AcpSessionProvider({ vexel: { executablePath: command, env } }, tempDir(), callbacks, true, {
+    userSkillsDir,
+    ...options,
+  });
+  providers.push(provider);
+  const records = () =>
+    readFileSync(record, 'utf8')
+      .trim()
+      .split('\n')
+      .map((line) => JSON.parse(line) as Record<string, unknown>);
+  return { provider, callbacks, records };
+}
+
+/** Collects what a turn streams; its members are called like the prompt's own. */
+function turn() {
+  const seen = { text: '', kinds: [] as string[], errors: [] as (string | undefined)[][], done: [] as string[] };
+  const note = (kind: string) => {
+    if (seen.kinds.at(-1) !== kind) seen.kinds.push(kind);
+  };
+  const callbacks: StreamCallbacks = {
+    onToken(text) {
+      seen.text += text;
+      note('text');
+    },
+    onThinkToken: () => note('thought'),
+    onToolCall: () => note('tool'),
+    onToolCallUpdate: () => note('update'),
+    onError: (text, detail, turnError) => seen.errors.push([text, turnError?.kind]),
+    onDone: (stopReason) => seen.done.push(stopReason),
+  };
+  return { seen, callbacks };
+}
+
+async function send(provider: AcpSessionProvider, sessionId: string, text: string) {
+  const { seen, callbacks } = turn();
+  await provider.sendMessage(sessionId, [{ type: 'text', text }], callbacks);
+  return seen;
+}
+
+const handler = (members: Partial<AcpRequestHandler>) => members as AcpRequestHandler;
+const isAlive = (pid: unknown): boolean => {
+  try {
+    return process.kill(Number(pid), 0);
+  } catch {
+    return false;
+  }
+};
+
+describe('a running harness', () => {
+  it('serves sessions opened at the same moment through one process and streams a turn in order', async () => {
+    const { provider, callbacks, records } = start();
+    const [one, two] = await Promise.all([provider.newSession(tempDir()), provider.newSession(tempDir())]);
+    expect(one.sessionId).not.toBe(two.sessionId);
+
+    const seen = await send(provider, one.sessionId, '/script tools');
+    expect(seen.kinds.slice(0, 4)).toEqual(['thought', 'text', 'tool', 'update']);
+    expect(seen).toMatchObject({ text: expect.stringMatching(/timeout\.$/), errors: [], done: ['end_turn'] });
+    expect(callbacks.onUsageUpdate).toHaveBeenCalledWith(one.sessionId, {
+      used: expect.any(Number),
+      size: expect.any(Number),
+    });
+    expect(callbacks.onReadiness).toHaveBeenCalledExactlyOnceWith(true);
+
+    const [started, ...messages] = records();
+    expect(started).toMatchObject({
+      argv: [
+        '--mode',
+        'acp',
+        '--additional-skill-paths',
+        expect.any(String),
+        '--additional-skill-paths',
+        path.join(tempDir(), 'skills'),
+      ],
+      env: { VEXEL_NO_UPDATE_CHECK: '1' },
+    });
+    const initialize = messages.filter(({ method }) => method === 'initialize');
+    expect(initialize).toHaveLength(1);
+    // Nothing in the window could show a question.
+    const { clientCapabilities } = initialize[0]!.params as { clientCapabilities: object };
+    expect(clientCapabilities).not.toHaveProperty('elicitation');
+    expect(clientCapabilities).toMatchObject({
+      subagents: {},
+      terminal: true,
+      _meta: { vexel: { backgroundRuns: true } },
+    });
+  });
+
+  it('passes unknown updates by and answers unknown requests with the error that the consumer throws', async () => {
+    const { provider, callbacks } = start();
+    callbacks.onExtMethod.mockImplementation((_, method) => {
+      throw new Error(`not served: ${method}`);
+    });
+    const { sessionId } = await provider.newSession(tempDir());
+    const seen = await send(provider, sessionId, '/script strange');
+    expect(seen.text).toContain('not served: _vexel/unheard_of_request');
+    expect(callbacks.onExtNotification).toHaveBeenCalledWith(sessionId, '_vexel/never_heard_of', {
+      sessionId,
+      answer: 42,
+    });
+    expect(provider.hasActiveWork()).toBe(false);
+  });
+
+  it('lets the words after a cancel reach the cancelled turn, not the session', async () => {
+    const { provider } = start();
+    const { sessionId } = await provider.newSession(tempDir());
+    const own = vi.fn();
+    provider.attachSessionStream(sessionId, { onToken: own });
+    const { seen, callbacks } = turn();
+    const sent = provider.sendMessage(sessionId, [{ type: 'text', text: '/script cancel late updates' }], callbacks);
+    await expect.poll(() => seen.text).not.toBe('');
+    await provider.cancel(sessionId);
+    await sent;
+    expect(seen.done).toEqual(['cancelled']);
+    await expect.poll(() => seen.text).toMatch(/still come\.$/);
+    expect(own).not.toHaveBeenCalled();
+  });
+
+  it("takes a subagent's permission request to its parent's handler, with a link to the subagent", async () => {
+    const { provider, callbacks } = start();
+    const { sessionId } = await provider.newSession(tempDir());
+    const onPermissionRequest = vi.fn<AcpRequestHandler['onPermissionRequest']>((_, __, [option]) =>
+      Promise.resolve({ outcome: 'selected', optionId: option!.optionId }),
+    );
+    provider.setRequestHandler(
+      sessionId,
+      handler({
+        onPermissionRequest,
+        cancelPermissionRequests: () => ({ toolCallIds: [], childToolCallIds: new Map() }),
+      }),
+    );
+    const seen = await send(provider, sessionId, '/script subagent');
+
+    const [child, toolCall, , parent] = onPermissionRequest.mock.calls[0]!;
+    expect(parent).toBe(sessionId);
+    expect(toolCall.content?.at(-1)).toEqual({ type: 'session', sessionId: child });
+    expect(seen.text).not.toContain('I run the tests');
+    expect(callbacks.onSubagentNotification).toHaveBeenCalledWith(
+      sessionId,
+      expect.objectContaining({ sessionId: child }),
+      expect.any(AbortSignal),
+    );
+    // The children may go on asking between turns.
+    provider.setRequestHandler(sessionId, null);
+    expect(provider.getSubagentContext(child)).toEqual({ parentSessionId: sessionId, cwd: tempDir() });
+  });
+
+  it('hands questions over, and forgets the one that the harness takes back', async () => {
+    const { provider, callbacks } = start({}, { elicitation: true });
+    const { sessionId } = await provider.newSession(tempDir());
+    callbacks.onElicitation.mockImplementationOnce((id: string) =>
+      provider.resolveElicitation(id, { value: 'green', cancelled: false }),
+    );
+    expect((await send(provider, sessionId, '/script question select')).text).toContain('"green"');
+    expect((await send(provider, sessionId, '/script withdrawn question')).text).toContain('Never mind');
+    const withdrawn = callbacks.onElicitation.mock.lastCall![0] as string;
+    expect(callbacks.onElicitationCancelled).toHaveBeenCalledWith(sessionId, withdrawn, undefined);
+    expect(provider.resolveElicitation(withdrawn, { value: true, cancelled: false })).toBeNull();
+
+    const asking = send(provider, sessionId, '/script question');
+    await expect.poll(() => callbacks.onElicitation).toHaveBeenCalledTimes(3);
+    const open = callbacks.onElicitation.mock.lastCall![0] as string;
+    expect(provider.getPendingElicitations(sessionId)).toMatchObject([
+      { requestId: open, params: { message: 'Which colour?' } },
+    ]);
+    await provider.closeSession(sessionId);
+    expect((await asking).done).toEqual(['cancelled']);
+    expect(callbacks.onElicitationCancelled).toHaveBeenLastCalledWith(sessionId, open, undefined);
+    expect(provider.resolveElicitation(open, { cancelled: true })).toBeNull();
+  });
+
+  it('traces shapes without content and echoes output without credentials', async () => {
+    vi.stubEnv('VEXEL_ACP_TRAFFIC', '1');
+    setAcpLogDir(tempDir());
+    const { provider } = start({
+      signedIn: true,
+      methods: {
+        '_vexel/sso_credential': { result: { credential: 'top-secret', orgId: 'o', expiry: '2030-01-01T00:00:00Z' } },
+      },
+    });
+    const { sessionId } = await provider.newSession(tempDir());
+    await send(provider, sessionId, 'a private question');
+    expect(await provider.getSsoCredential()).toMatchObject({ credential: 'top-secret' });
+    flushAcpTrace();
+    setAcpLogDir(undefined);
+
+    const trace = readFileSync(path.join(tempDir(), 'logs/acp.jsonl'), 'utf8');
+    const lines = trace
+      .trim()
+      .split('\n')
+      .map((line) => JSON.parse(line) as Record<string, unknown>);
+    expect(lines.map(({ seq }) => seq)).toEqual(lines.map((_, i) => i + 1));
+    expect(lines).toContainEqual(
+      expect.objectContaining({
+        dir: 'out',
+        frameType: 'request',
+        method: 'session/prompt',
+        acpSessionId: sessionId,
+        parts: [{ type: 'text', size: 18 }],
+      }),
+    );
+    expect(lines).toContainEqual(expect.objectContaining({ dir: 'in', frameType: 'response', stopReason: 'end_turn' }));
+    const echo = vi.mocked(console.debug).mock.calls.flat().join('\n');
+    expect(echo).toContain('"credential":"***"');
+    expect(trace + echo).not.toContain('top-secret');
+    expect(trace).not.toContain('private');
+  });
+});
+
+describe('a harness that fails', () => {
+  it('keeps what it said, fails everyone who waits, and is replaced by the next start', async () => {
+    const { provider, callbacks, records } = start({ methods: { '_vexel/steering': { never: true } } });
+    const { sessionId } = await provider.newSession(tempDir());
+    const steer = provider.steer(sessionId, 'hurry');
+    const [seen] = await Promise.all([
+      send(provider, sessionId, '/script die 3'),
+      expect(steer).rejects.toThrow('ACP connection closed'),
+    ]);
+    expect(seen).toMatchObject({ text: 'This sentence has a beginning, and then', done: [] });
+    expect(seen.errors).toEqual([[expect.stringContaining('has stopped'), undefined]]);
+    expect(callbacks.onConnectionLost).toHaveBeenCalledExactlyOnceWith([sessionId]);
+    expect(callbacks.onReadiness).toHaveBeenLastCalledWith(false);
+    await expect(send(provider, sessionId, 'hello')).rejects.toThrow('Connection not initialized');
+
+    await provider.loadSession(sessionId, tempDir());
+    expect((await send(provider, sessionId, '/script think')).done).toEqual(['end_turn']);
+    expect(new Set(records().map(({ pid }) => pid)).size).toBe(2);
+  });
+
+  it.each([
+    ['ends before it answers', { exitAtStart: 2 }, undefined, 'exit code: 2; signal: none'],
+    ['is not there', {}, '/nowhere/vexel', 'exit code: unknown; signal: none'],
+  ])('tells every caller when it %s', async (_, script, missing, reason) => {
+    const { provider, callbacks } = start(script, {}, missing);
+    const opening = provider.newSession(tempDir());
+    const [status] = await Promise.all([
+      provider.getAuthStatus(),
+      expect(opening).rejects.toThrow('Harness initialization failed'),
+    ]);
+    expect(status).toMatchObject({
+      status: 'unknown',
+      harnessStartupError: `Harness initialization failed; ${reason}`,
+    });
+    expect(provider.isRunning).toBe(false);
+    if (missing)
+      expect(callbacks.onCliStatus.mock.calls.map(([{ state }]) => state as string)).toEqual([
+        'starting',
+        'retrying',
+        'retrying',
+        'failed',
+      ]);
+  });
+
+  it('leaves no process behind when it is disposed of while it starts, and none that ignores SIGTERM', async () => {
+    const starting = start({ startGate: gateIn(tempDir()).file });
+    const opening = starting.provider.newSession(tempDir());
+    await expect.poll(() => starting.records()).toHaveLength(1);
+    await Promise.all([starting.provider.dispose(), expect(opening).rejects.toThrow('Harness initialization failed')]);
+    expect(isAlive(starting.records()[0]!.pid)).toBe(false);
+
+    const { provider } = start({ ignoreSigterm: true });
+    const { sessionId } = await provider.newSession(tempDir());
+    const pid = provider.getProcessInfo().pid;
+    const pending = send(provider, sessionId, '/script hang');
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    // Its output may end before it does; the exit of the application then waits for it too.
+    provider.handleConnectionLoss();
+    const disposed = provider.dispose();
+    vi.advanceTimersByTime(5000);
+    vi.useRealTimers();
+    expect(await disposed).toBe(true);
+    expect(isAlive(pid)).toBe(false);
+    expect((await pending).errors).toHaveLength(1);
+  });
+});
+
+describe('vendor requests', () => {
+  it('reach a caller only in the promised shape', async () => {
+    const script = path.join(tempDir(), 'script.json');
+    const answer = (method: string, scripted: object) =>
+      writeFileSync(script, JSON.stringify({ signedIn: true, methods: { [method]: scripted } }));
+    answer('', {});
+    const { provider } = start(script);
+    expect(await provider.listResources()).toEqual({ supported: false, resources: [] });
+    const { sessionId } = await provider.newSession(tempDir());
+
+    answer('_vexel/sso_begin', {
+      result: { requestId: 'r', authorizeUrl: 'file:///etc/passwd', expiresAt: '2030-01-01T00:00:00Z' },
+    });
+    await expect(provider.ssoBegin()).rejects.toThrow(
+      '[acpSessionProvider] ssoBegin: invalid result from _vexel/sso_begin (',
+    );
+    answer('_vexel/sso_begin', { error: { code: -32603, message: 'busy', data: { code: 'SSO_IN_PROGRESS' } } });
+    await expect(provider.ssoBegin()).rejects.toMatchObject({
+      name: 'SsoError',
+      code: 'SSO_IN_PROGRESS',
+      message: 'busy',
+    });
+    answer('_vexel/list_resources', {
+      result: { resources: [{ enabled: true }, { id: 'a', enabled: true, orgPolicy: 'MAYBE' }] },
+    });
+    expect(await provider.listResources()).toEqual({ supported: true, resources: [{ id: 'a', enabled: true }] });
+    answer('_vexel/probe_mcp_server', { result: [] });
+    await expect(provider.probeMcpServer({}, 'x', true)).rejects.toThrow(
+      'probe_mcp_server returned an unexpected payload: []',
+    );
+    answer('_vexel/feedback', { result: { status: 'lost' } });
+    await expect(provider.submitFeedback(sessionId, 'positive')).rejects.toThrow(
+      /^\[acpSessionProvider\] submitFeedback: invalid result from _vexel\/feedback/,
+    );
+    answer('_vexel/auth_status', { result: 'yes' });
+    expect(await provider.getAuthStatus()).toMatchObject({ status: 'unknown', ssoSupported: true });
+  });
+
+  it('a cancelled sign-in fails at once, a second one is refused', async () => {
+    const gate = gateIn(tempDir());
+    const { provider, records } = start({ startGate: gate.file });
+    const first = provider.authenticate();
+    await expect(provider.authenticate()).rejects.toMatchObject({ code: 'AUTH_IN_PROGRESS' });
+    provider.cancelAuthenticate();
+    await expect(first).rejects.toMatchObject({ name: 'AbortError', code: 'AUTH_ABORTED' });
+    gate.open();
+    await provider.ensureInitialized();
+    expect(provider.hasActiveWork()).toBe(false);
+    expect(records().some(({ method }) => method === 'authenticate')).toBe(false);
+  });
+});

@@ -1,0 +1,157 @@
+// The two streams between the protocol library and a harness: one JSON message per line, traced in both directions.
+import { StringDecoder } from 'node:string_decoder';
+import type { Readable, Writable } from 'node:stream';
+import type { AnyMessage } from '@agentclientprotocol/sdk';
+import { createLogger } from '@/main/core/logging';
+import { SESSION_UPDATE } from '@/shared/acp/protocol';
+import { isRecord } from '@/shared/utils/unknownValues';
+import type { AcpClassifier } from '../process/acpTrace';
+import { SESSION_UPDATES_METHOD } from './clientRequests';
+
+const log = createLogger('acp');
+
+/** An error that contains this text means that the connection to the harness is gone; the interface looks for it. */
+const CONNECTION_CLOSED = 'ACP connection closed';
+export const HARNESS_STOPPED = `The agent has stopped (${CONNECTION_CLOSED}).`;
+
+/** Splits a stream of bytes into lines. */
+export class LineSplitter {
+  private readonly decoder = new StringDecoder('utf8');
+  /** The pieces of the line that isn't complete yet. A long one comes in hundreds, so they are joined once. */
+  private pieces: string[] = [];
+
+  push(chunk: Buffer): string[] {
+    const text = this.decoder.write(chunk);
+    const lines: string[] = [];
+    let start = 0;
+    for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
+      this.pieces.push(text.slice(start, end));
+      lines.push(this.end());
+      start = end + 1;
+    }
+    if (start < text.length) this.pieces.push(text.slice(start));
+    return lines;
+  }
+
+  /** What stands after the last line feed. */
+  end(): string {
+    const line = this.pieces.length === 1 ? this.pieces[0]! : this.pieces.join('');
+    this.pieces = [];
+    return line;
+  }
+}
+
+/** The message of a line, as a list of one or none. */
+function parseMessage(line: string): AnyMessage[] {
+  if (!line.trim()) return [];
+  try {
+    const message: unknown = JSON.parse(line);
+    if (isRecord(message)) return [message as AnyMessage];
+  } catch {
+    // Programs started by the harness sometimes print into its output.
+  }
+  log.warn(`skipped a line of the harness that is no message (${line.length} chars)`);
+  return [];
+}
+
+/**
+ * Puts neighbouring session updates into one message, in their order; everything else stays as it is. Pieces of one text
+ * that arrived together go on as one piece, since each costs every later station up to the window.
+ */
+export function packSessionUpdates(messages: AnyMessage[]): AnyMessage[] {
+  const packed: AnyMessage[] = [];
+  let updates: unknown[] | undefined;
+  let last: TextChunk | undefined;
+  for (const message of messages) {
+    if (!('method' in message) || message.method !== 'session/update' || 'id' in message) {
+      updates = last = undefined;
+      packed.push(message);
+      continue;
+    }
+    if (!updates) {
+      updates = [];
+      packed.push({ jsonrpc: '2.0', method: SESSION_UPDATES_METHOD, params: updates });
+    }
+    const chunk = isTextChunk(message.params) ? message.params : undefined;
+    if (last && chunk && continuesText(last, chunk)) {
+      last.update.content.text += chunk.update.content.text;
+    } else {
+      updates.push(message.params);
+      last = chunk;
+    }
+  }
+  return packed;
+}
+
+interface TextChunk {
+  sessionId: unknown;
+  update: { sessionUpdate: string; messageId: string; content: { type: 'text'; text: string } };
+}
+
+/** A piece of the agent's text or thoughts with nothing else to it. */
+function isTextChunk(params: unknown): params is TextChunk {
+  const update = isRecord(params) ? params.update : undefined;
+  if (!isRecord(update) || typeof update.messageId !== 'string' || update._meta) return false;
+  const { sessionUpdate: kind, content } = update;
+  if (kind !== SESSION_UPDATE.agentMessageChunk && kind !== SESSION_UPDATE.agentThoughtChunk) return false;
+  if (!isRecord(content) || content._meta || content.annotations) return false;
+  return content.type === 'text' && typeof content.text === 'string';
+}
+
+const continuesText = (last: TextChunk, next: TextChunk): boolean =>
+  last.update.messageId === next.update.messageId &&
+  last.update.sessionUpdate === next.update.sessionUpdate &&
+  last.sessionId === next.sessionId;
+
+/** The harness's output, read only as fast as the connection takes its messages. */
+export function inboundMessages(
+  stdout: Readable,
+  classifier: AcpClassifier,
+  onChunk: (chunk: Buffer) => void,
+): ReadableStream<AnyMessage> {
+  const lines = new LineSplitter();
+  const chunks = stdout[Symbol.asyncIterator]() as AsyncIterator<Buffer>;
+  const accept = (received: string[], controller: ReadableStreamDefaultController<AnyMessage>): number => {
+    const messages = received.flatMap(parseMessage);
+    for (const message of messages) classifier.record('in', message);
+    const packed = packSessionUpdates(messages);
+    for (const message of packed) controller.enqueue(message);
+    return packed.length;
+  };
+  return new ReadableStream<AnyMessage>(
+    {
+      async pull(controller) {
+        for (;;) {
+          // A read error is the end too: the pipe is closed under the reader when a process is given up.
+          const next = await chunks.next().catch(() => ({ done: true as const, value: undefined }));
+          if (next.done) {
+            // An error drops what is still queued, so the last messages go first and the error with the next pull.
+            if (accept([lines.end()], controller) === 0) controller.error(new Error(HARNESS_STOPPED));
+            return;
+          }
+          onChunk(next.value);
+          if (accept(lines.push(next.value), controller) > 0) return;
+        }
+      },
+      async cancel() {
+        await chunks.return?.();
+      },
+    },
+    { highWaterMark: 0 },
+  );
+}
+
+/** The harness's input. A broken pipe closes the connection, which fails whatever waits for an answer. */
+export function outboundMessages(stdin: Writable, classifier: AcpClassifier): WritableStream<AnyMessage> {
+  return new WritableStream<AnyMessage>({
+    write(message) {
+      classifier.record('out', message);
+      return new Promise((resolve, reject) => {
+        stdin.write(`${JSON.stringify(message)}\n`, (error) => {
+          if (error) reject(new Error(HARNESS_STOPPED, { cause: error }));
+          else resolve();
+        });
+      });
+    },
+  });
+}

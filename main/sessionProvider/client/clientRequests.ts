@@ -1,0 +1,270 @@
+// What the harness asks of the client over one connection: permissions, questions for the user, files, terminals and
+// vendor requests. Each goes to the handler of its session's running turn; a subagent's to that of its parent.
+import { randomUUID } from 'node:crypto';
+import {
+  client,
+  CreateElicitationRequest,
+  RequestError,
+  type ClientApp,
+  type ClientRequestContext,
+  type CreateElicitationResponse,
+  type PermissionOption,
+  type RequestPermissionResponse,
+} from '@agentclientprotocol/sdk';
+import { errorMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import { readSubagentSessionLink } from '@/shared/acp/content';
+import { ACP_INTERNAL_ERROR_CODE } from '@/shared/acp/protocol';
+import { isRecord } from '@/shared/utils/unknownValues';
+import type {
+  AcpRequestHandler,
+  ElicitationParams,
+  ElicitationReply,
+  JsonRecord,
+  PermissionToolCall,
+  SessionNotification,
+} from '../types';
+import { parentOf, takeWaiting, type AcpClientDeps, type WaitingRequest } from './pendingRequests';
+import { handleExtNotification, handleSessionUpdate } from './sessionUpdates';
+
+const log = createLogger('acp');
+
+// ---- The handler table
+
+export const CLIENT_NAME = 'vexel-tavrin';
+
+/**
+ * Carries `session/update` notifications past the protocol library, several in one message: the library refuses kinds
+ * and content items that it doesn't know, and spends on each message many times what the application needs for a token.
+ * `acpStreams` packs them.
+ */
+export const SESSION_UPDATES_METHOD = `${CLIENT_NAME}/session_updates`;
+
+export function buildClient(deps: AcpClientDeps): ClientApp {
+  const handlerOf = (sessionId: string) => resolveRequestHandler(deps, sessionId);
+  const asReceived = (params: unknown): JsonRecord => (isRecord(params) ? params : {});
+
+  return client({ name: CLIENT_NAME })
+    .onNotification(SESSION_UPDATES_METHOD, readUpdates, ({ params, signal }) => {
+      for (const notification of params) {
+        try {
+          handleSessionUpdate(notification, deps, signal);
+        } catch (error) {
+          log.error('session update failed', error);
+        }
+      }
+    })
+    .onRequest(
+      'session/request_permission',
+      asReceived,
+      answering(({ params }) => handlePermissionRequest(params, deps)),
+    )
+    .onRequest(
+      'fs/read_text_file',
+      answering(({ params: { sessionId, path, line, limit } }) =>
+        handlerOf(sessionId).onReadFile(sessionId, path, line ?? undefined, limit ?? undefined),
+      ),
+    )
+    .onRequest(
+      'fs/write_text_file',
+      answering(async ({ params: { sessionId, path, content } }) => {
+        await handlerOf(sessionId).onWriteFile(sessionId, path, content);
+        return {};
+      }),
+    )
+    .onRequest(
+      'elicitation/create',
+      asReceived,
+      answering(({ params, signal }) => handleElicitation(params, deps, signal)),
+    )
+    .onRequest(
+      'terminal/create',
+      answering(({ params: { sessionId, command, args = [], env = [], cwd, outputByteLimit: limit } }) =>
+        handlerOf(sessionId).onTerminalCreate(sessionId, command, args, env, cwd ?? undefined, limit ?? undefined),
+      ),
+    )
+    .onRequest(
+      'terminal/output',
+      answering(({ params: { sessionId, terminalId } }) =>
+        handlerOf(sessionId).onTerminalOutput(sessionId, terminalId),
+      ),
+    )
+    .onRequest(
+      'terminal/wait_for_exit',
+      answering(({ params: { sessionId, terminalId } }) =>
+        handlerOf(sessionId).onTerminalWaitForExit(sessionId, terminalId),
+      ),
+    )
+    .onRequest(
+      'terminal/kill',
+      answering(async ({ params: { sessionId, terminalId } }) => {
+        await handlerOf(sessionId).onTerminalKill(sessionId, terminalId);
+        return {};
+      }),
+    )
+    .onRequest(
+      'terminal/release',
+      answering(async ({ params: { sessionId, terminalId } }) => {
+        await handlerOf(sessionId).onTerminalRelease(sessionId, terminalId);
+        return {};
+      }),
+    )
+    .onRequest(
+      '*',
+      answering(({ method, params }) => handleExtMethod(method, params, deps)),
+    )
+    .onNotification('*', ({ method, params }) => handleExtNotification(method, params, deps));
+}
+
+const readUpdates = (params: unknown): SessionNotification[] =>
+  Array.isArray(params) ? params.filter(isSessionNotification) : [];
+
+function isSessionNotification(value: unknown): value is SessionNotification {
+  if (!isRecord(value) || typeof value.sessionId !== 'string') return false;
+  return isRecord(value.update) && typeof value.update.sessionUpdate === 'string';
+}
+
+/** The harness gets every failure as a protocol error with the failure's own message. */
+function answering<Params, Response>(handler: (context: ClientRequestContext<Params>) => Response | Promise<Response>) {
+  return async (context: ClientRequestContext<Params>): Promise<Response> => {
+    try {
+      return await handler(context);
+    } catch (error) {
+      throw error instanceof RequestError ? error : new RequestError(ACP_INTERNAL_ERROR_CODE, errorMessage(error));
+    }
+  };
+}
+
+function findRequestHandler(deps: AcpClientDeps, sessionId: string): AcpRequestHandler | undefined {
+  return deps.requestHandlersBySession.get(parentOf(deps, sessionId));
+}
+
+function resolveRequestHandler(deps: AcpClientDeps, sessionId: string): AcpRequestHandler {
+  const handler = findRequestHandler(deps, sessionId);
+  if (!handler) throw new Error(`No request handler registered for ${sessionId}`);
+  return handler;
+}
+
+// ---- Permissions
+
+export async function handlePermissionRequest(
+  params: JsonRecord,
+  deps: AcpClientDeps,
+): Promise<RequestPermissionResponse> {
+  const sessionId = String(params.sessionId);
+  const toolCall = (isRecord(params.toolCall) ? params.toolCall : {}) as PermissionToolCall;
+  const options = (Array.isArray(params.options) ? params.options : []) as PermissionOption[];
+  const parentSessionId = deps.subagents.getParentSessionId(sessionId);
+  try {
+    const handler = findRequestHandler(deps, sessionId);
+    if (!handler) return { outcome: { outcome: 'cancelled' } };
+    const outcome =
+      parentSessionId === undefined
+        ? await handler.onPermissionRequest(sessionId, toolCall, options)
+        : await handler.onPermissionRequest(
+            sessionId,
+            permissionToolCall(toolCall, sessionId),
+            options,
+            parentSessionId,
+          );
+    return { outcome };
+  } catch (error) {
+    log.error('permission request failed', error);
+    return { outcome: { outcome: 'cancelled' } };
+  }
+}
+
+/** The tool call with a link to the subagent session that asks. */
+function permissionToolCall(toolCall: PermissionToolCall, childSessionId: string): PermissionToolCall {
+  const content = Array.isArray(toolCall.content) ? toolCall.content : [];
+  const linked = content.some((item) => readSubagentSessionLink([item]) === childSessionId);
+  return linked ? toolCall : { ...toolCall, content: [...content, { type: 'session', sessionId: childSessionId }] };
+}
+
+// ---- Questions for the user
+
+export async function handleElicitation(
+  params: JsonRecord,
+  deps: AcpClientDeps,
+  signal: AbortSignal,
+): Promise<CreateElicitationResponse> {
+  const { sessionId, toolCallId } = params;
+  const isForm = CreateElicitationRequest.isForm(params as never);
+  if (!isForm || typeof sessionId !== 'string' || signal.aborted) return { action: 'cancel' };
+  const parentSessionId = deps.subagents.getParentSessionId(sessionId);
+  if (parentSessionId !== undefined && !deps.requestHandlersBySession.has(parentSessionId)) return { action: 'cancel' };
+
+  const parent = parentSessionId ?? sessionId;
+  const subagentSessionId = parentSessionId === undefined ? undefined : sessionId;
+  const requestId = randomUUID();
+  const question: ElicitationParams = {
+    message: params.message as string,
+    schema: params.requestedSchema as JsonRecord,
+    ...(typeof toolCallId === 'string' && { toolCallId }),
+    ...(subagentSessionId !== undefined && { subagentSessionId }),
+  };
+
+  const reply = await new Promise<ElicitationReply>((resolve, reject) => {
+    const onAbort = (): void => {
+      if (!deps.elicitationResolvers.delete(requestId)) return;
+      resolve({ cancelled: true });
+      deps.callbacks.onElicitationCancelled(parent, requestId, subagentSessionId);
+    };
+    const settling =
+      <T>(settle: (value: T) => void) =>
+      (value: T): void => {
+        signal.removeEventListener('abort', onAbort);
+        settle(value);
+      };
+    signal.addEventListener('abort', onAbort, { once: true });
+    deps.elicitationResolvers.set(requestId, {
+      resolve: settling(resolve),
+      reject: settling(reject),
+      acpSessionId: sessionId,
+      params: question,
+    });
+    notifyLater(deps.elicitationResolvers, requestId, () => deps.callbacks.onElicitation(requestId, parent, question));
+  });
+  return elicitationResultFromValue(question.schema, reply);
+}
+
+/** The answer under the form's first required field, else its first field. */
+export function elicitationResultFromValue(
+  schema: JsonRecord,
+  { value, cancelled }: ElicitationReply,
+): CreateElicitationResponse {
+  if (cancelled) return { action: 'cancel' };
+  const required: unknown = Array.isArray(schema.required) ? schema.required[0] : undefined;
+  const fields = isRecord(schema.properties) ? Object.keys(schema.properties) : [];
+  const key = typeof required === 'string' ? required : fields[0];
+  return { action: 'accept', content: key === undefined ? {} : { [key]: value ?? '' } };
+}
+
+// ---- Vendor requests
+
+export async function handleExtMethod(method: string, rawParams: unknown, deps: AcpClientDeps): Promise<unknown> {
+  const params = isRecord(rawParams) ? rawParams : {};
+  const { id, sessionId } = params;
+  if (typeof id !== 'string' || typeof sessionId !== 'string') {
+    log.error(`missing params for extMethod ${method}, call was dropped`);
+    return {};
+  }
+  if (deps.extMethodResolvers.has(id)) throw new Error(`Request ${id} is already waiting for its answer`);
+  return new Promise((resolve, reject) => {
+    deps.extMethodResolvers.set(id, { resolve, reject, acpSessionId: sessionId });
+    notifyLater(deps.extMethodResolvers, id, () =>
+      deps.callbacks.onExtMethod(parentOf(deps, sessionId), method, params),
+    );
+  });
+}
+
+/** Tells the consumer once the entry is in place, so that it may answer at once; when it throws, the request fails. */
+function notifyLater<T>(waiting: Map<string, WaitingRequest<T>>, id: string, notify: () => void): void {
+  queueMicrotask(() => {
+    try {
+      notify();
+    } catch (error) {
+      takeWaiting(waiting, id)?.reject(error instanceof Error ? error : new Error(errorMessage(error)));
+    }
+  });
+}

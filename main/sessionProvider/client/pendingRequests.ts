@@ -1,0 +1,114 @@
+// Requests of the harness that wait for the user or for a vendor feature, and the ways in which they end without one:
+// a subagent that stopped, a closed session, a lost connection.
+import type {
+  AcpRequestHandler,
+  CancelledPermissions,
+  ElicitationParams,
+  ElicitationReply,
+  SessionCallbacks,
+} from '../types';
+import type { StreamCallbackRouter } from './streamRouter';
+import type { SubagentRegistry } from './subagentRegistry';
+import type { SubagentRequestLifecycle } from './subagentReplay';
+
+/** A request of the harness that is held until somebody answers it. */
+export interface WaitingRequest<T> {
+  resolve(value: T): void;
+  reject(error: Error): void;
+  /** The session that asked; a subagent's own id. */
+  acpSessionId: string;
+  /** Its turn is over: it can still be answered, but no longer counts as work. */
+  stale?: boolean;
+}
+
+export interface WaitingElicitation extends WaitingRequest<ElicitationReply> {
+  /** As it was asked, so that it can be shown again. */
+  params: ElicitationParams;
+}
+
+/** What a provider keeps for its connection; it outlives the connection. */
+export interface AcpClientDeps {
+  requestHandlersBySession: Map<string, AcpRequestHandler>;
+  callbacks: SessionCallbacks;
+  streamRouter: StreamCallbackRouter;
+  subagents: SubagentRegistry;
+  subagentReplay: SubagentRequestLifecycle;
+  elicitationResolvers: Map<string, WaitingElicitation>;
+  extMethodResolvers: Map<string, WaitingRequest<unknown>>;
+}
+
+/** Removes an entry before it is settled, so that it is settled once. */
+export function takeWaiting<T>(waiting: Map<string, WaitingRequest<T>>, id: string): WaitingRequest<T> | undefined {
+  const entry = waiting.get(id);
+  waiting.delete(id);
+  return entry;
+}
+
+/** The top-level session: a subagent's parent, any other session itself. */
+export const parentOf = ({ subagents }: AcpClientDeps, sessionId: string): string =>
+  subagents.getParentSessionId(sessionId) ?? sessionId;
+
+/** Fails every waiting request, or those of one session; answers how many. Questions also leave the screen. */
+export function rejectWaiting(deps: AcpClientDeps, error: Error, acpSessionId?: string): number {
+  const { elicitationResolvers, extMethodResolvers, callbacks } = deps;
+  const isMeant = ([, entry]: [string, { acpSessionId: string }]) =>
+    acpSessionId === undefined || entry.acpSessionId === acpSessionId;
+  const questions = [...elicitationResolvers].filter(isMeant);
+  for (const [id, entry] of questions) {
+    takeWaiting(elicitationResolvers, id)?.reject(error);
+    callbacks.onElicitationCancelled(parentOf(deps, entry.acpSessionId), id, entry.params.subagentSessionId);
+  }
+  const calls = [...extMethodResolvers].filter(isMeant);
+  for (const [id] of calls) takeWaiting(extMethodResolvers, id)?.reject(error);
+  return questions.length + calls.length;
+}
+
+// ---- Cancelling what waits for the user
+
+/** Takes the prompts off the screen: where `session` shows them, and where the subagents do that they link to. */
+export function reportCancelledPermissions(
+  callbacks: SessionCallbacks,
+  { toolCallIds, childToolCallIds }: CancelledPermissions,
+  parent: string,
+  session = parent,
+): void {
+  if (toolCallIds.length === 0) return;
+  if (session === parent) callbacks.onPermissionRequestsCancelled?.(parent, toolCallIds);
+  else callbacks.onPermissionRequestsCancelled?.(parent, toolCallIds, session);
+  for (const [child, ids] of childToolCallIds) {
+    if (child !== session) callbacks.onPermissionRequestsCancelled?.(parent, ids, child);
+  }
+}
+
+function cancelChildElicitations(
+  { elicitationResolvers, callbacks }: AcpClientDeps,
+  parent: string,
+  child: string,
+): void {
+  for (const [requestId, entry] of [...elicitationResolvers]) {
+    if (entry.acpSessionId !== child) continue;
+    takeWaiting(elicitationResolvers, requestId)?.resolve({ cancelled: true });
+    callbacks.onElicitationCancelled(parent, requestId, child);
+  }
+}
+
+/** `session` is the parent itself or one of its subagents. */
+export function cancelSessionRequests(deps: AcpClientDeps, parent: string, session: string): void {
+  const cancelled = deps.requestHandlersBySession.get(parent)?.cancelPermissionRequests(session);
+  if (cancelled) reportCancelledPermissions(deps.callbacks, cancelled, parent, session);
+  if (session !== parent) cancelChildElicitations(deps, parent, session);
+}
+
+/** The parent's own questions stay: whoever closes the session fails them. */
+export function cancelSessionTreeRequests(deps: AcpClientDeps, parent: string): void {
+  for (const session of [parent, ...deps.subagents.childSessionIds(parent)])
+    cancelSessionRequests(deps, parent, session);
+}
+
+export function cancelAllSessionTreeRequests(deps: AcpClientDeps): void {
+  const { subagents, requestHandlersBySession, elicitationResolvers } = deps;
+  const asking = [...elicitationResolvers.values()].map(({ acpSessionId }) => parentOf(deps, acpSessionId));
+  for (const parent of new Set([...requestHandlersBySession.keys(), ...subagents.parentSessionIds, ...asking])) {
+    cancelSessionTreeRequests(deps, parent);
+  }
+}

@@ -1,0 +1,96 @@
+// One prompt from its sending to its end. The end is told exactly once, through the prompt's own callbacks; failures
+// never throw.
+import type { ContentBlock, PromptRequest, PromptResponse } from '@agentclientprotocol/sdk';
+import { createLogger } from '@/main/core/logging';
+import { extractPromptErrorDiagnostics, extractTurnErrorData, isAuthRequiredError } from '../turnErrors';
+import type { StreamCallbacks } from '../types';
+import type { StreamCallbackRouter } from './streamRouter';
+import { TurnCompleteTracker } from './turnCompleteTracker';
+
+const log = createLogger('acp');
+
+/** A prompt without any of these gets no tracker: its turn ends with the answer. */
+export const STREAMING_CALLBACK_KEYS = ['onToken', 'onThinkToken', 'onToolCall', 'onToolCallUpdate', 'onPlan'] as const;
+
+export interface SendFlowDeps {
+  streamRouter: StreamCallbackRouter;
+  trackersBySession: Map<string, TurnCompleteTracker>;
+}
+
+export interface SendFlowParams {
+  sessionId: string;
+  contentBlocks: ContentBlock[];
+  callbacks: StreamCallbacks;
+}
+
+export async function runSendMessageFlow(
+  { streamRouter, trackersBySession }: SendFlowDeps,
+  connection: { prompt(params: PromptRequest): Promise<PromptResponse> },
+  { sessionId, contentBlocks, callbacks }: SendFlowParams,
+): Promise<void> {
+  const startedAt = Date.now();
+  const elapsed = () => Date.now() - startedAt;
+  log.info(`sendMessage start (${countChars(contentBlocks)} chars, ${contentBlocks.length} blocks)`);
+
+  const tracker = STREAMING_CALLBACK_KEYS.some((key) => callbacks[key]) ? new TurnCompleteTracker() : undefined;
+  streamRouter.promotePromptBag(sessionId, tracker ? tracker.wrap(callbacks) : callbacks);
+  if (tracker) trackersBySession.set(sessionId, tracker);
+  const forgetTracker = () => {
+    // A later prompt may have put its own tracker here.
+    if (tracker && trackersBySession.get(sessionId) === tracker) trackersBySession.delete(sessionId);
+  };
+
+  try {
+    const { stopReason } = await connection.prompt({ sessionId, prompt: contentBlocks });
+
+    if (stopReason === 'cancelled' || stopReason === 'refusal') {
+      tracker?.dispose();
+      log.info(`sendMessage done (${elapsed()}ms, stopReason=${stopReason})`);
+      forgetTracker();
+      if (stopReason === 'refusal') callbacks.onError?.('Agent refused the request');
+      callbacks.onDone?.(stopReason);
+      return;
+    }
+
+    let grace = '';
+    if (tracker) {
+      const answeredAt = Date.now();
+      tracker.markResponseReceived();
+      await tracker.waitForCompletion();
+      grace = `, grace=${Date.now() - answeredAt}ms`;
+    }
+    log.info(`sendMessage done (${elapsed()}ms, stopReason=${stopReason}${grace})`);
+    forgetTracker();
+
+    if (tracker && !tracker.wasDisposed && !streamRouter.hasActiveRouting(sessionId)) {
+      callbacks.onError?.('Connection lost');
+      return;
+    }
+    if (!tracker?.wasDisposed) streamRouter.completePromptBag(sessionId);
+    callbacks.onDone?.(stopReason);
+  } catch (error) {
+    tracker?.dispose();
+    const durationMs = elapsed();
+    const diagnostics = extractPromptErrorDiagnostics(error);
+    log.error({ acpSessionId: sessionId, durationMs, ...diagnostics }, `sendMessage error (${durationMs}ms)`);
+    forgetTracker();
+    reportFailure(callbacks, error);
+  }
+}
+
+function reportFailure(callbacks: StreamCallbacks, error: unknown): void {
+  const turnError = extractTurnErrorData(error);
+  if (isAuthRequiredError(error)) {
+    callbacks.onAuthRequired?.(turnError.text);
+    callbacks.onError?.('Authentication required', turnError.text);
+  } else {
+    callbacks.onError?.(turnError.text, turnError.detail, turnError);
+  }
+}
+
+function countChars(blocks: ContentBlock[]): number {
+  return blocks.reduce((sum, block) => {
+    if (block.type === 'text') return sum + block.text.length;
+    return block.type === 'image' ? sum + block.data.length : sum;
+  }, 0);
+}

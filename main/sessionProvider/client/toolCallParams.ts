@@ -1,0 +1,56 @@
+// Turns a tool call, or an update of one, from the harness's form into the one that the application knows.
+import { type BackgroundWaitCommand, readSubagentSessionLink } from '@/shared/acp/content';
+import { extractToolCallParts } from '@/shared/tools/toolContent';
+import { toolNameOf } from '@/shared/tools/toolNames';
+import type { ToolCallLocation } from '@/shared/types/transcript';
+import { isRecord } from '@/shared/utils/unknownValues';
+import type { JsonRecord, ToolCallParams } from '../types';
+
+export function toolCallParams(call: JsonRecord): ToolCallParams {
+  return {
+    name: toolNameOf(call),
+    args: isRecord(call.rawInput) ? call.rawInput : {},
+    ...sharedParams(call),
+  };
+}
+
+/** An update names only what changed: absent fields stay absent. A new title alone is no new name. */
+export function toolCallUpdateParams(update: JsonRecord): ToolCallParams {
+  const name = update.name === null ? 'other' : toolNameOf(update);
+  return {
+    ...(name !== 'other' && { name }),
+    ...(isRecord(update.rawInput) && { args: update.rawInput }),
+    ...sharedParams(update),
+    ...(update.rawOutput !== undefined && { rawOutput: update.rawOutput }),
+  };
+}
+
+function sharedParams(call: JsonRecord): ToolCallParams {
+  const meta = isRecord(call._meta) ? call._meta : {};
+  const { text, diffs } = extractToolCallParts(call.content);
+  const subagentSessionId = readSubagentSessionLink(call.content);
+  const backgroundWaitCommands = readBackgroundWaitCommands(meta.bashControlWait);
+  return {
+    ...(Array.isArray(call.locations) && { locations: call.locations as ToolCallLocation[] }),
+    ...(text !== undefined && { content: text }),
+    ...(typeof call.status === 'string' && { status: call.status }),
+    ...(diffs.length > 0 && { diffs }),
+    ...(subagentSessionId && { subagentSessionId }),
+    ...(typeof meta.generatedChars === 'number' && { generatedChars: meta.generatedChars }),
+    ...(backgroundWaitCommands && { backgroundWaitCommands }),
+    ...(wasHandedOff(call.rawOutput) && { handoff: true }),
+  };
+}
+
+function readBackgroundWaitCommands(wait: unknown): BackgroundWaitCommand[] | undefined {
+  if (!isRecord(wait) || !Array.isArray(wait.commands)) return undefined;
+  const commands = wait.commands
+    .filter(isRecord)
+    .flatMap(({ command, startedAt }) =>
+      typeof command === 'string' ? [{ command, ...(typeof startedAt === 'string' && { startedAt }) }] : [],
+    );
+  return commands.length > 0 ? commands : undefined;
+}
+
+const wasHandedOff = (rawOutput: unknown): boolean =>
+  isRecord(rawOutput) && isRecord(rawOutput.details) && rawOutput.details.handoff === true;

@@ -1,0 +1,86 @@
+// Decides when a turn is over. The answer to a prompt doesn't end it: updates may still follow, so the turn ends once
+// the answer is there and the stream has been quiet for a while.
+import type { StreamCallbacks } from '../types';
+
+/** Quiet time after the last update. */
+export const IDLE_MS = 500;
+/** Quiet time after an answer before which nothing was streamed. */
+export const GRACE_MS = 500;
+
+export class TurnCompleteTracker {
+  private responseReceived = false;
+  private updatesSettled = false;
+  private lastUpdateAt: number | undefined;
+  private disposed = false;
+  private idleTimer: NodeJS.Timeout | undefined;
+  private graceTimer: NodeJS.Timeout | undefined;
+  private completionWaiter: (() => void) | undefined;
+
+  /** The same callbacks, where every part of the agent's work also keeps the turn alive. */
+  wrap(callbacks: StreamCallbacks): StreamCallbacks {
+    const active =
+      <Args extends unknown[]>(member: ((...args: Args) => void) | undefined) =>
+      (...args: Args): void => {
+        this.markUpdatesActive();
+        member?.apply(callbacks, args);
+      };
+    return {
+      ...callbacks,
+      onToken: active(callbacks.onToken),
+      onThinkToken: active(callbacks.onThinkToken),
+      onArtifact: active(callbacks.onArtifact),
+      onToolCall: active(callbacks.onToolCall),
+      onToolCallUpdate: active(callbacks.onToolCallUpdate),
+      onPlan: active(callbacks.onPlan),
+    };
+  }
+
+  markResponseReceived(): void {
+    if (this.disposed) return;
+    this.responseReceived = true;
+    if (this.lastUpdateAt === undefined) this.graceTimer = setTimeout(this.settle, GRACE_MS);
+    this.maybeResolve();
+  }
+
+  markUpdatesActive(): void {
+    if (this.disposed) return;
+    this.lastUpdateAt = Date.now();
+    this.updatesSettled = false;
+    clearTimeout(this.graceTimer);
+    // Called for every token: restarting a timer costs far less than making one.
+    if (this.idleTimer) this.idleTimer.refresh();
+    else this.idleTimer = setTimeout(this.settle, IDLE_MS);
+  }
+
+  waitForCompletion(): Promise<void> {
+    if (this.disposed || (this.responseReceived && this.updatesSettled)) return Promise.resolve();
+    return new Promise((resolve) => {
+      this.completionWaiter = resolve;
+    });
+  }
+
+  /** Gives the turn up; whoever waits for its end goes on at once. */
+  dispose(): void {
+    if (this.disposed) return;
+    this.disposed = true;
+    clearTimeout(this.idleTimer);
+    clearTimeout(this.graceTimer);
+    this.maybeResolve();
+  }
+
+  get wasDisposed(): boolean {
+    return this.disposed;
+  }
+
+  maybeResolve(): void {
+    if (!this.disposed && !(this.responseReceived && this.updatesSettled)) return;
+    const release = this.completionWaiter;
+    this.completionWaiter = undefined;
+    release?.();
+  }
+
+  private readonly settle = (): void => {
+    this.updatesSettled = true;
+    this.maybeResolve();
+  };
+}

@@ -1,0 +1,482 @@
+// The one way by which the rest of the main process reaches the harness: starting and stopping its process, binding
+// sessions, prompts, and the harness's own operations. A session has two ids, the application's ("session id") and
+// the harness's ("ACP session id"); where an operation takes either, its parameter is called `id`.
+import { homedir } from 'node:os';
+import type { AgentCapabilities, ContentBlock } from '@agentclientprotocol/sdk';
+import { createLogger } from '@/main/core/logging';
+import { isModelThinkingSupported, isSetSessionTitleSupported } from '@/shared/acp/capabilities';
+import type {
+  AuthStatusInfo,
+  CompactAbortResult,
+  CompactResult,
+  ImportApplyResult,
+  ImportDiscovery,
+  ImportSelection,
+  PathTrustDecision,
+  PathTrustInfo,
+  SteerResult,
+  SubmitFeedbackResult,
+} from '@/shared/acp/results';
+import { EXT_SET_SESSION_TITLE_METHOD, type FeedbackParams } from '@/shared/acp/vendor';
+import type { FileAttachment } from '@/shared/types/attachment';
+import type { ModelInfo } from '@/shared/types/capabilities';
+import { HARNESS_STOPPED } from '../client/acpStreams';
+import { nextTurnSeq } from '../turnSequence';
+import type {
+  AcpRequestHandler,
+  ConfigOptionChange,
+  ElicitationReply,
+  LocalSessionProvider,
+  PendingElicitation,
+  SessionCallbacks,
+  SessionProvider,
+  SessionState,
+  StreamCallbacks,
+} from '../types';
+import { DiscoverySessions } from './discoverySessions';
+import type {
+  AcpHandlerOptions,
+  ApprovalPrompt,
+  ConfigReader,
+  HandlerHost,
+  PendingApprovals,
+  SessionStart,
+  SessionStartDecision,
+  SessionStartRequest,
+  SessionStartResult,
+  SessionStreamFactory,
+  StartGuard,
+  SteerEvent,
+} from './handlerTypes';
+import { LocalHarness } from './localHarness';
+import { PermissionRequests } from './permissionRequests';
+import { createRequestHandler } from './requestHandler';
+import { busyBreakdown, RestartGate, type RestartOutcome } from './restartGate';
+import { SessionBindings } from './sessionBindings';
+import { type SessionClosedListener, SessionEndings } from './sessionEndings';
+import { SessionOptions } from './sessionOptions';
+import { type ProviderCapabilities, resolveProviderCapabilities } from './sessionState';
+import { Steering } from './steering';
+import type { TerminalManager } from './terminalManager';
+
+const log = createLogger('acpHandler.lifecycle');
+
+export class AcpHandler {
+  private readonly harness: LocalHarness;
+  private readonly bindings: SessionBindings;
+  private readonly sessionStart: SessionStart;
+  private readonly sessionOptions: SessionOptions;
+  private readonly endings: SessionEndings;
+  private readonly discovery: DiscoverySessions;
+  private readonly gate: RestartGate;
+  private readonly permissions = new PermissionRequests();
+  private readonly steering = new Steering();
+  private sessionStreamFactory: SessionStreamFactory | null = null;
+
+  constructor(
+    configManager: ConfigReader,
+    private readonly terminalManager: TerminalManager,
+    private readonly host: HandlerHost,
+    private readonly options: AcpHandlerOptions,
+  ) {
+    const { registry, onDiscoveryInvalidated, onRestarted, onRestartFailed } = options;
+    const { permissions } = this;
+    const getProvider = () => harness.getProvider();
+    const getCallbacks = () => harness.callbacks;
+    const onConfigOptionUpdate: SessionCallbacks['onConfigOptionUpdate'] = (...args) =>
+      getCallbacks()?.onConfigOptionUpdate(...args);
+
+    const bindings = new SessionBindings(registry, getProvider);
+    const sessionOptions = new SessionOptions(bindings, onConfigOptionUpdate);
+    const endings = new SessionEndings({
+      ...options,
+      bindings,
+      permissions,
+      sessionOptions,
+      getProvider,
+      getCallbacks,
+    });
+    const harness: LocalHarness = new LocalHarness({
+      ...options,
+      configManager,
+      host,
+      terminalManager,
+      permissions,
+      endings,
+    });
+    this.bindings = bindings;
+    this.sessionOptions = sessionOptions;
+    this.endings = endings;
+    this.harness = harness;
+    this.discovery = new DiscoverySessions({ registry, harness, onDiscoveryInvalidated });
+    this.gate = new RestartGate({
+      busyContext: () => ({
+        pendingPermissions: permissions.size,
+        inFlightSessions: registry.inFlightCount(),
+        harness: harness.current,
+      }),
+      dispose: () => harness.dispose(),
+      onStopped: () => {
+        registry.clearDiscovery();
+        onDiscoveryInvalidated?.();
+      },
+      trackedCount: () => registry.trackedCount(),
+      onRestarted,
+      onRestartFailed,
+    });
+    this.sessionStart = options.createSessionStart({
+      getOrCreateProvider: () => harness.getOrCreateProvider(),
+      beginStart: () => this.beginStart(),
+      onConfigOptionUpdate,
+      localTracked: (acpSessionId) => registry.getTracked(acpSessionId),
+      remoteTracked: (acpSessionId) => bindings.remoteTracked(acpSessionId),
+      localBinding: (sessionId) => registry.findTracked((state) => state.id === sessionId),
+    });
+  }
+
+  // ---- Set-up
+
+  /** Comes before every operation that needs a harness. Other callbacks later stop the harnesses that use the old ones. */
+  initialize(callbacks: SessionCallbacks): void {
+    this.harness.initialize(callbacks);
+  }
+
+  /** What a session streams between the user's prompts goes to the callbacks that the factory builds. */
+  setSessionStreamFactory(factory: SessionStreamFactory): void {
+    this.sessionStreamFactory = factory;
+  }
+
+  onSessionClosed(listener: SessionClosedListener): void {
+    this.endings.onSessionClosed(listener);
+  }
+
+  onSteerSubmitted(listener: (event: SteerEvent) => void): void {
+    this.steering.onSubmitted(listener);
+  }
+
+  onSteerInjected(listener: (event: SteerEvent) => void): void {
+    this.steering.onInjected(listener);
+  }
+
+  // ---- The harness of this machine
+
+  /** Never creates one: null before the first need. */
+  getProvider(): LocalSessionProvider | null {
+    return this.harness.getProvider();
+  }
+
+  /** For operations that may be the first to need the harness. */
+  private async onProvider<T>(step: (provider: LocalSessionProvider) => Promise<T>): Promise<T> {
+    return step(this.harness.getOrCreateProvider());
+  }
+
+  ensureInitialized(): Promise<void> {
+    return this.onProvider((provider) => provider.ensureInitialized());
+  }
+
+  /** The harness has started and answered. */
+  isReady(): boolean {
+    return this.getProvider()?.isReady() ?? false;
+  }
+
+  getAgentCapabilities(): AgentCapabilities | null {
+    return this.getProvider()?.agentCapabilities ?? null;
+  }
+
+  agentSupportsImages(): boolean {
+    return this.getAgentCapabilities()?.promptCapabilities?.image === true;
+  }
+
+  getAgentVersion(): string | undefined {
+    return this.getProvider()?.agentInfo?.version;
+  }
+
+  /** The models of the home folder's discovery session, of any other, or of any bound session. */
+  getModels(): ModelInfo[] {
+    const { registry } = this.options;
+    const hasModels = (state: SessionState) => state.availableModels.length > 0;
+    const home = registry.getDiscovery(homedir());
+    const source =
+      home && hasModels(home) ? home : (registry.findDiscovery(hasModels) ?? registry.findTracked(hasModels));
+    return source?.availableModels ?? [];
+  }
+
+  // ---- Binding a session
+
+  /** Takes either id. */
+  getSessionState(id: string): SessionState | null {
+    return this.bindings.getSessionState(id);
+  }
+
+  /** The same, but never a session that runs in a remote workspace. */
+  getLocalSessionState(id: string): SessionState | null {
+    return this.bindings.getLocalSessionState(id);
+  }
+
+  /** Where the session would run. */
+  resolveSessionStartDecision(request: SessionStartRequest): Promise<SessionStartDecision> {
+    return this.sessionStart.resolve(request);
+  }
+
+  /** Binds the session to the harness: as it is bound already, by loading its conversation, or with a new one. */
+  async ensureSession(request: SessionStartRequest): Promise<SessionStartResult> {
+    const result = await this.sessionStart.start(request);
+    if (result.kind === 'local' && !result.state && this.harness.wasLost) throw new Error(HARNESS_STOPPED);
+    if (result.kind === 'local' && result.state) {
+      const provider = this.getProvider();
+      if (provider) this.attachSessionStream(result.state, provider);
+    }
+    if (result.kind === 'remote-attached') this.registerRemoteAttachment(result.state, result.provider);
+    return result;
+  }
+
+  private beginStart(): StartGuard {
+    const { generation } = this.harness;
+    this.gate.begin('starting');
+    return { isStale: () => generation !== this.harness.generation, release: () => this.gate.end('starting') };
+  }
+
+  private attachSessionStream({ id, acpSessionId }: SessionState, provider: SessionProvider): void {
+    if (id === null || !this.sessionStreamFactory) return;
+    provider.attachSessionStream(acpSessionId, this.sessionStreamFactory(id, acpSessionId));
+  }
+
+  private registerRemoteAttachment(state: SessionState, provider: SessionProvider): void {
+    this.bindings.setRemote(state, provider);
+    this.attachSessionStream(state, provider);
+    const thinkingSupported = isModelThinkingSupported(provider.agentCapabilities);
+    this.harness.callbacks?.onConfigOptionUpdate(state.acpSessionId, state.configOptions, thinkingSupported);
+  }
+
+  // ---- Prompts
+
+  /** Completes when the turn has ended; failures of the turn itself are told to the callbacks. */
+  async sendMessage(
+    acpSessionId: string,
+    contentBlocks: ContentBlock[],
+    callbacks: StreamCallbacks,
+    requestHandler: AcpRequestHandler,
+  ): Promise<void> {
+    const provider = this.bindings.requireProvider('[acpHandler] sendMessage', acpSessionId);
+    provider.setRequestHandler(acpSessionId, requestHandler);
+    try {
+      await provider.sendMessage(acpSessionId, contentBlocks, callbacks);
+    } finally {
+      provider.setRequestHandler(acpSessionId, null);
+    }
+  }
+
+  /** One for each turn. The user's answers go through `pendingApprovals`, under the prompt's approval id. */
+  createRequestHandler(
+    pendingApprovals: PendingApprovals,
+    onRequestApproval: (prompt: ApprovalPrompt) => void,
+  ): AcpRequestHandler {
+    return createRequestHandler({
+      permissions: this.permissions,
+      getSessionId: (acpSessionId) => this.bindings.requestingSessionId(acpSessionId),
+      getSessionCwd: (acpSessionId) => this.bindings.getSessionCwd(acpSessionId),
+      host: this.host,
+      terminalManager: this.terminalManager,
+      pendingApprovals,
+      onRequestApproval,
+    });
+  }
+
+  setRequestHandler(acpSessionId: string, handler: AcpRequestHandler | null): void {
+    this.bindings.sessionProvider(acpSessionId)?.setRequestHandler(acpSessionId, handler);
+  }
+
+  /** The questions that wait for the user in a session, to be shown again. */
+  getPendingElicitations(sessionId: string): PendingElicitation[] {
+    const acpSessionId = this.bindings.resolveAcpSessionId(sessionId);
+    if (acpSessionId === undefined) return [];
+    return this.bindings.sessionProvider(acpSessionId)?.getPendingElicitations(acpSessionId) ?? [];
+  }
+
+  /** Answers a question of the harness; null when it waits no more, or its session is bound no more. */
+  resolveElicitation(requestId: string, reply: ElicitationReply): string | null {
+    for (const provider of this.bindings.allProviders) {
+      const acpSessionId = provider.resolveElicitation(requestId, reply);
+      if (acpSessionId !== null) return this.bindings.requestingSessionId(acpSessionId);
+    }
+    return null;
+  }
+
+  ingestTodoToolCall(acpSessionId: string, toolName: string, rawOutput: unknown): void {
+    this.bindings.sessionProvider(acpSessionId)?.ingestTodoToolCall(acpSessionId, toolName, rawOutput);
+  }
+
+  async submitFeedback(
+    acpSessionId: string,
+    sentiment: FeedbackParams['sentiment'],
+    reason?: string,
+  ): Promise<SubmitFeedbackResult> {
+    return this.bindings
+      .requireProvider('submitFeedback', acpSessionId)
+      .submitFeedback(acpSessionId, sentiment, reason);
+  }
+
+  // ---- A session's options
+
+  /** False when the session already has the model, or the change did not reach the harness. */
+  setModel(acpSessionId: string, modelId: string): Promise<boolean> {
+    return this.sessionOptions.setModel(acpSessionId, modelId);
+  }
+
+  setSessionConfigOption(acpSessionId: string, option: ConfigOptionChange): Promise<boolean> {
+    return this.sessionOptions.set(acpSessionId, option);
+  }
+
+  /** True when the session's options were brought up to date. */
+  readModelThinking(acpSessionId: string): Promise<boolean> {
+    return this.sessionOptions.readThinking(acpSessionId);
+  }
+
+  /** False when the level was not applied, or a newer request has overtaken this one. */
+  setModelThinking(acpSessionId: string, modelId: string, value: string): Promise<boolean> {
+    return this.sessionOptions.setThinking(acpSessionId, modelId, value);
+  }
+
+  // ---- Steering, compaction, titles
+
+  /** Hands guidance to the running turn; it was taken up when the answer's status is "injected". Takes either id. */
+  async steer(id: string, steerPrompt: string, attachments: FileAttachment[] = []): Promise<SteerResult> {
+    const { acpSessionId, provider } = this.bindings.requireSession('steer', id, 'steer');
+    const event = { sessionId: id, steerPrompt, attachments, issuedAt: nextTurnSeq() };
+    return this.steering.steer(provider, acpSessionId, event);
+  }
+
+  /** Waits, within the time, until the harness has answered the steers that are in flight now. */
+  awaitSteersSettled(sessionId: string, timeoutMs: number): Promise<void> {
+    return this.steering.awaitSettled(sessionId, timeoutMs);
+  }
+
+  /** Takes either id. */
+  async compactSession(id: string, instructions?: string): Promise<CompactResult> {
+    const { acpSessionId, provider } = this.bindings.requireSession('compactSession', id, 'compact');
+    return this.gate.track('inFlightCompacts', () => provider.compact(acpSessionId, instructions));
+  }
+
+  /** Takes either id. */
+  async abortCompaction(id: string): Promise<CompactAbortResult> {
+    const { acpSessionId, provider } = this.bindings.requireSession('abortCompaction', id, 'abort');
+    return this.gate.track('inFlightCompacts', () => provider.abortCompaction(acpSessionId));
+  }
+
+  /** Gives the conversation its title in the harness's own log. Takes either id. */
+  async setSessionTitle(id: string, title: string): Promise<void> {
+    const { acpSessionId, provider } = this.bindings.requireSession('setSessionTitle', id, 'rename');
+    if (!this.bindings.remoteProvider(acpSessionId) && !isSetSessionTitleSupported(provider.agentCapabilities)) {
+      throw new Error(`setSessionTitle: agent does not advertise ${EXT_SET_SESSION_TITLE_METHOD} (sessionId=${id})`);
+    }
+    await this.gate.track('inFlightRenames', () => provider.setSessionTitle(acpSessionId, title));
+  }
+
+  // ---- Ending a session's work
+
+  /** Ends the running turn; the session stays bound. */
+  cancelTurn(acpSessionId: string): Promise<void> {
+    return this.endings.cancelTurn(acpSessionId);
+  }
+
+  /** Ends the running turn and forgets the binding; the conversation stays open in the harness. Takes either id. */
+  cancelSession(id: string): Promise<void> {
+    return this.endings.cancelSession(id);
+  }
+
+  /** Closes the conversation in the harness and forgets the binding; it can be loaded again later. */
+  closeSession(sessionId: string, acpSessionId?: string): Promise<void> {
+    return this.endings.closeSession(sessionId, acpSessionId);
+  }
+
+  // ---- What the harness offers in a folder
+
+  ensureDiscoverySession(cwd: string): Promise<SessionState | null> {
+    return this.discovery.ensure(cwd);
+  }
+
+  disposeDiscoverySession(cwd: string): void {
+    this.discovery.dispose(cwd);
+  }
+
+  getProviderCapabilities(cwd: string): Promise<ProviderCapabilities> {
+    return resolveProviderCapabilities((folder) => this.discovery.ensure(folder), cwd);
+  }
+
+  // ---- Operations of the harness that concern no session
+
+  /** Never fails: "unknown" when the harness cannot be asked. */
+  getAuthStatus(): Promise<AuthStatusInfo> {
+    return this.onProvider((provider) => provider.getAuthStatus());
+  }
+
+  setOnboardingFlag(seenAt: string): Promise<void> {
+    return this.onProvider((provider) => provider.setOnboardingFlag(seenAt));
+  }
+
+  getPathTrust(path: string): Promise<PathTrustInfo> {
+    return this.onProvider((provider) => provider.getPathTrust(path));
+  }
+
+  setPathTrust(path: string, decision: PathTrustDecision): Promise<PathTrustInfo> {
+    return this.onProvider((provider) => provider.setPathTrust(path, decision));
+  }
+
+  importDiscover(): Promise<ImportDiscovery> {
+    return this.onProvider((provider) => this.gate.track('inFlightImports', () => provider.importDiscover()));
+  }
+
+  importApply(selection: ImportSelection): Promise<ImportApplyResult> {
+    return this.onProvider((provider) => this.gate.track('inFlightImports', () => provider.importApply(selection)));
+  }
+
+  // ---- Restarts and the end
+
+  /** Restarts the harness unless something is in flight; the next operation starts the new one. */
+  restart(options?: { force?: boolean }): Promise<RestartOutcome> {
+    return this.gate.restart(options);
+  }
+
+  getRestartGeneration(): number {
+    return this.gate.getRestartGeneration();
+  }
+
+  /** Lets the restart that was answered "busy" happen when everything has ended. */
+  setPendingRestart(): void {
+    this.gate.setPendingRestart();
+  }
+
+  maybeFirePendingRestart(): Promise<void> {
+    return this.gate.maybeFirePendingRestart();
+  }
+
+  resetRestartFailures(): void {
+    this.gate.resetRestartFailures();
+  }
+
+  isBusy(): boolean {
+    return this.gate.isBusy();
+  }
+
+  busyBreakdown(): string[] {
+    return busyBreakdown(this.gate.busyContext());
+  }
+
+  /** Counts a run that an agent started by itself, until `endAdoptedSessionRun`. */
+  beginAdoptedSessionRun(): void {
+    this.gate.begin('adoptedRuns');
+  }
+
+  async endAdoptedSessionRun(): Promise<void> {
+    if (this.gate.count('adoptedRuns') <= 0) {
+      log.warn('endAdoptedSessionRun: count already zero — begin/end imbalance');
+    }
+    this.gate.end('adoptedRuns');
+    await this.gate.maybeFirePendingRestart();
+  }
+
+  /** Stops the harness and forgets every binding; what is needed afterwards starts anew. */
+  dispose(): Promise<void> {
+    return this.harness.dispose();
+  }
+}

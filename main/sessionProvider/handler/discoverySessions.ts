@@ -1,0 +1,90 @@
+// One plain session of the harness for each folder, never prompted: from it the application learns the models,
+// permission modes and commands that the harness offers there before any conversation exists.
+import { createLogger } from '@/main/core/logging';
+import type { LocalSessionProvider, SessionState } from '../types';
+import type { LocalHarness } from './localHarness';
+import type { SessionRegistry } from './sessionRegistry';
+import { createOrLoadSession } from './sessionState';
+
+const log = createLogger('acpHandler');
+
+export interface DiscoverySessionsDeps {
+  registry: SessionRegistry;
+  harness: Pick<LocalHarness, 'getOrCreateProvider' | 'getProvider' | 'generation'>;
+  onDiscoveryInvalidated?(cwd?: string): void;
+}
+
+export class DiscoverySessions {
+  constructor(private readonly deps: DiscoverySessionsDeps) {}
+
+  /** The folder's session, created on first need; null when its harness was stopped or its user changed meanwhile. */
+  async ensure(cwd: string): Promise<SessionState | null> {
+    const { registry } = this.deps;
+    const known = registry.getDiscovery(cwd);
+    if (known) return known;
+    const inFlight = registry.getDiscoveryPromise(cwd);
+    if (inFlight) return inFlight;
+    // Only now: it stops a harness whose configuration has changed, and a running turn with it.
+    const provider = this.deps.harness.getOrCreateProvider();
+    const isCurrent = () => registry.getDiscoveryPromise(cwd) === creation;
+    const creation: Promise<SessionState | null> = this.create(provider, cwd, isCurrent);
+    registry.setDiscoveryPromise(cwd, creation);
+    return creation;
+  }
+
+  /** Drops the folder's session, for a folder that the application no longer works in. */
+  dispose(cwd: string): void {
+    const { registry, onDiscoveryInvalidated } = this.deps;
+    const known = registry.getDiscovery(cwd);
+    if (known) {
+      log.info({ acpSessionId: known.acpSessionId }, `discovery session disposed (cwd ${cwd})`);
+      this.closeAgainstHarnessQuietly(known.acpSessionId);
+    }
+    registry.deleteDiscovery(cwd);
+    registry.deleteDiscoveryPromise(cwd);
+    onDiscoveryInvalidated?.(cwd);
+  }
+
+  private closeAgainstHarnessQuietly(acpSessionId: string): void {
+    this.deps.harness
+      .getProvider()
+      ?.closeSession(acpSessionId)
+      .catch((error: unknown) => {
+        log.warn({ acpSessionId }, 'failed to close stale discovery session after auth transition', error);
+      });
+  }
+
+  private async create(
+    provider: LocalSessionProvider,
+    cwd: string,
+    isCurrent: () => boolean,
+  ): Promise<SessionState | null> {
+    const { registry, harness } = this.deps;
+    const { generation } = harness;
+    const startedAt = performance.now();
+    let state: SessionState;
+    try {
+      state = await createOrLoadSession(provider, { cwd });
+    } catch (error) {
+      if (isCurrent()) registry.deleteDiscoveryPromise(cwd);
+      throw error;
+    }
+    const { acpSessionId } = state;
+    if (generation !== harness.generation) {
+      log.info(`discovery session created after disposal (gen ${generation} != ${harness.generation}) — discarding`);
+      return null;
+    }
+    if (!isCurrent()) {
+      this.closeAgainstHarnessQuietly(acpSessionId);
+      log.info({ acpSessionId }, 'discarding discovery session resolved after auth transition');
+      return null;
+    }
+    registry.setDiscovery(cwd, state);
+    registry.deleteDiscoveryPromise(cwd);
+    log.info(
+      { acpSessionId },
+      `discovery session ready in ${Math.round(performance.now() - startedAt)}ms (cwd ${cwd})`,
+    );
+    return state;
+  }
+}

@@ -1,0 +1,150 @@
+// The one harness of this machine. It belongs to a configuration (executable and environment): when that changes, or
+// the harness is stopped or lost, the sessions that it had open are forgotten, and the next need starts a new one.
+import { createLogger } from '@/main/core/logging';
+import { isAppQuitting } from '@/main/core/quitting';
+import type { DesktopConfig } from '@/shared/types/config';
+import { AcpSessionProvider } from '../client/acpSessionProvider';
+import { settledWithin } from '../settledWithin';
+import type { LocalSessionProvider, SessionCallbacks } from '../types';
+import type { AcpHandlerOptions, ConfigReader, HandlerHost } from './handlerTypes';
+import type { PermissionRequests } from './permissionRequests';
+import type { SessionEndings } from './sessionEndings';
+import { applyConfigOptionUpdate } from './sessionState';
+import type { TerminalManager } from './terminalManager';
+
+const log = createLogger('acpHandler.lifecycle');
+
+/** Bound of each cancel and of the stopped process while everything is torn down. */
+export const DISPOSE_TIMEOUT_MS = 15_000;
+
+export interface LocalHarnessDeps extends AcpHandlerOptions {
+  configManager: ConfigReader;
+  host: HandlerHost;
+  terminalManager: TerminalManager;
+  permissions: PermissionRequests;
+  endings: SessionEndings;
+}
+
+export class LocalHarness {
+  /** Null before the first need, and after each stop. */
+  current: { configKey: string; provider: LocalSessionProvider } | null = null;
+  /** Who hears what the harness reports; null until `initialize`. */
+  callbacks: SessionCallbacks | null = null;
+  /** Grows whenever the harness is stopped or lost, so that what began before can tell. */
+  generation = 0;
+  /** How the last generation ended: the harness went away by itself, and was not stopped. */
+  wasLost = false;
+  /** Stopped harnesses that are not gone yet; the shutdown waits for them too. */
+  private readonly teardowns = new Set<Promise<void>>();
+
+  constructor(private readonly deps: LocalHarnessDeps) {}
+
+  initialize(callbacks: SessionCallbacks): void {
+    if (this.callbacks && this.callbacks !== callbacks) this.disposeInBackground();
+    this.callbacks = callbacks;
+  }
+
+  /** Never creates one. */
+  getProvider(): LocalSessionProvider | null {
+    return this.current?.provider ?? null;
+  }
+
+  /** The provider of the current configuration. Creating one starts no process; its first use does. */
+  getOrCreateProvider(): LocalSessionProvider {
+    if (!this.callbacks) throw new Error('You must configure session callbacks by calling initialize first');
+    // What the page still asks for must not start a process that outlives the application.
+    if (isAppQuitting()) throw new Error('The application is closing');
+    const { configManager } = this.deps;
+    const config = configManager.getConfig();
+    // Attempts to start nothing would take the screen that says so off the window for as long as they last.
+    if (!this.current && configManager.isHarnessMissing) throw new Error('The Vexel CLI was not found');
+    const configKey = JSON.stringify({ exec: config.vexel.executablePath, env: config.vexel.env ?? {} });
+    if (this.current && this.current.configKey !== configKey) this.disposeInBackground();
+    this.current ??= { configKey, provider: this.createProvider(config, this.callbacks) };
+    return this.current.provider;
+  }
+
+  private createProvider(config: DesktopConfig, sessionCallbacks: SessionCallbacks): LocalSessionProvider {
+    const { registry, host, providerOptions, onReadiness } = this.deps;
+    // One that is being stopped must not speak for the one that has replaced it.
+    const isReplaced = () => this.current !== null && this.current.provider !== provider;
+    const callbacks: SessionCallbacks = {
+      ...sessionCallbacks,
+      onConfigOptionUpdate: (acpSessionId, configOptions, modelThinkingSupported) => {
+        const state = registry.getTracked(acpSessionId);
+        if (state) applyConfigOptionUpdate(state, configOptions);
+        sessionCallbacks.onConfigOptionUpdate(acpSessionId, configOptions, modelThinkingSupported);
+      },
+      onReadiness: (ready) => {
+        if (!isReplaced()) onReadiness?.(ready);
+      },
+      onConnectionLost: (acpSessionIds) => {
+        if (!isReplaced()) this.connectionLost(acpSessionIds);
+      },
+    };
+    const options = { ...providerOptions, userSkillsDir: host.paths.tavrinSkillsDir() };
+    // One process serves every project, so it runs in the application's own folder.
+    const provider: LocalSessionProvider =
+      this.deps.createProvider?.(config, callbacks) ??
+      new AcpSessionProvider(config, process.cwd(), callbacks, host.runtime.isPackaged, options);
+    return provider;
+  }
+
+  /** The next harness knows none of the sessions, so they are forgotten and loaded again when they are needed. */
+  private connectionLost(acpSessionIds: string[]): void {
+    const { registry, endings, terminalManager } = this.deps;
+    this.generation += 1;
+    this.wasLost = true;
+    endings.releaseAdoptedRuns(acpSessionIds);
+    for (const acpSessionId of registry.trackedIds()) endings.cancelPermissionRequests(acpSessionId);
+    // The provider goes on reporting the loss; its reports name the sessions by the ids that are forgotten here.
+    queueMicrotask(() => {
+      for (const acpSessionId of registry.trackedIds()) endings.forget(acpSessionId);
+      registry.clearDiscovery();
+      // Nobody is left to end the commands that it had run here.
+      terminalManager.cleanup();
+    });
+  }
+
+  /** Completes when the processes are gone, those stopped earlier too, or their time is up. */
+  async dispose(): Promise<void> {
+    const teardown = this.tearDown();
+    this.teardowns.add(teardown);
+    const forget = () => this.teardowns.delete(teardown);
+    void teardown.then(forget, forget);
+    await Promise.all(this.teardowns);
+  }
+
+  private disposeInBackground(): void {
+    this.dispose().catch((error: unknown) => log.error('dispose failed', error));
+  }
+
+  private async tearDown(): Promise<void> {
+    const { registry, remoteSessionAttach, endings, permissions } = this.deps;
+    this.generation += 1;
+    this.wasLost = false;
+    endings.releaseAdoptedRuns();
+    remoteSessionAttach?.stopAll();
+    const provider = this.getProvider();
+    if (!provider) return;
+
+    const acpSessionIds = registry.trackedIds();
+    log.info(
+      `[mcp-diag] disposeHandler: cancelling ${acpSessionIds.length} session(s) across 1 provider(s), ` +
+        `pendingPermissionResolvers=${permissions.size}, inFlightSessionPromises=${registry.inFlightCount()}`,
+    );
+    // All of this happens before the first wait, so that new work finds nothing of the old. What waits for the user
+    // leaves the screen while its session can still be told.
+    for (const acpSessionId of acpSessionIds) {
+      endings.cancelPermissionRequests(acpSessionId);
+      provider.releaseSessionRequests(acpSessionId);
+    }
+    provider.disconnectSubagents();
+    registry.clearAll();
+    this.current = null;
+    permissions.cancelAll();
+
+    await Promise.all(acpSessionIds.map((id) => settledWithin(DISPOSE_TIMEOUT_MS, provider.cancel(id))));
+    await settledWithin(DISPOSE_TIMEOUT_MS, provider.dispose());
+  }
+}

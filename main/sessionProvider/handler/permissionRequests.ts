@@ -1,0 +1,83 @@
+// The permission requests that wait for the user, of all sessions, so that a cancel reaches each of them.
+import type { PermissionOption, RequestPermissionOutcome } from '@agentclientprotocol/sdk';
+import { createLogger } from '@/main/core/logging';
+import { isAllowKind, isRejectKind, type PermissionOptionKind } from '@/shared/acp/protocol';
+import type { CancelledPermissions } from '../types';
+import type { ApprovalPrompt, PendingApprovals } from './handlerTypes';
+
+const log = createLogger('acpHandler.requestHandler');
+
+interface OpenRequest {
+  /** The session that asks; a subagent's own id. */
+  acpSessionId: string;
+  prompt: ApprovalPrompt;
+  /** Takes the kind of option that the user chose; none cancels. */
+  settle(kind?: PermissionOptionKind): void;
+}
+
+export class PermissionRequests {
+  /** By approval id. */
+  private readonly open = new Map<string, OpenRequest>();
+
+  get size(): number {
+    return this.open.size;
+  }
+
+  /** Shows the prompt and waits until it is answered or cancelled. */
+  ask(
+    acpSessionId: string,
+    prompt: ApprovalPrompt,
+    options: PermissionOption[],
+    pendingApprovals: PendingApprovals,
+    show: (prompt: ApprovalPrompt) => void,
+  ): Promise<RequestPermissionOutcome> {
+    const { approvalId } = prompt;
+    return new Promise((resolve) => {
+      // A harness that asks again about the same tool call gets both requests answered by the one answer.
+      const earlier = this.open.get(approvalId);
+      const settle = (kind?: PermissionOptionKind): void => {
+        this.open.delete(approvalId);
+        pendingApprovals.delete(approvalId);
+        resolve(kind ? outcomeFor(kind, options) : { outcome: 'cancelled' });
+        earlier?.settle(kind);
+      };
+      this.open.set(approvalId, { acpSessionId, prompt, settle });
+      pendingApprovals.set(approvalId, settle);
+      try {
+        show(prompt);
+      } catch (error) {
+        log.error('permission prompt could not be shown', error);
+        settle();
+      }
+    });
+  }
+
+  cancelSession(acpSessionId: string): CancelledPermissions {
+    const toolCallIds: string[] = [];
+    const childToolCallIds = new Map<string, string[]>();
+    for (const request of [...this.open.values()]) {
+      if (request.acpSessionId !== acpSessionId) continue;
+      request.settle();
+      const { toolCallId, subagentSessionId: child } = request.prompt;
+      toolCallIds.push(toolCallId);
+      if (child) childToolCallIds.set(child, [...(childToolCallIds.get(child) ?? []), toolCallId]);
+    }
+    return { toolCallIds, childToolCallIds };
+  }
+
+  cancelAll(): void {
+    for (const request of [...this.open.values()]) request.settle();
+  }
+}
+
+/** The offered option that comes nearest to the kind that the user chose. */
+function outcomeFor(kind: PermissionOptionKind, options: PermissionOption[]): RequestPermissionOutcome {
+  const exact = options.find((option) => option.kind === kind);
+  if (exact) return { outcome: 'selected', optionId: exact.optionId };
+  if (isAllowKind(kind)) {
+    const allowing = options.find((option) => isAllowKind(option.kind)) ?? options[0];
+    return { outcome: 'selected', optionId: allowing?.optionId ?? '' };
+  }
+  const rejecting = options.find((option) => isRejectKind(option.kind));
+  return rejecting ? { outcome: 'selected', optionId: rejecting.optionId } : { outcome: 'cancelled' };
+}

@@ -1,0 +1,172 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { PermissionOption } from '@agentclientprotocol/sdk';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import type { PermissionOptionKind } from '@/shared/acp/protocol';
+import type { AcpRequestHandler } from '../types';
+import type { ApprovalPrompt, PendingApprovals } from './handlerTypes';
+import { PermissionRequests } from './permissionRequests';
+import { createRequestHandler } from './requestHandler';
+import { TerminalManager } from './terminalManager';
+
+let root: string;
+let cwd: string;
+let handler: AcpRequestHandler;
+let permissions: PermissionRequests;
+let approvals: PendingApprovals;
+let prompts: ApprovalPrompt[];
+let events: MainEvent[];
+let opened: string[];
+
+beforeEach(() => {
+  root = mkdtempSync(path.join(tmpdir(), 'request-handler-'));
+  cwd = path.join(root, 'project');
+  mkdirSync(path.join(cwd, 'src'), { recursive: true });
+  permissions = new PermissionRequests();
+  approvals = new Map();
+  prompts = [];
+  events = [];
+  opened = [];
+  handler = createRequestHandler({
+    permissions,
+    getSessionId: (id) => (id === 'acp-1' ? 'host-1' : null),
+    getSessionCwd: (id) => (id === 'acp-1' ? cwd : null),
+    host: {
+      runtime: { isPackaged: false },
+      paths: { tavrinSkillsDir: () => root },
+      fs: {
+        readFile: (file) => fs.readFile(file),
+        writeFile: (file, bytes) => fs.writeFile(file, bytes),
+        exists: async (file) => existsSync(file),
+      },
+      // Like an opener that runs for as long as the document is shown.
+      editor: { openFile: (file) => new Promise(() => opened.push(file)) },
+      emit: (event) => events.push(event),
+    },
+    terminalManager: new TerminalManager(),
+    pendingApprovals: approvals,
+    onRequestApproval: (prompt) => prompts.push(prompt),
+  });
+});
+
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+const option = (kind: PermissionOptionKind): PermissionOption => ({ kind, name: `Do ${kind}`, optionId: `id-${kind}` });
+const ask = (sessionId: string, toolCallId: string, kinds: PermissionOptionKind[], content?: unknown[]) =>
+  handler.onPermissionRequest(
+    sessionId,
+    { toolCallId, kind: 'execute', rawInput: { command: 'ls' }, content },
+    kinds.map(option),
+  );
+
+describe('permission requests', () => {
+  it.each<[PermissionOptionKind, PermissionOptionKind[], string]>([
+    ['allow_once', ['allow_always', 'allow_once'], 'id-allow_once'],
+    ['allow_once', ['reject_once', 'allow_always'], 'id-allow_always'],
+    ['allow_always', ['reject_once'], 'id-reject_once'],
+    ['reject_always', ['allow_once', 'reject_once'], 'id-reject_once'],
+    ['reject_once', ['allow_once'], 'cancelled'],
+  ])('answers "%s" with the nearest of %j', async (chosen, offered, expected) => {
+    const outcome = ask('acp-1', 't1', offered);
+    approvals.get('["acp-1","t1"]')?.(chosen);
+    expect(await outcome).toEqual(
+      expected === 'cancelled' ? { outcome: 'cancelled' } : { outcome: 'selected', optionId: expected },
+    );
+    expect([approvals.size, permissions.size]).toEqual([0, 0]);
+  });
+
+  it("shows each request with the harness's own labels, and keeps the sessions apart", async () => {
+    const first = ask('acp-1', 't1', ['allow_once', 'reject_once']);
+    const second = ask('acp-2', 't1', ['allow_once']);
+    expect(prompts).toEqual([
+      {
+        type: 'requestApproval',
+        sessionId: 'host-1',
+        toolCallId: 't1',
+        approvalId: '["acp-1","t1"]',
+        name: 'execute',
+        args: { command: 'ls' },
+        options: [
+          { kind: 'allow_once', label: 'Do allow_once' },
+          { kind: 'reject_once', label: 'Do reject_once' },
+        ],
+      },
+      expect.objectContaining({ sessionId: null, approvalId: '["acp-2","t1"]' }),
+    ]);
+    approvals.get('["acp-2","t1"]')?.('allow_once');
+    expect(await second).toMatchObject({ outcome: 'selected' });
+    expect(permissions.size).toBe(1);
+    permissions.cancelAll();
+    expect(await first).toEqual({ outcome: 'cancelled' });
+  });
+
+  it('answers a request that was asked twice with one answer', async () => {
+    const outcomes = [ask('acp-1', 't1', ['allow_once']), ask('acp-1', 't1', ['allow_once'])];
+    approvals.get('["acp-1","t1"]')?.('allow_once');
+    expect(await Promise.all(outcomes)).toEqual(Array(2).fill({ outcome: 'selected', optionId: 'id-allow_once' }));
+    expect(permissions.size).toBe(0);
+  });
+
+  it('cancels those of one session and groups them by the subagent that they belong to', async () => {
+    const own = ask('acp-1', 't1', ['allow_once']);
+    const child = ask('acp-1', 't2', ['allow_once'], [{ type: 'session', sessionId: 'child' }]);
+    void ask('acp-2', 't3', ['allow_once']);
+    expect(handler.cancelPermissionRequests('acp-1')).toEqual({
+      toolCallIds: ['t1', 't2'],
+      childToolCallIds: new Map([['child', ['t2']]]),
+    });
+    expect(await Promise.all([own, child])).toEqual(Array(2).fill({ outcome: 'cancelled' }));
+    expect(handler.cancelPermissionRequests('acp-1').toolCallIds).toEqual([]);
+    expect(permissions.size).toBe(1);
+  });
+});
+
+describe('files', () => {
+  it.each([
+    [undefined, undefined, '\uFEFFone\ntwo\nthree'],
+    [2, undefined, 'two\nthree'],
+    [0, 1, '\uFEFFone'],
+    [undefined, 0, ''],
+    [9, 5, ''],
+  ])('reads from line %s at most %s lines', async (line, limit, content) => {
+    writeFileSync(path.join(cwd, 'a.txt'), '\uFEFFone\ntwo\nthree');
+    expect(await handler.onReadFile('acp-1', 'a.txt', line, limit)).toEqual({ content });
+  });
+
+  it("takes a slash-rooted path for the project's, unless it names another place on the machine", async () => {
+    const elsewhere = path.join(root, 'elsewhere.md');
+    await handler.onWriteFile('acp-1', '/src/new.ts', 'in the project');
+    await handler.onWriteFile('acp-1', elsewhere, 'a new file outside');
+    expect(readFileSync(path.join(cwd, 'src/new.ts'), 'utf8')).toBe('in the project');
+    expect(readFileSync(elsewhere, 'utf8')).toBe('a new file outside');
+    expect(await handler.onReadFile('acp-1', '/src/new.ts')).toEqual({ content: 'in the project' });
+    expect(await handler.onReadFile('acp-1', elsewhere)).toEqual({ content: 'a new file outside' });
+    expect(events).toEqual(Array(2).fill({ type: 'workspaceChanged', cwd }));
+    await expect(handler.onReadFile('unbound', 'src/new.ts')).rejects.toThrow(
+      'Failed to resolve file path: unbound was not found',
+    );
+  });
+
+  it('opens only documents that cannot run', async () => {
+    for (const name of ['notes.MD', 'run.sh', 'page.html', 'start.desktop', 'evil.command', 'Makefile']) {
+      await handler.onWriteFile('acp-1', name, 'text');
+    }
+    expect(opened).toEqual([path.join(cwd, 'notes.MD')]);
+  });
+});
+
+it("runs commands in the session's folder and tells their end", async () => {
+  const { terminalId } = await handler.onTerminalCreate('acp-1', 'pwd; exit 4', [], []);
+  expect(await handler.onTerminalWaitForExit('acp-1', terminalId)).toEqual({ exitCode: 4 });
+  const finished = { output: `${cwd}\n`, truncated: false, exitStatus: { exitCode: 4 } };
+  expect(await handler.onTerminalOutput('acp-1', terminalId)).toEqual(finished);
+  expect(await handler.onTerminalWaitForExit('acp-1', terminalId)).toEqual({ exitCode: 4 });
+  handler.onTerminalRelease('acp-1', terminalId);
+  expect(() => handler.onTerminalOutput('acp-1', terminalId)).toThrow(`Terminal ${terminalId} not found`);
+  expect(() => handler.onTerminalCreate('unbound', 'pwd', [], [])).toThrow(
+    'Failed to create terminal: session unbound was not found',
+  );
+});

@@ -1,0 +1,138 @@
+// Answers what the harness asks on behalf of a session while a turn runs: may it run a tool, files, terminals.
+import path from 'node:path';
+import type { PermissionOption } from '@agentclientprotocol/sdk';
+import { createLogger } from '@/main/core/logging';
+import { readSubagentSessionLink } from '@/shared/acp/content';
+import { toolNameOf } from '@/shared/tools/toolNames';
+import { isRecord } from '@/shared/utils/unknownValues';
+import type { AcpRequestHandler, PermissionToolCall, TerminalExit } from '../types';
+import type { ApprovalPrompt, HandlerHost, PendingApprovals } from './handlerTypes';
+import type { PermissionRequests } from './permissionRequests';
+import type { TerminalEntry, TerminalManager } from './terminalManager';
+
+const log = createLogger('acpHandler.requestHandler');
+
+/** Text that no usual program runs. Everything else that the agent writes is left for the user to open. */
+const PLAIN_DOCUMENTS = new Set(['.txt', '.text', '.md', '.markdown', '.rst', '.log']);
+
+export interface RequestHandlerDeps {
+  permissions: PermissionRequests;
+  /** The application's session id for the harness's; a subagent's is its parent's. */
+  getSessionId(acpSessionId: string): string | null;
+  getSessionCwd(acpSessionId: string): string | null;
+  host: HandlerHost;
+  terminalManager: TerminalManager;
+  pendingApprovals: PendingApprovals;
+  onRequestApproval(prompt: ApprovalPrompt): void;
+}
+
+export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandler {
+  const { permissions, host, terminalManager, getSessionId, getSessionCwd } = deps;
+
+  /** Paths are not confined to the working directory: the agent's own permission rules decide what it may touch. */
+  async function resolvePath(sessionId: string, file: string, forWriting: boolean): Promise<string> {
+    if (/^[A-Za-z]:\\/.test(file)) return file;
+    const cwd = getSessionCwd(sessionId);
+    if (cwd === null) throw new Error(`Failed to resolve file path: ${sessionId} was not found`);
+    const rooted = /^[\\/]/.test(file);
+    if (rooted && (await host.fs.exists(file))) return file;
+    // An agent's "/src/main.ts" usually means the project's.
+    const inProject = path.join(cwd, file.replace(/^[\\/]+/, '').replaceAll('\\', '/'));
+    // A new file elsewhere on the machine: the project has no folder that it could have meant.
+    if (rooted && forWriting && !(await host.fs.exists(path.dirname(inProject)))) return file;
+    return inProject;
+  }
+
+  function getTerminal(terminalId: string): TerminalEntry {
+    const terminal = terminalManager.get(terminalId);
+    if (!terminal) throw new Error(`Terminal ${terminalId} not found`);
+    return terminal;
+  }
+
+  return {
+    onPermissionRequest(sessionId, toolCall, options, presentationSessionId) {
+      const prompt = buildPrompt(sessionId, toolCall, options, getSessionId(presentationSessionId ?? sessionId));
+      return permissions.ask(sessionId, prompt, options, deps.pendingApprovals, deps.onRequestApproval);
+    },
+
+    cancelPermissionRequests: (sessionId) => permissions.cancelSession(sessionId),
+
+    async onReadFile(sessionId, file, line, limit) {
+      const bytes = await host.fs.readFile(await resolvePath(sessionId, file, false));
+      const content = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('utf8');
+      if (line === undefined && limit === undefined) return { content };
+      const start = Math.max(0, (line ?? 1) - 1);
+      return {
+        content: content
+          .split('\n')
+          .slice(start, limit === undefined ? undefined : start + limit)
+          .join('\n'),
+      };
+    },
+
+    async onWriteFile(sessionId, file, content) {
+      const target = await resolvePath(sessionId, file, true);
+      await host.fs.writeFile(target, Buffer.from(content, 'utf8'));
+      if (PLAIN_DOCUMENTS.has(path.extname(target).toLowerCase())) {
+        // The agent does not wait: some openers answer only when the user closes the document.
+        host.editor.openFile(target).catch((error: unknown) => {
+          log.warn(`onWriteFile: failed to open editor for ${target}`, error);
+        });
+      }
+      const cwd = getSessionCwd(sessionId);
+      if (cwd !== null) host.emit({ type: 'workspaceChanged', cwd });
+      return { result: null };
+    },
+
+    onTerminalCreate(sessionId, command, args, env, cwd, outputByteLimit) {
+      const directory = cwd ?? getSessionCwd(sessionId);
+      if (directory === null) throw new Error(`Failed to create terminal: session ${sessionId} was not found`);
+      const owner = getSessionId(sessionId);
+      return {
+        terminalId: terminalManager.create(command, { args, env, cwd: directory, outputByteLimit, sessionId: owner }),
+      };
+    },
+
+    onTerminalOutput(_sessionId, terminalId) {
+      const terminal = getTerminal(terminalId);
+      const { output, truncated } = terminal;
+      return terminal.exitCode === null
+        ? { output, truncated }
+        : { output, truncated, exitStatus: exitStatus(terminal) };
+    },
+
+    onTerminalWaitForExit(_sessionId, terminalId) {
+      const terminal = getTerminal(terminalId);
+      if (terminal.exitCode !== null) return exitStatus(terminal);
+      return new Promise<TerminalExit>((resolve) => terminal.exitResolvers.push(resolve));
+    },
+
+    onTerminalKill: (_sessionId, terminalId) => terminalManager.kill(terminalId),
+    onTerminalRelease: (_sessionId, terminalId) => terminalManager.release(terminalId),
+  };
+}
+
+function exitStatus({ exitCode, signal }: TerminalEntry): TerminalExit {
+  return { exitCode, ...(signal && { signal }) };
+}
+
+function buildPrompt(
+  acpSessionId: string,
+  toolCall: PermissionToolCall,
+  options: PermissionOption[],
+  sessionId: string | null,
+): ApprovalPrompt {
+  const toolCallId = toolCall.toolCallId || String(Date.now());
+  const { kind, title, rawInput } = toolCall;
+  const subagentSessionId = readSubagentSessionLink(toolCall.content);
+  return {
+    type: 'requestApproval',
+    sessionId,
+    toolCallId,
+    approvalId: JSON.stringify([acpSessionId, toolCallId]),
+    ...(subagentSessionId !== undefined && { subagentSessionId }),
+    name: toolNameOf({ kind, title }),
+    args: isRecord(rawInput) ? rawInput : {},
+    options: options.map((option) => ({ kind: option.kind, label: option.name })),
+  };
+}

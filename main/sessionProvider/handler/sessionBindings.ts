@@ -1,0 +1,96 @@
+// Which session is meant, and which connection carries it. A session has two ids, the application's and the harness's;
+// one in a remote workspace has a connection of its own, all others share the harness of this machine.
+import type { LocalSessionProvider, SessionProvider, SessionState, SubagentContext } from '../types';
+import type { SessionRegistry } from './sessionRegistry';
+
+export class SessionBindings {
+  /** By the harness's session id. */
+  private readonly remoteProviders = new Map<string, SessionProvider>();
+
+  constructor(
+    private readonly registry: SessionRegistry,
+    private readonly getProvider: () => LocalSessionProvider | null,
+  ) {}
+
+  // ---- By id
+
+  /** Takes either id. */
+  getSessionState(id: string): SessionState | null {
+    const matches = (state: SessionState) => state.id === id;
+    return this.registry.lookupState(id) ?? this.registry.findTracked(matches) ?? this.registry.findRemote(matches);
+  }
+
+  /** The same, but never a session that runs in a remote workspace. */
+  getLocalSessionState(id: string): SessionState | null {
+    return this.registry.getTracked(id) ?? this.registry.findTracked((state) => state.id === id);
+  }
+
+  resolveAcpSessionId(id: string): string | undefined {
+    return this.getSessionState(id)?.acpSessionId;
+  }
+
+  /** The session that an operation addresses and its provider; the errors begin with the operation's name. */
+  requireSession(operation: string, id: string, purpose: string): { acpSessionId: string; provider: SessionProvider } {
+    const acpSessionId = this.resolveAcpSessionId(id);
+    if (!acpSessionId) throw new Error(`${operation}: no active ACP session to ${purpose}`);
+    return { acpSessionId, provider: this.requireProvider(operation, acpSessionId, id) };
+  }
+
+  // ---- Connections
+
+  get allProviders(): SessionProvider[] {
+    const local = this.getProvider();
+    return [...(local ? [local] : []), ...this.remoteProviders.values()];
+  }
+
+  /** The provider that carries the session. */
+  sessionProvider(acpSessionId: string): SessionProvider | null {
+    return this.remoteProviders.get(acpSessionId) ?? this.getProvider();
+  }
+
+  requireProvider(operation: string, acpSessionId: string, id = acpSessionId): SessionProvider {
+    const provider = this.sessionProvider(acpSessionId);
+    if (!provider) throw new Error(`${operation}: no provider for session ${id}`);
+    return provider;
+  }
+
+  remoteProvider(acpSessionId: string): SessionProvider | undefined {
+    return this.remoteProviders.get(acpSessionId);
+  }
+
+  /** A remote session with a live connection. */
+  remoteTracked(acpSessionId: string): { state: SessionState; provider: SessionProvider } | null {
+    const state = this.registry.getRemote(acpSessionId);
+    const provider = this.remoteProviders.get(acpSessionId);
+    return state && provider?.isRunning ? { state, provider } : null;
+  }
+
+  setRemote(state: SessionState, provider: SessionProvider): void {
+    this.registry.setRemote(state.acpSessionId, state);
+    this.remoteProviders.set(state.acpSessionId, provider);
+  }
+
+  // ---- Where a request of the harness belongs: a subagent's session to its parent's
+
+  private findSubagentContext(acpSessionId: string): SubagentContext | undefined {
+    for (const provider of this.allProviders) {
+      const context = provider.getSubagentContext(acpSessionId);
+      if (context) return context;
+    }
+    return undefined;
+  }
+
+  requestingSessionId(acpSessionId: string): string | null {
+    const own = this.registry.getSessionId(acpSessionId);
+    if (own !== null) return own;
+    const parent = this.findSubagentContext(acpSessionId)?.parentSessionId;
+    return parent === undefined ? null : this.registry.getSessionId(parent);
+  }
+
+  getSessionCwd(acpSessionId: string): string | null {
+    const own = this.registry.lookupState(acpSessionId)?.cwd;
+    if (own !== undefined) return own;
+    const subagent = this.findSubagentContext(acpSessionId);
+    return subagent?.cwd ?? (subagent && this.registry.lookupState(subagent.parentSessionId)?.cwd) ?? null;
+  }
+}

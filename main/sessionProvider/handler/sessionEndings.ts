@@ -1,0 +1,116 @@
+// The ways in which a session's work ends: its turn is cancelled, its binding is forgotten, its conversation is closed.
+import { createLogger } from '@/main/core/logging';
+import { reportCancelledPermissions } from '../client/pendingRequests';
+import type { LocalSessionProvider, SessionCallbacks } from '../types';
+import type { AcpHandlerOptions } from './handlerTypes';
+import type { PermissionRequests } from './permissionRequests';
+import type { SessionBindings } from './sessionBindings';
+import type { SessionOptions } from './sessionOptions';
+
+const log = createLogger('acpHandler');
+
+/** `acpSessionId` is absent when a lost connection or a stopped harness releases the session's own runs. */
+export type SessionClosedListener = (sessionId: string, acpSessionId?: string) => void;
+
+export interface SessionEndingsDeps extends Pick<
+  AcpHandlerOptions,
+  'registry' | 'sessionStore' | 'remoteSessionAttach'
+> {
+  bindings: SessionBindings;
+  permissions: PermissionRequests;
+  sessionOptions: SessionOptions;
+  getProvider(): LocalSessionProvider | null;
+  getCallbacks(): SessionCallbacks | null;
+}
+
+export class SessionEndings {
+  private readonly sessionClosedListeners: SessionClosedListener[] = [];
+
+  constructor(private readonly deps: SessionEndingsDeps) {}
+
+  onSessionClosed(listener: SessionClosedListener): void {
+    this.sessionClosedListeners.push(listener);
+  }
+
+  /** Also those that have outlived their turn, which the connection can no longer reach. */
+  cancelPermissionRequests(acpSessionId: string): void {
+    const cancelled = this.deps.permissions.cancelSession(acpSessionId);
+    const callbacks = this.deps.getCallbacks();
+    if (callbacks) reportCancelledPermissions(callbacks, cancelled, acpSessionId);
+  }
+
+  async cancelTurn(acpSessionId: string): Promise<void> {
+    this.cancelPermissionRequests(acpSessionId);
+    await this.deps.bindings.sessionProvider(acpSessionId)?.cancel(acpSessionId);
+  }
+
+  async cancelSession(id: string): Promise<void> {
+    const acpSessionId = this.deps.bindings.resolveAcpSessionId(id);
+    if (!acpSessionId) return;
+    await this.cancelTurn(acpSessionId);
+    this.forget(acpSessionId);
+  }
+
+  /** The session is bound no more; its harness is not told. */
+  forget(acpSessionId: string): void {
+    const { registry, sessionOptions } = this.deps;
+    sessionOptions.forget(acpSessionId);
+    registry.deleteTracked(acpSessionId);
+    registry.deleteRemote(acpSessionId);
+  }
+
+  async closeSession(
+    sessionId: string,
+    acpSessionId = this.deps.bindings.resolveAcpSessionId(sessionId),
+  ): Promise<void> {
+    const { registry, bindings, remoteSessionAttach } = this.deps;
+    if (acpSessionId === undefined) {
+      if (await this.mayRunRemotely(sessionId)) remoteSessionAttach?.stopSession(sessionId);
+      registry.deleteInFlight(sessionId);
+      return;
+    }
+    try {
+      this.cancelPermissionRequests(acpSessionId);
+      const remoteProvider = bindings.remoteProvider(acpSessionId);
+      if (remoteProvider) {
+        remoteSessionAttach?.stopSession(sessionId);
+        remoteProvider.releaseSessionRequests(acpSessionId);
+      } else {
+        await this.deps.getProvider()?.closeSession(acpSessionId);
+      }
+    } finally {
+      this.forget(acpSessionId);
+      registry.deleteInFlight(acpSessionId);
+      registry.deleteInFlight(sessionId);
+      this.notifySessionClosed(sessionId, acpSessionId);
+    }
+  }
+
+  /** Also when its record cannot be read: stopping an attachment that does not exist does nothing. */
+  private mayRunRemotely(sessionId: string): Promise<boolean> {
+    return this.deps.sessionStore.get(sessionId).then(
+      (record) => record?.environment.kind === 'remote',
+      () => true,
+    );
+  }
+
+  /** Ends the runs that agents had started by themselves: of these sessions, or of all. */
+  releaseAdoptedRuns(acpSessionIds?: string[]): void {
+    const { registry } = this.deps;
+    for (const acpSessionId of acpSessionIds ?? [...registry.trackedIds(), ...registry.remoteIds()]) {
+      const sessionId = registry.getSessionId(acpSessionId);
+      if (sessionId !== null) this.notifySessionClosed(sessionId);
+    }
+  }
+
+  private notifySessionClosed(sessionId: string, acpSessionId?: string): void {
+    if (acpSessionId !== undefined) this.deps.getCallbacks()?.onSubagentDisconnected(acpSessionId, sessionId);
+    for (const listener of this.sessionClosedListeners) {
+      try {
+        listener(sessionId, acpSessionId);
+      } catch (error) {
+        log.error('session close listener failed', error);
+      }
+    }
+  }
+}

@@ -1,0 +1,206 @@
+// Every session of the harness that is bound now, by the harness's own id: the application's sessions, those that run
+// in a remote workspace, and one discovery session for each folder. Keeps the order in which they came.
+import { homedir } from 'node:os';
+import { createLogger } from '@/main/core/logging';
+import type { SessionState } from '../types';
+
+const log = createLogger('SessionRegistry');
+
+type Matches = (state: SessionState) => boolean;
+type Start = Promise<SessionState | null>;
+
+export class SessionRegistry {
+  private readonly tracked = new Map<string, SessionState>();
+  private readonly inFlight = new Map<string, Start>();
+  /** Apart from the tracked ones: whoever asks for those means sessions of this machine. */
+  private readonly remote = new Map<string, SessionState>();
+  /** By folder. */
+  private readonly discovery = new Map<string, SessionState>();
+  private readonly discoveryPromises = new Map<string, Start>();
+  private readonly bindingListeners = new Set<(acpSessionId: string) => void>();
+  private readonly clearedListeners = new Set<() => void>();
+
+  /** Called with the harness's id whenever a session is bound, before the binder goes on. */
+  onBinding(listener: (acpSessionId: string) => void): () => void {
+    this.bindingListeners.add(listener);
+    return () => void this.bindingListeners.delete(listener);
+  }
+
+  onCleared(listener: () => void): () => void {
+    this.clearedListeners.add(listener);
+    return () => void this.clearedListeners.delete(listener);
+  }
+
+  private publishBinding(acpSessionId: string): void {
+    for (const listener of this.bindingListeners) {
+      guarded('binding', () => listener(acpSessionId));
+    }
+  }
+
+  // ---- Sessions of this machine
+
+  getTracked(acpSessionId: string): SessionState | null {
+    return this.tracked.get(acpSessionId) ?? null;
+  }
+
+  setTracked(acpSessionId: string, state: SessionState): void {
+    this.tracked.set(acpSessionId, state);
+    this.publishBinding(acpSessionId);
+  }
+
+  deleteTracked(acpSessionId: string): void {
+    this.tracked.delete(acpSessionId);
+  }
+
+  findTracked(matches: Matches): SessionState | null {
+    return first(this.tracked, matches);
+  }
+
+  someTracked(matches: Matches): boolean {
+    return this.findTracked(matches) !== null;
+  }
+
+  trackedCount(): number {
+    return this.tracked.size;
+  }
+
+  trackedIds(): string[] {
+    return [...this.tracked.keys()];
+  }
+
+  /** The start that runs under this key: the harness's id, or the application's before there is one. */
+  getInFlight(key: string): Start | null {
+    return this.inFlight.get(key) ?? null;
+  }
+
+  setInFlight(key: string, start: Start): void {
+    this.inFlight.set(key, start);
+  }
+
+  deleteInFlight(key: string): void {
+    this.inFlight.delete(key);
+  }
+
+  inFlightCount(): number {
+    return this.inFlight.size;
+  }
+
+  // ---- Sessions in remote workspaces
+
+  getRemote(acpSessionId: string): SessionState | null {
+    return this.remote.get(acpSessionId) ?? null;
+  }
+
+  setRemote(acpSessionId: string, state: SessionState): void {
+    this.remote.set(acpSessionId, state);
+    this.publishBinding(acpSessionId);
+  }
+
+  deleteRemote(acpSessionId: string): void {
+    this.remote.delete(acpSessionId);
+  }
+
+  remoteIds(): string[] {
+    return [...this.remote.keys()];
+  }
+
+  findRemote(matches: Matches): SessionState | null {
+    return first(this.remote, matches);
+  }
+
+  // ---- Discovery sessions
+
+  getDiscovery(cwd: string): SessionState | null {
+    return this.discovery.get(cwd) ?? null;
+  }
+
+  setDiscovery(cwd: string, state: SessionState): void {
+    this.discovery.set(cwd, state);
+    this.publishBinding(state.acpSessionId);
+  }
+
+  deleteDiscovery(cwd: string): void {
+    this.discovery.delete(cwd);
+  }
+
+  forEachDiscovery(visit: (state: SessionState, cwd: string) => void): void {
+    this.discovery.forEach(visit);
+  }
+
+  findDiscovery(matches: Matches): SessionState | null {
+    return first(this.discovery, matches);
+  }
+
+  clearDiscovery(): void {
+    this.discovery.clear();
+    this.discoveryPromises.clear();
+  }
+
+  getDiscoveryPromise(cwd: string): Start | null {
+    return this.discoveryPromises.get(cwd) ?? null;
+  }
+
+  setDiscoveryPromise(cwd: string, creation: Start): void {
+    this.discoveryPromises.set(cwd, creation);
+  }
+
+  deleteDiscoveryPromise(cwd: string): void {
+    this.discoveryPromises.delete(cwd);
+  }
+
+  /** The folder whose discovery session has this id. */
+  getDiscoveryCwd(acpSessionId: string): string | null {
+    for (const [cwd, state] of this.discovery) {
+      if (state.acpSessionId === acpSessionId) return cwd;
+    }
+    return null;
+  }
+
+  isDiscoverySession(acpSessionId: string): boolean {
+    return this.getDiscoveryCwd(acpSessionId) !== null;
+  }
+
+  /** Only the home folder's discovery session speaks for the whole application. */
+  isGlobalCatalogWriter(acpSessionId: string): boolean {
+    return this.getDiscoveryCwd(acpSessionId) === homedir();
+  }
+
+  isDiscoverySessionInitialized(): boolean {
+    return this.discovery.size > 0;
+  }
+
+  // ---- Look-ups over all
+
+  lookupState(acpSessionId: string): SessionState | null {
+    return this.getTracked(acpSessionId) ?? this.getRemote(acpSessionId);
+  }
+
+  /** The application's id. */
+  getSessionId(acpSessionId: string): string | null {
+    return this.lookupState(acpSessionId)?.id ?? null;
+  }
+
+  /** Forgets what the local harnesses held. Remote attachments stay: their owner stops them. */
+  clearAll(): void {
+    this.tracked.clear();
+    this.inFlight.clear();
+    this.clearDiscovery();
+    for (const listener of this.clearedListeners) guarded('cleared', listener);
+  }
+}
+
+function first(states: Map<string, SessionState>, matches: Matches): SessionState | null {
+  for (const state of states.values()) {
+    if (matches(state)) return state;
+  }
+  return null;
+}
+
+/** One listener's trouble is no reason to keep the news from the others. */
+function guarded(what: string, notify: () => void): void {
+  try {
+    notify();
+  } catch (error) {
+    log.warn(`[SessionRegistry] ${what} listener threw; continuing`, error);
+  }
+}

@@ -1,0 +1,46 @@
+// Guidance that the user types into a running turn, and who is told about it.
+import { STEER_INJECTED, type SteerResult } from '@/shared/acp/results';
+import { imageReferenceWireText } from '@/shared/utils/imageReferences';
+import { settledWithin } from '../settledWithin';
+import type { SessionProvider } from '../types';
+import type { SteerEvent } from './handlerTypes';
+
+type SteerListener = (event: SteerEvent) => void;
+
+export class Steering {
+  /** Requests that the harness has not answered, by the id under which the session was addressed. */
+  private readonly pendingSteersBySession = new Map<string, Set<Promise<SteerResult>>>();
+  private readonly steerSubmittedListeners: SteerListener[] = [];
+  private readonly steerInjectedListeners: SteerListener[] = [];
+
+  async steer(provider: SessionProvider, acpSessionId: string, event: SteerEvent): Promise<SteerResult> {
+    for (const listener of this.steerSubmittedListeners) listener(event);
+    const request = provider.steer(acpSessionId, imageReferenceWireText(event.steerPrompt), event.attachments);
+    const pending = this.pendingSteersBySession.get(event.sessionId) ?? new Set();
+    this.pendingSteersBySession.set(event.sessionId, pending.add(request));
+    try {
+      const result = await request;
+      if (result.status === STEER_INJECTED) {
+        for (const listener of this.steerInjectedListeners) listener(event);
+      }
+      return result;
+    } finally {
+      pending.delete(request);
+      if (pending.size === 0) this.pendingSteersBySession.delete(event.sessionId);
+    }
+  }
+
+  onSubmitted(listener: SteerListener): void {
+    this.steerSubmittedListeners.push(listener);
+  }
+
+  onInjected(listener: SteerListener): void {
+    this.steerInjectedListeners.push(listener);
+  }
+
+  /** Waits for the steers in flight now, not for later ones. */
+  async awaitSettled(sessionId: string, timeoutMs: number): Promise<void> {
+    const pending = this.pendingSteersBySession.get(sessionId);
+    if (pending) await settledWithin(timeoutMs, Promise.allSettled([...pending]));
+  }
+}

@@ -1,0 +1,82 @@
+import { tmpdir } from 'node:os';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { TerminalExit } from '../types';
+import { TerminalManager, type TerminalExitEvent, type TerminalOutputEvent } from './terminalManager';
+
+let manager: TerminalManager;
+let chunks: TerminalOutputEvent[];
+let exits: TerminalExitEvent[];
+
+beforeEach(() => {
+  manager = new TerminalManager();
+  chunks = [];
+  exits = [];
+  manager.setSink((event) => chunks.push(event));
+  manager.onExit((event) => exits.push(event));
+});
+
+afterEach(() => manager.cleanup());
+
+function ended(terminalId: string): Promise<TerminalExit> {
+  const entry = manager.get(terminalId);
+  if (!entry) throw new Error(`no terminal ${terminalId}`);
+  return entry.exitCode !== null
+    ? Promise.resolve({ exitCode: entry.exitCode })
+    : new Promise((resolve) => entry.exitResolvers.push(resolve));
+}
+
+const run = (
+  command: string,
+  rest: { args?: string[]; outputByteLimit?: number; env?: { name: string; value: string }[] } = {},
+) => manager.create(command, { cwd: tmpdir(), sessionId: 's1', ...rest });
+
+it('runs a line through the shell, and a command with arguments directly', async () => {
+  vi.stubEnv('INHERITED', 'kept');
+  const line = run('echo one && echo $INHERITED $MINE; exit 3', { env: [{ name: 'MINE', value: 'set' }] });
+  const direct = run('echo', { args: ['$MINE && exit 3'] });
+  vi.unstubAllEnvs();
+  expect([line, direct]).toEqual(['term_1', 'term_2']);
+  expect(await ended(line)).toEqual({ exitCode: 3 });
+  expect(await ended(direct)).toEqual({ exitCode: 0 });
+  expect(manager.get(line)?.output).toBe('one\nkept set\n');
+  expect(manager.get(direct)?.output).toBe('$MINE && exit 3\n');
+  expect(exits).toContainEqual({ terminalId: 'term_1', sessionId: 's1', exitCode: 3 });
+});
+
+it('keeps characters whole that chunks and streams cut apart', async () => {
+  // "ü" is C3 BC: its halves arrive in two chunks, with the other stream's "é" between them.
+  const id = run(String.raw`printf '\303'; sleep 0.1; printf '\303\251' >&2; sleep 0.1; printf '\274\n'`);
+  await ended(id);
+  expect(manager.get(id)?.output).toBe('éü\n');
+  expect(chunks.map(({ chunk }) => chunk).join('')).toBe('éü\n');
+});
+
+it('drops the oldest lines, and then everything new, once the limit is crossed', async () => {
+  const id = run(String.raw`printf 'abc\n'; sleep 0.1; printf 'defghij\nkl'; sleep 0.1; printf more`, {
+    outputByteLimit: 10,
+  });
+  await ended(id);
+  expect(manager.get(id)).toMatchObject({ output: 'kl', outputBytes: 2, truncated: true });
+  expect(chunks.map(({ chunk }) => chunk)).toEqual(['abc\n', 'defghij\nkl']);
+});
+
+it('tells a command that cannot start from one that was killed', async () => {
+  const missing = run('/no/such/program', { args: ['x'] });
+  // The background process holds the output open: the end is only seen when it has ended as well.
+  const killed = run('sleep 30 & wait');
+  const wait = ended(killed);
+  expect(await ended(missing)).toEqual({ exitCode: -1, signal: 'SPAWN_ERROR' });
+  manager.kill(killed);
+  expect(manager.get(killed)).toBeUndefined();
+  expect(await wait).toEqual({ exitCode: -1, signal: 'SIGTERM' });
+  expect(exits).toHaveLength(2);
+});
+
+it('answers every wait and reports every exit once at the clean-up', async () => {
+  const waits = [run('sleep 30'), run('sleep 30')].map(ended);
+  manager.cleanup();
+  expect(await Promise.all(waits)).toEqual(Array(2).fill({ exitCode: -1, signal: 'SIGTERM' }));
+  expect(manager.size).toBe(0);
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(exits).toHaveLength(2);
+});

@@ -1,0 +1,184 @@
+// Runs the shell commands that the agent asks for, keeps their output up to a limit, and tells the window about it.
+import { spawn, type ChildProcess } from 'node:child_process';
+import { createLogger } from '@/main/core/logging';
+import type { TerminalExit } from '../types';
+
+const log = createLogger('terminalManager');
+
+const DEFAULT_BYTE_LIMIT = 1_000_000;
+/** What stays of the output, as a share of the limit, once it was crossed. */
+const KEPT_SHARE = 0.9;
+
+const isWindows = process.platform === 'win32';
+
+export interface TerminalParams {
+  args?: string[];
+  env?: { name: string; value: string }[];
+  cwd: string;
+  /** 0 or absent for the default. */
+  outputByteLimit?: number;
+  /** The application's id of the session that runs the command. */
+  sessionId?: string | null;
+}
+
+export interface TerminalEntry {
+  readonly proc: ChildProcess;
+  /** Standard output and error together, in the order of arrival. */
+  output: string;
+  outputBytes: number;
+  /** Output was dropped; nothing more is collected. */
+  truncated: boolean;
+  readonly byteLimit: number;
+  /** Null while the command runs; -1 when a signal ended it or it could not start. */
+  exitCode: number | null;
+  signal: string | null;
+  exitResolvers: ((status: TerminalExit) => void)[];
+  readonly sessionId: string | null;
+}
+
+export interface TerminalOutputEvent {
+  terminalId: string;
+  sessionId: string | null;
+  chunk: string;
+}
+
+export interface TerminalExitEvent {
+  terminalId: string;
+  sessionId: string | null;
+  exitCode: number;
+  signal?: string;
+}
+
+export class TerminalManager {
+  private readonly terminals = new Map<string, TerminalEntry>();
+  private nextTerminalId = 1;
+  private sink: ((event: TerminalOutputEvent) => void) | undefined;
+  private exitSink: ((event: TerminalExitEvent) => void) | undefined;
+
+  get size(): number {
+    return this.terminals.size;
+  }
+
+  /** Starts a command and answers at once. Without arguments the command is a line for the system's shell. */
+  create(command: string, params: TerminalParams): string {
+    const terminalId = `term_${this.nextTerminalId++}`;
+    const env = { ...process.env, ...Object.fromEntries((params.env ?? []).map(({ name, value }) => [name, value])) };
+    const args = params.args ?? [];
+    const proc = spawn(command, args, {
+      cwd: params.cwd,
+      env,
+      shell: args.length === 0,
+      windowsHide: true,
+      // A process group of its own, so that a kill reaches what the command has started too.
+      detached: !isWindows,
+    });
+    const entry: TerminalEntry = {
+      proc,
+      output: '',
+      outputBytes: 0,
+      truncated: false,
+      byteLimit: params.outputByteLimit || DEFAULT_BYTE_LIMIT,
+      exitCode: null,
+      signal: null,
+      exitResolvers: [],
+      sessionId: params.sessionId ?? null,
+    };
+    this.terminals.set(terminalId, entry);
+
+    for (const stream of [proc.stdout, proc.stderr]) {
+      // One decoder for each stream: a character may be cut by the border of two chunks.
+      const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
+      stream?.on('data', (chunk: Buffer) => {
+        this.collect(terminalId, entry, chunk.length, decoder.decode(chunk, { stream: true }));
+      });
+      stream?.on('end', () => this.collect(terminalId, entry, 0, decoder.decode()));
+    }
+    proc.on('error', (error) => {
+      log.error(`spawn error for ${command}`, error);
+      this.settle(terminalId, entry, -1, 'SPAWN_ERROR');
+    });
+    proc.on('close', (code, signal) => this.settle(terminalId, entry, code ?? -1, signal));
+    return terminalId;
+  }
+
+  get(terminalId: string): TerminalEntry | undefined {
+    return this.terminals.get(terminalId);
+  }
+
+  /** Ends the command and forgets it; waits that began before are still answered. */
+  kill(terminalId: string): void {
+    const entry = this.terminals.get(terminalId);
+    if (!entry) return;
+    terminate(entry);
+    this.terminals.delete(terminalId);
+  }
+
+  release(terminalId: string): void {
+    this.kill(terminalId);
+  }
+
+  setSink(listener: (event: TerminalOutputEvent) => void): void {
+    this.sink = listener;
+  }
+
+  onExit(listener: (event: TerminalExitEvent) => void): void {
+    this.exitSink = listener;
+  }
+
+  /** Ends everything. */
+  cleanup(): void {
+    for (const [terminalId, entry] of this.terminals) {
+      terminate(entry);
+      this.settle(terminalId, entry, -1, 'SIGTERM');
+    }
+    this.terminals.clear();
+  }
+
+  private collect(terminalId: string, entry: TerminalEntry, bytes: number, chunk: string): void {
+    if (entry.truncated) return;
+    if (bytes > 0 && entry.outputBytes >= entry.byteLimit) {
+      entry.truncated = true;
+      return;
+    }
+    entry.output += chunk;
+    entry.outputBytes += bytes;
+    if (chunk) this.sink?.({ terminalId, sessionId: entry.sessionId, chunk });
+    if (entry.outputBytes > entry.byteLimit) trim(entry);
+  }
+
+  /** The first end counts: a failed start is followed by a close, and a clean-up by the processes' own. */
+  private settle(terminalId: string, entry: TerminalEntry, exitCode: number, signal: string | null): void {
+    if (entry.exitCode !== null) return;
+    entry.exitCode = exitCode;
+    entry.signal = signal;
+    const status = { exitCode, ...(signal && { signal }) };
+    for (const resolve of entry.exitResolvers.splice(0)) resolve(status);
+    try {
+      this.exitSink?.({ terminalId, sessionId: entry.sessionId, ...status });
+    } catch (error) {
+      log.warn('terminal exit listener failed', error);
+    }
+  }
+}
+
+function terminate({ proc, exitCode }: TerminalEntry): void {
+  if (exitCode !== null) return;
+  try {
+    if (isWindows || proc.pid === undefined) proc.kill();
+    else process.kill(-proc.pid, 'SIGTERM');
+  } catch {
+    // It has ended by itself.
+  }
+}
+
+/** Drops whole lines from the front until little enough is left; a single long line stays. */
+function trim(entry: TerminalEntry): void {
+  const lines = entry.output.split('\n');
+  let first = 0;
+  while (first < lines.length - 1 && entry.outputBytes > entry.byteLimit * KEPT_SHARE) {
+    entry.outputBytes -= Buffer.byteLength(lines[first] ?? '') + 1;
+    first += 1;
+  }
+  entry.output = lines.slice(first).join('\n');
+  entry.truncated = true;
+}

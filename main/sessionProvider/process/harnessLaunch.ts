@@ -1,0 +1,298 @@
+// Finds the harness executable, learns its version, and locates what the application installs beside itself.
+import { execFile, spawnSync } from 'node:child_process';
+import {
+  accessSync,
+  constants,
+  cpSync,
+  existsSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import path from 'node:path';
+import semver from 'semver';
+import { getLoginPath } from '@/main/core/pathCapture';
+
+export type HarnessLaunchTarget =
+  | { ok: true; command: string; source: 'bundled' | 'detected' }
+  | { ok: false; reason: 'bundled-harness-missing'; expectedPath: string }
+  | { ok: false; reason: 'not-found' };
+
+export interface HarnessLaunchDeps {
+  isPackaged: boolean;
+  resourcesPath: string;
+  platform: NodeJS.Platform;
+  arch: string;
+}
+
+/** Where this copy of the application is installed; the resource locators below read it. */
+export interface Installation {
+  isPackaged: boolean;
+  /** The directory of the files installed beside the program; only packaged builds have one. */
+  resourcesPath: string;
+  /** The application's own directory. */
+  appPath: string;
+  userDataDir: string;
+  version: string;
+}
+
+export const BIN_NAMES = ['vexel', 'vexel-code'] as const;
+export const COMMON_DIRS: readonly string[] = [
+  '/opt/homebrew/bin',
+  '/usr/local/bin',
+  path.join(homedir(), '.local/bin'),
+  path.join(homedir(), '.cargo/bin'),
+];
+export const MIN_MULTI_MODEL_VERSION = '0.1.96';
+/** Set on every harness process, so that a harness never looks for updates of itself. */
+export const HARNESS_NO_UPDATE_CHECK_ENV = { VEXEL_NO_UPDATE_CHECK: '1' } as const;
+export const NPM_RUNTIME_MARKER = '.vexel-npm-runtime-version';
+
+const PROBE_TIMEOUT_MS = 5_000;
+const isWindows = process.platform === 'win32';
+
+// ---- The launch target
+
+export function resolveHarnessLaunchTarget(deps: HarnessLaunchDeps, configuredPath?: string): HarnessLaunchTarget {
+  if (deps.isPackaged) {
+    const executable = deps.platform === 'win32' ? 'vexel.exe' : 'vexel';
+    const expectedPath = path.join(
+      deps.resourcesPath,
+      'vexel-harness',
+      `${deps.platform}-${deps.arch}`,
+      'bin',
+      executable,
+    );
+    return isRunnable(expectedPath, deps.platform)
+      ? { ok: true, command: expectedPath, source: 'bundled' }
+      : { ok: false, reason: 'bundled-harness-missing', expectedPath };
+  }
+  const command = resolveVexelExecutable(configuredPath);
+  return command ? { ok: true, command, source: 'detected' } : { ok: false, reason: 'not-found' };
+}
+
+/** The first harness found: the preferred path, the usual directories, the login shell's PATH, our own PATH. */
+export function resolveVexelExecutable(preferredPath?: string): string | undefined {
+  if (preferredPath) {
+    // A function as replacement: a home directory may hold characters that a replacement text treats specially.
+    const expanded = preferredPath.replace('$HOME', () => homedir());
+    if ((path.isAbsolute(expanded) || expanded.includes(path.sep)) && isRunnable(expanded)) return expanded;
+  }
+  for (const name of BIN_NAMES) {
+    const found = probeCommonDirs(name);
+    if (found) return found;
+  }
+  return (isWindows ? undefined : probeViaLoginShell('vexel')) ?? whichBinary('vexel');
+}
+
+export function probeCommonDirs(name: string): string | undefined {
+  return COMMON_DIRS.map((dir) => path.join(dir, name)).find((candidate) => existsSync(candidate));
+}
+
+/** Searches the PATH that the login shell reported at the start; where there is none, the shell itself is asked. */
+export function probeViaLoginShell(name: string): string | undefined {
+  const reported = getLoginPath();
+  if (reported)
+    return reported
+      .split(path.delimiter)
+      .map((dir) => path.join(dir, name))
+      .find((file) => isRunnable(file));
+  const shell = process.env.SHELL;
+  if (!shell) return undefined;
+  return runForOutput(shell, ['-l', '-c', `command -v ${name}`])
+    ?.split('\n')
+    .map((line) => line.trim())
+    .find((line) => line !== '');
+}
+
+export function whichBinary(name: string): string | undefined {
+  const output = runForOutput(isWindows ? 'where.exe' : 'which', [name]);
+  return output?.trim().split('\n')[0]?.trim() || undefined;
+}
+
+/** Runs a short probe; any failure, time-out included, counts as no answer. */
+function runForOutput(command: string, args: string[]): string | undefined {
+  const result = spawnSync(command, args, {
+    encoding: 'utf8',
+    timeout: PROBE_TIMEOUT_MS,
+    killSignal: 'SIGKILL',
+    windowsHide: true,
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+  return result.status === 0 ? result.stdout : undefined;
+}
+
+function isRunnable(file: string, platform: NodeJS.Platform = process.platform): boolean {
+  try {
+    if (!statSync(file).isFile()) return false;
+    if (platform !== 'win32') accessSync(file, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+// ---- The harness's version
+
+export type HarnessFeature = 'multi-model-flag';
+
+const versionCache = new Map<string, { version: string | undefined; mtimeMs: number }>();
+
+export async function getVexelCliVersion(executablePath: string): Promise<string | undefined> {
+  const cached = await readCachedVersion(executablePath);
+  return cached === null ? probeAndCacheVersion(executablePath) : cached;
+}
+
+/** Null on a miss; a hit may be "no version", which holds until the executable changes. */
+export async function readCachedVersion(executablePath: string): Promise<string | undefined | null> {
+  const entry = versionCache.get(executablePath);
+  if (!entry) return null;
+  const mtimeMs = await readMtime(executablePath);
+  return mtimeMs === entry.mtimeMs ? entry.version : null;
+}
+
+export async function probeAndCacheVersion(executablePath: string): Promise<string | undefined> {
+  const mtimeMs = (await readMtime(executablePath)) ?? 0;
+  const line = (await runVersion(executablePath))?.trim().split('\n')[0]?.trim() ?? '';
+  const version = semver.valid(line) ?? semver.coerce(line)?.version;
+  versionCache.set(executablePath, { version, mtimeMs });
+  return version;
+}
+
+export async function isSupported(executablePath: string, feature: HarnessFeature): Promise<boolean> {
+  const version = await getVexelCliVersion(executablePath);
+  return version !== undefined && feature === 'multi-model-flag' && semver.gte(version, MIN_MULTI_MODEL_VERSION);
+}
+
+async function readMtime(file: string): Promise<number | undefined> {
+  try {
+    return (await stat(file)).mtimeMs;
+  } catch {
+    return undefined;
+  }
+}
+
+function runVersion(executablePath: string): Promise<string | undefined> {
+  return new Promise((resolve) => {
+    const options = { timeout: PROBE_TIMEOUT_MS, killSignal: 'SIGKILL', windowsHide: true, encoding: 'utf8' } as const;
+    const child = execFile(executablePath, ['--version'], options, (error, stdout) =>
+      resolve(error ? undefined : stdout),
+    );
+    child.stdin?.end();
+  });
+}
+
+// ---- What is installed beside the application
+
+let installation: Installation = {
+  isPackaged: false,
+  resourcesPath: '',
+  appPath: process.cwd(),
+  userDataDir: '',
+  version: '',
+};
+
+/** Called once at start, before anything below is used. Until then a program that runs in its source tree is assumed. */
+export function setInstallation(facts: Installation): void {
+  installation = facts;
+}
+
+const platformKey = `${process.platform}-${process.arch}`;
+const exe = isWindows ? '.exe' : '';
+
+/** The installed place in a packaged build, the one in the source tree otherwise. */
+function locate(packaged: string[], unpackaged: string[]): string {
+  const { isPackaged, resourcesPath, appPath } = installation;
+  return isPackaged ? path.join(resourcesPath, ...packaged) : path.join(appPath, ...unpackaged);
+}
+
+/** The directory of the installed harness, for the PATH of terminals; null when it does not exist. */
+export function resolveHarnessPathDir(): string | null {
+  const dir = locate(['vexel-harness', platformKey, 'bin'], ['resources', 'harness', platformKey, 'bin']);
+  return existsSync(dir) ? dir : null;
+}
+
+/** The script runtime that connectors and their MCP servers run on. */
+export function resolveNodeExecutable(): { command: string; env: Record<string, string> } {
+  const name = `node${exe}`;
+  return { command: locate(['node-bin', platformKey, name], ['resources', 'node-bin', platformKey, name]), env: {} };
+}
+
+export function resolveNodeBinDir(): string {
+  return path.dirname(resolveNodeExecutable().command);
+}
+
+export function resolveAgentDesktopExecutable(): { command: string } {
+  const name = `agent-desktop${exe}`;
+  return { command: locate(['agent-desktop', platformKey, name], ['resources', 'agent-desktop', platformKey, name]) };
+}
+
+export function resolveMcpServerPath(name: string): string {
+  return locate(['mcp-servers', name], ['packages', 'mcp-servers', name]);
+}
+
+export function resolveExtension(name: string): string {
+  return locate(['extensions', name], ['packages', 'extensions', name]);
+}
+
+export function resolveConnectorSkillsDir(bundle: string): string {
+  return locate(['connector-skills', bundle], ['resources', 'connector-skills', bundle]);
+}
+
+export function resolveTavrinSkillsDir(): string {
+  return locate(['tavrin-skills'], ['resources', 'tavrin-skills']);
+}
+
+export function resolveResource(relPath: string): string {
+  return path.join(installation.appPath, 'resources', relPath);
+}
+
+/** The package manager's script. An unpackaged build uses the one that came with the running Node.js. */
+export function resolveNpmCli(): string {
+  if (installation.isPackaged) return path.join(ensureNpxRuntimeMirror(), 'bin', 'npm-cli.js');
+  const nodeDir = path.dirname(process.execPath);
+  const modules = isWindows ? path.join(nodeDir, 'node_modules') : path.join(nodeDir, '..', 'lib', 'node_modules');
+  return path.join(modules, 'npm', 'bin', 'npm-cli.js');
+}
+
+/**
+ * A copy of the installed package manager under the user-data directory, rebuilt when either version changes. Its
+ * dependencies ship as `npm_deps` and get their usual name here.
+ */
+export function ensureNpxRuntimeMirror(): string {
+  const source = path.join(installation.resourcesPath, 'npm-bin');
+  const destination = path.join(installation.userDataDir, 'npm-runtime');
+  const marker = `${installation.version}|${readBundledNpmVersion(source)}`;
+  if (readTextOrNothing(path.join(destination, NPM_RUNTIME_MARKER)) === marker) return destination;
+
+  const temporary = `${destination}.tmp-${process.pid}`;
+  rmSync(temporary, { recursive: true, force: true });
+  cpSync(source, temporary, { recursive: true });
+  renameSync(path.join(temporary, 'npm_deps'), path.join(temporary, 'node_modules'));
+  writeFileSync(path.join(temporary, NPM_RUNTIME_MARKER), marker);
+  rmSync(destination, { recursive: true, force: true });
+  renameSync(temporary, destination);
+  return destination;
+}
+
+export function readBundledNpmVersion(dir: string): string {
+  try {
+    const parsed: unknown = JSON.parse(readFileSync(path.join(dir, 'package.json'), 'utf8'));
+    const version = typeof parsed === 'object' && parsed !== null && 'version' in parsed ? parsed.version : undefined;
+    return typeof version === 'string' ? version : 'unknown';
+  } catch {
+    return 'unknown';
+  }
+}
+
+function readTextOrNothing(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,36 @@
+// A box that tells, warns or reports a failure, in the flow of a screen.
+import type { ComponentProps } from 'react';
+import { cn } from './cn';
+
+const alertVariants = {
+  default: 'bg-surface text-foreground',
+  warning: 'border-attention/30 bg-[color-mix(in_srgb,var(--attention)_8%,var(--surface))] text-attention',
+  destructive: 'border-destructive/40 bg-surface text-destructive',
+} as const;
+
+interface AlertProps extends ComponentProps<'div'> {
+  variant?: keyof typeof alertVariants;
+}
+
+/** An icon put in first gets a narrow column of its own. */
+export const Alert = ({ variant = 'default', className, ...props }: AlertProps) => (
+  <div
+    role="alert"
+    data-slot="alert"
+    className={cn(
+      'grid items-start gap-y-1 rounded-lg border px-3 py-2.5 text-sm has-[>svg]:grid-cols-[16px_1fr] has-[>svg]:gap-x-2.5',
+      '[&>svg]:size-4 [&>svg]:translate-y-0.5',
+      alertVariants[variant],
+      className,
+    )}
+    {...props}
+  />
+);
+
+export const AlertDescription = ({ className, ...props }: ComponentProps<'div'>) => (
+  <div
+    data-slot="alert-description"
+    className={cn('col-start-1 min-w-0 text-sm wrap-anywhere [svg~&]:col-start-2', className)}
+    {...props}
+  />
+);

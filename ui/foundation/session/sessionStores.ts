@@ -1,0 +1,55 @@
+// The session stores of the three modes, found by scope or by the sessions that they hold, and the selection in them.
+import type { SessionScope } from '@/shared/types/session';
+import { whileOpening } from './openRequests';
+import { type SessionStore, useChatStore, useCodeSessionStore, useDesignSessionStore } from './sessionStore';
+
+export function streamStoreForScope(scope: SessionScope): SessionStore {
+  if (scope === 'design') return useDesignSessionStore;
+  return scope === 'code' ? useCodeSessionStore : useChatStore;
+}
+
+export const forEachSessionStreamStore = (fn: (store: SessionStore) => void): void =>
+  [useChatStore, useDesignSessionStore, useCodeSessionStore].forEach(fn);
+
+export function streamStoreOwningSessionId(id: string | null | undefined): SessionStore | undefined {
+  if (!id) return undefined;
+  return [useChatStore, useDesignSessionStore, useCodeSessionStore].find((store) => id in store.getState().sessions);
+}
+
+interface Selection {
+  activeSessionId?: string;
+  wasComposing: boolean;
+}
+
+export const commitActiveSession = (scope: SessionScope, sessionId: string): void =>
+  streamStoreForScope(scope).getState().setActiveSession(sessionId);
+
+export function currentSelection(scope: SessionScope): Selection {
+  const { activeSessionId, isComposingNew } = streamStoreForScope(scope).getState();
+  return { activeSessionId, wasComposing: isComposingNew };
+}
+
+/** Takes a selection back, unless the user or an event has moved on since. */
+export function rollbackCommittedSession(scope: SessionScope, sessionId: string, prev: Selection): void {
+  const { activeSessionId, setActiveSession, startComposingNew } = streamStoreForScope(scope).getState();
+  if (activeSessionId !== sessionId) return;
+  if (!prev.activeSessionId && prev.wasComposing) startComposingNew();
+  else setActiveSession(prev.activeSessionId);
+}
+
+/** Shows a session at once and has `dispatch` open it in the main process. A failure never rejects. */
+export async function openCommittedSession(
+  scope: SessionScope,
+  sessionId: string,
+  dispatch: () => Promise<unknown>,
+  onOpenError: (error: unknown) => void = (error) => console.error('Session open failed:', error),
+): Promise<void> {
+  const prev = currentSelection(scope);
+  commitActiveSession(scope, sessionId);
+  try {
+    await whileOpening(sessionId, dispatch);
+  } catch (error) {
+    rollbackCommittedSession(scope, sessionId, prev);
+    onOpenError(error);
+  }
+}

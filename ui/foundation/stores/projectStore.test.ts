@@ -1,0 +1,62 @@
+// Projects and the lists of their sessions.
+import { expect, it } from 'vitest';
+import type { SessionMetaView } from '@/bridge/events';
+import type { Project } from '@/shared/types/project';
+import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
+import { stubBridge } from '../session/testSession';
+import { useProjectStore } from './projectStore';
+import { useSessionDataStore } from './sessionDataStore';
+import { filterSessionsByProject } from './sessionLists';
+
+it('keeps the default project and the lists in step with what is created, renamed and deleted', async () => {
+  const stored: Partial<Project>[] = [{ id: 'a', name: 'A' }];
+  const store = useProjectStore.getState;
+  const calls = stubBridge({
+    listProjects: () => [...stored],
+    // The main process announces the change before it answers.
+    createProject: async (input: Partial<Project>) => {
+      stored.push({ id: 'home', ...input });
+      await store().loadProjects();
+      return { id: 'home', ...input };
+    },
+    renameProject: (id: string, name: string) => ({ id, name, isDefault: true }),
+  });
+  await store().loadProjects();
+  expect((await store().createDefaultProject()).name).toBe('Home');
+  await store().createDefaultProject();
+  expect(store().projects.map(({ id }) => id)).toEqual(['a', 'home']);
+  await store().renameProject('home', 'Mine');
+  expect(store().defaultProject?.name).toBe('Mine');
+
+  useSessionDataStore.setState({ sessionsByProject: { home: [], a: [] } });
+  await store().deleteProject('home');
+  expect([
+    store().defaultProject,
+    store().projects.length,
+    Object.keys(useSessionDataStore.getState().sessionsByProject),
+  ]).toEqual([undefined, 1, ['a']]);
+  expect(calls.filter(([name]) => name === 'createProject')).toHaveLength(1);
+});
+
+it('lists pinned sessions first, then by the last prompt', () => {
+  const session = (id: string, lastUserPromptAt?: string, pinned = false) =>
+    ({
+      id,
+      projectId: id < 'c' ? 'p' : '',
+      createdAt: '2026-01-02T00:00:00Z',
+      lastUserPromptAt,
+      pinned,
+    }) as SessionMetaView;
+  const sessions = [
+    session('a', '2026-01-01T00:00:00Z'),
+    session('b'),
+    session('c', 'not a date', true),
+    session('d', '2026-01-03T00:00:00Z'),
+  ];
+  expect(sortSessionsPinnedFirst(sessions).map(({ id }) => id)).toEqual(['c', 'd', 'b', 'a']);
+  expect(filterSessionsByProject(sessions, { view: 'project', projectId: 'p' }).map(({ id }) => id)).toEqual([
+    'a',
+    'b',
+  ]);
+  expect(filterSessionsByProject(sessions, { view: 'all' })).toBe(sessions);
+});

@@ -1,0 +1,118 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { SessionMetaView } from '@/bridge/events';
+import { useChatStore } from '../session/sessionStore';
+import { openCommittedSession } from '../session/sessionStores';
+import { stubBridge } from '../session/testSession';
+import { findSessionByAnyId, useSessionDataStore } from './sessionDataStore';
+
+const store = useSessionDataStore;
+const { loadSessions, loadAllSessions, clearProjectSessions, applyEvent } = store.getState();
+const EMPTY = {
+  sessionsByProject: {},
+  sessionScopeById: {},
+  loadingSessions: {},
+  loadingAllSessions: false,
+  sessionListError: {},
+};
+const session = (id: string, fields: Partial<SessionMetaView> = {}) =>
+  ({ id, projectId: 'p', scope: 'code', title: id, ...fields }) as SessionMetaView;
+const listed = () => store.getState().sessionsByProject.p?.map(({ id }) => id);
+
+/** Requests that wait until the test answers them, in the order in which they were made. */
+let requests: { answer(ids: string[]): Promise<void>; fail(): Promise<void> }[] = [];
+const settle = () => new Promise<void>((resolve) => setTimeout(resolve));
+const request = (reply: (sessions: SessionMetaView[]) => unknown) => () =>
+  new Promise((resolve) => {
+    requests.push({
+      answer: (ids) => (resolve({ ok: true, data: reply(ids.map((id) => session(id))) }), settle()),
+      fail: () => (resolve({ ok: false, error: { code: 'UNKNOWN', message: 'no disk' } }), settle()),
+    });
+  });
+
+beforeEach(() => {
+  requests = [];
+  store.setState(EMPTY);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.stubGlobal('vexel', {
+    listSessions: request((sessions) => sessions),
+    listAllSessionsMetas: request((sessions) => [{ projectId: 'p', sessions }]),
+  });
+});
+
+const one = () => loadSessions('p');
+const all = loadAllSessions;
+const forget = () => clearProjectSessions('p');
+
+// The requests are numbered as they were made; each is answered with a list that holds its number.
+it.each([
+  ['the newer of two loads', [one, one], [1, 0], ['1']],
+  ['a load that began after the load of all and ended before it', [all, one], [1, 0], ['1']],
+  ['a load that began after the load of all and ends after it', [all, one], [0, 1], ['1']],
+  ['the load of all over an older one that is still under way', [one, all], [1, 0], ['1']],
+  ['nothing of a project that was forgotten', [one, all, forget], [0, 1], undefined],
+])('shows %s', async (_case, steps, answers, expected) => {
+  steps.forEach((step) => void step());
+  for (const number of answers) await requests[number]!.answer([String(number)]);
+  expect(listed()).toEqual(expected);
+  expect([store.getState().loadingAllSessions, store.getState().loadingSessions.p ?? false]).toEqual([false, false]);
+});
+
+it('keeps the list when a load fails, and reads all again at the next change', async () => {
+  void one();
+  await requests[0]!.answer(['a']);
+  void all();
+  await requests[1]!.fail();
+  expect([listed(), store.getState().sessionListError.__bulk__]).toEqual([['a'], 'no disk']);
+  applyEvent({ type: 'sessionsChanged', projectId: 'q' });
+  await requests[2]!.answer(['a', 'b']);
+  expect([listed(), store.getState().sessionListError.__bulk__]).toEqual([['a', 'b'], null]);
+});
+
+it('brings loaded lists up to date without adding to them', () => {
+  const known = session('a', { lastUserPromptAt: '2026-01-01', pinned: true, acpSessionId: 'acp' });
+  store.setState({ sessionsByProject: { p: [known, session('b')] } });
+  applyEvent({
+    type: 'sessionMetasChanged',
+    sessions: [session('a', { title: 'New', archived: true }), session('b'), session('c')],
+  });
+  const [a, b] = store.getState().sessionsByProject.p!;
+  expect(a).toEqual({ ...known, title: 'New', pinned: undefined, acpSessionId: undefined });
+  expect(listed()).toEqual(['a', 'b']);
+  expect(store.getState().sessionScopeById).toEqual({ a: 'code', b: 'code', c: 'code' });
+
+  const before = store.getState();
+  applyEvent({ type: 'sessionMetasChanged', sessions: [session('a', { title: 'New' }), session('b')] });
+  expect(store.getState()).toBe(before);
+  expect(findSessionByAnyId('b')).toBe(b);
+});
+
+it('empties the archive of one mode with a request for each project, and keeps the lists when one fails', async () => {
+  const archived = (id: string, fields: Partial<SessionMetaView> = {}) => session(id, { archived: true, ...fields });
+  const p = [archived('a'), archived('b'), archived('chat', { scope: 'chat' }), session('open')];
+  store.setState({ sessionsByProject: { p, q: [archived('c', { projectId: 'q' })] } });
+  const { clearArchivedSessions } = store.getState();
+
+  stubBridge({ clearArchivedSessions: () => Promise.reject(new Error('no disk')) });
+  await expect(clearArchivedSessions('p')).rejects.toThrow('no disk');
+  const calls = stubBridge();
+  expect([await clearArchivedSessions('never loaded'), await clearArchivedSessions(undefined, 'code')]).toEqual([0, 3]);
+  expect(calls.map(([, projectId]) => projectId)).toEqual(['p', 'q']);
+  expect([listed(), store.getState().sessionsByProject.q]).toEqual([['chat', 'open'], []]);
+});
+
+it('shows a session at once, and takes that back only if nothing else was chosen', async () => {
+  const select = useChatStore.getState().setActiveSession;
+  const active = () => useChatStore.getState().activeSessionId;
+  const failure = new Error('no such session');
+  const onError = vi.fn();
+  select('first');
+  const opening = openCommittedSession('chat', 'second', () => Promise.reject(failure), onError);
+  expect(active()).toBe('second');
+  await opening;
+  expect([active(), onError.mock.calls]).toEqual(['first', [[failure]]]);
+
+  const overtaken = openCommittedSession('chat', 'second', () => Promise.reject(failure), onError);
+  select('third');
+  await overtaken;
+  expect(active()).toBe('third');
+});

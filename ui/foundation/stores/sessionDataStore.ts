@@ -1,0 +1,263 @@
+// The sessions of each project, as lists show them, and the mode of every session that the page has heard of.
+import { create } from 'zustand';
+import type { MainEvent, SessionMetaView } from '@/bridge/events';
+import type { ClearArchiveOptions, CreateSessionInput, SessionPatch } from '@/bridge/operations';
+import type { SessionScope } from '@/shared/types/session';
+import { errorMessage } from '../errorMessage';
+import { ipc } from '../ipc';
+import { forgetGoneSessions } from './goneSessions';
+import { changesOf, withoutKeys } from './storeUpdates';
+
+/** Stands for all projects at once where errors and request versions are kept by project. */
+export const BULK_ERROR_KEY = '__bulk__';
+
+type SessionList = readonly SessionMetaView[];
+type ScopeById = Readonly<Record<string, SessionScope>>;
+
+interface SessionDataState {
+  /** By project, in the order in which the main process lists them. A project that was never loaded is absent. */
+  sessionsByProject: Readonly<Record<string, SessionList>>;
+  sessionScopeById: ScopeById;
+  loadingSessions: Readonly<Record<string, boolean>>;
+  loadingAllSessions: boolean;
+  /** Why the last load of a project's list failed, or under `BULK_ERROR_KEY` the last load of all. */
+  sessionListError: Readonly<Record<string, string | null>>;
+
+  loadSessions(projectId: string): Promise<void>;
+  loadAllSessions(): Promise<void>;
+  createAndOpenSession(input: CreateSessionInput): Promise<SessionMetaView>;
+  updateSession(projectId: string, sessionId: string, patch: SessionPatch): Promise<void>;
+  deleteSession(projectId: string, sessionId: string, opts?: { deleteWorktree?: boolean }): Promise<void>;
+  /** Of one project or of all that are loaded. Gives the number of archived sessions that the lists held. */
+  clearArchivedSessions(projectId?: string, mode?: SessionScope, opts?: ClearArchiveOptions): Promise<number>;
+  clearProjectSessions(projectId: string): void;
+  tagScopes(items: readonly { id: string; scope: SessionScope }[]): void;
+  applyEvent(event: MainEvent): void;
+}
+
+/** A list's reply counts only while its request is the newest; a project that is forgotten counts one up too. */
+const requestVersions = new Map<string, number>();
+const versionOf = (key: string): number => requestVersions.get(key) ?? 0;
+function nextVersion(key: string): number {
+  requestVersions.set(key, versionOf(key) + 1);
+  return versionOf(key);
+}
+
+function withScopes(scopes: ScopeById, items: readonly { id: string; scope: SessionScope }[]): ScopeById {
+  const news = items.filter(({ id, scope }) => scope && scopes[id] !== scope);
+  return news.length === 0 ? scopes : { ...scopes, ...Object.fromEntries(news.map(({ id, scope }) => [id, scope])) };
+}
+
+const idsOf = (sessions: SessionList = []): string[] => sessions.map(({ id }) => id);
+
+/** A project's fresh list in place of the one before, with the scopes of its sessions. */
+const withList = (
+  { sessionsByProject, sessionScopeById }: SessionDataState,
+  projectId: string,
+  sessions: SessionList,
+) => ({
+  sessionsByProject: { ...sessionsByProject, [projectId]: sessions },
+  sessionScopeById: withScopes(withoutKeys(sessionScopeById, idsOf(sessionsByProject[projectId])), sessions),
+});
+
+/** Only a chat may belong to no project. */
+const resolveProjectId = ({ projectId, scope }: SessionMetaView): string | undefined =>
+  projectId || (scope === 'chat' ? '' : undefined);
+
+const PATCHED_FIELDS = [
+  'title',
+  'lastUserPromptAt',
+  'status',
+  'needsInput',
+  'needsInputSince',
+  'acpSessionId',
+  'pinned',
+] as const;
+
+/** Brings the loaded lists up to date with what changes while sessions run. It never adds a session or a list. */
+function patchLists(
+  lists: SessionDataState['sessionsByProject'],
+  metas: SessionList,
+): SessionDataState['sessionsByProject'] {
+  const metasByProject = new Map<string, Map<string, SessionMetaView>>();
+  for (const meta of metas) {
+    const projectId = resolveProjectId(meta);
+    if (projectId === undefined || !lists[projectId]) continue;
+    const known = metasByProject.get(projectId) ?? new Map<string, SessionMetaView>();
+    metasByProject.set(projectId, known.set(meta.id, meta));
+  }
+  const patched: Record<string, SessionList> = {};
+  for (const [projectId, byId] of metasByProject) {
+    const list = lists[projectId]!;
+    const next = list.map((entry) => patchEntry(entry, byId.get(entry.id)));
+    if (next.some((entry, index) => entry !== list[index])) patched[projectId] = next;
+  }
+  return Object.keys(patched).length === 0 ? lists : { ...lists, ...patched };
+}
+
+function patchEntry(entry: SessionMetaView, meta: SessionMetaView | undefined): SessionMetaView {
+  if (!meta) return entry;
+  const news = { ...meta, lastUserPromptAt: meta.lastUserPromptAt ?? entry.lastUserPromptAt };
+  if (PATCHED_FIELDS.every((field) => news[field] === entry[field])) return entry;
+  return { ...entry, ...Object.fromEntries(PATCHED_FIELDS.map((field) => [field, news[field]])) };
+}
+
+export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
+  sessionsByProject: {},
+  sessionScopeById: {},
+  loadingSessions: {},
+  loadingAllSessions: false,
+  sessionListError: {},
+
+  async loadSessions(projectId) {
+    if (!projectId) return;
+    const version = nextVersion(projectId);
+    const settle = (state: SessionDataState, error: string | null) => ({
+      loadingSessions: { ...state.loadingSessions, [projectId]: false },
+      sessionListError: { ...state.sessionListError, [projectId]: error },
+    });
+    set(({ loadingSessions }) => ({ loadingSessions: { ...loadingSessions, [projectId]: true } }));
+    try {
+      const sessions = await ipc.listSessions(projectId);
+      if (versionOf(projectId) !== version) return;
+      forgetGoneSessions(get().sessionsByProject[projectId], sessions);
+      set((state) => ({ ...withList(state, projectId, sessions), ...settle(state, null) }));
+    } catch (error) {
+      if (versionOf(projectId) !== version) return;
+      console.error('[sessionDataStore] loadSessions failed:', error);
+      set((state) => settle(state, errorMessage(error)));
+    }
+  },
+
+  async loadAllSessions() {
+    const version = nextVersion(BULK_ERROR_KEY);
+    const isNewest = () => versionOf(BULK_ERROR_KEY) === version;
+    const startVersions = new Map(requestVersions);
+    set({ loadingAllSessions: true });
+    try {
+      const groups = await ipc.listAllSessionsMetas();
+      if (!isNewest()) return;
+      let next = get();
+      for (const { projectId, sessions } of groups) {
+        const overtaken = versionOf(projectId) > (startVersions.get(projectId) ?? 0);
+        // A newer load or a removal has settled: its state stands.
+        if (overtaken && !next.loadingSessions[projectId]) continue;
+        forgetGoneSessions(next.sessionsByProject[projectId], sessions);
+        next = { ...next, ...withList(next, projectId, sessions) };
+        // A load that began later than this one knows more and may still bring its list.
+        if (overtaken) continue;
+        nextVersion(projectId);
+        next.loadingSessions = { ...next.loadingSessions, [projectId]: false };
+      }
+      const { sessionsByProject, sessionScopeById, loadingSessions, sessionListError } = next;
+      set({
+        sessionsByProject,
+        sessionScopeById,
+        loadingSessions,
+        sessionListError: { ...sessionListError, [BULK_ERROR_KEY]: null },
+        loadingAllSessions: false,
+      });
+    } catch (error) {
+      if (!isNewest()) return;
+      console.error('[sessionDataStore] loadAllSessions failed:', error);
+      set(({ sessionListError }) => ({
+        sessionListError: { ...sessionListError, [BULK_ERROR_KEY]: errorMessage(error) },
+        loadingAllSessions: false,
+      }));
+    }
+  },
+
+  async createAndOpenSession(input) {
+    const meta = await ipc.createAndOpenSession(input);
+    set(({ sessionsByProject, sessionScopeById }) => {
+      // The list may have been loaded anew meanwhile, with the session in it.
+      const others = (sessionsByProject[input.projectId] ?? []).filter(({ id }) => id !== meta.id);
+      return {
+        sessionsByProject: { ...sessionsByProject, [input.projectId]: [...others, meta] },
+        sessionScopeById: withScopes(sessionScopeById, [meta]),
+      };
+    });
+    return meta;
+  },
+
+  async updateSession(projectId, sessionId, patch) {
+    const meta = await ipc.updateSession(projectId, sessionId, patch);
+    if (!meta) return;
+    set(({ sessionsByProject, sessionScopeById }) => {
+      const list = sessionsByProject[projectId] ?? [];
+      const index = list.findIndex(({ id }) => id === meta.id);
+      return {
+        sessionScopeById: withScopes(sessionScopeById, [meta]),
+        ...(index >= 0 && { sessionsByProject: { ...sessionsByProject, [projectId]: list.with(index, meta) } }),
+      };
+    });
+  },
+
+  async deleteSession(projectId, sessionId, opts) {
+    await ipc.deleteSession(projectId, sessionId, opts);
+    set((state) => {
+      const list = state.sessionsByProject[projectId];
+      if (!list?.some(({ id }) => id === sessionId)) return state;
+      return {
+        sessionsByProject: { ...state.sessionsByProject, [projectId]: list.filter(({ id }) => id !== sessionId) },
+        sessionScopeById: withoutKeys(state.sessionScopeById, [sessionId]),
+      };
+    });
+  },
+
+  async clearArchivedSessions(projectId, mode, opts) {
+    const lists = get().sessionsByProject;
+    const known = projectId ? (lists[projectId] ?? []) : Object.values(lists).flat();
+    const archived = known.filter((session) => session.archived && (!mode || session.scope === mode));
+    if (archived.length === 0) return 0;
+    const projectIds = [...new Set(archived.map((session) => session.projectId))];
+    await Promise.all(projectIds.map((id) => ipc.clearArchivedSessions(id, mode, opts)));
+
+    const gone = new Set(idsOf(archived));
+    const sessionsByProject = { ...get().sessionsByProject };
+    for (const id of projectIds) {
+      const list = sessionsByProject[id];
+      if (list) sessionsByProject[id] = list.filter((session) => !gone.has(session.id));
+    }
+    set({ sessionsByProject });
+    return archived.length;
+  },
+
+  clearProjectSessions(projectId) {
+    if (!projectId) return;
+    nextVersion(projectId);
+    set(({ sessionsByProject, sessionScopeById, loadingSessions, sessionListError }) => ({
+      sessionsByProject: withoutKeys(sessionsByProject, [projectId]),
+      sessionScopeById: withoutKeys(sessionScopeById, idsOf(sessionsByProject[projectId])),
+      loadingSessions: withoutKeys(loadingSessions, [projectId]),
+      sessionListError: withoutKeys(sessionListError, [projectId]),
+    }));
+  },
+
+  tagScopes: (items) =>
+    set((state) => changesOf(state, { sessionScopeById: withScopes(state.sessionScopeById, items) })),
+
+  applyEvent(event) {
+    if (event.type === 'sessionsChanged') {
+      if (get().sessionListError[BULK_ERROR_KEY]) void get().loadAllSessions();
+      else if (event.projectId) void get().loadSessions(event.projectId);
+    } else if (event.type === 'sessionMetasChanged') {
+      set((state) =>
+        changesOf(state, {
+          sessionsByProject: patchLists(state.sessionsByProject, event.sessions),
+          sessionScopeById: withScopes(state.sessionScopeById, event.sessions),
+        }),
+      );
+    }
+  },
+}));
+
+/** By the session's own id or the harness's. */
+export function findSessionByAnyId(id: string | null | undefined): SessionMetaView | null {
+  if (!id) return null;
+  for (const sessions of Object.values(useSessionDataStore.getState().sessionsByProject)) {
+    const found = sessions.find((session) => session.acpSessionId === id || session.id === id);
+    if (found) return found;
+  }
+  return null;
+}

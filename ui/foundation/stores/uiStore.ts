@@ -1,0 +1,116 @@
+// What the user sees of the window itself: theme, mode on screen, folded sidebars, open overlays. Only the theme
+// outlives the page. `public/themeBoot.js` applies the same rules before the first paint.
+import { create } from 'zustand';
+import type { AppMode } from '@/shared/types/session';
+import { isDevBuild } from '../devBuild';
+
+export type ResolvedTheme = 'light' | 'dark';
+export type ThemePreference = ResolvedTheme | 'system';
+
+export const THEME_STORAGE_KEY = 'vexel-theme';
+
+export interface BugReportPrefill {
+  message: string;
+  reportType: 'feedback' | 'bug';
+}
+
+function readThemePreference(): ThemePreference {
+  try {
+    const stored = localStorage.getItem(THEME_STORAGE_KEY);
+    return stored === 'light' || stored === 'dark' ? stored : 'system';
+  } catch {
+    return 'system';
+  }
+}
+
+function writeThemePreference(theme: ThemePreference): void {
+  try {
+    localStorage.setItem(THEME_STORAGE_KEY, theme);
+  } catch {
+    // Without storage the choice holds for this page.
+  }
+}
+
+function readSystemAppearance(): ResolvedTheme {
+  try {
+    return matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light';
+  } catch {
+    return 'dark';
+  }
+}
+
+const resolveTheme = (preference: ThemePreference, system: ResolvedTheme): ResolvedTheme =>
+  preference === 'system' ? system : preference;
+
+export function applyThemeToDocument(theme: ResolvedTheme): void {
+  document.documentElement.classList.toggle('dark', theme === 'dark');
+}
+
+interface UiState {
+  themePreference: ThemePreference;
+  /** The operating system's. */
+  systemAppearance: ResolvedTheme;
+  /** The theme in force. */
+  resolvedTheme: ResolvedTheme;
+  activeAppMode: AppMode;
+  sidebarCollapsed: Record<AppMode, boolean>;
+  /** By mode and section: whether all of a section's entries show. */
+  sidebar: { seeMoreOpen: Record<string, boolean> };
+  bugReportOpen: boolean;
+  bugReportPrefill: BugReportPrefill | undefined;
+  searchOpen: boolean;
+
+  setTheme(theme: ThemePreference): void;
+  toggleTheme(): void;
+  setSystemAppearance(appearance: ResolvedTheme): void;
+  setActiveAppMode(mode: AppMode): void;
+  setSidebarCollapsed(mode: AppMode, collapsed: boolean): void;
+  toggleSeeMoreOpen(key: string): void;
+  setSeeMoreOpen(key: string, open: boolean): void;
+  openBugReport(prefill?: BugReportPrefill): void;
+  setBugReportOpen(open: boolean): void;
+  setSearchOpen(open: boolean): void;
+}
+
+export const useUiStore = create<UiState>()((set, get) => {
+  const themePreference = readThemePreference();
+  const systemAppearance = readSystemAppearance();
+  const resolvedTheme = resolveTheme(themePreference, systemAppearance);
+  applyThemeToDocument(resolvedTheme);
+
+  return {
+    themePreference,
+    systemAppearance,
+    resolvedTheme,
+    activeAppMode: 'chat',
+    sidebarCollapsed: { chat: false, design: false, code: false },
+    sidebar: { seeMoreOpen: {} },
+    bugReportOpen: false,
+    bugReportPrefill: undefined,
+    searchOpen: false,
+
+    setTheme(theme) {
+      const resolved = resolveTheme(theme, get().systemAppearance);
+      applyThemeToDocument(resolved);
+      writeThemePreference(theme);
+      set({ themePreference: theme, resolvedTheme: resolved });
+    },
+    toggleTheme: () => get().setTheme(get().resolvedTheme === 'dark' ? 'light' : 'dark'),
+    setSystemAppearance(appearance) {
+      if (get().themePreference !== 'system') return set({ systemAppearance: appearance });
+      applyThemeToDocument(appearance);
+      set({ systemAppearance: appearance, resolvedTheme: appearance });
+    },
+    setActiveAppMode: (mode) => set({ activeAppMode: mode === 'design' && !isDevBuild ? 'chat' : mode }),
+    setSidebarCollapsed: (mode, collapsed) =>
+      set(({ sidebarCollapsed }) => ({ sidebarCollapsed: { ...sidebarCollapsed, [mode]: collapsed } })),
+    toggleSeeMoreOpen: (key) => get().setSeeMoreOpen(key, !get().sidebar.seeMoreOpen[key]),
+    setSeeMoreOpen: (key, open) =>
+      set(({ sidebar }) => ({ sidebar: { ...sidebar, seeMoreOpen: { ...sidebar.seeMoreOpen, [key]: open } } })),
+    openBugReport: (prefill = { message: '', reportType: 'feedback' }) =>
+      set({ bugReportOpen: true, bugReportPrefill: prefill }),
+    setBugReportOpen: (open) =>
+      set(open ? { bugReportOpen: true } : { bugReportOpen: false, bugReportPrefill: undefined }),
+    setSearchOpen: (open) => set({ searchOpen: open }),
+  };
+});
