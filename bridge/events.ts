@@ -6,14 +6,8 @@ import type { PermissionOptionKind, ToolCallStatus } from '@/shared/acp/protocol
 import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification } from '@/shared/acp/subagents';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
-import type { PermissionMode, SessionMeta, SessionScope } from '@/shared/types/session';
-import type {
-  LoadMessagesContext,
-  TodoItem,
-  ToolCallLocation,
-  ToolDiff,
-  TranscriptItem,
-} from '@/shared/types/transcript';
+import type { LoadMessagesContext, PermissionMode, SessionMeta, SessionScope } from '@/shared/types/session';
+import type { TodoItem, ToolCallLocation, ToolDiff, TranscriptItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
 
 export const MAIN_EVENT_CHANNEL = 'main-event';

@@ -34,6 +34,7 @@ import {
 import { createEmitter } from './ipc/emitter';
 import { setAcpLogDir } from './sessionProvider/process/acpTrace';
 import { setInstallation } from './sessionProvider/process/harnessLaunch';
+import { attachContextMenu } from './workspace/contextMenu';
 
 const builtFiles = fileURLToPath(new URL('..', import.meta.url));
 const appPath = path.join(builtFiles, '..');
@@ -137,7 +138,7 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
     set: (state: unknown) => shell.store.set('windowState', state),
   };
   const emit = createEmitter(() => getCurrentWindow()?.page);
-  const windowDeps = { shell, emit, stateStore: windowStateStore };
+  const windowDeps = { shell, emit, stateStore: windowStateStore, attachContextMenu };
   const window = createWindow(windowDeps, { deferLoad: true });
   const appearanceTracker = createAppearanceTracker(emit, shell.appearance);
   appearanceTracker.start();

@@ -14,6 +14,7 @@ import { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDiscove
 import { SessionCwdResolver } from '@/main/orchestration/sessionCwd';
 import { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
+import { resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import type { Shell } from '@/shell/contract';
@@ -93,7 +94,7 @@ function wireTerminalSinks(terminalManager: TerminalManager, emit: Emit): void {
 
 function initConfigManager(host: PlatformHost): ConfigManager {
   repairInvalidHarnessConfig(host.paths.harnessConfigDir(), host.paths.cliConfigFile());
-  return new ConfigManager(host);
+  return new ConfigManager(host, resolveHarnessLaunchTarget);
 }
 
 /** The first read of the configuration: the file is loaded, and migrated when it is old. */

@@ -13,6 +13,7 @@ export abstract class MainError extends Error {
   }
 }
 
+/** @upcoming */
 export class GitCheckoutError extends MainError {
   readonly code = 'GIT_CHECKOUT';
 }
@@ -33,10 +34,12 @@ export class AuthAbortedError extends MainError {
   readonly code = 'AUTH_ABORTED';
 }
 
+/** @upcoming */
 export class RemoteWorkspacesNotConfiguredError extends MainError {
   readonly code = 'REMOTE_WORKSPACES_NOT_CONFIGURED';
 }
 
+/** @upcoming */
 export class RemoteWorkspaceUnreachableError extends MainError {
   readonly code = 'REMOTE_WORKSPACE_UNREACHABLE';
 }

@@ -99,7 +99,10 @@ export async function resolveDesignRoot(
   return sessionArtifactDir(artifactsDir, projectId, session.id);
 }
 
-/** Where a terminal of this machine opens for the session. */
+/**
+ * Where a terminal of this machine opens for the session.
+ * @upcoming
+ */
 export async function resolveLocalTerminalCwd(services: WorkspaceServices, session: Session | null): Promise<string> {
   if (session?.environment.kind === 'remote') {
     return (await projectFolder(services, session.projectId)) ?? services.getDefaultCwd();

@@ -1,10 +1,11 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
+import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
 import { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
 import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import { AgentRunStreamer } from './agentRunStreamer';
-import type { TurnHarness, TurnStatus } from './collaborators';
+import type { TurnHarness } from './collaborators';
 import { SteerEchoes } from './steerEchoes';
 
 let events: MainEvent[];

@@ -1,9 +1,10 @@
 // What agents do between the user's prompts, for example when a background task has finished. Such a run streams to the
 // page like a turn, but nothing of it is written to the session: the harness's own log keeps it.
 import { createLogger } from '@/main/core/logging';
+import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { StreamCallbacks, ToolCallParams } from '@/main/sessionProvider/types';
-import type { MessageSenderDeps, RunBoundary } from './collaborators';
+import type { MessageSenderDeps } from './collaborators';
 import type { SteerEchoes } from './steerEchoes';
 import { announcement, isSettled, toolStatus } from './toolCallEvents';
 

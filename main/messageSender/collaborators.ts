@@ -1,10 +1,15 @@
 // What the flows of this folder need of the services around them.
 import type { McpServer } from '@agentclientprotocol/sdk';
+import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
+import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
 import type { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
+import type { PendingApprovals } from '@/main/sessionProvider/handler/handlerTypes';
 import type { SnapshotOptions, TurnSnapshot } from '@/main/sessions/sessionStore';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { PermissionMode, Session, SettledRunOutcome } from '@/shared/types/session';
+import type { SteerEchoes } from './steerEchoes';
+import type { PendingSend, StreamContext } from './streamContext';
 
 /** The stored sessions. Every write is put in its session's queue at once, so writes keep the order of the calls. */
 export interface SessionRecords {
@@ -20,28 +25,6 @@ export interface SessionRecords {
   saveSnapshotPreservingStatus(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<unknown>;
   setDraft(id: string, text: string): void;
   notifySessionMetaChanged(): void;
-}
-
-/** Turns what happens to a session into the status that lists show. Never rejects; nobody waits for most of it. */
-export interface TurnStatus {
-  sendAccepted(sessionId: string): Promise<void>;
-  promptArrived(sessionId: string): Promise<void>;
-  promptAnswered(sessionId: string): Promise<void>;
-  turnCompleted(sessionId: string): Promise<void>;
-  turnAborted(sessionId: string): Promise<void>;
-  turnErrored(sessionId: string): Promise<void>;
-  foregroundActivityEnded(sessionId: string): Promise<void>;
-  sessionClosed(sessionId: string): Promise<void>;
-  backgroundTaskUpdated(sessionId: string, toolCallId: string, status?: string, handoff?: boolean): Promise<void>;
-  hasBackgroundTask(sessionId: string, toolCallId: string): boolean;
-  /** What goes on in the session beside its turns. */
-  backgroundWork(sessionId: string): { toolCallIds: string[]; isCompacting: boolean };
-}
-
-/** Told when an agent begins and ends a run by itself. */
-export interface RunBoundary {
-  onRunStart(sessionId: string, acpSessionId: string, reason?: string): void;
-  onRunEnd(sessionId: string, stopReason?: string): void;
 }
 
 /** The bytes of a stored attachment; nothing for an id that is not there. */
@@ -91,4 +74,18 @@ export interface MessageSenderDeps {
   onTurnSettled?(sessionId: string, outcome: SettledRunOutcome): void;
   /** Servers that the session gets beside the harness's own. */
   mcpServersFor?(session: Session): McpServer[];
+}
+
+/** What a send shares with the other operations of `MessageSender`. */
+export interface SendFlowHost {
+  deps: MessageSenderDeps;
+  /** The running turns, by session. */
+  streamContexts: Map<string, StreamContext>;
+  /** The sends that have not returned, by session. */
+  pendingSends: Map<string, PendingSend>;
+  /** Those of them that the page has been told of. */
+  acceptedSendIds: Set<string>;
+  pendingApprovals: PendingApprovals;
+  steerEchoes: SteerEchoes;
+  isAgentRunActive(sessionId: string): boolean;
 }

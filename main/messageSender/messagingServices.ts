@@ -1,10 +1,11 @@
 // Joins the message sender to the services around it.
 import type { AgentCapabilities } from '@agentclientprotocol/sdk';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
+import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProviderCapabilities } from '@/main/sessionProvider/handler/sessionState';
 import type { SessionCallbacks } from '@/main/sessionProvider/types';
-import type { MessageSenderDeps, TurnStatus } from './collaborators';
+import type { MessageSenderDeps } from './collaborators';
 import { makeFileReferenceBackingChecker } from './messageAttachments';
 import { MessageSender } from './messageSender';
 

@@ -2,7 +2,6 @@
 // loses it, and taken out again when it does not get there.
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import type { PendingApprovals } from '@/main/sessionProvider/handler/handlerTypes';
 import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { SessionState } from '@/main/sessionProvider/types';
@@ -10,7 +9,7 @@ import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
 import { getSessionModel, type Session } from '@/shared/types/session';
-import type { MessageSenderDeps } from './collaborators';
+import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { buildAcpContentBlocks } from './contentBlocks';
 import { hydrateMessageAttachments } from './messageAttachments';
 import {
@@ -21,25 +20,10 @@ import {
   type SessionConfig,
 } from './sessionBinding';
 import { takePromptBack } from './sessionCommits';
-import type { SteerEchoes } from './steerEchoes';
 import type { PendingSend, StreamContext } from './streamContext';
 import { runAgentStream } from './turnStream';
 
 const log = createLogger('messageSender.sendFlow');
-
-/** What a send shares with the other operations of `MessageSender`. */
-export interface SendFlowHost {
-  deps: MessageSenderDeps;
-  /** The running turns, by session. */
-  streamContexts: Map<string, StreamContext>;
-  /** The sends that have not returned, by session. */
-  pendingSends: Map<string, PendingSend>;
-  /** Those of them that the page has been told of. */
-  acceptedSendIds: Set<string>;
-  pendingApprovals: PendingApprovals;
-  steerEchoes: SteerEchoes;
-  isAgentRunActive(sessionId: string): boolean;
-}
 
 export interface Send {
   message: MessageInput;

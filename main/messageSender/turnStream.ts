@@ -11,8 +11,7 @@ import type { AcpRequestHandler, StreamCallbacks, ToolCallParams } from '@/main/
 import { readModels } from '@/shared/acp/configOptions';
 import { isTodoToolName } from '@/shared/tools/toolNames';
 import type { TurnError } from '@/shared/types/turnError';
-import type { MessageSenderDeps } from './collaborators';
-import type { SendFlowHost } from './sendFlow';
+import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { commitPendingSegments, endTextSegment, persistStreamContext, takePromptBack } from './sessionCommits';
 import type { StreamContext, ToolSegment } from './streamContext';
 import { announcement, isSettled, toolStatus } from './toolCallEvents';

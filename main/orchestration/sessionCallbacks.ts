@@ -3,7 +3,6 @@
 // page, a write, or a change of status. What comes before its session is bound waits for that.
 import { RequestError, type SessionConfigOption } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
-import type { RunBoundary } from '@/main/messageSender/collaborators';
 import type { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
 import type { ElicitationParams, JsonRecord, SessionCallbacks } from '@/main/sessionProvider/types';
 import { readModels, readPermissionModes } from '@/shared/acp/configOptions';
@@ -30,6 +29,12 @@ import type { SessionStatusPolicy } from './sessionStatusPolicy';
 import type { WebviewMessenger } from './webviewMessenger';
 
 const log = createLogger('SessionCallbackDispatcher');
+
+/** Told when an agent begins and ends a run by itself. */
+export interface RunBoundary {
+  onRunStart(sessionId: string, acpSessionId: string, reason?: string): void;
+  onRunEnd(sessionId: string, stopReason?: string): void;
+}
 
 export interface SessionCallbackDeps {
   registry: SessionRegistry;

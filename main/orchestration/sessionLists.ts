@@ -1,6 +1,5 @@
 // What the page's session lists and tab rails show: every session's meta, and the open tabs of one mode.
 import type { Emit, SessionMetaView } from '@/bridge/events';
-import type { MessageSender } from '@/main/messageSender/messageSender';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { SessionMeta, SessionScope } from '@/shared/types/session';
 import type { SessionManager } from './sessionManager';
@@ -9,7 +8,7 @@ export interface SessionListServices {
   emit: Emit;
   sessionManager: SessionManager;
   sessionStore: Pick<SessionStore, 'listMeta'>;
-  messageSender: Pick<MessageSender, 'streamingSessionIds'>;
+  messageSender: { readonly streamingSessionIds: string[] };
 }
 
 /** The whole list is some hundred bytes for each session, so a long one may not follow every change at once. */

@@ -3,7 +3,6 @@
 import { EventEmitter } from 'node:events';
 import { createLogger } from '@/main/core/logging';
 import type { PlatformStore } from '@/main/core/platformHost';
-import type { SessionRecords } from '@/main/messageSender/collaborators';
 import { newSessionRecord } from '@/main/sessions/sessionRecord';
 import type { SessionStore, SnapshotOptions, TurnSnapshot } from '@/main/sessions/sessionStore';
 import {
@@ -45,7 +44,7 @@ const textList = (value: unknown): string[] =>
   Array.isArray(value) && value.every((item) => typeof item === 'string') ? value : [];
 
 /** Raises `sessionMetaChanged` when lists have to be told anew; whoever changes what they show calls for it. */
-export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> implements SessionRecords {
+export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> {
   private readonly tabsPerScope: Record<SessionScope, string[]> = { chat: [], design: [], code: [] };
   private readonly activePerScope: Partial<Record<SessionScope, string>> = {};
   private scope: SessionScope = DEFAULT_APP_MODE;

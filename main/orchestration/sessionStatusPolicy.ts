@@ -1,7 +1,6 @@
 // The only writer of a session's status after its creation. The flows report what happened; this decides whether the
 // session is being worked on, waits for the user, or rests, and announces each real change to the lists.
 import { createLogger } from '@/main/core/logging';
-import type { TurnStatus } from '@/main/messageSender/collaborators';
 import type { SessionStatusPatch } from '@/main/sessions/sessionStore';
 import type { Session } from '@/shared/types/session';
 import { createSessionOutcomeScheduler, type TurnOutcome } from './sessionOutcomes';
@@ -15,6 +14,22 @@ export interface SessionStatusPolicyDeps {
   notifySessionMetaChanged(): void;
   /** An agent in one of the session's terminals runs or waits for the user. */
   isAttentionPending?(sessionId: string): boolean;
+}
+
+/** Turns what happens to a session into the status that lists show. Never rejects; nobody waits for most of it. */
+export interface TurnStatus {
+  sendAccepted(sessionId: string): Promise<void>;
+  promptArrived(sessionId: string): Promise<void>;
+  promptAnswered(sessionId: string): Promise<void>;
+  turnCompleted(sessionId: string): Promise<void>;
+  turnAborted(sessionId: string): Promise<void>;
+  turnErrored(sessionId: string): Promise<void>;
+  foregroundActivityEnded(sessionId: string): Promise<void>;
+  sessionClosed(sessionId: string): Promise<void>;
+  backgroundTaskUpdated(sessionId: string, toolCallId: string, status?: string, handoff?: boolean): Promise<void>;
+  hasBackgroundTask(sessionId: string, toolCallId: string): boolean;
+  /** What goes on in the session beside its turns. */
+  backgroundWork(sessionId: string): { toolCallIds: string[]; isCompacting: boolean };
 }
 
 /** No operation ever rejects. */

@@ -2,7 +2,6 @@
 // Requests run one after the other in the order of the clicks, so that the last one has the last word.
 import type { MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
-import type { MessageSender } from '@/main/messageSender/messageSender';
 import { buildEmitContext, loadNonStreamingMessages, maybeSyncSessionTitle } from '@/main/sessions/loadConversation';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { Session, SessionScope } from '@/shared/types/session';
@@ -13,19 +12,24 @@ import type { ClosedTab } from './sessionManager';
 
 const log = createLogger('sessionSwitch');
 
+/** What a switch asks of whoever runs the turns. */
+export interface LiveTurns {
+  readonly streamingSessionIds: string[];
+  isStreaming(sessionId: string): boolean;
+  /** Also true for a send that has not reached the agent yet. */
+  isBusy(sessionId: string): boolean;
+  getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall'>[];
+  getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[];
+  getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[];
+  /** Writes what the running turns have streamed so far. */
+  saveStreamContexts(): Promise<void>;
+  /** The page that would take an unsent prompt back is gone. */
+  composersGone(): void;
+}
+
 export interface SessionSwitchDeps extends SessionListServices {
   sessionStore: SessionStore;
-  messageSender: Pick<
-    MessageSender,
-    | 'composersGone'
-    | 'getOpenToolCallMessages'
-    | 'getPendingApprovalMessages'
-    | 'getPendingElicitationMessages'
-    | 'isBusy'
-    | 'isStreaming'
-    | 'saveStreamContexts'
-    | 'streamingSessionIds'
-  >;
+  messageSender: LiveTurns;
   /** Asks the harness early what it offers in the session's folder. */
   prewarm(context: SessionContext): Promise<unknown>;
 }

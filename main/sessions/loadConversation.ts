@@ -1,6 +1,7 @@
 // What a session shows when it is opened. The harness's log comes first: it has thoughts, results and subagents that
 // the record has not. The record gives what the log never holds, and every turn that the log does not know.
 import {
+  type LoadMessagesContext,
   getSessionModel,
   type ModelHistoryEntry,
   type PermissionMode,
@@ -8,7 +9,7 @@ import {
   type Session,
   type SessionUsage,
 } from '@/shared/types/session';
-import type { ChatMessage, LoadMessagesContext, TodoItem, TranscriptItem } from '@/shared/types/transcript';
+import type { ChatMessage, TodoItem, TranscriptItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
 import { compareTimestamps } from '@/shared/utils/timestamps';
 import { completeFromRecord } from './completeFromRecord';

@@ -55,7 +55,6 @@ export const isRejectKind = (kind: string): boolean => kind === 'reject_once' ||
 
 /** What a subagent does now, in the `state.state` of its announcement. */
 export const SUBAGENT_STATES = ['running', 'idle', 'requires_action', 'unknown'] as const;
-export type SubagentState = (typeof SUBAGENT_STATES)[number];
 
 /** Error code of a request that needs a sign-in first. */
 export const ACP_AUTH_ERROR_CODE = -32000;

@@ -10,7 +10,10 @@ export const E2E_QUERY_VALUE = '1';
 /** An error whose message contains this text, in any letter case, means that the harness's connection went away. */
 export const ACP_CONNECTION_CLOSED_ERROR = 'ACP connection closed';
 
-/** The harness's resource that remembers facts from the user's chats. */
+/**
+ * The harness's resource that remembers facts from the user's chats.
+ * @upcoming
+ */
 export const MEMORY_RESOURCE_ID = 'extensions.memory';
 
 /** The reason of a background run that a finished background task caused. */
@@ -23,7 +26,10 @@ export const BACKGROUND_TASK_COMPLETE_REASON = 'background-task-complete';
 export const MESSAGE_ROW_ATTR = 'data-message-row';
 /** Inside a message row, the element whose text is copied; the whole row when none has it. */
 export const COPY_ROOT_ATTR = 'data-copy-root';
-/** A region whose selected text can be sent to the chat; the value names the region. */
+/**
+ * A region whose selected text can be sent to the chat; the value names the region.
+ * @upcoming
+ */
 export const COPY_TO_CHAT_ATTR = 'data-copy-to-chat';
 /** The conversation's scroll container. */
 export const CHAT_SCROLLER_ATTR = 'data-chat-scroller';

@@ -8,7 +8,10 @@ declare const __VEXEL_PACKAGED__: boolean | undefined;
 export const IS_PACKAGED: boolean = typeof __VEXEL_PACKAGED__ !== 'undefined' && __VEXEL_PACKAGED__;
 export const APP_VERSION: string = version;
 
-/** The application's page on the web. */
+/**
+ * The application's page on the web.
+ * @upcoming
+ */
 export const TAVRIN_PAGE_URL = 'https://vexel.example/tavrin';
 /** Named by a fresh configuration file, so that editors can check and complete it. */
 export const CONFIG_SCHEMA_URL = 'https://vexel.example/schemas/desktop-config.json';

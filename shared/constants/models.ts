@@ -7,7 +7,9 @@ export const MODEL_PROVIDER_ID = 'vexel-dev';
 export const AUTO_MODEL_REF = 'vexel-dev/auto';
 export const DEEPSEEK_MODEL_REF = 'vexel-dev/deepseek-v4.1-flash';
 
+/** @alias */
 export const CHAT_DEFAULT_MODEL_ID = DEEPSEEK_MODEL_REF;
+/** @alias */
 export const CODE_DEFAULT_MODEL_ID = AUTO_MODEL_REF;
 
 /** The retired mode in which several models shared a session; the harness's own name for it. */

@@ -2,7 +2,8 @@
 import { z } from 'zod';
 import { AUTO_MODEL_REF } from '@/shared/constants/models';
 import { fileAttachmentSchema } from './attachment';
-import type { ChatMessage } from './transcript';
+import type { ChatMessage, TodoItem } from './transcript';
+import type { TurnError } from './turnError';
 
 /** The three modes of the application; a session belongs to one of them. */
 export const APP_MODES = ['chat', 'design', 'code'] as const;
@@ -177,3 +178,16 @@ export const DEFAULT_SESSION_BOARD_FIELDS = {
 /** The model that a session uses now: that of its last history entry. */
 export const getSessionModel = (session: { modelHistory?: readonly ModelHistoryEntry[] }): string | undefined =>
   session.modelHistory?.at(-1)?.modelId;
+
+/** The settings and leftovers of a session that its page gets together with the conversation. */
+export interface LoadMessagesContext {
+  permissionMode: PermissionMode;
+  modelId?: string;
+  modelHistory: ModelHistoryEntry[];
+  cwd?: string;
+  usage?: SessionUsage;
+  /** The last turn's failure; absent once the user has prompted again. */
+  turnError?: TurnError;
+  queuedMessages?: QueuedMessage[];
+  todos?: TodoItem[];
+}

@@ -3,8 +3,6 @@
 import type { GeneratedArtifact } from '@/shared/acp/content';
 import type { TodoStatus, ToolName } from '@/shared/tools/toolNames';
 import type { FileAttachment } from './attachment';
-import type { ModelHistoryEntry, PermissionMode, QueuedMessage, SessionUsage } from './session';
-import type { TurnError } from './turnError';
 
 export const STOP_REASONS = ['pending', 'stop', 'length', 'toolUse', 'error', 'aborted', 'deferred'] as const;
 /** How the harness's log says that a reply ended. */
@@ -188,16 +186,3 @@ export interface ToolTranscriptItem {
 }
 
 export type TranscriptItem = UserTranscriptItem | AssistantTranscriptItem | ToolTranscriptItem | TranscriptExtra;
-
-/** The settings and leftovers of a session that its page gets together with the conversation. */
-export interface LoadMessagesContext {
-  permissionMode: PermissionMode;
-  modelId?: string;
-  modelHistory: ModelHistoryEntry[];
-  cwd?: string;
-  usage?: SessionUsage;
-  /** The last turn's failure; absent once the user has prompted again. */
-  turnError?: TurnError;
-  queuedMessages?: QueuedMessage[];
-  todos?: TodoItem[];
-}

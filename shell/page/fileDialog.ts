@@ -1,8 +1,8 @@
 // A plain dialog to pick files and folders, for desktops that offer none.
 import type { OpenDialogOptions } from '../contract';
 import type { FolderView } from '../wire';
-import type { Port } from './channels';
 import { createOverlay } from './overlay';
+import type { Port } from './port';
 
 type Entry = FolderView['entries'][number];
 

@@ -3,7 +3,7 @@
 import type { ContextMenuRequest, Shortcut } from '../contract';
 import type { WatchedShortcut, WindowReport } from '../wire';
 import { afterPage } from './after';
-import type { Port } from './channels';
+import type { Port } from './port';
 
 const isMac = navigator.platform.startsWith('Mac');
 

@@ -1,8 +1,8 @@
 // Context menus, drawn above everything else in the page. The page keeps its focus and its selection meanwhile, since
 // the menu's commands work on them.
 import type { MenuView } from '../wire';
-import type { Port } from './channels';
 import { createOverlay } from './overlay';
+import type { Port } from './port';
 
 const STYLES = `
   .panel { position: fixed; inset: auto; min-width: 160px; max-width: 360px;

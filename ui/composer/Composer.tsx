@@ -7,21 +7,16 @@ import {
   DEFAULT_COMPOSER_GESTURE,
 } from '@/shared/constants/preferences';
 import type { FileAttachment } from '@/shared/types/attachment';
-import type { ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
-import type { SessionScope, SessionUsage } from '@/shared/types/session';
 import { isSupportedImagePath, partitionAttachments } from '@/shared/utils/attachments';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
-import type { ModelTurnPair } from '@/ui/foundation/stores/sessionConfigStore';
 import { showToast } from '@/ui/foundation/toast';
 import { AttachmentThumb, FileAttachmentPill } from './attachments';
-import { ComposerKeyboardHint, ComposerSendButton, ComposerToolbar } from './controls';
+import { ComposerKeyboardHint, ComposerSendButton, ComposerToolbar, type ToolbarOptions } from './controls';
 import { RichEditor, type RichEditorHandle } from './editor/RichEditor';
 import { useAttachFiles, type AttachFile } from './useAttachFiles';
 
-export interface ComposerProps {
-  scope: SessionScope;
-  sessionId?: string;
+export interface ComposerProps extends ToolbarOptions {
   className?: string;
   editorRef?: Ref<RichEditorHandle>;
   /** The accessible name of the text field. */
@@ -39,7 +34,6 @@ export interface ComposerProps {
   onSteer?(): void;
   onAbort?(): void;
   canSubmit?: boolean;
-  disabled?: boolean;
   /** A turn runs, or is being stopped. */
   isStreaming?: boolean;
   /** Prompts wait although no turn runs. */
@@ -47,25 +41,12 @@ export interface ComposerProps {
   steeringSupported?: boolean;
   keyBinding?: ComposerGestureBinding;
 
-  /** The model menu shows when this is given. */
-  model?: string;
-  models?: readonly ModelInfo[];
-  modelTurnPair?: ModelTurnPair;
-  isModelTurnPending?: boolean;
-  onModelChange?(modelId: string): void;
-  /** The menu of permission modes shows when this is given. */
-  permissionMode?: string;
-  permissionModes?: readonly PermissionModeInfo[];
-  onPermissionModeChange?(modeId: string): void;
-
   attachments?: readonly FileAttachment[];
   onAttachFile?: AttachFile;
   onRemoveAttachment?(path: string): void;
 
   /** Stands across the top of the card. */
   header?: ReactNode;
-  contextUsage?: SessionUsage;
-  showContextGauge?: boolean;
 }
 
 const NO_ATTACHMENTS: readonly FileAttachment[] = [];

@@ -2,31 +2,37 @@
 import { ArrowUp, Plus, Square } from 'lucide-react';
 import { memo, useRef } from 'react';
 import type { ComposerAction, ComposerGestureBinding } from '@/shared/constants/preferences';
+import type { ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
+import type { SessionScope, SessionUsage } from '@/shared/types/session';
 import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { MOD_ENTER_LABELS } from '@/ui/foundation/kit/platform';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
-import type { ComposerProps } from './Composer';
+import type { ModelTurnPair } from '@/ui/foundation/stores/sessionConfigStore';
 import { ContextGauge } from './ContextGauge';
 import { ModelSelector } from './ModelSelector';
 import { PermissionModeSelector } from './PermissionModeSelector';
 
-interface ComposerToolbarProps extends Pick<
-  ComposerProps,
-  | 'scope'
-  | 'sessionId'
-  | 'disabled'
-  | 'model'
-  | 'models'
-  | 'modelTurnPair'
-  | 'isModelTurnPending'
-  | 'onModelChange'
-  | 'permissionMode'
-  | 'permissionModes'
-  | 'onPermissionModeChange'
-  | 'contextUsage'
-  | 'showContextGauge'
-> {
+/** What the composer's host says about the toolbar. */
+export interface ToolbarOptions {
+  scope: SessionScope;
+  sessionId?: string;
+  disabled?: boolean;
+  /** The model menu shows when this is given. */
+  model?: string;
+  models?: readonly ModelInfo[];
+  modelTurnPair?: ModelTurnPair;
+  isModelTurnPending?: boolean;
+  onModelChange?(modelId: string): void;
+  /** The menu of permission modes shows when this is given. */
+  permissionMode?: string;
+  permissionModes?: readonly PermissionModeInfo[];
+  onPermissionModeChange?(modeId: string): void;
+  contextUsage?: SessionUsage;
+  showContextGauge?: boolean;
+}
+
+interface ComposerToolbarProps extends ToolbarOptions {
   onFiles(files: File[]): void;
 }
 

@@ -17,7 +17,10 @@ export interface IpcError extends Error {
   code: string;
 }
 
-/** Whether a failure came through the bridge; any other error has no `code`. */
+/**
+ * Whether a failure came through the bridge; any other error has no `code`.
+ * @upcoming
+ */
 export const isIpcError = (error: unknown): error is IpcError => error instanceof Error && 'code' in error;
 
 export function unwrapIpcResult<T>(result: IpcResult<T>): T {

@@ -2,11 +2,11 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
-import type { HarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
 import { createPathTable } from '@/shared/constants/paths';
 import { useTempDir } from '@/test/support/tempDir';
 import { PlatformHost } from '../platformHost';
 import { ConfigManager } from './configManager';
+import type { HarnessLaunchTarget } from './harnessSearch';
 
 const dir = useTempDir();
 const harness = '/opt/vexel';

@@ -3,7 +3,6 @@
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
-import { type HarnessLaunchTarget, resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
 import { CONFIG_SCHEMA_URL } from '@/shared/constants/build';
 import {
   DEFAULT_UPDATE_SETTINGS,
@@ -20,6 +19,7 @@ import { errorMessage, MainError } from '../errors';
 import { createLogger } from '../logging';
 import type { PlatformHost } from '../platformHost';
 import { migrateConfigSync } from './configMigrations';
+import type { HarnessLaunchTarget, HarnessSearch } from './harnessSearch';
 
 const log = createLogger('config');
 
@@ -52,7 +52,7 @@ export class ConfigManager {
 
   constructor(
     private readonly host: ConfigHost,
-    private readonly resolveLaunchTarget: typeof resolveHarnessLaunchTarget = resolveHarnessLaunchTarget,
+    private readonly resolveLaunchTarget: HarnessSearch,
   ) {}
 
   get executablePath(): string {

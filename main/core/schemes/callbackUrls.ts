@@ -23,7 +23,10 @@ export function queueOrgConnectorCallbackUrl(url: string): void {
   else queue.push(url);
 }
 
-/** The new sink gets every address that waited, in the order in which they came. */
+/**
+ * The new sink gets every address that waited, in the order in which they came.
+ * @upcoming
+ */
 export function registerOrgConnectorCallbackSink(next: Sink): void {
   sink = next;
   for (const url of queue.splice(0)) next(url);

@@ -1,7 +1,6 @@
 // The one main window: created with the place and size it had, kept on the application's own page, and told
 // about full screen. Everything that addresses "the window" asks here which one is current.
 import type { Emit } from '@/bridge/events';
-import { attachContextMenu } from '@/main/workspace/contextMenu';
 import { E2E_QUERY_PARAM, E2E_QUERY_VALUE } from '@/shared/constants/app';
 import { isTestMode } from '@/shared/constants/build';
 import { APP_SCHEME } from '@/shared/constants/schemes';
@@ -50,6 +49,7 @@ export interface MainWindowDeps {
   shell: Shell;
   emit: Emit;
   stateStore: WindowStateStore;
+  attachContextMenu(window: AppWindow, shell: Shell): void;
 }
 
 export function createWindow(deps: MainWindowDeps, { deferLoad = false } = {}): AppWindow {
@@ -64,7 +64,7 @@ export function createWindow(deps: MainWindowDeps, { deferLoad = false } = {}): 
     backgroundColor: WINDOW_BACKGROUND[windowTheme(shell)],
   });
   state.attach(window);
-  attachContextMenu(window, shell);
+  deps.attachContextMenu(window, shell);
   window.once('ready-to-show', () => window.show());
   keepOnOwnPages(window, shell);
   if (!deferLoad) loadMainWindow(window);

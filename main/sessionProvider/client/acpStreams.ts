@@ -4,15 +4,14 @@ import type { Readable, Writable } from 'node:stream';
 import type { AnyMessage } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
+import { ACP_CONNECTION_CLOSED_ERROR } from '@/shared/constants/app';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { AcpClassifier } from '../process/acpTrace';
 import { SESSION_UPDATES_METHOD } from './clientRequests';
 
 const log = createLogger('acp');
 
-/** An error that contains this text means that the connection to the harness is gone; the interface looks for it. */
-const CONNECTION_CLOSED = 'ACP connection closed';
-export const HARNESS_STOPPED = `The agent has stopped (${CONNECTION_CLOSED}).`;
+export const HARNESS_STOPPED = `The agent has stopped (${ACP_CONNECTION_CLOSED_ERROR}).`;
 
 /** Splits a stream of bytes into lines. */
 export class LineSplitter {

@@ -15,19 +15,8 @@ import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import semver from 'semver';
+import type { HarnessLaunchDeps, HarnessLaunchTarget } from '@/main/core/config/harnessSearch';
 import { getLoginPath } from '@/main/core/pathCapture';
-
-export type HarnessLaunchTarget =
-  | { ok: true; command: string; source: 'bundled' | 'detected' }
-  | { ok: false; reason: 'bundled-harness-missing'; expectedPath: string }
-  | { ok: false; reason: 'not-found' };
-
-export interface HarnessLaunchDeps {
-  isPackaged: boolean;
-  resourcesPath: string;
-  platform: NodeJS.Platform;
-  arch: string;
-}
 
 /** Where this copy of the application is installed; the resource locators below read it. */
 export interface Installation {

@@ -18,7 +18,7 @@ import { asParams, INVALID_PARAMS, METHOD_NOT_FOUND, Peer, RpcError, type Params
 import { chooseScene } from './scenarios';
 import { readScript, record } from './script';
 import { Session, type SessionSetup } from './session';
-import { Turn, TurnEnd } from './turn';
+import { type Stage, Turn, TurnEnd } from './turn';
 import { vendorRequests } from './vendorRequests';
 
 export const AGENT_VERSION = '1.28.1';
@@ -28,7 +28,7 @@ type Answer = (params: Params) => unknown;
 const withoutNulls = (record: Params) =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null));
 
-export class Agent {
+export class Agent implements Stage {
   readonly peer: Peer;
   readonly sessions = new Map<string, Session>();
   readonly account = new Account();

@@ -1,4 +1,5 @@
-// All scenes of the scripted agent, and how a prompt chooses one.
+// All scenes of the scripted agent, how a prompt chooses one, and how composed steps are played.
+import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { asking } from './scenes/asking';
 import type { Scenes } from './scenes/scene';
 import { talk } from './scenes/talk';
@@ -6,8 +7,8 @@ import { things } from './scenes/things';
 import { tools } from './scenes/tools';
 import { trouble } from './scenes/trouble';
 import { work } from './scenes/work';
-import { playSteps, type Step } from './steps';
-import type { Turn } from './turn';
+import type { Step } from './steps';
+import { type Turn, TurnEnd } from './turn';
 
 type Play = (turn: Turn) => Promise<void>;
 
@@ -70,4 +71,39 @@ async function reply(turn: Turn): Promise<void> {
       '\n\nI stand in for the real agent, so I cannot work on that, but I can show you how a session looks. Try one of these:\n\n- `tools` reads and edits a file\n- `permission` asks before it runs a command\n- `todos` works off a list\n- `long` gives a long answer\n- `help` lists everything else\n',
     ].join(' '),
   );
+}
+
+async function playStep(turn: Turn, step: Step): Promise<void> {
+  if (typeof step === 'string') await findScene(step)(turn);
+  else if ('say' in step) await turn.say(step.say, step.delayMs);
+  else if ('think' in step) await turn.think(step.think);
+  else if ('wait' in step) await turn.wait(step.wait);
+  else if ('gate' in step) await turn.pass(step.gate);
+  else if ('tool' in step) {
+    const { result = {}, ms = 0, gate, ...use } = step.tool;
+    await turn.tool(use, async () => {
+      await (gate ? turn.pass(gate) : turn.wait(ms));
+      return result;
+    });
+  } else if ('run' in step) await turn.run(step.run);
+  else if ('terminal' in step) await turn.terminal(step.terminal);
+  else if ('read' in step) await turn.read(step.read);
+  else if ('write' in step) await turn.write(step.write, step.text);
+  else if ('ask' in step)
+    await turn.say(`The answer was ${JSON.stringify((await turn.ask(step.ask, step.properties)) ?? null)}.`);
+  else if ('together' in step) await Promise.all(step.together.map((one) => playStep(turn, one)));
+  else if ('update' in step)
+    turn.agent.update(step.sessionId ?? turn.session.id, { sessionUpdate: SESSION_UPDATE.plan, ...step.update });
+  else if ('notify' in step) turn.vendor(step.notify, step.params);
+  else if ('request' in step)
+    await turn.say(`\`${JSON.stringify(await turn.request(step.request, step.params).catch(String))}\``);
+  else if ('stop' in step) throw new TurnEnd(step.stop);
+  else if ('exit' in step) {
+    await turn.agent.peer.flushed();
+    process.exit(step.exit);
+  } else throw new Error(`unknown step: ${JSON.stringify(step)}`);
+}
+
+async function playSteps(turn: Turn, steps: Step[]): Promise<void> {
+  for (const step of steps) await playStep(turn, step);
 }

@@ -12,7 +12,6 @@ import { PERMISSION_MODE_RECORD } from '@/shared/acp/sessionLog';
 import { AUTO_MODEL_REF, DEEPSEEK_MODEL_REF } from '@/shared/constants/models';
 import { agentDir, SessionLog, type LogLine } from './log';
 import { INVALID_PARAMS, RpcError, type Params } from './rpc';
-import type { Turn } from './turn';
 
 interface Model {
   id: string;
@@ -68,7 +67,7 @@ export class Session {
   used = 12_000;
   readonly size = 200_000;
   /** The turn, or the run that the agent began by itself, that is going on. */
-  turn: Turn | undefined;
+  turn: { cancel(): void } | undefined;
   /** Guidance for the running turn that it hasn't taken up yet. */
   steers: string[] = [];
   compaction: { settle: (status: 'completed' | 'cancelled' | 'failed') => void } | undefined;

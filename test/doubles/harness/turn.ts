@@ -3,47 +3,31 @@
 import { spawn } from 'node:child_process';
 import { readFile, writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { SESSION_UPDATE, type StopReason, type ToolKind } from '@/shared/acp/protocol';
-import type { Agent } from './agent';
+import { SESSION_UPDATE, type StopReason } from '@/shared/acp/protocol';
+import type { Account } from './account';
 import { passGate } from './gate';
 import { shortId } from './log';
-import type { Params } from './rpc';
+import type { Params, Peer } from './rpc';
 import { readScript } from './script';
 import type { Session } from './session';
+import type { Diff, ToolResult, ToolUse } from './steps';
+
+/** What turns, scenes and vendor requests use of the agent. */
+export interface Stage {
+  readonly peer: Peer;
+  readonly account: Account;
+  readonly sessions: Map<string, Session>;
+  session(params: Params): Session;
+  update(sessionId: string, update: Params): void;
+  clientHas(...path: string[]): boolean;
+  play(turn: Turn, scene: (turn: Turn) => Promise<void>): Promise<string>;
+}
 
 /** Thrown out of a scene to end its turn: by the user's cancel, or by the scene itself. */
 export class TurnEnd extends Error {
   constructor(readonly stopReason: StopReason) {
     super(stopReason);
   }
-}
-
-export interface Diff {
-  path: string;
-  oldText?: string | null;
-  newText: string;
-}
-
-export interface ToolUse {
-  name: string;
-  kind: ToolKind;
-  title?: string;
-  input?: Params;
-  locations?: { path: string; line?: number }[];
-  diffs?: Diff[];
-  /** Asks for permission first, where the mode asks at all; "always" asks in every mode. */
-  ask?: boolean | 'always';
-}
-
-export interface ToolResult {
-  text?: string;
-  diffs?: Diff[];
-  /** Further content items of the protocol. */
-  content?: Params[];
-  details?: Params;
-  failed?: boolean;
-  /** Leaves the call unfinished when the turn goes on. */
-  background?: boolean;
 }
 
 const textItem = (text: string) => ({ type: 'content', content: { type: 'text', text } });
@@ -58,7 +42,7 @@ export class Turn {
   #reply: { id: string; blocks: Params[] } = { id: shortId(), blocks: [] };
 
   constructor(
-    readonly agent: Agent,
+    readonly agent: Stage,
     readonly session: Session,
     readonly prompt: Params[],
   ) {}

@@ -18,9 +18,9 @@ import {
   EXT_SET_SESSION_TITLE_METHOD,
   EXT_STEERING_METHOD,
 } from '@/shared/acp/vendor';
-import type { Agent } from './agent';
 import { asParams, INVALID_PARAMS, RpcError, type Params } from './rpc';
 import type { Session } from './session';
+import type { Stage } from './turn';
 
 const text = (value: unknown, name: string): string => {
   if (typeof value !== 'string' || !value) throw new RpcError(INVALID_PARAMS, `${name} is missing`);
@@ -28,7 +28,7 @@ const text = (value: unknown, name: string): string => {
 };
 
 /** Compacts the context and answers how that ended; a second request during the first fails. */
-export async function compact(agent: Agent, session: Session, reason: string, ms = 600): Promise<string> {
+export async function compact(agent: Stage, session: Session, reason: string, ms = 600): Promise<string> {
   if (session.compaction) return 'failed';
   const activity = (fields: Params) =>
     agent.peer.notify(EXT_AGENT_ACTIVITY_NOTIFICATION, { sessionId: session.id, ...fields });
@@ -83,7 +83,7 @@ const MEMORY_RESOURCE = {
   defaultEnabled: true,
 };
 
-export const vendorRequests = (agent: Agent): Record<string, (params: Params) => unknown> => ({
+export const vendorRequests = (agent: Stage): Record<string, (params: Params) => unknown> => ({
   ...agent.account.requests,
   [EXT_AUTH_STATUS_METHOD]: () => ({ authenticated: agent.account.signedIn }),
 

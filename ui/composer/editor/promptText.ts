@@ -132,9 +132,13 @@ export const isEditorFocused = (editor: LexicalEditor): boolean =>
 
 // ---- Around an object in the text
 
+/** @upcoming */
 export const needsSeparatingSpace = (before: string): boolean => /\S$/.test(before);
 
-/** The caret goes behind the space that follows the object, which is made when there is none. */
+/**
+ * The caret goes behind the space that follows the object, which is made when there is none.
+ * @upcoming
+ */
 export function insertSpaceAfterNodeAndSelect(node: LexicalNode): void {
   const next = node.getNextSibling();
   if ($isTextNode(next) && next.getTextContent().startsWith(' ')) {
@@ -146,11 +150,13 @@ export function insertSpaceAfterNodeAndSelect(node: LexicalNode): void {
   space.selectEnd();
 }
 
+/** @upcoming */
 export function selectAfterNode(node: LexicalNode): void {
   const index = node.getIndexWithinParent() + 1;
   node.getParent()?.select(index, index);
 }
 
+/** @upcoming */
 export function removeNodeAndOneTrailingSpace(node: LexicalNode): void {
   const next = node.getNextSibling();
   node.remove();

@@ -8,6 +8,7 @@ export function toOsPlatform(raw: string | undefined): OsPlatform {
   return raw?.startsWith('Win') ? 'windows' : 'other';
 }
 
+/** @upcoming */
 export const osPlatform = (): OsPlatform => toOsPlatform(navigator.platform);
 
 const REVEAL_LABELS: Record<OsPlatform, string> = {
@@ -15,6 +16,7 @@ const REVEAL_LABELS: Record<OsPlatform, string> = {
   windows: 'Reveal in Explorer',
   other: 'Reveal in file manager',
 };
+/** @upcoming */
 export const revealInFileManagerLabel = (platform: OsPlatform): string => REVEAL_LABELS[platform];
 
 /** Never fails: the user reads `errorMessage` instead. */

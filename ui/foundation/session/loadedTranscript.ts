@@ -1,9 +1,9 @@
 // Turns a stored conversation into the rows and records of a session, and drops those of sessions that are out of sight.
 import type { MainEventOf } from '@/bridge/events';
 import type { GeneratedArtifact } from '@/shared/acp/content';
+import type { LoadMessagesContext } from '@/shared/types/session';
 import type {
   AssistantTranscriptItem,
-  LoadMessagesContext,
   SubagentRecord,
   ToolTranscriptItem,
   TranscriptItem,

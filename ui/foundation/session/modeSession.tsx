@@ -3,8 +3,8 @@
 import { createContext, useCallback, useContext, useMemo, useSyncExternalStore, type ReactNode } from 'react';
 import { useStore } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
-import { useChatSessionStore, useCodeSessionStore, useDesignSessionStore, type SessionStore } from './sessionStore';
 import { activeSession } from './sessionRecord';
+import { useChatSessionStore, useCodeSessionStore, useDesignSessionStore, type SessionStore } from './sessionStore';
 import type { RowCollection, RowOf, SessionStoreState, SessionViewState } from './types';
 
 export interface ModeSession {
@@ -29,9 +29,11 @@ const CODE: ModeSession = { store: useCodeSessionStore, scope: 'code' };
 export const ChatModeSessionProvider = ({ children }: ProviderProps) => (
   <ModeSessionProvider value={CHAT}>{children}</ModeSessionProvider>
 );
+/** @upcoming */
 export const DesignModeSessionProvider = ({ children }: ProviderProps) => (
   <ModeSessionProvider value={DESIGN}>{children}</ModeSessionProvider>
 );
+/** @upcoming */
 export const CodeModeSessionProvider = ({ children }: ProviderProps) => (
   <ModeSessionProvider value={CODE}>{children}</ModeSessionProvider>
 );

@@ -137,5 +137,8 @@ export function createSessionStore(scope: SessionScope): SessionStore {
 export const useChatStore = createSessionStore('chat');
 export const useDesignSessionStore = createSessionStore('design');
 export const useCodeSessionStore = createSessionStore('code');
-/** The chat store, by the pattern of the other two. */
+/**
+ * The chat store, by the pattern of the other two.
+ * @alias
+ */
 export const useChatSessionStore = useChatStore;

@@ -4,8 +4,8 @@ import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import type { SubagentNotification } from '@/shared/acp/subagents';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
 import { toolNameOf } from '@/shared/tools/toolNames';
+import type { LoadMessagesContext } from '@/shared/types/session';
 import type {
-  LoadMessagesContext,
   TodoItem,
   ToolCallLocation,
   ToolDiff,
@@ -38,7 +38,10 @@ export const projectTranscriptState = (
   ...loadedContext(session, context),
 });
 
-/** The stored transcript of a finished subagent. */
+/**
+ * The stored transcript of a finished subagent.
+ * @upcoming
+ */
 export const projectStoredSubagent = (messages: readonly TranscriptItem[]): SessionViewState =>
   projectTranscriptState(emptySession('subagent', UNTITLED), { messages, context: {} });
 

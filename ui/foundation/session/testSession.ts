@@ -1,7 +1,8 @@
 // For tests: one session in a store of its own, and the bridge as it should answer.
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import type { VexelApi } from '@/bridge/operations';
-import type { LoadMessagesContext, TranscriptItem } from '@/shared/types/transcript';
+import type { LoadMessagesContext } from '@/shared/types/session';
+import type { TranscriptItem } from '@/shared/types/transcript';
 import { createSessionStore } from './sessionStore';
 import type { SessionViewState } from './types';
 

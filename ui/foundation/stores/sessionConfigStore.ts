@@ -2,15 +2,14 @@
 // optional abilities; and whether the configuration and the harness are in order. Nothing of it outlives the page.
 import { create } from 'zustand';
 import type { MainEvent, MainEventOf } from '@/bridge/events';
-import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
-import type { PermissionMode } from '@/shared/types/session';
-import type { LoadMessagesContext } from '@/shared/types/transcript';
 import {
   isCompactAbortSupported,
   isCompactSupported,
   isModelThinkingSupported,
   isSteeringSupported,
 } from '@/shared/acp/capabilities';
+import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
+import type { LoadMessagesContext, PermissionMode } from '@/shared/types/session';
 import { isHiddenSkillCommand } from '@/shared/utils/skillCommands';
 import { computeEffectiveModels, computeEffectivePermissionModes, type EffectiveModels } from './modelLists';
 import { changesOf, withEntry, withoutKeys } from './storeUpdates';

@@ -215,6 +215,7 @@ export function selectSubagentUsage(child: SubagentChild | undefined): SessionUs
   return update && { used: update.used as number, size: update.size as number };
 }
 
+/** @upcoming */
 export const selectSubagentConfigOptions = (child: SubagentChild | undefined): readonly unknown[] | undefined =>
   child?.configOptions;
 

@@ -77,6 +77,7 @@ export function changeModel(target: SessionTarget, modelId: string): void {
   queueModelSync(sessionId, () => ipc.setModel(modelId, sessionId));
 }
 
+/** @upcoming */
 export function changeThinkingLevel(target: SessionTarget, modelId: string, thinkingLevel: string): void {
   const { sessionId } = target;
   useSessionConfigStore.getState().previewModelTurnPair(sessionId, currentPair(target), { modelId, thinkingLevel });

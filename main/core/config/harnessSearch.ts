@@ -1,0 +1,15 @@
+// The search for the harness executable, as the configuration is handed it.
+
+export type HarnessLaunchTarget =
+  | { ok: true; command: string; source: 'bundled' | 'detected' }
+  | { ok: false; reason: 'bundled-harness-missing'; expectedPath: string }
+  | { ok: false; reason: 'not-found' };
+
+export interface HarnessLaunchDeps {
+  isPackaged: boolean;
+  resourcesPath: string;
+  platform: NodeJS.Platform;
+  arch: string;
+}
+
+export type HarnessSearch = (deps: HarnessLaunchDeps, configuredPath?: string) => HarnessLaunchTarget;

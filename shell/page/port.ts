@@ -1,0 +1,150 @@
+// The page's connection to the main process: requests with their answers, pushes in their order, and large bodies.
+import { OWN_CHANNEL, pack, splitBody, unpack, type MessageToMain, type MessageToPage } from '../wire';
+import { fromBase64, toBase64 } from './base64';
+
+type Fetched = Extract<MessageToPage, { fetch: string }>;
+
+interface Waiting {
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+}
+
+/** Settles after everything that waits for a promise settled so far has run; sooner than any timer. */
+function nextTask(): Promise<unknown> {
+  const { port1, port2 } = new MessageChannel();
+  port2.postMessage(null);
+  return new Promise((resolve) => (port1.onmessage = resolve)).finally(() => port1.close());
+}
+
+/** The connection itself, also used by the shell's own features under names that begin with `#`. */
+export class Port {
+  private readonly waiting = new Map<number, Waiting>();
+  private readonly listeners = new Map<string, Set<(value: unknown) => void>>();
+  /** Pushes of channels that nobody has subscribed to yet. */
+  private readonly early = new Map<string, unknown[]>();
+  private readonly files = new Map<number, File>();
+  private readonly backlog: MessageToPage[] = [];
+  private taking: Promise<void> | undefined;
+  private lastId = 0;
+  // Taken now, since the page may wrap it later.
+  private readonly fetch = window.fetch.bind(window);
+
+  constructor(private readonly binding: (message: string) => void) {}
+
+  /** What the main process gets hold of: takes a batch of messages, or gives a file that it asks for. */
+  readonly inbox = Object.freeze({
+    take: (batch: string): Promise<void> | undefined => {
+      this.backlog.push(...(JSON.parse(batch) as MessageToPage[]));
+      this.taking ??= this.takeAll();
+      return this.taking;
+    },
+    file: (id: number): File | undefined => this.files.get(id),
+  });
+
+  invoke(channel: string, payload: unknown): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      const ask = ++this.lastId;
+      this.post({ channel, ask }, payload);
+      this.waiting.set(ask, { resolve, reject });
+    });
+  }
+
+  send(channel: string, payload?: unknown): void {
+    this.post({ channel }, payload);
+  }
+
+  subscribe(channel: string, listener: (value: unknown) => void): () => void {
+    // A wrapper of its own, so that the same function can subscribe twice and leave once.
+    const entry = (value: unknown) => listener(value);
+    const all = this.listeners.get(channel) ?? new Set();
+    this.listeners.set(channel, all.add(entry));
+    if (this.early.has(channel)) queueMicrotask(() => this.handEarly(channel));
+    return () => void all.delete(entry);
+  }
+
+  private handEarly(channel: string): void {
+    const early = this.early.get(channel) ?? [];
+    this.early.delete(channel);
+    for (const value of early) this.hand(channel, value);
+  }
+
+  async pathForFile(file: File): Promise<string> {
+    const id = ++this.lastId;
+    this.files.set(id, file);
+    try {
+      return String(await this.invoke(`${OWN_CHANNEL}path`, id));
+    } finally {
+      this.files.delete(id);
+    }
+  }
+
+  private post(head: { channel: string; ask?: number }, payload: unknown): void {
+    const { json, tagged, bytes } = pack(payload);
+    const message: MessageToMain = {
+      ...head,
+      ...(tagged && { tagged }),
+      ...(bytes.length > 0 && { bytes: bytes.map(toBase64) }),
+    };
+    this.binding(`${JSON.stringify(message).slice(0, -1)},"value":${json}}`);
+  }
+
+  /**
+   * Runs to its end at once, unless a message has to be fetched or is a reply; then everything behind it waits. A reply
+   * only settles a promise: were a later push told in the same task, its listeners would come before the caller, who
+   * would then put the older state over the newer.
+   */
+  private takeAll(): Promise<void> | undefined {
+    const goOn = () => (this.taking = this.takeAll());
+    for (let message = this.backlog.shift(); message; message = this.backlog.shift()) {
+      if ('fetch' in message) return this.fetchMessage(message).then(nextTask).then(goOn);
+      this.receive(message, (message as { bytes?: string[] }).bytes?.map(fromBase64) ?? []);
+      if (!('push' in message) && this.backlog.length > 0) return nextTask().then(goOn);
+    }
+    this.taking = undefined;
+    return undefined;
+  }
+
+  private async fetchMessage({ fetch: path, reply }: Fetched): Promise<void> {
+    try {
+      const response = await this.fetch(path);
+      if (!response.ok) throw new Error(`status ${response.status}`);
+      const { text, bytes } = splitBody(await response.arrayBuffer());
+      this.receive(JSON.parse(new TextDecoder().decode(text)), bytes);
+    } catch (error) {
+      console.error('[shell] a large message from the main process was lost', error);
+      if (reply !== undefined) this.settle(reply)?.reject(new Error('The reply could not be read.'));
+    }
+  }
+
+  private receive(message: Exclude<MessageToPage, Fetched>, bytes: Uint8Array[]): void {
+    if ('refuse' in message) {
+      this.settle(message.refuse)?.reject(new Error(message.message));
+      return;
+    }
+    const value = unpack(message.value, message.tagged, bytes);
+    if ('reply' in message) this.settle(message.reply)?.resolve(value);
+    else if (this.listeners.has(message.push) && !this.early.has(message.push)) this.hand(message.push, value);
+    else {
+      const early = this.early.get(message.push) ?? [];
+      early.push(value);
+      this.early.set(message.push, early);
+    }
+  }
+
+  private settle(id: number): Waiting | undefined {
+    const waiting = this.waiting.get(id);
+    this.waiting.delete(id);
+    return waiting;
+  }
+
+  private hand(channel: string, value: unknown): void {
+    for (const listener of [...(this.listeners.get(channel) ?? [])]) {
+      try {
+        listener(value);
+      } catch (error) {
+        // The other listeners and the messages behind this one still have to arrive.
+        reportError(error);
+      }
+    }
+  }
+}
