@@ -1,0 +1,24 @@
+// Finds files, dependencies and exports that nothing uses; `npm run lint` runs it.
+export default {
+  // Programs that are built or started by their path.
+  entry: [
+    'main/main.ts',
+    'main/sessions/testing/writeSessions.ts',
+    'ui/main.tsx',
+    'ui/public/themeBoot.js',
+    'bridge/page/bridge.ts',
+    'test/doubles/harness/main.ts',
+  ],
+  ignoreExportsUsedInFile: true,
+  // An export whose first caller is still to be written carries this tag, and loses it when that has come.
+  tags: ['-upcoming'],
+  treatTagHintsAsErrors: true,
+  treatConfigHintsAsErrors: true,
+  ignoreFiles: [
+    // Read by the compiler alone.
+    'shell/chromium/findBrowser.d.mts',
+    // Upcoming as a whole.
+    'ui/foundation/stores/settingsStore.ts',
+  ],
+  ignoreBinaries: ['apt-get'],
+};
