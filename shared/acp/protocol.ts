@@ -53,9 +53,6 @@ export type PermissionOptionKind = (typeof PERMISSION_OPTION_KINDS)[number];
 export const isAllowKind = (kind: string): boolean => kind === 'allow_once' || kind === 'allow_always';
 export const isRejectKind = (kind: string): boolean => kind === 'reject_once' || kind === 'reject_always';
 
-/** What a subagent does now, in the `state.state` of its announcement. */
-export const SUBAGENT_STATES = ['running', 'idle', 'requires_action', 'unknown'] as const;
-
 /** Error code of a request that needs a sign-in first. */
 export const ACP_AUTH_ERROR_CODE = -32000;
 /** JSON-RPC's internal error; with some messages it is a sign-in failure too. */

@@ -6,7 +6,7 @@ export interface SubagentAssociation {
   sessionId: string;
   title?: string;
   cwd?: string;
-  /** What it does now; its `state` is one of `SUBAGENT_STATES`, or a newer word. */
+  /** What it does now; its `state` is "running", "idle", "requires_action", "unknown", or a newer word. */
   state?: { state?: string; [field: string]: unknown };
   capabilities?: unknown;
   [field: string]: unknown;
