@@ -28,6 +28,8 @@ const FLOORS = {
   ],
 };
 
+const APPLICATION = '^(main|ui|shell|bridge|shared)/';
+
 /** Tests and their helpers may reach upwards. */
 const TESTS = '\\.test\\.tsx?$|/testing/';
 
@@ -67,7 +69,19 @@ export default {
       { circular: true },
       'These files import each other in a circle. Move what they share into a file of its own, or into the lower one.',
     ),
-    forbid('main-to-page', { path: '^(main|shell)/' }, { path: '^ui/' }, MEET),
+    forbid(
+      'outside-the-application',
+      { path: APPLICATION, pathNot: TESTS },
+      { pathNot: [APPLICATION, '^node_modules/', '^package\\.json$'], dependencyTypesNot: ['core'] },
+      'The application is made of main/, ui/, shell/, bridge/ and shared/ alone: move what it needs into one of them.',
+    ),
+    forbid(
+      'test-code-in-application',
+      { path: APPLICATION, pathNot: TESTS },
+      { path: TESTS, pathNot: '^node_modules/' },
+      'Only tests import tests and their helpers: move what the application needs out of there.',
+    ),
+    forbid('main-to-page', { path: '^main/' }, { path: '^(ui|shell/page|bridge/page)/' }, MEET),
     forbid('page-to-main', { path: '^ui/', pathNot: TESTS }, { path: '^main/' }, MEET),
     forbid('page-to-shell', { path: '^ui/' }, { path: '^shell/' }, MEET),
     forbid(
@@ -77,7 +91,12 @@ export default {
       'Both halves stand on shared/ and bridge/, so these know neither: move what they need into shared/.',
     ),
     forbid('bridge-script', { path: '^bridge/page/' }, { path: '^(main|ui)/' }, MEET),
-    forbid('shell-to-main', { path: '^shell/', pathNot: TESTS }, { path: '^main/' }, 'The shell knows no application.'),
+    forbid(
+      'shell-to-application',
+      { path: '^shell/', pathNot: TESTS },
+      { path: '^(main|ui)/' },
+      'The shell knows no application: offer it through shell/contract.ts.',
+    ),
     forbid(
       'node-in-page',
       { path: '^(ui|shared|bridge|shell/page)/', pathNot: TESTS },

@@ -1,7 +1,7 @@
 // The road of a conversation through the whole main process, with the scripted agent as a child process.
 import fs from 'node:fs';
 import path from 'node:path';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { markAppQuitting } from '@/main/core/quitting';
 import type { Session } from '@/shared/types/session';
 import { gateIn } from '@/test/doubles/harness/gate';
@@ -145,13 +145,18 @@ it('keeps the order of requests that arrive together', async () => {
 });
 
 it('leaves a prompt the new conversation that it shares with an operation on the lost one', async () => {
+  const gate = gateIn(dir());
   const main = await start({
-    methods: { 'session/load': { delayMs: 500, error: { code: -32603, message: 'no such log' } } },
+    methods: { 'session/load': { gate: gate.file, error: { code: -32603, message: 'no such log' } } },
   });
   const id = await newChat(main);
   await main.root.sessionStore.updateSessionId(id, 'lost');
+  const binding = vi.spyOn(main.root.acpHandler, 'ensureSession');
   const sent = main.ask('send', { text: 'Still there?' }, context, id);
-  await expect(main.ask('readModelThinking', id)).rejects.toThrow('no active ACP session');
+  const read = main.ask('readModelThinking', id);
+  await expect.poll(() => binding).toHaveBeenCalledTimes(2);
+  gate.open();
+  await expect(read).rejects.toThrow('no active ACP session');
   expect(await sent).toBe('delivered');
   expect(main.root.acpHandler.getSessionState(id)?.acpSessionId).toBe(stored(id).acpSessionId);
 });

@@ -255,8 +255,10 @@ describe('a turn', () => {
   });
 
   it('goes on by itself when the agent does, without touching the record', async () => {
-    await send('/script wake 1');
+    const gate = gateIn(home());
+    await send(`/script wake 0 ${gate.file}`);
     const before = stored().messages;
+    gate.open();
     await when('agentDone', 2);
     expect(spoken()).toContain('Here I am again');
     expect([eventsOf('streamStart').length, eventsOf('streamEnd').length]).toEqual([2, 2]);
@@ -482,7 +484,7 @@ it.each([
   if (isStarting) script({ startGate: gateIn(home()).file });
   const sent = send(text).catch(() => {});
   await expect.poll(() => storedTexts()).toHaveLength(1);
-  if (!isStarting) await when('streamStart');
+  await (isStarting ? expect.poll(() => existsSync(path.join(home(), 'record'))).toBe(true) : when('streamStart'));
   await sender.saveStreamContexts(true);
   await handler.dispose();
   await sent;

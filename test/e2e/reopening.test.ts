@@ -39,7 +39,7 @@ it('shows a conversation as it was, from its record when the log is gone, and wh
   await play(first.page, 'subagent', 'Both are back');
   await play(first.page, 'todos', 'All three are done.');
   // Finished work folds after a moment.
-  await delay(1500);
+  await expect.poll(() => conversation(first.page).getByRole('button', { expanded: true }).count()).toBe(0);
   const live = await unfolded(first.page);
   await first.quit();
 

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEventOf } from '@/bridge/events';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import { ModeSessionProvider, TimelineSessionProvider } from '@/ui/foundation/session/modeSession';
-import { loaded, stubBridge, testSession } from '@/ui/foundation/session/testSession';
+import { loaded, stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { AgentTimelineView } from './AgentTimelineView';
 import { PermissionPrompt } from './PermissionPrompt';

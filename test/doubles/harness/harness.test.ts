@@ -1,4 +1,4 @@
-// Drives the scripted agent by raw lines, as its callers see it. This is its specification too.
+// Drives the scripted agent by raw lines, as its callers see it.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
@@ -220,7 +220,7 @@ it('takes up steers, and stops when it is cancelled', async () => {
   expect((await client.request('_vexel/steering', { sessionId, prompt: 'early' })).result).toEqual({
     status: 'noActiveTurn',
   });
-  const turn = client.prompt(sessionId, 'steer');
+  const turn = client.prompt(sessionId, 'steer 1000');
   await client.until(() => client.text().includes('Step 1'));
   expect((await client.request('_vexel/steering', { sessionId, prompt: 'use tabs' })).result).toEqual({
     status: 'injected',

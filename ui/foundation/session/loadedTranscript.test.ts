@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest';
 import type { TranscriptItem } from '@/shared/types/transcript';
-import { loaded, stubBridge, testSession } from './testSession';
+import { loaded, stubBridge, testSession } from './testing/testSession';
 
 const user = (content: string): TranscriptItem => ({ type: 'user', content, messageId: `u-${content}` });
 const reply = (content: string, messageId = `a-${content}`): TranscriptItem => ({

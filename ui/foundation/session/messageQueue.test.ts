@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import type { SendOutcome } from '@/shared/types/message';
 import type { QueuedMessage } from '@/shared/types/session';
 import { useSessionConfigStore } from '../stores/sessionConfigStore';
-import { loaded, stubBridge, testSession } from './testSession';
+import { loaded, stubBridge, testSession } from './testing/testSession';
 
 const queued = (prompt: string): QueuedMessage => ({
   id: `q-${prompt}`,

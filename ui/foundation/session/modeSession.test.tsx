@@ -8,8 +8,8 @@ import {
   useTimelineSessionReadOnly,
 } from './modeSession';
 import { emptySession } from './sessionRecord';
-import { testSession } from './testSession';
 import { withUserMessage } from './steering';
+import { testSession } from './testing/testSession';
 
 afterEach(cleanup);
 

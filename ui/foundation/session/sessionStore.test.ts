@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import type { MainEventOf, SessionMetaView } from '@/bridge/events';
 import { useSubagentStore } from '../stores/subagentStore';
 import { whileOpening } from './openRequests';
-import { stubBridge, testSession } from './testSession';
+import { stubBridge, testSession } from './testing/testSession';
 
 const tab = (id: string, scope = 'chat') => ({ id, scope, acpSessionId: `acp-${id}` }) as SessionMetaView;
 

@@ -4,7 +4,7 @@ import type { FileAttachment } from '@/shared/types/attachment';
 import { sameSteerText } from '@/shared/utils/imageReferences';
 import { authoritativeDraft } from './drafts';
 import { restoreSteerAttachments } from './steering';
-import { testSession } from './testSession';
+import { testSession } from './testing/testSession';
 import { lastTimelineMessageId } from './timelineRows';
 
 const STEER = 'use the\nother file';

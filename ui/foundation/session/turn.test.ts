@@ -1,6 +1,6 @@
 // A turn as its events build it in a session's record.
 import { expect, it } from 'vitest';
-import { loaded, stubBridge, testSession } from './testSession';
+import { loaded, stubBridge, testSession } from './testing/testSession';
 import { runningBackgroundTasks } from './toolCallEvents';
 
 const word = (token: string, messageId = 'm1') => ({ type: 'streamToken', messageId, token }) as const;

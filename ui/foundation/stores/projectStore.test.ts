@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import type { SessionMetaView } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
-import { stubBridge } from '../session/testSession';
+import { stubBridge } from '../session/testing/testSession';
 import { useProjectStore } from './projectStore';
 import { useSessionDataStore } from './sessionDataStore';
 import { filterSessionsByProject } from './sessionLists';

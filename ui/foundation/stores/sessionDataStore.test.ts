@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import type { SessionMetaView } from '@/bridge/events';
 import { useChatStore } from '../session/sessionStore';
 import { openCommittedSession } from '../session/sessionStores';
-import { stubBridge } from '../session/testSession';
+import { stubBridge } from '../session/testing/testSession';
 import { findSessionByAnyId, useSessionDataStore } from './sessionDataStore';
 
 const store = useSessionDataStore;

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { stubBridge, testSession } from '@/ui/foundation/session/testSession';
+import { stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
 import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { runAfterModelSync } from './modelSync';
 import { changeModel, selectNextTurn } from './nextTurn';

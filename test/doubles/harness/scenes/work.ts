@@ -9,6 +9,7 @@ import {
   EXT_QUEUE_DROPPED_NOTIFICATION,
   EXT_ROUTED_MODEL_NOTIFICATION,
 } from '@/shared/acp/vendor';
+import { passGate } from '../gate';
 import { Turn, type ToolCall } from '../turn';
 import { compact } from '../vendorRequests';
 import { number, type Scenes } from './scene';
@@ -26,7 +27,8 @@ function beginRun(turn: Turn, reason: string | undefined, scene: (run: Turn) => 
 }
 
 /** The session is free again once its turn has been answered; only then may the agent begin a run. */
-async function afterTurn(turn: Turn, ms: number): Promise<void> {
+async function afterTurn(turn: Turn, ms: number, gate?: string): Promise<void> {
+  if (gate) await passGate(gate);
   do await new Promise((done) => setTimeout(done, ms));
   while (turn.session.turn);
 }
@@ -95,10 +97,10 @@ export const work: Scenes = {
     },
   },
   wake: {
-    about: 'Ends the turn and begins to speak by itself later: `wake [seconds]`',
-    play: async (turn, [seconds]) => {
+    about: 'Ends the turn and begins to speak by itself later: `wake [seconds] [gate]`',
+    play: async (turn, [seconds, gate]) => {
       await turn.say('I will be back.');
-      void afterTurn(turn, number(seconds, 2) * 1000).then(() =>
+      void afterTurn(turn, number(seconds, 2) * 1000, gate).then(() =>
         beginRun(turn, undefined, (run) => run.say('Here I am again, without being asked.')),
       );
     },

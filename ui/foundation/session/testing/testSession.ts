@@ -3,8 +3,8 @@ import type { MainEvent, MainEventOf } from '@/bridge/events';
 import type { VexelApi } from '@/bridge/operations';
 import type { LoadMessagesContext } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
-import { createSessionStore } from './sessionStore';
-import type { SessionViewState } from './types';
+import { createSessionStore } from '../sessionStore';
+import type { SessionViewState } from '../types';
 
 type EventOf<E> = E extends { sessionId: unknown } ? Omit<E, 'sessionId'> & { sessionId?: string } : E;
 
