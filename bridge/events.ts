@@ -158,6 +158,7 @@ interface MainEvents {
 
   // The application
   notify: { level: 'info' | 'warn' | 'error'; message: string };
+  authStatusChanged: { status: 'authenticated' | 'unauthenticated' };
   configChanged: object;
   configStatus: {
     configValid: boolean;

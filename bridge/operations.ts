@@ -2,6 +2,14 @@
 // To add an operation: its signature in `Operations`, its payload in `PAYLOADS`, and its handler in a family
 // below main/ipc/. The arguments become one record under their names; the reply arrives as an `IpcResult`.
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
+import type {
+  AuthStatusInfo,
+  ListResourcesResult,
+  SsoAwaitResult,
+  SsoBeginResult,
+  SsoSelectOrgResult,
+} from '@/shared/acp/results';
+import type { Organization, UserProfile } from '@/shared/types/account';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
@@ -121,7 +129,22 @@ export interface Operations {
   stageFileAttachment(bytes: Uint8Array, name: string): FileAttachment;
   pickFiles(defaultPath?: string): string[];
 
+  // Signing in, and the account
+  getAuthStatus(): AuthStatusInfo;
+  authenticate(methodId?: string): void;
+  cancelAuthenticate(): void;
+  logout(): void;
+  ssoBegin(region?: string): SsoBeginResult;
+  ssoAwait(requestId: string): SsoAwaitResult;
+  ssoSelectOrg(requestId: string, orgId: string): SsoSelectOrgResult;
+  ssoCancel(requestId: string): void;
+  getOnboardingFlag(): { seenAt: string | null };
+  setOnboardingFlag(): void;
+  getUserProfile(): UserProfile | undefined;
+  getCurrentOrganization(): Organization | undefined;
+
   // Settings, projects and the agent's abilities
+  listResources(): ListResourcesResult;
   getCapabilities(): void;
   getAgentCapabilities(): Record<string, unknown> | undefined;
   getConfig(): DesktopConfig;
@@ -216,6 +239,20 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   stageFileAttachment: named('bytes', 'name'),
   pickFiles: named('defaultPath'),
 
+  getAuthStatus: nothing,
+  authenticate: named('methodId'),
+  cancelAuthenticate: nothing,
+  logout: nothing,
+  ssoBegin: named('region'),
+  ssoAwait: named('requestId'),
+  ssoSelectOrg: named('requestId', 'orgId'),
+  ssoCancel: named('requestId'),
+  getOnboardingFlag: nothing,
+  setOnboardingFlag: nothing,
+  getUserProfile: nothing,
+  getCurrentOrganization: nothing,
+
+  listResources: nothing,
   getCapabilities: nothing,
   getAgentCapabilities: nothing,
   getConfig: nothing,

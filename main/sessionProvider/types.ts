@@ -29,10 +29,10 @@ import type {
   ImportApplyResult,
   ImportDiscovery,
   ImportSelection,
+  ListResourcesResult,
   PathTrustDecision,
   PathTrustInfo,
   ProbeMcpServerResult,
-  ResourceInfo,
   SsoAwaitResult,
   SsoBeginResult,
   SsoCredential,
@@ -269,11 +269,6 @@ export interface SetMemoryEnabledResult extends JsonRecord {
   supported: boolean;
   sessionId: string;
   enabled: boolean;
-}
-
-export interface ListResourcesResult extends JsonRecord {
-  supported: boolean;
-  resources: ResourceInfo[];
 }
 
 export interface ModelThinkingResult {

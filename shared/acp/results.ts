@@ -146,6 +146,11 @@ export const listResourcesResultSchema = z.looseObject({
   ),
 });
 
+export interface ListResourcesResult {
+  supported: boolean;
+  resources: ResourceInfo[];
+}
+
 export const modelThinkingResultSchema = z.object({ configOptions: z.array(z.unknown()) });
 
 export type AuthStatus = 'authenticated' | 'unauthenticated' | 'unknown';

@@ -16,6 +16,35 @@ export const TAVRIN_PAGE_URL = 'https://vexel.example/tavrin';
 /** Named by a fresh configuration file, so that editors can check and complete it. */
 export const CONFIG_SCHEMA_URL = 'https://vexel.example/schemas/desktop-config.json';
 
+/**
+ * The Norvex web API of each region: bare origins, without a path or a closing slash.
+ * @upcoming
+ */
+export const REGION_API_BASE_URLS = {
+  us: 'https://api.norvex.example',
+  eu: 'https://api.eu.norvex.example',
+  india: 'https://api.in.norvex.example',
+} as const;
+/**
+ * Names the organization in which a single-sign-on token is to work.
+ * @upcoming
+ */
+export const ORGANIZATION_HEADER = 'X-Norvex-Organization';
+
+/**
+ * The maker's own organization, whose members get the features in development. Empty matches nobody.
+ * @upcoming
+ */
+export const NORVEX_ORG_ID: string = '';
+/**
+ * Who else gets each feature in development, as e-mail addresses in lower case.
+ * @upcoming
+ */
+export const DEV_FEATURE_EMAILS: Record<'remote-workspaces' | 'thinking-level-ui', readonly string[]> = {
+  'remote-workspaces': [],
+  'thinking-level-ui': [],
+};
+
 /** Where usage counts go: the service's ingest and asset origins, Europe first, then the United States. */
 export const ANALYTICS_ORIGINS = [
   'https://eu.i.analytics.example',

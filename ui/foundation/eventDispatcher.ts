@@ -125,6 +125,7 @@ export function refreshAgentCapabilities(): void {
 /** Their only readers subscribe themselves. */
 const FEATURE_EVENTS: ReadonlySet<MainEventType> = new Set([
   'workspaceChanged',
+  'authStatusChanged',
   'configChanged',
   'fullscreenChanged',
   'appearanceChanged',

@@ -35,6 +35,7 @@ import {
   type ImportApplyResult,
   type ImportDiscovery,
   type ImportSelection,
+  type ListResourcesResult,
   type PathTrustDecision,
   type PathTrustInfo,
   type ProbeMcpServerResult,
@@ -46,13 +47,7 @@ import {
   type SubmitFeedbackResult,
 } from '@/shared/acp/results';
 import * as vendor from '@/shared/acp/vendor';
-import type {
-  JsonRecord,
-  ListResourcesResult,
-  MemoryStatus,
-  ModelThinkingResult,
-  SetMemoryEnabledResult,
-} from '../types';
+import type { JsonRecord, MemoryStatus, ModelThinkingResult, SetMemoryEnabledResult } from '../types';
 import type { HarnessConnection } from './harnessConnection';
 
 const log = createLogger('acp');
