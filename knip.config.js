@@ -8,6 +8,7 @@ export default {
     'ui/public/themeBoot.js',
     'bridge/page/bridge.ts',
     'test/doubles/harness/main.ts',
+    'test/doubles/api/main.ts',
   ],
   ignoreExportsUsedInFile: true,
   // An export whose first caller is still to be written carries this tag, and loses it when that has come.

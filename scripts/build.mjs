@@ -1,5 +1,5 @@
 // Builds what `npm start` runs, into dist/: the main process, the page, the script that gives the page
-// its bridge, and the scripted agent. Only what is named on the command line, or everything.
+// its bridge, and the doubles. Only what is named on the command line, or everything.
 import { chmod } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'vite';
@@ -8,13 +8,16 @@ const root = fileURLToPath(new URL('..', import.meta.url)).replace(/\/$/, '');
 
 const common = { configFile: false, root, logLevel: 'warn', resolve: { alias: { '@': root } } };
 
+/** Shared by several programs, which are built side by side. */
+const DOUBLES = 'dist/doubles';
+
 const nodeProgram = (entry, outDir, banner) => ({
   ...common,
   ssr: { noExternal: true },
   build: {
     ssr: true,
     outDir,
-    emptyOutDir: true,
+    emptyOutDir: outDir !== DOUBLES,
     target: 'node20',
     minify: false,
     rolldownOptions: {
@@ -42,9 +45,10 @@ const targets = {
       },
     }),
   harness: async () => {
-    await build(nodeProgram({ harness: 'test/doubles/harness/main.ts' }, 'dist/doubles', RUN_WITH_NODE));
-    await chmod(`${root}/dist/doubles/harness.js`, 0o755);
+    await build(nodeProgram({ harness: 'test/doubles/harness/main.ts' }, DOUBLES, RUN_WITH_NODE));
+    await chmod(`${root}/${DOUBLES}/harness.js`, 0o755);
   },
+  api: () => build(nodeProgram({ api: 'test/doubles/api/main.ts' }, DOUBLES)),
 };
 
 const names = process.argv.slice(2);

@@ -13,6 +13,8 @@ import { createCapabilityReader, createMessagingServices } from '@/main/messageS
 import { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDiscovery';
 import { SessionCwdResolver } from '@/main/orchestration/sessionCwd';
 import { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
+import { createNorvexApiServices } from '@/main/remote/api/norvexApiServices';
+import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
 import { resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
 import { ProjectStore } from '@/main/sessions/projectStore';
@@ -37,9 +39,10 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   wireTerminalSinks(terminalManager, emit);
   const projectStore = new ProjectStore(host.paths.projectsFile());
   const sessionStore = new SessionStore(host.paths.sessionsDir(), projectStore);
+  const norvex = createNorvexApiServices(host, () => acpHandler.getSsoCredential());
   const core = createAcpCore({ host, sessionStore });
   const { sessionManager, webviewMessenger, sessionStatusPolicy } = core;
-  const acpHandler = makeAcpHandler({ ...core, configManager, terminalManager, host, emit, sessionStore });
+  const acpHandler: AcpHandler = makeAcpHandler({ ...core, configManager, terminalManager, host, emit, sessionStore });
   const uiStateStore = new UiStateStore(host.paths.uiStateFile());
   const attachmentBlobStore = new AttachmentBlobStore(host.paths.attachmentsDir());
   const sessionCwdResolver = new SessionCwdResolver({
@@ -61,6 +64,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     if (event.type === 'agentDone') sessionSwitch.turnEnded(event.sessionId);
   });
   return {
+    ...norvex,
     host,
     emit,
     configManager,

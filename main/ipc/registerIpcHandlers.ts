@@ -1,5 +1,6 @@
 // Registers every handler family, once, before the page is loaded.
 import { subscribeToSessionMetaChanges } from '@/main/orchestration/sessionLists';
+import { registerAnalyticsHandlers, registerOrganizationHandlers } from './accountHandlers';
 import { registerFileSearchHandlers } from './attachmentHandlers';
 import { registerCapabilityHandlers } from './capabilityHandlers';
 import { registerDesktopHandlers, registerFilePickerHandlers } from './desktopHandlers';
@@ -25,6 +26,8 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerFilePickerHandlers,
   registerCapabilityHandlers,
   registerSettingsHandlers,
+  registerAnalyticsHandlers,
+  registerOrganizationHandlers,
   registerUiStateHandlers,
 ];
 

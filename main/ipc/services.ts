@@ -12,6 +12,7 @@ import type { SessionCwdResolver } from '@/main/orchestration/sessionCwd';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionStatusPolicy } from '@/main/orchestration/sessionStatusPolicy';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
+import type { AccountService } from '@/main/remote/api/accountService';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { SessionStore } from '@/main/sessions/sessionStore';
@@ -26,6 +27,7 @@ export interface IpcServices {
   attachmentBlobStore: AttachmentBlobStore;
   appearanceTracker: AppearanceTracker;
   acpHandler: AcpHandler;
+  account: AccountService;
   messageSender: MessageSender;
   sessionManager: SessionManager;
   sessionStore: SessionStore;

@@ -16,19 +16,13 @@ export const TAVRIN_PAGE_URL = 'https://vexel.example/tavrin';
 /** Named by a fresh configuration file, so that editors can check and complete it. */
 export const CONFIG_SCHEMA_URL = 'https://vexel.example/schemas/desktop-config.json';
 
-/**
- * The Norvex web API of each region: bare origins, without a path or a closing slash.
- * @upcoming
- */
+/** The Norvex web API of each region: bare origins, without a path or a closing slash. */
 export const REGION_API_BASE_URLS = {
   us: 'https://api.norvex.example',
   eu: 'https://api.eu.norvex.example',
   india: 'https://api.in.norvex.example',
 } as const;
-/**
- * Names the organization in which a single-sign-on token is to work.
- * @upcoming
- */
+/** Names the organization in which a single-sign-on token is to work. */
 export const ORGANIZATION_HEADER = 'X-Norvex-Organization';
 
 /**

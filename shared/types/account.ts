@@ -16,7 +16,6 @@ export interface Organization {
 export type Credential =
   { type: 'apiKey'; key: string } | { type: 'oauth'; token: string; orgId: string; region?: string };
 
-/** @upcoming */
 export interface CredentialSource {
   /** A short label for the log. */
   readonly source: string;

@@ -1,6 +1,6 @@
 // Starts the built application as a process of its own, without a display, and attaches to its real window.
 import { execFileSync, spawn, type ChildProcess } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -14,6 +14,8 @@ export interface LaunchOptions {
   dir: string;
   env?: Record<string, string | undefined>;
   args?: string[];
+  /** A home that has seen neither the onboarding nor the notice about auto-memory. */
+  firstRun?: boolean;
   /** So many files may be open at once. */
   maxOpenFiles?: number;
 }
@@ -24,6 +26,8 @@ export interface Application {
   /** The application's data directory. */
   dataDir: string;
   home: string;
+  /** The addresses that it handed to the system's browser. */
+  opened(): string[];
   /** Everything that it printed. */
   output(): string;
   /** Settles when the process has ended. */
@@ -43,10 +47,25 @@ export function freePort(): Promise<number> {
   });
 }
 
-export function startProcess({ dir, env, args = [], maxOpenFiles }: LaunchOptions, port?: number) {
+/** Leaves alone what the test, or an earlier launch, has put there. */
+function provide(file: string, content: string): void {
+  if (existsSync(file)) return;
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, content, { mode: 0o700 });
+}
+
+export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles }: LaunchOptions, port?: number) {
   const home = path.join(dir, 'home');
   const userData = path.join(dir, 'data');
+  const dataDir = path.join(userData, 'app-data');
+  const browser = path.join(dir, 'browser');
   mkdirSync(home, { recursive: true });
+  provide(browser, `#!/bin/sh\necho "$1" >> "$0.opened"\n`);
+  if (!firstRun) {
+    const onboarding = { tavrinOnboardingSeenAt: '2026-01-01T00:00:00.000Z' };
+    provide(path.join(home, '.config/vexel/config.json'), JSON.stringify({ onboarding }));
+    provide(path.join(dataDir, 'ui-state.json'), JSON.stringify({ memoryNoticeShown: true }));
+  }
   const command = [process.execPath, path.join(root, 'dist/main/main.js'), ...args];
   if (maxOpenFiles) command.unshift('sh', '-c', `ulimit -n ${maxOpenFiles} && exec "$0" "$@"`);
   const child = spawn(command[0]!, command.slice(1), {
@@ -56,6 +75,8 @@ export function startProcess({ dir, env, args = [], maxOpenFiles }: LaunchOption
       SHELL: '/bin/sh',
       LANG: 'C.UTF-8',
       HOME: home,
+      // Without a display, the desktop's opener hands every address to this program.
+      BROWSER: browser,
       VEXEL_USER_DATA_DIR: userData,
       VEXEL_CLI_PATH: SCRIPTED_AGENT,
       VEXEL_E2E: '1',
@@ -70,7 +91,9 @@ export function startProcess({ dir, env, args = [], maxOpenFiles }: LaunchOption
   const ended = new Promise<{ code: number | null; signal: NodeJS.Signals | null }>((resolve) => {
     child.on('exit', (code, signal) => resolve({ code, signal }));
   });
-  return { child, ended, home, dataDir: path.join(userData, 'app-data'), output: () => output };
+  const opened = () =>
+    existsSync(`${browser}.opened`) ? readFileSync(`${browser}.opened`, 'utf8').trim().split('\n') : [];
+  return { child, ended, home, dataDir, opened, output: () => output };
 }
 
 export async function launch(options: LaunchOptions): Promise<Application> {

@@ -2,10 +2,12 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterEach } from 'vitest';
+import { afterEach, beforeEach } from 'vitest';
 import { encodeCwdDir } from '@/main/sessions/harnessLog';
 import type { Session } from '@/shared/types/session';
+import { type ApiDouble, startApi } from '@/test/doubles/api/start';
 import type { Script } from '@/test/doubles/harness/script';
+import { readJsonLines } from '@/test/support/jsonLines';
 import { useTempDir } from '@/test/support/tempDir';
 import { type Application, launch, type LaunchOptions } from './application';
 
@@ -46,26 +48,26 @@ export interface AgentMessage {
   params?: { prompt?: Record<string, unknown>[] } & Record<string, unknown>;
 }
 
-/** The application with the scripted agent, which says what it was sent. */
-async function launchChat(dir: string, script: Script, { env, maxOpenFiles }: Omit<LaunchOptions, 'dir'>) {
+/** The application with the scripted agent and the double of the web API, which both say what they were sent. */
+async function launchChat(
+  dir: string,
+  api: ApiDouble,
+  script: Script,
+  { env, ...options }: Omit<LaunchOptions, 'dir'>,
+) {
   const record = path.join(dir, 'agent.jsonl');
   const scriptFile = path.join(dir, 'script.json');
   const setScript = (next: Script) => writeFileSync(scriptFile, JSON.stringify({ delayMs: 2, ...next }));
   setScript(script);
   const app = await launch({
+    ...options,
     dir,
-    maxOpenFiles,
-    env: { VEXEL_SCRIPT: scriptFile, VEXEL_SCRIPT_RECORD: record, ...env },
+    env: { VEXEL_SCRIPT: scriptFile, VEXEL_SCRIPT_RECORD: record, VEXEL_TEST_NORVEX_API_URL: api.url, ...env },
   });
-  const received = (): AgentMessage[] =>
-    existsSync(record)
-      ? readFileSync(record, 'utf8')
-          .split('\n')
-          .filter(Boolean)
-          .map((line) => JSON.parse(line) as AgentMessage)
-      : [];
+  const received = () => readJsonLines<AgentMessage>(record);
   return {
     ...app,
+    api,
     /** From now on, for agents that run already too. */
     setScript,
     received,
@@ -91,13 +93,19 @@ async function launchChat(dir: string, script: Script, { env, maxOpenFiles }: Om
 export function useChats() {
   const dir = useTempDir();
   const started: Application[] = [];
+  let api: ApiDouble;
+  beforeEach(async () => {
+    api = await startApi(dir(), path.join(dir(), 'home'));
+  });
   afterEach(async () => {
     for (const app of started.splice(0)) await app.quit();
+    await api.stop();
   });
   return {
     dir,
+    api: () => api,
     async start(script: Script = {}, options: Omit<LaunchOptions, 'dir'> = {}) {
-      const app = await launchChat(dir(), script, options);
+      const app = await launchChat(dir(), api, script, options);
       started.push(app);
       return app;
     },

@@ -14,6 +14,7 @@ import type {
   ImportSelection,
   PathTrustDecision,
   PathTrustInfo,
+  SsoCredential,
   SteerResult,
   SubmitFeedbackResult,
 } from '@/shared/acp/results';
@@ -408,6 +409,10 @@ export class AcpHandler {
   /** Never fails: "unknown" when the harness cannot be asked. */
   getAuthStatus(): Promise<AuthStatusInfo> {
     return this.onProvider((provider) => provider.getAuthStatus());
+  }
+
+  getSsoCredential(): Promise<SsoCredential> {
+    return this.onProvider((provider) => provider.getSsoCredential());
   }
 
   setOnboardingFlag(seenAt: string): Promise<void> {

@@ -1,10 +1,12 @@
 // Who is signed in and which folders are trusted. The real agent keeps this in its own files, so it
 // outlives the process here too.
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import {
+  AUTH_METHOD_SSO,
   EXT_GET_PATH_TRUST_METHOD,
+  EXT_SET_ONBOARDING_FLAG_METHOD,
   EXT_SET_PATH_TRUST_METHOD,
   EXT_SSO_AWAIT_METHOD,
   EXT_SSO_BEGIN_METHOD,
@@ -13,55 +15,38 @@ import {
   EXT_SSO_SELECT_ORG_METHOD,
   type SsoErrorCode,
 } from '@/shared/acp/vendor';
+import { type AccountFile, changeAccount, changeJson, ORGANIZATIONS, readAccount } from './accountFile';
 import { agentDir } from './log';
-import { RpcError, type Params } from './rpc';
+import { INVALID_PARAMS, RpcError, type Params } from './rpc';
 import { readScript } from './script';
-
-interface Stored {
-  method?: string | null;
-  org?: { id: string; name: string };
-  trust?: Record<string, boolean>;
-}
-
-const ORGANIZATIONS = [
-  { id: 'org_harbor', name: 'Harbor Works' },
-  { id: 'org_lantern', name: 'Lantern Labs' },
-];
 
 const ssoError = (code: SsoErrorCode, message: string) => new RpcError(-32603, message, { code });
 
+/** The agent's own settings, which the application reads too. */
+const changeSettings = (change: Record<string, unknown>) =>
+  changeJson(process.env.VEXEL_CONFIG_PATH || join(agentDir(), '..', 'config.json'), change);
+
+/** One identity at a time: the key and the tokens of the one before are void. */
+function become({ method, org, region, apiKey }: AccountFile): void {
+  changeAccount({ method, org, region, apiKey, tokens: [] });
+  changeSettings({ apiKey });
+}
+
 export class Account {
-  /** Single sign-ons that were begun; each holds how to give up waiting for the browser. */
-  #flows = new Map<string, (() => void) | undefined>();
-
-  get #file() {
-    return join(agentDir(), 'scripted-agent.json');
-  }
-
-  #read(): Stored {
-    try {
-      return JSON.parse(readFileSync(this.#file, 'utf8')) as Stored;
-    } catch {
-      return {};
-    }
-  }
-
-  #write(change: Stored): void {
-    mkdirSync(agentDir(), { recursive: true });
-    writeFileSync(this.#file, JSON.stringify({ ...this.#read(), ...change }));
-  }
+  /** Single sign-ons that were begun; `giveUp` ends the wait for the browser. */
+  #flows = new Map<string, { region?: string; giveUp?: () => void }>();
 
   get signedIn(): boolean {
-    const { method } = this.#read();
+    const { method } = readAccount();
     return method === undefined ? (readScript().signedIn ?? true) : method !== null;
   }
 
   signIn(method: string): void {
-    this.#write({ method });
+    become({ method, org: ORGANIZATIONS[0], apiKey: `scripted-key-${randomUUID()}` });
   }
 
   signOut(): void {
-    this.#write({ method: null });
+    become({ method: null });
   }
 
   #flow(requestId: unknown): string {
@@ -70,16 +55,16 @@ export class Account {
     return id;
   }
 
-  #complete(requestId: string, org: { id: string; name: string } = { id: 'org_harbor', name: 'Harbor Works' }) {
+  #complete(requestId: string, org: AccountFile['org'] = ORGANIZATIONS[0]) {
+    become({ method: AUTH_METHOD_SSO, org, region: this.#flows.get(requestId)?.region });
     this.#flows.delete(requestId);
-    this.#write({ method: 'vexel-sso', org });
     return { status: 'authenticated', org };
   }
 
   readonly requests: Record<string, (params: Params) => unknown> = {
     [EXT_SSO_BEGIN_METHOD]: ({ region }) => {
       const requestId = randomUUID();
-      this.#flows.set(requestId, undefined);
+      this.#flows.set(requestId, typeof region === 'string' ? { region } : {});
       const authorizeUrl = `https://sign-in.invalid/authorize?request=${requestId}${region ? `&region=${String(region)}` : ''}`;
       return { requestId, authorizeUrl, expiresAt: new Date(Date.now() + 600_000).toISOString() };
     },
@@ -89,7 +74,8 @@ export class Account {
       // The time that the person spends in the browser.
       await new Promise<void>((done, reject) => {
         if (ending !== 'never') setTimeout(done, 800);
-        this.#flows.set(requestId, () => reject(ssoError('SSO_REQUEST_NOT_FOUND', 'The sign-in was cancelled')));
+        const giveUp = () => reject(ssoError('SSO_REQUEST_NOT_FOUND', 'The sign-in was cancelled'));
+        this.#flows.set(requestId, { ...this.#flows.get(requestId), giveUp });
       });
       if (ending === 'no organizations')
         throw ssoError('SSO_NO_ORGANIZATIONS', 'This account belongs to no organization');
@@ -104,31 +90,38 @@ export class Account {
     },
     [EXT_SSO_CANCEL_METHOD]: (params) => {
       const requestId = String(params.requestId);
-      const giveUp = this.#flows.get(requestId);
+      const giveUp = this.#flows.get(requestId)?.giveUp;
       this.#flows.delete(requestId);
       giveUp?.();
     },
     [EXT_SSO_CREDENTIAL_METHOD]: () => {
-      const { method, org } = this.#read();
-      if (!method?.startsWith('vexel-sso') || !org)
+      const { method, org, region, tokens = [] } = readAccount();
+      if (method !== AUTH_METHOD_SSO || !org)
         throw ssoError('SSO_NOT_AUTHENTICATED', 'Nobody is signed in through single sign-on');
+      const credential = `scripted-token-${randomUUID()}`;
+      changeAccount({ tokens: [...tokens, credential] });
       return {
-        credential: 'scripted-credential',
+        credential,
         orgId: org.id,
         orgName: org.name,
+        region,
         expiry: new Date(Date.now() + 3_600_000).toISOString(),
       };
     },
+    [EXT_SET_ONBOARDING_FLAG_METHOD]: ({ seenAt }) => {
+      if (typeof seenAt !== 'string' || !seenAt) throw new RpcError(INVALID_PARAMS, 'seenAt is missing');
+      changeSettings({ onboarding: { tavrinOnboardingSeenAt: seenAt } });
+    },
     [EXT_GET_PATH_TRUST_METHOD]: ({ path }) => this.#trust(String(path)),
     [EXT_SET_PATH_TRUST_METHOD]: ({ path, decision }) => {
-      this.#write({ trust: { ...this.#read().trust, [String(path)]: decision === 'trust' } });
+      changeAccount({ trust: { ...readAccount().trust, [String(path)]: decision === 'trust' } });
       return this.#trust(String(path));
     },
   };
 
   /** A folder needs trust only for what it brings along to configure the agent. */
   #trust(path: string) {
-    const decided = this.#read().trust?.[path];
+    const decided = readAccount().trust?.[path];
     const risky = [
       ...(existsSync(join(path, '.vexel', 'skills')) ? ['skills'] : []),
       ...(existsSync(join(path, '.vexel', 'mcp.json')) ? ['project_config'] : []),

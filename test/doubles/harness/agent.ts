@@ -130,6 +130,9 @@ export class Agent implements Stage {
       authMethods: script.authMethods ?? [
         { id: AUTH_METHOD_AGENT, name: 'Sign in with an API key' },
         { id: AUTH_METHOD_SSO, name: 'Single sign-on' },
+        ...(script.regions ?? []).flatMap((region) =>
+          [AUTH_METHOD_AGENT, AUTH_METHOD_SSO].map((id) => ({ id: `${id}-${region}`, name: `Sign in (${region})` })),
+        ),
       ],
       agentCapabilities: withoutNulls({
         loadSession: true,

@@ -24,6 +24,8 @@ export interface Script {
   signedIn?: boolean;
   /** How the browser's half of a single sign-on ends. */
   sso?: 'authenticated' | 'organizations' | 'no organizations' | 'never';
+  /** Both ways of signing in are offered for each of these too. */
+  regions?: string[];
   authMethods?: unknown[];
   /** Laid over the declared capabilities; a null removes one. */
   capabilities?: Record<string, unknown>;

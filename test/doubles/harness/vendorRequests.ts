@@ -14,7 +14,6 @@ import {
   EXT_PROBE_MCP_SERVER_METHOD,
   EXT_SET_MEMORY_ENABLED_METHOD,
   EXT_SET_MODEL_THINKING_METHOD,
-  EXT_SET_ONBOARDING_FLAG_METHOD,
   EXT_SET_SESSION_TITLE_METHOD,
   EXT_STEERING_METHOD,
 } from '@/shared/acp/vendor';
@@ -144,7 +143,6 @@ export const vendorRequests = (agent: Stage): Record<string, (params: Params) =>
     return { tools, needsAuth, error: broken ? 'connection refused' : null };
   },
 
-  [EXT_SET_ONBOARDING_FLAG_METHOD]: (params) => void text(params.seenAt, 'seenAt'),
   [EXT_IMPORT_DISCOVER_METHOD]: () => IMPORTABLE,
   [EXT_IMPORT_APPLY_METHOD]: ({ skills = [], mcpServers = [] }) => ({
     results: [

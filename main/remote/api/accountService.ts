@@ -1,0 +1,44 @@
+// The signed-in user's profile and organization, read once for each credential. Whatever fails reads as absent, and is
+// tried again at the next call.
+import { createLogger } from '@/main/core/logging';
+import type { Organization, UserProfile } from '@/shared/types/account';
+import type { AccountClient } from './accountClient';
+import { isNorvexApiError } from './norvexApiError';
+import type { PerCredentialCache } from './perCredentialCache';
+
+const log = createLogger('account');
+
+export interface AccountServiceParts {
+  profileCache: PerCredentialCache<UserProfile>;
+  orgCache: PerCredentialCache<Organization>;
+  client: AccountClient;
+  /** Once for each credential whose profile was found. */
+  onProfileResolved?(user: { id: string; email: string; username: string }): void;
+}
+
+export class AccountService {
+  constructor(private readonly parts: AccountServiceParts) {}
+
+  async getProfile(): Promise<UserProfile | undefined> {
+    const { profileCache, client, onProfileResolved } = this.parts;
+    const { value, stored } = await profileCache.load('profile', () => client.me().catch(absent('profile')));
+    try {
+      if (stored && value) onProfileResolved?.({ id: value.id, email: value.email, username: value.name });
+    } catch {
+      // A listener's trouble is no reason to hide the profile.
+    }
+    return value;
+  }
+
+  async getCurrentOrganization(): Promise<Organization | undefined> {
+    const { orgCache, client } = this.parts;
+    return (await orgCache.load('current', () => client.currentOrganization().catch(absent('organization')))).value;
+  }
+}
+
+const absent =
+  (what: string) =>
+  (error: unknown): undefined => {
+    if (isNorvexApiError(error)) log.info(`${what} lookup failed: ${error.kind}`);
+    else log.error(`${what} lookup failed — unexpected`, error);
+  };

@@ -1,0 +1,26 @@
+// The one error of the Norvex web API's client. Its message tells the user what to do next.
+
+export type NorvexApiErrorKind = 'missing-api-key' | 'auth' | 'http' | 'invalid-response' | 'unreachable';
+
+export class NorvexApiError extends Error {
+  override readonly name = 'NorvexApiError';
+  /** Of a refused request. */
+  readonly status?: number;
+  /** The body of a refused request, when it is JSON. */
+  readonly details?: unknown;
+
+  constructor(
+    readonly kind: NorvexApiErrorKind,
+    message: string,
+    { status, details, cause }: { status?: number; details?: unknown; cause?: unknown } = {},
+  ) {
+    super(message, cause === undefined ? undefined : { cause });
+    this.status = status;
+    this.details = details;
+  }
+}
+
+export const isNorvexApiError = (value: unknown): value is NorvexApiError => value instanceof NorvexApiError;
+
+/** @upcoming */
+export const isMissingApiKey = (value: unknown): boolean => isNorvexApiError(value) && value.kind === 'missing-api-key';

@@ -1,0 +1,35 @@
+// Builds what everybody shares who talks to the Norvex web API: the chain of credentials, the client and the account.
+import type { SsoCredential } from '@/shared/acp/results';
+import type { PathTable } from '@/shared/constants/paths';
+import { AccountClient } from './accountClient';
+import { AccountService } from './accountService';
+import {
+  cliConfigCredentialSource,
+  constantCredentialSource,
+  CREDENTIAL_SOURCE_ENV,
+  firstCredentialSource,
+  ssoCredentialSource,
+} from './credentialSources';
+import { NorvexApiClient } from './norvexApiClient';
+import { PerCredentialCache } from './perCredentialCache';
+
+export type NorvexApiServices = ReturnType<typeof createNorvexApiServices>;
+
+export function createNorvexApiServices(
+  host: { paths: Pick<PathTable, 'cliConfigFile'> },
+  loadSsoCredential: () => Promise<SsoCredential>,
+) {
+  const envKey = process.env.VEXEL_API_KEY?.trim();
+  const credentials = firstCredentialSource([
+    ...(envKey ? [constantCredentialSource(envKey, CREDENTIAL_SOURCE_ENV)] : []),
+    cliConfigCredentialSource(host.paths.cliConfigFile()),
+    ssoCredentialSource(loadSsoCredential),
+  ]);
+  const norvexApiClient = new NorvexApiClient({ credentials });
+  const account = new AccountService({
+    profileCache: new PerCredentialCache(credentials),
+    orgCache: new PerCredentialCache(credentials),
+    client: new AccountClient(norvexApiClient, credentials),
+  });
+  return { credentials, norvexApiClient, account };
+}

@@ -1,0 +1,54 @@
+// A small cache whose entries belong to one credential and vanish when the user's credential changes.
+import { createHash } from 'node:crypto';
+import type { Credential, CredentialSource } from '@/shared/types/account';
+
+export interface CacheLoad<T> {
+  value: T | undefined;
+  /** True only for the one load that put the value into the cache. */
+  stored: boolean;
+}
+
+export class PerCredentialCache<T> {
+  private readonly entries = new Map<string, T>();
+  private readonly loads = new Map<string, Promise<CacheLoad<T>>>();
+  /** The fingerprint of the credential that the entries belong to. */
+  private epoch: string | undefined;
+
+  constructor(private readonly credentials: CredentialSource) {}
+
+  /** Loads of one key share one run of the loader. A miss or a failure is never kept. */
+  async load(key: string, loader: () => Promise<T | undefined>): Promise<CacheLoad<T>> {
+    const fingerprint = await this.advance();
+    if (this.entries.has(key)) return { value: this.entries.get(key), stored: false };
+    const loadKey = `${fingerprint}\0${key}`;
+    const running = this.loads.get(loadKey);
+    if (running) return { value: (await running).value, stored: false };
+    const load = this.loadAndStore(fingerprint, key, loader).finally(() => this.loads.delete(loadKey));
+    this.loads.set(loadKey, load);
+    return load;
+  }
+
+  private async loadAndStore(
+    fingerprint: string,
+    key: string,
+    loader: () => Promise<T | undefined>,
+  ): Promise<CacheLoad<T>> {
+    const value = await loader();
+    if ((await this.advance()) !== fingerprint || value === undefined) return { value, stored: false };
+    this.entries.set(key, value);
+    return { value, stored: true };
+  }
+
+  private async advance(): Promise<string> {
+    const seed = credentialFingerprintSeed(await this.credentials.current());
+    const fingerprint = createHash('sha256').update(seed).digest('hex');
+    if (fingerprint !== this.epoch) this.entries.clear();
+    this.epoch = fingerprint;
+    return fingerprint;
+  }
+}
+
+function credentialFingerprintSeed(credential: Credential | undefined): string {
+  if (!credential) return '';
+  return credential.type === 'apiKey' ? `apiKey\0${credential.key}` : `oauth\0${credential.token}\0${credential.orgId}`;
+}

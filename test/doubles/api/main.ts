@@ -1,0 +1,67 @@
+// A stand-in for the Norvex web API, for tests, the bench and the demo. See the README.
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { setTimeout as delay } from 'node:timers/promises';
+import { ORGANIZATION_HEADER } from '@/shared/constants/build';
+import { ORGANIZATIONS, readAccount } from '../harness/accountFile';
+import { passGate } from '../harness/gate';
+import { type Answer, type Call, refuse, ROUTES } from './routes';
+import { type ApiScript, readScript, record } from './script';
+
+function findRoute(asked: string): { name: string; params: Call['params'] } | undefined {
+  for (const name of Object.keys(ROUTES)) {
+    const match = new RegExp(`^${name.replace(/\{(\w+)\}/g, '(?<$1>[^/]+)')}$`).exec(asked);
+    if (!match) continue;
+    const params = Object.entries(match.groups ?? {}).map(([key, value]) => [key, decodeURIComponent(value)]);
+    return { name, params: Object.fromEntries(params) as Call['params'] };
+  }
+  return undefined;
+}
+
+/** Only what the scripted agent has handed out opens the door. */
+function identify(headers: IncomingHttpHeaders, script: ApiScript): Pick<Call, 'credential' | 'orgId'> | Answer {
+  const { apiKey, tokens = [], org = ORGANIZATIONS[0] } = readAccount();
+  if (apiKey && headers['x-api-key'] === apiKey) return { credential: 'apiKey', orgId: org.id };
+  const token = tokens.find((known) => headers.authorization === `Bearer ${known}`);
+  if (!token) return refuse(401, 'Unknown credential');
+  if (script.expiredTokens?.includes(token)) return refuse(401, 'The token has run out');
+  const wanted = headers[ORGANIZATION_HEADER.toLowerCase()] ?? ORGANIZATIONS[0].id;
+  const orgId = ORGANIZATIONS.find(({ id }) => id === wanted)?.id;
+  return orgId ? { credential: 'token', orgId } : refuse(403, 'Not a member of this organization');
+}
+
+async function serve(request: IncomingMessage, response: ServerResponse): Promise<unknown> {
+  const { method = '', url: path = '', headers } = request;
+  const body = await text(request);
+  record({ method, path, headers, body });
+
+  const { pathname, searchParams: query } = new URL(path, 'http://127.0.0.1');
+  const route = findRoute(`${method} ${pathname}`);
+  const script = readScript();
+  const told = script.routes?.[route?.name ?? '*'] ?? script.routes?.['*'] ?? {};
+  if (told.gate) await passGate(told.gate);
+  if (told.delayMs) await delay(told.delayMs);
+  if (told.hangUp) return request.socket.destroy();
+  if (told.silent) return told.silent === 'in the body' && response.writeHead(200).write('{"id":');
+  if (told.redirectTo) return response.writeHead(told.status ?? 307, { Location: told.redirectTo }).end();
+
+  const answer = (): Answer => {
+    const caller = identify(headers, script);
+    if (Array.isArray(caller)) return caller;
+    return route ? ROUTES[route.name]!({ ...caller, params: route.params, query, body }) : refuse(404, 'No such route');
+  };
+  const [status, json] = told.status ? refuse(told.status, 'As the script says') : answer();
+  response.writeHead(status, { 'Content-Type': 'application/json' });
+  return response.end(told.text ?? JSON.stringify('json' in told ? told.json : json));
+}
+
+const server = createServer((request, response) => {
+  serve(request, response).catch((error: unknown) => {
+    console.error(error);
+    response.destroy();
+  });
+});
+server.listen(0, '127.0.0.1', () => console.log(`http://127.0.0.1:${(server.address() as AddressInfo).port}`));
+// It ends with whoever started it, however that ends.
+process.stdin.resume().on('end', () => process.exit());

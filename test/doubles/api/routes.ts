@@ -1,0 +1,29 @@
+// What the double of the web API answers to a caller whom it knows.
+import { ORGANIZATIONS } from '../harness/accountFile';
+
+export interface Call {
+  credential: 'apiKey' | 'token';
+  /** The organization that the credential works in. */
+  orgId: string;
+  /** What stands in the path for each "{name}". */
+  params: Record<string, string>;
+  query: URLSearchParams;
+  body: string;
+}
+
+export type Answer = [status: number, json: unknown];
+
+export const refuse = (status: number, message: string): Answer => [status, { message }];
+
+export const ROUTES: Record<string, (call: Call) => Answer> = {
+  'GET /v1/me': () => [200, { id: 'user_robin', email: 'robin@harbor.example', username: 'robin', name: 'Robin Vale' }],
+
+  'GET /v1/organizations': ({ credential }) =>
+    credential === 'token' ? [200, { organizations: ORGANIZATIONS }] : refuse(403, 'A key knows one organization'),
+
+  'GET /v1/organizations/{id}': ({ orgId, params }) =>
+    params.id === orgId ? [200, ORGANIZATIONS.find(({ id }) => id === orgId)] : refuse(404, 'No such organization'),
+
+  'POST /vandrel/v1beta/api-keys:verify': ({ credential, orgId }) =>
+    credential === 'apiKey' ? [200, { organizationId: orgId }] : refuse(400, 'No API key was sent'),
+};

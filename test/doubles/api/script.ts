@@ -1,0 +1,43 @@
+// What the environment tells the double of the web API to do; see the README for each field.
+import { appendFileSync, existsSync, readFileSync } from 'node:fs';
+
+export interface RouteScript {
+  delayMs?: number;
+  /** Answers when this gate is open. */
+  gate?: string;
+  /** Leaves the request unanswered, or stops in the middle of the body. */
+  silent?: 'wholly' | 'in the body';
+  /** Closes the connection, as a server that is down. */
+  hangUp?: boolean;
+  redirectTo?: string;
+  status?: number;
+  /** In place of the route's own answer; `text` is sent as it is. */
+  json?: unknown;
+  text?: string;
+}
+
+export interface ApiScript {
+  /** By method and path as the table of routes has them; "*" stands for all others. */
+  routes?: Record<string, RouteScript>;
+  /** These have run out. */
+  expiredTokens?: string[];
+}
+
+export interface RecordedRequest {
+  method: string;
+  /** With its query. */
+  path: string;
+  headers: Record<string, string | string[] | undefined>;
+  body: string;
+}
+
+/** Read afresh each time, so that a test can steer the running double by rewriting the file. */
+export function readScript(): ApiScript {
+  const file = process.env.VEXEL_API_SCRIPT;
+  return file && existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as ApiScript) : {};
+}
+
+export function record(request: RecordedRequest): void {
+  const file = process.env.VEXEL_API_RECORD;
+  if (file) appendFileSync(file, `${JSON.stringify(request)}\n`);
+}
