@@ -13,8 +13,6 @@ import {
 import { NorvexApiClient } from './norvexApiClient';
 import { PerCredentialCache } from './perCredentialCache';
 
-export type NorvexApiServices = ReturnType<typeof createNorvexApiServices>;
-
 export function createNorvexApiServices(
   host: { paths: Pick<PathTable, 'cliConfigFile'> },
   loadSsoCredential: () => Promise<SsoCredential>,
