@@ -82,6 +82,7 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
         new SessionStartDecisionResolver({ ...handlerDeps, sessionStore }),
       ),
   });
+  configManager.onConfigChanged(() => void handler.followConfig());
   return handler;
 }
 

@@ -59,9 +59,14 @@ export class ConfigManager {
     return this.getConfig().vexel.executablePath;
   }
 
-  /** The last load looked for a harness on this machine and found none. */
+  /** The last load found no harness that this build may start. */
   get isHarnessMissing(): boolean {
     return this.harnessMissing;
+  }
+
+  /** The file could not be read, and defaults stand in for it. */
+  get isUnreadable(): boolean {
+    return this.configError !== undefined;
   }
 
   getConfigPath(): string {
@@ -154,6 +159,7 @@ export class ConfigManager {
       this.harnessMissing = false;
       return;
     }
+    this.harnessMissing = true;
     if (target.reason === 'bundled-harness-missing') {
       const { reason, expectedPath } = target;
       if (!this.packagingErrorNotified) {
@@ -169,7 +175,6 @@ export class ConfigManager {
     const message = `Failed to resolve Vexel binary: ${wanted} does not exist or is not accessible.`;
     this.host.notify.error(message);
     this.host.emit(status);
-    this.harnessMissing = true;
     this.host.emit({ type: 'cliStatus', state: 'failed', message });
   }
 
@@ -230,6 +235,8 @@ export class ConfigManager {
     await atomicWriteFile(file, text);
     this.knownText = text;
     this.config = resolveConfig(JSON.parse(text) as Record<string, unknown>);
+    // A path is only a wish: a packaged build starts its own harness, whatever is named.
+    if (record.vexel.executablePath !== current.vexel.executablePath) this.resolveHarness(this.config);
     this.host.emit({ type: 'configChanged' });
   }
 

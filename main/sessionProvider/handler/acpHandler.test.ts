@@ -394,6 +394,7 @@ describe('discovery sessions', () => {
     expect([registry.getDiscovery(home), invalidated]).toEqual([null, [home]]);
 
     script({ methods: { 'session/new': { error: { code: -32603, message: 'no room' } } } });
+    await handler.followConfig();
     expect((await handler.getProviderCapabilities(home)).error?.message).toContain('no room');
     expect(registry.getDiscoveryPromise(home)).toBeNull();
   });

@@ -168,6 +168,7 @@ export class AcpHandler {
 
   /** For operations that may be the first to need the harness. */
   private async onProvider<T>(step: (provider: LocalSessionProvider) => Promise<T>): Promise<T> {
+    if (this.harness.isOutdated()) await this.followConfig();
     return step(this.harness.getOrCreateProvider());
   }
 
@@ -221,6 +222,7 @@ export class AcpHandler {
 
   /** Binds the session to the harness: as it is bound already, by loading its conversation, or with a new one. */
   async ensureSession(request: SessionStartRequest): Promise<SessionStartResult> {
+    if (this.harness.isOutdated()) await this.followConfig();
     const result = await this.sessionStart.start(request);
     if (result.kind === 'local' && !result.state && this.harness.wasLost) throw new Error(HARNESS_STOPPED);
     if (result.kind === 'local' && result.state) {
@@ -440,6 +442,13 @@ export class AcpHandler {
   /** Restarts the harness unless something is in flight; the next operation starts the new one. */
   restart(options?: { force?: boolean }): Promise<RestartOutcome> {
     return this.gate.restart(options);
+  }
+
+  /** Replaces a harness whose executable or environment has changed, as soon as nothing is in flight. Never fails. */
+  async followConfig(): Promise<void> {
+    if (!this.harness.isOutdated()) return;
+    this.gate.setPendingRestart();
+    await this.gate.maybeFirePendingRestart();
   }
 
   getRestartGeneration(): number {

@@ -24,7 +24,6 @@ export class DiscoverySessions {
     if (known) return known;
     const inFlight = registry.getDiscoveryPromise(cwd);
     if (inFlight) return inFlight;
-    // Only now: it stops a harness whose configuration has changed, and a running turn with it.
     const provider = this.deps.harness.getOrCreateProvider();
     const isCurrent = () => registry.getDiscoveryPromise(cwd) === creation;
     const creation: Promise<SessionState | null> = this.create(provider, cwd, isCurrent);

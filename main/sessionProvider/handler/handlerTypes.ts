@@ -33,6 +33,7 @@ export interface HandlerHost {
 
 export interface ConfigReader {
   readonly isHarnessMissing?: boolean;
+  readonly isUnreadable?: boolean;
   getConfig(): DesktopConfig;
 }
 

@@ -1,5 +1,5 @@
-// The one harness of this machine. It belongs to a configuration (executable and environment): when that changes, or
-// the harness is stopped or lost, the sessions that it had open are forgotten, and the next need starts a new one.
+// The one harness of this machine. It keeps the configuration (executable and environment) that it began with. When
+// it is stopped or lost, the sessions that it had open are forgotten, and the next need starts a new one.
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { DesktopConfig } from '@/shared/types/config';
@@ -25,6 +25,9 @@ export interface LocalHarnessDeps extends AcpHandlerOptions {
   endings: SessionEndings;
 }
 
+const keyOf = ({ vexel }: DesktopConfig): string =>
+  JSON.stringify({ exec: vexel.executablePath, env: vexel.env ?? {} });
+
 export class LocalHarness {
   /** Null before the first need, and after each stop. */
   current: { configKey: string; provider: LocalSessionProvider } | null = null;
@@ -36,6 +39,8 @@ export class LocalHarness {
   wasLost = false;
   /** Stopped harnesses that are not gone yet; the shutdown waits for them too. */
   private readonly teardowns = new Set<Promise<void>>();
+  /** The latest configuration that named a harness. */
+  private usableConfig: DesktopConfig | undefined;
 
   constructor(private readonly deps: LocalHarnessDeps) {}
 
@@ -49,19 +54,33 @@ export class LocalHarness {
     return this.current?.provider ?? null;
   }
 
-  /** The provider of the current configuration. Creating one starts no process; its first use does. */
+  /** Creating one starts no process; its first use does. */
   getOrCreateProvider(): LocalSessionProvider {
     if (!this.callbacks) throw new Error('You must configure session callbacks by calling initialize first');
     // What the page still asks for must not start a process that outlives the application.
     if (isAppQuitting()) throw new Error('The application is closing');
+    if (this.current) return this.current.provider;
+    const config = this.wantedConfig();
+    // Attempts to start nothing would take the screen that says so off the window for as long as they last.
+    if (!config) throw new Error('The Vexel CLI was not found');
+    this.current = { configKey: keyOf(config), provider: this.createProvider(config, this.callbacks) };
+    return this.current.provider;
+  }
+
+  /** The configuration names another executable or environment than the harness has. */
+  isOutdated(): boolean {
+    const config = this.wantedConfig();
+    return this.current !== null && config !== undefined && this.current.configKey !== keyOf(config);
+  }
+
+  /** Nothing when no harness was found. The defaults that stand in for an unreadable file are no wish of the user's. */
+  private wantedConfig(): DesktopConfig | undefined {
     const { configManager } = this.deps;
     const config = configManager.getConfig();
-    // Attempts to start nothing would take the screen that says so off the window for as long as they last.
-    if (!this.current && configManager.isHarnessMissing) throw new Error('The Vexel CLI was not found');
-    const configKey = JSON.stringify({ exec: config.vexel.executablePath, env: config.vexel.env ?? {} });
-    if (this.current && this.current.configKey !== configKey) this.disposeInBackground();
-    this.current ??= { configKey, provider: this.createProvider(config, this.callbacks) };
-    return this.current.provider;
+    if (configManager.isUnreadable && this.usableConfig) return this.usableConfig;
+    if (configManager.isHarnessMissing) return undefined;
+    this.usableConfig = config;
+    return config;
   }
 
   private createProvider(config: DesktopConfig, sessionCallbacks: SessionCallbacks): LocalSessionProvider {
