@@ -43,6 +43,9 @@ export const SESSION_UPDATES_METHOD = `${CLIENT_NAME}/session_updates`;
 export function buildClient(deps: AcpClientDeps): ClientApp {
   const handlerOf = (sessionId: string) => resolveRequestHandler(deps, sessionId);
   const asReceived = (params: unknown): JsonRecord => (isRecord(params) ? params : {});
+  // A terminal stays with the handler that made it: the agent ends its commands when their turn is already over.
+  const terminalOwners = new Map<string, AcpRequestHandler>();
+  const ownerOf = (sessionId: string, terminalId: string) => terminalOwners.get(terminalId) ?? handlerOf(sessionId);
 
   return client({ name: CLIENT_NAME })
     .onNotification(SESSION_UPDATES_METHOD, readUpdates, ({ params, signal }) => {
@@ -79,33 +82,38 @@ export function buildClient(deps: AcpClientDeps): ClientApp {
     )
     .onRequest(
       'terminal/create',
-      answering(({ params: { sessionId, command, args = [], env = [], cwd, outputByteLimit: limit } }) =>
-        handlerOf(sessionId).onTerminalCreate(sessionId, command, args, env, cwd ?? undefined, limit ?? undefined),
-      ),
+      answering(async ({ params: { sessionId, command, args = [], env = [], cwd, outputByteLimit: limit } }) => {
+        const owner = handlerOf(sessionId);
+        const made = await owner.onTerminalCreate(sessionId, command, args, env, cwd ?? undefined, limit ?? undefined);
+        terminalOwners.set(made.terminalId, owner);
+        return made;
+      }),
     )
     .onRequest(
       'terminal/output',
       answering(({ params: { sessionId, terminalId } }) =>
-        handlerOf(sessionId).onTerminalOutput(sessionId, terminalId),
+        ownerOf(sessionId, terminalId).onTerminalOutput(sessionId, terminalId),
       ),
     )
     .onRequest(
       'terminal/wait_for_exit',
       answering(({ params: { sessionId, terminalId } }) =>
-        handlerOf(sessionId).onTerminalWaitForExit(sessionId, terminalId),
+        ownerOf(sessionId, terminalId).onTerminalWaitForExit(sessionId, terminalId),
       ),
     )
     .onRequest(
       'terminal/kill',
       answering(async ({ params: { sessionId, terminalId } }) => {
-        await handlerOf(sessionId).onTerminalKill(sessionId, terminalId);
+        await terminalOwners.get(terminalId)?.onTerminalKill(sessionId, terminalId);
+        terminalOwners.delete(terminalId);
         return {};
       }),
     )
     .onRequest(
       'terminal/release',
       answering(async ({ params: { sessionId, terminalId } }) => {
-        await handlerOf(sessionId).onTerminalRelease(sessionId, terminalId);
+        await terminalOwners.get(terminalId)?.onTerminalRelease(sessionId, terminalId);
+        terminalOwners.delete(terminalId);
         return {};
       }),
     )

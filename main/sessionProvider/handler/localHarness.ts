@@ -139,7 +139,7 @@ export class LocalHarness {
   }
 
   private async tearDown(): Promise<void> {
-    const { registry, remoteSessionAttach, endings, permissions } = this.deps;
+    const { registry, remoteSessionAttach, endings, permissions, terminalManager } = this.deps;
     this.generation += 1;
     this.wasLost = false;
     endings.releaseAdoptedRuns();
@@ -163,7 +163,10 @@ export class LocalHarness {
     this.current = null;
     permissions.cancelAll();
 
-    await Promise.all(acpSessionIds.map((id) => settledWithin(DISPOSE_TIMEOUT_MS, provider.cancel(id))));
+    const cancels = acpSessionIds.map((id) => settledWithin(DISPOSE_TIMEOUT_MS, provider.cancel(id)));
+    // Its commands end with it, and before the next harness can have begun any.
+    terminalManager.cleanup();
+    await Promise.all(cancels);
     await settledWithin(DISPOSE_TIMEOUT_MS, provider.dispose());
   }
 }

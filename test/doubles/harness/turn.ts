@@ -241,10 +241,13 @@ export class Turn {
     );
   }
 
-  /** Runs a shell command in a terminal of the client's. */
+  /** Runs a shell command in a terminal of the client's, and kills it when the turn is stopped. */
   terminal(command: string): Promise<ToolResult> {
     return this.tool({ name: 'bash', kind: 'execute', title: command, input: { command }, ask: true }, async (call) => {
-      const { terminalId } = await this.request('terminal/create', {
+      // Asked past a cancel: a command that has been started must be ended.
+      const ask = (method: string, params: Params) =>
+        this.agent.peer.request(method, { sessionId: this.session.id, ...params });
+      const { terminalId } = await ask('terminal/create', {
         command: 'sh',
         args: ['-c', command],
         env: [],
@@ -252,10 +255,14 @@ export class Turn {
         outputByteLimit: 100_000,
       });
       call.progress({ content: [{ type: 'terminal', terminalId }] });
-      const { exitCode } = await this.request('terminal/wait_for_exit', { terminalId });
-      const { output } = await this.request('terminal/output', { terminalId });
-      await this.request('terminal/release', { terminalId });
-      return { failed: exitCode !== 0, text: String(output) };
+      try {
+        const { exitCode } = await this.request('terminal/wait_for_exit', { terminalId });
+        const { output } = await this.request('terminal/output', { terminalId });
+        return { failed: exitCode !== 0, text: String(output) };
+      } finally {
+        if (this.signal.aborted) await ask('terminal/kill', { terminalId });
+        await ask('terminal/release', { terminalId });
+      }
     });
   }
 
