@@ -31,6 +31,26 @@ it('sends queued prompts one by one, and keeps them when the application is kill
   expect(app.prompts()).toEqual(['Zero', 'One', 'Two']);
 });
 
+it('shows a card for each of two requests about one tool call', async () => {
+  const asking = (command: string) => ({
+    request: 'session/request_permission',
+    params: {
+      toolCall: { toolCallId: 't', kind: 'execute', rawInput: { command } },
+      options: [
+        { optionId: 'yes', name: 'Allow', kind: 'allow_once' },
+        { optionId: 'no', name: 'Reject', kind: 'reject_once' },
+      ],
+    },
+  });
+  const { page } = await start({ prompts: [[{ together: [asking('ls -l'), asking('rm -rf work')] }]] });
+  await send(page, 'Tidy up');
+  await page.getByText('ls -l').waitFor();
+  await button(page, 'Allow').click();
+  await page.getByText('rm -rf work').waitFor();
+  await button(page, 'Reject').click();
+  await page.getByText(/"yes".*"no"/).waitFor();
+});
+
 it('steers a running turn, and gives back what the agent had not taken up when it is stopped', async () => {
   const gate = gateIn(dir());
   const app = await start({ prompts: [[{ say: 'Step 1. ' }, { gate: gate.file }]] });

@@ -7,6 +7,7 @@ import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import type { ApprovalRequest } from '@/ui/foundation/session/types';
+import { approvalKey } from '@/ui/foundation/session/prompts';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { showToast } from '@/ui/foundation/toast';
 import { ActionOptionButton } from './controls/ActionOptionButton';
@@ -27,7 +28,7 @@ export const PermissionPrompt = memo(function PermissionPrompt(props: Permission
   const approval = props.approval ?? pending;
   if (!approval || !sessionId) return null;
   // Each request is a card of its own, so that it opens expanded.
-  return <RequestCard key={approval.approvalId ?? approval.toolCallId} sessionId={sessionId} approval={approval} />;
+  return <RequestCard key={approvalKey(approval)} sessionId={sessionId} approval={approval} />;
 });
 
 function RequestCard({ sessionId, approval }: Required<PermissionPromptProps>) {
@@ -50,8 +51,9 @@ function RequestCard({ sessionId, approval }: Required<PermissionPromptProps>) {
       if (subagentSessionId) useSubagentStore.getState().requestApproval(approval);
       else store.getState().applyEvent(approval);
     });
-    if (subagentSessionId) useSubagentStore.getState().clearApproval(sessionId, subagentSessionId, toolCallId);
-    else store.getState().clearApproval(sessionId, toolCallId);
+    if (subagentSessionId)
+      useSubagentStore.getState().clearApproval(sessionId, subagentSessionId, approvalKey(approval));
+    else store.getState().clearApproval(sessionId, approvalKey(approval));
   };
 
   return (

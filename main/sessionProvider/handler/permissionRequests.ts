@@ -1,15 +1,23 @@
 // The permission requests that wait for the user, of all sessions, so that a cancel reaches each of them.
+import { isDeepStrictEqual } from 'node:util';
 import type { PermissionOption, RequestPermissionOutcome } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { isAllowKind, isRejectKind, type PermissionOptionKind } from '@/shared/acp/protocol';
-import type { CancelledPermissions } from '../types';
+import type { CancelledPermissions, PermissionToolCall } from '../types';
 import type { ApprovalPrompt, PendingApprovals } from './handlerTypes';
 
 const log = createLogger('acpHandler.requestHandler');
 
+/** A request as the harness made it. */
+interface Asked {
+  toolCall: PermissionToolCall;
+  options: PermissionOption[];
+}
+
 interface OpenRequest {
   /** The session that asks; a subagent's own id. */
   acpSessionId: string;
+  asked: Asked;
   prompt: ApprovalPrompt;
   /** Takes the kind of option that the user chose; none cancels. */
   settle(kind?: PermissionOptionKind): void;
@@ -26,22 +34,25 @@ export class PermissionRequests {
   /** Shows the prompt and waits until it is answered or cancelled. */
   ask(
     acpSessionId: string,
-    prompt: ApprovalPrompt,
-    options: PermissionOption[],
+    asked: Asked,
+    card: Omit<ApprovalPrompt, 'approvalId'>,
     pendingApprovals: PendingApprovals,
     show: (prompt: ApprovalPrompt) => void,
   ): Promise<RequestPermissionOutcome> {
+    // One answer serves a request that is repeated to the letter, and nothing else: the user must see what is allowed.
+    const earlier = [...this.open.values()].find(
+      (other) => other.acpSessionId === acpSessionId && isDeepStrictEqual(other.asked, asked),
+    );
+    const prompt = earlier?.prompt ?? { ...card, approvalId: this.freeApprovalId(acpSessionId, card.toolCallId) };
     const { approvalId } = prompt;
     return new Promise((resolve) => {
-      // A harness that asks again about the same tool call gets both requests answered by the one answer.
-      const earlier = this.open.get(approvalId);
       const settle = (kind?: PermissionOptionKind): void => {
         this.open.delete(approvalId);
         pendingApprovals.delete(approvalId);
-        resolve(kind ? outcomeFor(kind, options) : { outcome: 'cancelled' });
+        resolve(kind ? outcomeFor(kind, asked.options) : { outcome: 'cancelled' });
         earlier?.settle(kind);
       };
-      this.open.set(approvalId, { acpSessionId, prompt, settle });
+      this.open.set(approvalId, { acpSessionId, asked, prompt, settle });
       pendingApprovals.set(approvalId, settle);
       try {
         show(prompt);
@@ -50,6 +61,12 @@ export class PermissionRequests {
         settle();
       }
     });
+  }
+
+  private freeApprovalId(acpSessionId: string, toolCallId: string): string {
+    let id = JSON.stringify([acpSessionId, toolCallId]);
+    for (let count = 2; this.open.has(id); count += 1) id = JSON.stringify([acpSessionId, toolCallId, count]);
+    return id;
   }
 
   cancelSession(acpSessionId: string): CancelledPermissions {

@@ -51,8 +51,8 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
 
   return {
     onPermissionRequest(sessionId, toolCall, options, presentationSessionId) {
-      const prompt = buildPrompt(sessionId, toolCall, options, getSessionId(presentationSessionId ?? sessionId));
-      return permissions.ask(sessionId, prompt, options, deps.pendingApprovals, deps.onRequestApproval);
+      const prompt = buildPrompt(toolCall, options, getSessionId(presentationSessionId ?? sessionId));
+      return permissions.ask(sessionId, { toolCall, options }, prompt, deps.pendingApprovals, deps.onRequestApproval);
     },
 
     cancelPermissionRequests: (sessionId) => permissions.cancelSession(sessionId),
@@ -117,11 +117,10 @@ function exitStatus({ exitCode, signal }: TerminalEntry): TerminalExit {
 }
 
 function buildPrompt(
-  acpSessionId: string,
   toolCall: PermissionToolCall,
   options: PermissionOption[],
   sessionId: string | null,
-): ApprovalPrompt {
+): Omit<ApprovalPrompt, 'approvalId'> {
   const toolCallId = toolCall.toolCallId || String(Date.now());
   const { kind, title, rawInput } = toolCall;
   const subagentSessionId = readSubagentSessionLink(toolCall.content);
@@ -129,7 +128,6 @@ function buildPrompt(
     type: 'requestApproval',
     sessionId,
     toolCallId,
-    approvalId: JSON.stringify([acpSessionId, toolCallId]),
     ...(subagentSessionId !== undefined && { subagentSessionId }),
     name: toolNameOf({ kind, title }),
     args: isRecord(rawInput) ? rawInput : {},

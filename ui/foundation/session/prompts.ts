@@ -23,7 +23,8 @@ function asked<T>(waiting: readonly T[], request: T, key: (request: T) => string
   return index < 0 ? [...waiting, request] : waiting.with(index, request);
 }
 
-const approvalKey = ({ approvalId, toolCallId }: ApprovalRequest): string => approvalId ?? toolCallId;
+/** Tells requests apart: several may concern one tool call. */
+export const approvalKey = ({ approvalId, toolCallId }: ApprovalRequest): string => approvalId ?? toolCallId;
 
 export const askApproval = (session: SessionViewState, request: ApprovalRequest): SessionViewState =>
   withPrompts(session, { pendingApprovals: asked(session.pendingApprovals, request, approvalKey) });

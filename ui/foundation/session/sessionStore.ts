@@ -6,7 +6,7 @@ import { changesOf, withEntry, withoutKeys } from '../stores/storeUpdates';
 import { applySessionEvent } from './applyEvent';
 import { markDraftAuthoritative } from './drafts';
 import { messageQueueActions } from './messageQueue';
-import { withoutApprovals, withoutElicitations } from './prompts';
+import { approvalKey, withoutApprovals, withoutElicitations } from './prompts';
 import { queueDrainActions } from './queueDrain';
 import { rowSubscriptions, type SubscribeToRow } from './rowSubscriptions';
 import { withAttachment } from './sessionEvents';
@@ -98,11 +98,12 @@ export function createSessionStore(scope: SessionScope): SessionStore {
       dropSteerSubmit: (sessionId, text, attachments) =>
         change(sessionId, (session) => withoutSteerSubmission(session, text, attachments)),
 
-      clearApproval: (sessionId, toolCallId) =>
-        change(sessionId, (session) => {
-          const answered = toolCallId ?? session.pendingApproval?.toolCallId;
-          return withoutApprovals(session, (request) => request.toolCallId === answered);
-        }),
+      clearApproval: (sessionId, key) =>
+        change(sessionId, (session) =>
+          withoutApprovals(session, (request) =>
+            key === undefined ? request === session.pendingApproval : approvalKey(request) === key,
+          ),
+        ),
       clearElicitation: (sessionId, requestId) =>
         change(sessionId, (session) => {
           const answered = requestId ?? session.pendingElicitation?.id;

@@ -165,13 +165,13 @@ it('shows permission requests one after the other, in order, each once', () => {
   ['a', 'b', 'c', 'd'].forEach((toolCallId) => ask(toolCallId));
   ask('a', 'edit');
   expect(session().pendingApproval).toMatchObject({ toolCallId: 'a', name: 'edit' });
-  actions.clearApproval(id, 'a');
+  actions.clearApproval(id, '["s","a"]');
   expect(shown()).toEqual(['b', true]);
   tell({ type: 'approvalCancelled', toolCallIds: ['c', 'x'] });
   actions.clearApproval(id);
   expect(shown()).toEqual(['d', true]);
   // A click on a card that has just been withdrawn answers no other.
-  actions.clearApproval(id, 'c');
+  actions.clearApproval(id, '["s","c"]');
   tell({ type: 'elicitationRequest', id: 'q', kind: 'confirm', title: 'Sure?' });
   actions.clearApproval(id);
   expect(shown()).toEqual([undefined, true]);

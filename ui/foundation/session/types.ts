@@ -277,7 +277,7 @@ export interface SessionStoreActions {
   dropSteerSubmit(sessionId: string, text: string, attachments?: readonly FileAttachment[]): void;
 
   /** Takes an answered request away, by default the one that shows. */
-  clearApproval(sessionId: string, toolCallId?: string): void;
+  clearApproval(sessionId: string, approvalKey?: string): void;
   clearElicitation(sessionId: string, requestId?: string): void;
 
   setTodosCollapsed(sessionId: string, collapsed: boolean): void;

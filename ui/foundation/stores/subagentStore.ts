@@ -4,6 +4,7 @@ import { create } from 'zustand';
 import type { MainEventOf } from '@/bridge/events';
 import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification } from '@/shared/acp/subagents';
 import { changesOf } from './storeUpdates';
+import { approvalKey } from '../session/prompts';
 import {
   applySubagentDisconnected,
   applySubagentNotifications,
@@ -24,7 +25,7 @@ interface SubagentState {
 
   requestApproval(event: ApprovalEvent): void;
   requestElicitation(event: ElicitationEvent): void;
-  clearApproval(parentId: string, childId: string, toolCallId: string): void;
+  clearApproval(parentId: string, childId: string, approvalKey: string): void;
   clearElicitation(parentId: string, childId: string, requestId: string): void;
   cancelApprovals(parentId: string, toolCallIds: readonly string[], childId: string): void;
   cancelElicitations(parentId: string, requestId: string | undefined, childId: string): void;
@@ -54,12 +55,8 @@ const isFrom = (
   childId: string | undefined,
 ): boolean => sessionId === parentId && subagentSessionId === childId;
 
-const matchesApproval = (
-  event: ApprovalEvent,
-  parentId: string,
-  childId: string | undefined,
-  toolCallId: string,
-): boolean => isFrom(event, parentId, childId) && event.toolCallId === toolCallId;
+const matchesApproval = (event: ApprovalEvent, parentId: string, childId: string | undefined, key: string): boolean =>
+  isFrom(event, parentId, childId) && approvalKey(event) === key;
 
 const matchesElicitation = (
   event: ElicitationEvent,
@@ -93,11 +90,13 @@ export const useSubagentStore = create<SubagentState>()((set) => {
     pendingElicitations: [],
 
     requestApproval(event) {
-      const { sessionId, subagentSessionId, toolCallId } = event;
+      const { sessionId, subagentSessionId } = event;
       if (!sessionId || !subagentSessionId) return;
       change(({ pendingApprovals }) => ({
         pendingApprovals: [
-          ...without(pendingApprovals, (pending) => matchesApproval(pending, sessionId, subagentSessionId, toolCallId)),
+          ...without(pendingApprovals, (pending) =>
+            matchesApproval(pending, sessionId, subagentSessionId, approvalKey(event)),
+          ),
           event,
         ],
       }));
@@ -112,8 +111,8 @@ export const useSubagentStore = create<SubagentState>()((set) => {
         ],
       }));
     },
-    clearApproval: (parentId, childId, toolCallId) =>
-      dropApprovals((pending) => matchesApproval(pending, parentId, childId, toolCallId)),
+    clearApproval: (parentId, childId, key) =>
+      dropApprovals((pending) => matchesApproval(pending, parentId, childId, key)),
     clearElicitation: (parentId, childId, requestId) =>
       dropElicitations((pending) => matchesElicitation(pending, parentId, childId, requestId)),
     cancelApprovals: (parentId, toolCallIds, childId) =>

@@ -1,6 +1,7 @@
 // What subagents ask the user for, whichever conversation is on screen. Nobody sees a subagent's own conversation while
 // it works, so its requests float above the page.
 import { cn } from '@/ui/foundation/kit/cn';
+import { approvalKey } from '@/ui/foundation/session/prompts';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { PermissionPrompt } from '@/ui/timeline/PermissionPrompt';
 
@@ -17,7 +18,7 @@ export function SubagentRequests() {
     >
       {approvals.map((approval) => (
         <PermissionPrompt
-          key={JSON.stringify([approval.sessionId, approval.subagentSessionId, approval.toolCallId])}
+          key={JSON.stringify([approval.sessionId, approval.subagentSessionId, approvalKey(approval)])}
           sessionId={approval.sessionId}
           approval={approval}
         />
