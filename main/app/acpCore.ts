@@ -74,10 +74,6 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
           ...handlerDeps,
           registry: sessionRegistry,
           onSessionLoaded: (sessionId, isStale) => reloadSessionAfterAcpLoad(emit, sessionStore, sessionId, isStale),
-          onConversationLost: () =>
-            host.notify.warn(
-              'The agent could not load this conversation. It goes on without remembering what was said before.',
-            ),
         }),
         new SessionStartDecisionResolver({ ...handlerDeps, sessionStore }),
       ),

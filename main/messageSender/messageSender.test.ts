@@ -117,7 +117,7 @@ function startServices(): void {
     providerOptions: { elicitation: true },
     createSessionStart: (deps) =>
       new SessionStartWorkflow(
-        new LocalSessionCreator({ registry, onConversationLost: () => {}, ...deps }),
+        new LocalSessionCreator({ registry, ...deps }),
         new SessionStartDecisionResolver({ sessionStore: store, ...deps }),
       ),
   });

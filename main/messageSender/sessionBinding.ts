@@ -10,12 +10,15 @@ import type { MessageSenderDeps } from './collaborators';
 const log = createLogger('messageSender');
 const configLog = createLogger('messageSender.configSync');
 
+const CONVERSATION_LOST =
+  'The agent could not load this conversation. It goes on without remembering what was said before.';
+
 /** Runs here or in a remote workspace; or was refused there. */
 export type SessionBinding = Exclude<SessionStartResult, { kind: 'local' }> | { kind: 'local'; state: SessionState };
 
 /** Nothing when the harness was stopped meanwhile. A new conversation of the harness is noted on the record. */
 export async function getAndPersistSessionState(
-  { acpHandler, sessionManager }: MessageSenderDeps,
+  { acpHandler, sessionManager, webviewMessenger }: MessageSenderDeps,
   request: SessionStartRequest,
 ): Promise<SessionBinding | undefined> {
   const result = await acpHandler.ensureSession(request);
@@ -24,6 +27,7 @@ export async function getAndPersistSessionState(
   if (!state) return undefined;
   const { acpSessionId } = state;
   if (acpSessionId !== request.acpSessionId) {
+    if (request.acpSessionId) webviewMessenger.post({ type: 'notify', level: 'warn', message: CONVERSATION_LOST });
     log.info({ sessionId: request.sessionId }, `send: persisting acpSessionId=${acpSessionId}`);
     await sessionManager
       .persistSessionId(request.sessionId, acpSessionId)

@@ -26,8 +26,6 @@ export interface LocalSessionCreatorDeps extends Pick<SessionStartDeps, 'localBi
   onConfigOptionUpdate(acpSessionId: string, options: SessionConfigOption[], modelThinkingSupported: boolean): void;
   /** The harness has loaded the stored conversation. */
   onSessionLoaded?(sessionId: string, isStale: () => boolean): Promise<void>;
-  /** It could not, and has begun a new one: it has forgotten what was said. */
-  onConversationLost(sessionId: string): void;
 }
 
 export class LocalSessionCreator {
@@ -86,7 +84,6 @@ export class LocalSessionCreator {
     this.deps.registry.setTracked(acpSessionId, state);
     log.info({ acpSessionId, sessionId }, 'acp-bound');
     this.deps.onConfigOptionUpdate(acpSessionId, configOptions, isModelThinkingSupported(provider.agentCapabilities));
-    if (storedId && !isLoaded) this.deps.onConversationLost(sessionId);
     return state;
   }
 }

@@ -10,6 +10,7 @@ import {
   readPermissionModes,
 } from '@/shared/acp/configOptions';
 import type { ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
+import { isAuthRequiredError } from '../turnErrors';
 import type { ConfigOptionChange, LocalSessionProvider, OpenSessionOptions, SessionState } from '../types';
 
 const factoryLog = createLogger('acpHandler.sessionFactory');
@@ -79,8 +80,8 @@ export async function createOrLoadSession(
       factoryLog.info({ acpSessionId }, `[mcp-diag] loadSession completed in ${elapsed()}`);
       return buildSessionState(acpSessionId, response, cwd, sessionId);
     } catch (error) {
-      // It did not refuse the conversation but went away: the next try can still load it.
-      if (!provider.isRunning) throw error;
+      // It did not refuse the conversation but went away or wants a sign-in: the next try can still load it.
+      if (!provider.isRunning || isAuthRequiredError(error)) throw error;
       factoryLog.error('loadSession failed, falling back to newSession()', error);
     }
   }
