@@ -1,6 +1,7 @@
 // What agents do between the user's prompts, for example when a background task has finished. Such a run streams to the
 // page like a turn, but nothing of it is written to the session: the harness's own log keeps it.
 import { createLogger } from '@/main/core/logging';
+import { isAppQuitting } from '@/main/core/quitting';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { StreamCallbacks, ToolCallParams } from '@/main/sessionProvider/types';
@@ -144,7 +145,8 @@ export class AgentRunStreamer implements RunBoundary {
       log.error({ sessionId }, 'ending the adopted run failed', error);
     }
     // What began meanwhile has an end of its own, and must not be ended by this one.
-    if (!this.runs.has(sessionId) && !hasAcceptedSend(sessionId)) webviewMessenger.agentDone(sessionId, aborted);
+    if (!this.runs.has(sessionId) && !hasAcceptedSend(sessionId))
+      webviewMessenger.agentDone(sessionId, aborted || isAppQuitting());
   }
 
   // ---- The stream

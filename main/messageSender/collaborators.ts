@@ -1,5 +1,6 @@
 // What the flows of this folder need of the services around them.
 import type { McpServer } from '@agentclientprotocol/sdk';
+import type { MainEventOf } from '@/bridge/events';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
 import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
 import type { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
@@ -86,6 +87,8 @@ export interface SendFlowHost {
   /** Those of them that the page has been told of. */
   acceptedSendIds: Set<string>;
   pendingApprovals: PendingApprovals;
+  /** What the page was shown of them, by approval id, in the order of asking. A subagent's may outlive the turn. */
+  shownApprovals: Map<string, MainEventOf<'requestApproval'>>;
   steerEchoes: SteerEchoes;
   isAgentRunActive(sessionId: string): boolean;
 }

@@ -5,11 +5,11 @@ import { createLogger } from '@/main/core/logging';
 import { describeElicitation } from '@/main/orchestration/elicitationForm';
 import type { PendingApprovals, SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
-import type { ElicitationReply } from '@/main/sessionProvider/types';
-import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
+import type { ElicitationReply, SessionState } from '@/main/sessionProvider/types';
+import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
-import { getSessionModel, type PermissionMode, type Session } from '@/shared/types/session';
+import { getSessionModel, isPermissionMode, type PermissionMode, type Session } from '@/shared/types/session';
 import { AgentRunStreamer } from './agentRunStreamer';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { runCommand } from './commandFlow';
@@ -32,6 +32,9 @@ export class MessageSender {
   /** Turns that are being stopped and have handed their steers back; a later steer is handed back by itself. */
   private readonly steerSnapshotTaken = new WeakSet<StreamContext>();
   private readonly pendingApprovals: PendingApprovals = new Map();
+  private readonly shownApprovals: SendFlowHost['shownApprovals'] = new Map();
+  /** By option and session: the user's latest choice, for as long as the harness has not answered it. */
+  private readonly latestChoices = new Map<string, symbol>();
   private readonly steerEchoes: SteerEchoes = new SteerEchoes(
     (sessionId) => this.streamContexts.get(sessionId)?.steerPrompts ?? this.agentRuns.pendingSteers(sessionId),
   );
@@ -54,6 +57,7 @@ export class MessageSender {
       pendingSends,
       acceptedSendIds,
       pendingApprovals,
+      shownApprovals: this.shownApprovals,
       steerEchoes,
       isAgentRunActive: (sessionId) => agentRuns.isStreaming(sessionId),
     };
@@ -80,10 +84,11 @@ export class MessageSender {
     return this.acceptedSendIds.has(sessionId) || this.isStreaming(sessionId);
   }
 
-  /** The permission requests that wait for the user, in the order of asking, to be shown again. */
-  getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[] {
-    const requests = this.streamContexts.get(sessionId)?.pendingApprovals ?? [];
-    return [...requests].filter(([approvalId]) => this.pendingApprovals.has(approvalId)).map(([, request]) => request);
+  /** The permission requests that wait for the user, in the order of asking, to be shown again: a session's, or all. */
+  getPendingApprovalMessages(sessionId?: string): MainEventOf<'requestApproval'>[] {
+    return [...this.shownApprovals]
+      .flatMap(([approvalId, request]) => (this.pendingApprovals.has(approvalId) ? [request] : []))
+      .filter((request) => sessionId === undefined || request.sessionId === sessionId);
   }
 
   /** The same for the tool calls of the running turn that have not ended. */
@@ -204,17 +209,15 @@ export class MessageSender {
   resolveApproval(approvalId: string, kind: PermissionOptionKind): void {
     const answer = this.pendingApprovals.get(approvalId);
     this.pendingApprovals.delete(approvalId);
+    const sessionId = this.shownApprovals.get(approvalId)?.sessionId;
+    this.shownApprovals.delete(approvalId);
     answer?.(kind);
-    for (const turn of this.streamContexts.values()) {
-      if (!turn.pendingApprovals.delete(approvalId)) continue;
-      this.promptAnswered(turn.id);
-      return;
-    }
+    if (answer && sessionId) this.promptAnswered(sessionId);
   }
 
   resolveElicitation(requestId: string, reply: ElicitationReply): void {
     const sessionId = this.deps.acpHandler.resolveElicitation(requestId, reply);
-    if (sessionId !== null && this.isStreaming(sessionId)) this.promptAnswered(sessionId);
+    if (sessionId !== null) this.promptAnswered(sessionId);
   }
 
   /** The session waits for the user until the last request is answered. */
@@ -222,7 +225,9 @@ export class MessageSender {
     const { acpHandler, sessionStatusPolicy } = this.deps;
     const waiting =
       this.getPendingApprovalMessages(sessionId).length + acpHandler.getPendingElicitations(sessionId).length;
-    if (waiting === 0) void sessionStatusPolicy.promptAnswered(sessionId);
+    if (waiting > 0) return;
+    if (this.isStreaming(sessionId)) void sessionStatusPolicy.promptAnswered(sessionId);
+    else void sessionStatusPolicy.promptAnsweredBetweenTurns(sessionId);
   }
 
   // ---- Model and permission mode. A send that is starting takes the change over; a running turn never writes them.
@@ -239,14 +244,14 @@ export class MessageSender {
     if (starting) starting.modelId = modelId;
     await sessionManager.persistModel(record.id, modelId);
     webviewMessenger.modelChanged(record.id, modelId);
-    const acpSessionId = this.boundSession(record.id);
-    if (acpSessionId === undefined) return;
-    try {
-      await acpHandler.setModel(acpSessionId, modelId);
-    } catch (error) {
-      if (isAuthRequiredError(error)) webviewMessenger.authRequired(record.id);
-      throw error;
-    }
+    await this.tellHarness(record.id, MODEL_OPTION_ID, {
+      change: (acpSessionId) => acpHandler.setModel(acpSessionId, modelId),
+      async revert({ modelId: kept }) {
+        if (!kept) return;
+        webviewMessenger.modelChanged(record.id, kept);
+        await sessionManager.persistModel(record.id, kept);
+      },
+    });
   }
 
   async setPermissionMode(permissionMode: PermissionMode, sessionId: string): Promise<void> {
@@ -262,16 +267,40 @@ export class MessageSender {
     await sessionManager.persistPermissionMode(record.id, permissionMode);
     sessionManager.notifySessionMetaChanged();
     webviewMessenger.permissionModeChanged(record.id, permissionMode);
-    const acpSessionId = this.boundSession(record.id);
-    if (acpSessionId === undefined) return;
-    await acpHandler.setSessionConfigOption(acpSessionId, {
-      configId: PERMISSION_MODE_OPTION_ID,
-      value: permissionMode,
+    await this.tellHarness(record.id, PERMISSION_MODE_OPTION_ID, {
+      change: (acpSessionId) =>
+        acpHandler.setSessionConfigOption(acpSessionId, { configId: PERMISSION_MODE_OPTION_ID, value: permissionMode }),
+      async revert(state) {
+        const kept = isPermissionMode(state.permissionMode) ? state.permissionMode : record.permissionMode;
+        webviewMessenger.permissionModeChanged(record.id, kept);
+        await sessionManager.persistPermissionMode(record.id, kept);
+        sessionManager.notifySessionMetaChanged();
+      },
     });
   }
 
-  /** A session that is not bound gets its model and mode with its next prompt. */
-  private boundSession(sessionId: string): string | undefined {
-    return this.deps.acpHandler.getSessionState(sessionId)?.acpSessionId;
+  /**
+   * A session that is not bound gets its model and mode with its next prompt. When the harness refuses, page and record
+   * go back to what it has, unless the user has chosen again meanwhile.
+   */
+  private async tellHarness(
+    sessionId: string,
+    optionId: string,
+    steps: { change(acpSessionId: string): Promise<unknown>; revert(state: SessionState): Promise<void> },
+  ): Promise<void> {
+    const state = this.deps.acpHandler.getSessionState(sessionId);
+    if (!state) return;
+    const [key, choice] = [`${optionId} ${sessionId}`, Symbol()];
+    const isLatest = () => this.latestChoices.get(key) === choice;
+    this.latestChoices.set(key, choice);
+    try {
+      await steps.change(state.acpSessionId);
+    } catch (error) {
+      if (isAuthRequiredError(error)) this.deps.webviewMessenger.authRequired(sessionId);
+      if (isLatest()) await steps.revert(state);
+      throw error;
+    } finally {
+      if (isLatest()) this.latestChoices.delete(key);
+    }
   }
 }

@@ -2,6 +2,8 @@
 // loses it, and taken out again when it does not get there.
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { isAppQuitting } from '@/main/core/quitting';
+import { OptionRefusedError } from '@/main/sessionProvider/handler/sessionOptions';
 import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { SessionState } from '@/main/sessionProvider/types';
@@ -81,11 +83,13 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
       if (record.scheduledRun || isLost) pushTitle(deps, record);
       sendable = await resolveAttachments(deps, sessionId, message);
       if (!sendable) return 'unsendable';
-      // Chosen too early to reach the harness by itself. A failure there was told to the user who chose.
-      if (pending.modelId || pending.permissionMode) {
-        await syncSessionConfig(deps, state, config()).catch((error: unknown) => {
-          log.warn({ sessionId }, 'late choice not applied', error);
-        });
+      // Chosen too early to reach the harness by itself.
+      try {
+        if (pending.modelId || pending.permissionMode) await syncSessionConfig(deps, state, config());
+      } catch (error) {
+        reportFailedStart(deps, sessionId, error);
+        void sessionStatusPolicy.turnErrored(sessionId);
+        return 'refused';
       }
     }
 
@@ -107,7 +111,7 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     await ended;
     return turn.authRequired || turn.undelivered ? 'refused' : 'delivered';
   } finally {
-    if (!sent && !pending.isComposerGone) {
+    if (!sent && !pending.isComposerGone && !isAppQuitting()) {
       await takePromptBack(
         sessionManager,
         { ...snap, lastUserPromptAt: record.lastUserPromptAt },
@@ -168,7 +172,7 @@ async function bootstrapSendSession(
   config: () => SessionConfig,
   signal: AbortSignal,
 ): Promise<SessionState | undefined> {
-  const { webviewMessenger, mcpServersFor } = deps;
+  const { mcpServersFor } = deps;
   const appendSystemPrompt = SCOPE_SYSTEM_PROMPTS[record.scope];
   try {
     const cwd = record.cwd?.trim() || (await resolveCwd(record));
@@ -190,11 +194,16 @@ async function bootstrapSendSession(
     return state;
   } catch (error) {
     if (signal.aborted) return undefined;
-    if (!isAuthRequiredError(error)) throw error;
-    webviewMessenger.authRequired(record.id);
-    webviewMessenger.error(record.id, 'Authentication required', errorMessage(error));
+    if (!isAuthRequiredError(error) && !(error instanceof OptionRefusedError)) throw error;
+    reportFailedStart(deps, record.id, error);
     return undefined;
   }
+}
+
+function reportFailedStart({ webviewMessenger }: MessageSenderDeps, sessionId: string, error: unknown): void {
+  if (!isAuthRequiredError(error)) return webviewMessenger.error(sessionId, errorMessage(error));
+  webviewMessenger.authRequired(sessionId);
+  webviewMessenger.error(sessionId, 'Authentication required', errorMessage(error));
 }
 
 function pushTitle({ acpHandler }: MessageSenderDeps, { id, title, scheduledRun }: Session): void {
@@ -226,7 +235,7 @@ function startTurn(
   snap: TurnSnapshot,
   baselineMessageCount: number,
 ): { turn: StreamContext; ended: Promise<void> } {
-  const { deps, streamContexts, pendingApprovals } = host;
+  const { deps, streamContexts, pendingApprovals, shownApprovals } = host;
   const { acpHandler, webviewMessenger, sessionStatusPolicy } = deps;
   const { id } = snap;
   const turn: StreamContext = {
@@ -236,7 +245,6 @@ function startTurn(
     baselineMessageCount,
     sessionState,
     abortSignal: { aborted: false },
-    pendingApprovals: new Map(),
     pendingSegments: [],
     streamingText: '',
     steerPrompts: [],
@@ -246,7 +254,9 @@ function startTurn(
   };
   streamContexts.set(id, turn);
   const requestHandler = acpHandler.createRequestHandler(pendingApprovals, ({ type, sessionId: _, ...request }) => {
-    turn.pendingApprovals.set(request.approvalId, { type, sessionId: id, ...request });
+    // Those that were cancelled leave here.
+    for (const shown of shownApprovals.keys()) if (!pendingApprovals.has(shown)) shownApprovals.delete(shown);
+    shownApprovals.set(request.approvalId, { type, sessionId: id, ...request });
     webviewMessenger.requestApproval(id, request);
     void sessionStatusPolicy.promptArrived(id);
   });

@@ -1,5 +1,4 @@
 // One running turn, as it is held until its messages are stored.
-import type { MainEventOf } from '@/bridge/events';
 import type { SessionState } from '@/main/sessionProvider/types';
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import type { FileAttachment } from '@/shared/types/attachment';
@@ -45,8 +44,6 @@ export interface StreamContext {
   baselineMessageCount: number;
   sessionState: SessionState;
   abortSignal: { aborted: boolean };
-  /** By approval id, in the order of asking; answered ones leave. */
-  pendingApprovals: Map<string, MainEventOf<'requestApproval'>>;
   /** Streamed, but not among the snapshot's messages yet. */
   pendingSegments: TurnSegment[];
   /** The agent's text since the last tool call or thought. */

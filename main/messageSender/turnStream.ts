@@ -2,6 +2,7 @@
 // messages are stored and the end is told. The cost of a token does not depend on the length of the reply.
 import type { ContentBlock } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
+import { isAppQuitting } from '@/main/core/quitting';
 import {
   extractPromptErrorDiagnostics,
   extractTurnErrorData,
@@ -79,7 +80,8 @@ async function finishTurn(
   const { id, snap, baselineMessageCount, abortSignal } = context;
   const pending = pendingSends.get(id);
   commitPendingSegments(context, true);
-  const returnsToComposer = (context.authRequired || context.undelivered) && !pending?.isComposerGone;
+  const returnsToComposer =
+    (context.authRequired || context.undelivered) && !pending?.isComposerGone && !isAppQuitting();
   if (returnsToComposer) await takePromptBack(sessionManager, snap, baselineMessageCount);
   else await persistStreamContext(sessionManager, context);
   streamContexts.delete(id);
@@ -95,7 +97,8 @@ async function finishTurn(
   await acpHandler.maybeFirePendingRestart().catch((error: unknown) => log.error('deferred restart failed', error));
 
   // From here to the return of the send nothing may wait: the page answers with the next queued prompt.
-  const aborted = abortSignal.aborted || pending?.abort.signal.aborted === true;
+  // While the application quits it must not: that prompt would leave the queue and never run.
+  const aborted = abortSignal.aborted || pending?.abort.signal.aborted === true || isAppQuitting();
   webviewMessenger.agentDone(id, aborted, stopReason);
   // The agent has gone on by itself before the turn was over; that run ends with an `agentDone` of its own.
   if (host.isAgentRunActive(id)) webviewMessenger.streamStart(id);
@@ -110,6 +113,8 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
   const { deps } = host;
   const { acpHandler, webviewMessenger, sessionStatusPolicy } = deps;
   const sessionId = context.id;
+  /** Calls that got no segment; their updates get none either. */
+  const unshownCalls = new Set<string>();
 
   function finalizeThink(): void {
     const { thought } = progress;
@@ -133,9 +138,13 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
     const { name = 'other', args = {}, locations, content } = params;
     if (name === 'set_model' && typeof args.model === 'string') {
       handleAgentModelChange(host, context, args.model);
+      unshownCalls.add(id);
       return undefined;
     }
-    if (name === 'think') return undefined;
+    if (name === 'think') {
+      unshownCalls.add(id);
+      return undefined;
+    }
     const segment: ToolSegment = { type: 'tool', id, name, args, locations, result: content };
     context.pendingSegments.push(segment);
     webviewMessenger.toolCall(sessionId, { ...announcement(params), toolCallId: id, name, args });
@@ -225,7 +234,7 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
       }
     },
     onToolCallUpdate(id, update) {
-      const segment = findTool(id) ?? startToolCall(id, update);
+      const segment = findTool(id) ?? (unshownCalls.has(id) ? undefined : startToolCall(id, update));
       if (!segment) return;
       void sessionStatusPolicy.backgroundTaskUpdated(sessionId, id, update.status, update.handoff);
       applyToolCallUpdate(segment, update);

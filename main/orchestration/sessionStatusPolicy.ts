@@ -21,6 +21,8 @@ export interface TurnStatus {
   sendAccepted(sessionId: string): Promise<void>;
   promptArrived(sessionId: string): Promise<void>;
   promptAnswered(sessionId: string): Promise<void>;
+  /** No turn goes on after the answer: the request was a subagent's, or has outlived its turn. */
+  promptAnsweredBetweenTurns(sessionId: string): Promise<void>;
   turnCompleted(sessionId: string): Promise<void>;
   turnAborted(sessionId: string): Promise<void>;
   turnErrored(sessionId: string): Promise<void>;
@@ -115,6 +117,10 @@ export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): Sessio
     async promptAnswered(sessionId) {
       resetTurn(sessionId);
       await writeWorking(sessionId);
+    },
+    async promptAnsweredBetweenTurns(sessionId) {
+      if (!promptWaiting.delete(sessionId)) return;
+      await (hasBackgroundWork(sessionId) ? writeWorking(sessionId) : writeIdle(sessionId));
     },
     turnCompleted: (sessionId) => turnEnded(sessionId, 'completed'),
     turnAborted: (sessionId) => turnEnded(sessionId, 'aborted'),

@@ -19,7 +19,7 @@ export interface LiveTurns {
   /** Also true for a send that has not reached the agent yet. */
   isBusy(sessionId: string): boolean;
   getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall'>[];
-  getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[];
+  getPendingApprovalMessages(sessionId?: string): MainEventOf<'requestApproval'>[];
   getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[];
   /** Writes what the running turns have streamed so far. */
   saveStreamContexts(): Promise<void>;
@@ -178,7 +178,10 @@ export class SessionSwitchService {
   private meetPage(): void {
     if (!this.isPageNew) return;
     this.isPageNew = false;
-    this.unseenTurns = new Set(this.deps.messageSender.streamingSessionIds);
+    const { emit, messageSender } = this.deps;
+    this.unseenTurns = new Set(messageSender.streamingSessionIds);
+    // What subagents ask shows above every conversation, not only above their parent's.
+    for (const request of messageSender.getPendingApprovalMessages()) if (request.subagentSessionId) emit(request);
   }
 
   /** Completes a conversation that was shown in the middle of its turn, unless its next turn has begun already. */

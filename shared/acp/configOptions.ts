@@ -56,7 +56,10 @@ function readThinking(meta: unknown): ModelThinking | undefined {
   };
 }
 
-const currentText = (options: readonly unknown[] | null | undefined, id: string): string | null => {
+export const offersOption = (options: readonly unknown[] | null | undefined, id: string): boolean =>
+  find(options, id) !== undefined;
+
+export const readCurrentValue = (options: readonly unknown[] | null | undefined, id: string): string | null => {
   const value = find(options, id)?.currentValue;
   return typeof value === 'string' && value ? value : null;
 };
@@ -78,6 +81,6 @@ export const readPermissionModes = (options: readonly unknown[] | null | undefin
   }));
 
 export const readCurrentModel = (options: readonly unknown[] | null | undefined) =>
-  currentText(options, MODEL_OPTION_ID);
+  readCurrentValue(options, MODEL_OPTION_ID);
 export const readCurrentPermissionMode = (options: readonly unknown[] | null | undefined) =>
-  currentText(options, PERMISSION_MODE_OPTION_ID);
+  readCurrentValue(options, PERMISSION_MODE_OPTION_ID);

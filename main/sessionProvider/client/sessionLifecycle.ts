@@ -85,13 +85,9 @@ export class SessionLifecycle {
     this.deps.requestHandlersBySession.delete(sessionId);
   }
 
+  /** Nothing without a connection; fails when the harness refuses. */
   async setSessionConfigOption(params: SetConfigOptionParams): Promise<SetSessionConfigOptionResponse | undefined> {
-    try {
-      return await this.deps.harness.connection?.setSessionConfigOption(params);
-    } catch (error) {
-      log.error('setSessionConfigOption failed', error);
-      return undefined;
-    }
+    return this.deps.harness.connection?.setSessionConfigOption(params);
   }
 
   private openingParams({ mcpServers, appendSystemPrompt }: OpenSessionOptions) {

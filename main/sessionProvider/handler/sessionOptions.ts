@@ -1,9 +1,18 @@
 // Changes a bound session's options in the harness (model, permission mode, how much the model thinks) and keeps its
 // state in step. An answer about thinking counts only when no newer request was made for the session.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
+import { errorMessage, MainError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isModelThinkingSupported } from '@/shared/acp/capabilities';
-import { MODEL_OPTION_ID, readCurrentModel, readModels } from '@/shared/acp/configOptions';
+import {
+  MODEL_OPTION_ID,
+  offersOption,
+  PERMISSION_MODE_OPTION_ID,
+  readCurrentModel,
+  readCurrentValue,
+  readModels,
+} from '@/shared/acp/configOptions';
+import { isAuthRequiredError } from '../turnErrors';
 import type {
   ConfigOptionChange,
   ModelThinkingResult,
@@ -15,6 +24,21 @@ import type { SessionBindings } from './sessionBindings';
 import { applyConfigOptionResponse } from './sessionState';
 
 const log = createLogger('acpHandler');
+
+const OPTION_NAMES: Record<string, string> = {
+  [MODEL_OPTION_ID]: 'model',
+  [PERMISSION_MODE_OPTION_ID]: 'permission mode',
+};
+
+export class OptionRefusedError extends MainError {
+  readonly code = 'OPTION_REFUSED';
+
+  constructor({ configId, value }: ConfigOptionChange, cause?: unknown) {
+    const reason = cause === undefined ? '' : ` (${errorMessage(cause)})`;
+    const name = OPTION_NAMES[configId] ?? configId;
+    super(`The agent did not accept the ${name} "${String(value)}"${reason}. You can choose another.`, cause);
+  }
+}
 
 export class SessionOptions {
   /** The number of each session's newest request. */
@@ -31,6 +55,7 @@ export class SessionOptions {
     return this.set(acpSessionId, { configId: MODEL_OPTION_ID, value: modelId });
   }
 
+  /** False when the session is not bound, or has no such option. Fails when the harness refuses one that it offers. */
   async set(acpSessionId: string, option: ConfigOptionChange): Promise<boolean> {
     const state = this.bindings.getSessionState(acpSessionId);
     if (!state) {
@@ -40,9 +65,18 @@ export class SessionOptions {
     const provider = this.bindings.sessionProvider(acpSessionId);
     if (!provider) return false;
     this.nextGeneration(acpSessionId);
-    const response = await provider.setSessionConfigOption({ sessionId: acpSessionId, ...option });
+    const response = await provider
+      .setSessionConfigOption({ sessionId: acpSessionId, ...option })
+      .catch((error: unknown) => {
+        log.error('setSessionConfigOption failed', error);
+        if (isAuthRequiredError(error)) throw error;
+        if (offersOption(state.configOptions, option.configId)) throw new OptionRefusedError(option, error);
+      });
     if (!response) return false;
-    applyConfigOptionResponse(state, response, option);
+    // An answer that names another value is a refusal too.
+    const value = readCurrentValue(response.configOptions, option.configId) ?? option.value;
+    applyConfigOptionResponse(state, response, { ...option, value });
+    if (value !== option.value) throw new OptionRefusedError(option);
     return true;
   }
 

@@ -5,6 +5,8 @@ import type { Params } from './rpc';
 
 export type Step =
   | string
+  /** Steps in a row, for use among those that run side by side. */
+  | Step[]
   | { say: string; delayMs?: number }
   | { think: string }
   | { wait: number }

@@ -1,8 +1,10 @@
 // A queued prompt runs with the model and the permission mode of the moment in which it was queued. What the user has
 // chosen for the session since then holds again after it.
 import type { PermissionMode, QueuedMessage } from '@/shared/types/session';
+import { errorMessage } from '../errorMessage';
 import { ipc } from '../ipc';
 import { useSessionConfigStore } from '../stores/sessionConfigStore';
+import { showToast } from '../toast';
 
 interface Settings {
   modelId?: string;
@@ -40,11 +42,14 @@ async function change(sessionId: string, { modelId, permissionMode }: Settings):
   }
 }
 
-/** Fails when the agent does not take them. */
+/** Tells the user and fails when the agent does not take them. */
 export function bringSettings(sessionId: string, { modelId, permissionMode }: QueuedMessage): Promise<void> {
   const brought = { modelId, permissionMode };
   borrowed.set(sessionId, { own: ownSettings(sessionId), brought });
-  return change(sessionId, brought);
+  return change(sessionId, brought).catch((error: unknown) => {
+    showToast('error', errorMessage(error));
+    throw error;
+  });
 }
 
 /** When no queued prompt runs any more. */

@@ -1,0 +1,252 @@
+// What a turn may rely on, through the whole main process: its settings, its permissions, its commands, its harness.
+import fs from 'node:fs';
+import path from 'node:path';
+import { afterEach, describe, expect, it } from 'vitest';
+import { markAppQuitting } from '@/main/core/quitting';
+import { ACP_AUTH_ERROR_CODE } from '@/shared/acp/protocol';
+import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
+import type { SendContext } from '@/shared/types/message';
+import { getSessionModel } from '@/shared/types/session';
+import { gateIn } from '@/test/doubles/harness/gate';
+import type { Script } from '@/test/doubles/harness/script';
+import type { Step } from '@/test/doubles/harness/steps';
+import { readJsonLines } from '@/test/support/jsonLines';
+import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
+import { useTempDir } from '@/test/support/tempDir';
+
+const dir = useTempDir();
+let main: MainProcess;
+let id: string;
+
+const newChat = async () => (await main.ask('newSession', undefined, 'chat', { isWorktree: false })).sessionId;
+const setScript = (script: Script) =>
+  fs.writeFileSync(path.join(dir(), 'script.json'), JSON.stringify({ delayMs: 0, ...script }));
+
+async function start(script: Script = {}): Promise<void> {
+  main = await startMainProcess(dir());
+  process.env.VEXEL_SCRIPT = path.join(dir(), 'script.json');
+  setScript(script);
+  id = await newChat();
+}
+
+afterEach(() => main.stop());
+
+function send(prompt: string | Step[], context: Partial<SendContext> = {}, sessionId = id) {
+  const text = typeof prompt === 'string' ? prompt : `/script ${JSON.stringify(prompt)}`;
+  return main.ask(
+    'send',
+    { text },
+    { permissionMode: 'yolo', modelId: '', cwd: '', scope: 'chat', ...context },
+    sessionId,
+  );
+}
+
+async function stored() {
+  await main.root.sessionStore.whenWritten();
+  return (await main.root.sessionStore.get(id))!;
+}
+
+const record = () => readJsonLines<{ pid: number; method?: string; params?: unknown }>(path.join(dir(), 'record'));
+const received = (method: string) => record().filter((entry) => entry.method === method);
+const eventsOf = (type: string) => main.events.filter((event) => event.type === type);
+
+describe('a changed configuration', () => {
+  function configure(text: string): void {
+    const { configManager } = main.root;
+    fs.writeFileSync(configManager.getConfigPath(), text);
+    configManager.loadConfig();
+  }
+  const withKey = (key: string) => JSON.stringify({ vexel: { env: { KEY: key } } });
+  const harnessesPrompted = () => new Set(received('session/prompt').map(({ pid }) => pid)).size;
+
+  it('waits for the running turns, and then holds for open chats too', async () => {
+    await start();
+    const gate = gateIn(dir());
+    const running = send([{ say: 'Working' }, { gate: gate.file }]);
+    await main.next('streamToken');
+    configure(withKey('new'));
+    expect(await send('Meanwhile', {}, await newChat())).toBe('delivered');
+    gate.open();
+    await running;
+    expect(eventsOf('agentDone').at(-1)).toMatchObject({ sessionId: id, stopReason: 'end_turn' });
+    expect(harnessesPrompted()).toBe(1);
+    await send([{ run: 'echo key=$KEY' }]);
+    expect(await main.next('toolCallResult')).toMatchObject({ content: 'key=new\n' });
+  });
+
+  it('replaces no harness while it cannot be read, nor its settings', async () => {
+    await start();
+    await main.ask('updateConfig', { vexel: { env: { KEY: 'old' } } });
+    await send('One');
+    configure('{ "vexel": ');
+    await send('Two', {}, await newChat());
+    expect(harnessesPrompted()).toBe(1);
+    await main.root.acpHandler.restart({ force: true });
+    await send([{ run: 'echo key=$KEY' }]);
+    expect(await main.next('toolCallResult')).toMatchObject({ content: 'key=old\n' });
+  });
+});
+
+it('starts no other harness than its own in a packaged build', async () => {
+  main = await startMainProcess(dir());
+  const { host, configManager, acpHandler } = main.root;
+  const executablePath = configManager.executablePath;
+  await main.ask('updateConfig', { vexel: { executablePath } });
+  Object.assign(host.runtime, { isPackaged: true });
+  configManager.loadConfig();
+  await expect(acpHandler.ensureInitialized()).rejects.toThrow('not found');
+
+  const own = path.join(dir(), 'vexel-harness', `${process.platform}-${process.arch}`, 'bin', 'vexel');
+  fs.mkdirSync(path.dirname(own), { recursive: true });
+  fs.writeFileSync(own, '', { mode: 0o700 });
+  configManager.loadConfig();
+  await main.ask('updateConfig', { vexel: { executablePath } });
+  expect(configManager.executablePath).toBe(own);
+});
+
+describe('a conversation that cannot be loaded', () => {
+  async function startWithFailingLoad(code: number): Promise<void> {
+    await start({ methods: { 'session/load': { error: { code, message: 'No' } } } });
+    await main.root.sessionStore.updateSessionId(id, 'old');
+  }
+
+  it('is kept when only the sign-in is missing', async () => {
+    await startWithFailingLoad(ACP_AUTH_ERROR_CODE);
+    expect(await send('Hello')).toBe('refused');
+    expect(eventsOf('authRequired')).toHaveLength(1);
+    expect(await stored()).toMatchObject({ acpSessionId: 'old', messages: [] });
+  });
+
+  it('is called forgotten only when a prompt goes on without it', async () => {
+    await startWithFailingLoad(-32603);
+    await expect(main.ask('readModelThinking', id)).rejects.toThrow();
+    expect(eventsOf('notify')).toEqual([]);
+    await send('Hello');
+    expect(eventsOf('notify')).toHaveLength(1);
+  });
+});
+
+describe('model and permission mode', () => {
+  const refusal = { error: { code: -32602, message: 'Not today' } };
+
+  it.each([
+    ['an error', () => refusal],
+    ['the old values', () => ({ result: { configOptions: main.root.acpHandler.getSessionState(id)?.configOptions } })],
+  ])('stay as they are when the agent answers a change with %s', async (_, answer) => {
+    await start();
+    await send('One');
+    const { modelId, availableModels } = main.root.acpHandler.getSessionState(id)!;
+    setScript({ methods: { 'session/set_config_option': answer() } });
+
+    await expect(main.ask('setPermissionMode', 'plan', id)).rejects.toThrow('permission mode');
+    expect(eventsOf('permissionModeChanged').at(-1)).toMatchObject({ permissionMode: 'yolo' });
+    const other = availableModels.find((model) => model.modelId !== modelId)!;
+    await expect(main.ask('setModel', other.modelId, id)).rejects.toThrow('model');
+    expect(eventsOf('modelChanged').at(-1)).toMatchObject({ modelId });
+    expect([(await stored()).permissionMode, getSessionModel(await stored())]).toEqual(['yolo', modelId]);
+
+    expect(await send('Two', { permissionMode: 'plan' })).toBe('refused');
+    expect(await main.next('error')).toMatchObject({ text: expect.stringContaining('permission mode') });
+    expect(received('session/prompt')).toHaveLength(1);
+  });
+
+  it('keep no prompt from an agent that offers neither', async () => {
+    await start({
+      methods: {
+        'session/new': { result: { sessionId: 'plain' } },
+        'session/set_config_option': refusal,
+        'session/prompt': { result: { stopReason: 'end_turn' } },
+      },
+    });
+    expect(await send('Hello', { modelId: 'any' })).toBe('delivered');
+  });
+
+  it('leave no tool call behind when the agent changes its model', async () => {
+    await start();
+    await send([{ tool: { name: 'set_model', kind: 'other', input: { model: 'vexel-dev/auto' } } }, { say: 'Done' }]);
+    expect((await stored()).messages.map(({ role }) => role)).toEqual(['user', 'assistant']);
+  });
+});
+
+it("gives a new conversation its mode's system prompt", async () => {
+  await start();
+  const { sessionId } = await main.ask('newSession', undefined, 'design', { isWorktree: false });
+  await send('Hello', { scope: 'design' }, sessionId);
+  expect(received('session/new').map(({ params }) => params)).toContainEqual(
+    expect.objectContaining({ _meta: { vexel: { appendSystemPrompt: SCOPE_SYSTEM_PROMPTS.design } } }),
+  );
+});
+
+describe('permission requests', () => {
+  const asking = (command: string, sessionId?: string): Step => ({
+    request: 'session/request_permission',
+    params: {
+      ...(sessionId && { sessionId }),
+      toolCall: { toolCallId: 't', kind: 'execute', rawInput: { command } },
+      options: [{ optionId: `allow ${command}`, name: 'Allow', kind: 'allow_once' }],
+    },
+  });
+
+  it('share an answer only when they are equal', async () => {
+    await start();
+    const sent = send([{ together: [asking('ls'), asking('rm'), asking('ls')] }]);
+    await expect.poll(() => eventsOf('requestApproval')).toHaveLength(3);
+    const waiting = () => main.root.messageSender.getPendingApprovalMessages(id);
+    expect(waiting().map(({ args }) => args?.command)).toEqual(['ls', 'rm']);
+    await main.ask('approveToolCall', 't', 'allow_once', waiting()[0]?.approvalId);
+    await main.ask('approveToolCall', 't', 'reject_once', waiting()[0]?.approvalId);
+    await sent;
+    expect((await stored()).messages.at(-1)?.content?.match(/allow \w+|cancelled/g)).toEqual([
+      'allow ls',
+      'allow ls',
+      'cancelled',
+    ]);
+  });
+
+  it("of a subagent outlive the parent's turn and the page, whichever chat is on screen", async () => {
+    await start();
+    const gate = gateIn(dir());
+    const child = { sessionUpdate: 'subagent_update', sessionId: 'child', state: { state: 'running' } };
+    const late = [{ gate: gate.file }, asking('ls', 'child')];
+    // After a refusal, what the scene says about the answer begins no run of the parent's.
+    await send([{ update: child }, { together: [late, { stop: 'refusal' }] }]);
+    gate.open();
+    const request = await main.next('requestApproval');
+    await newChat();
+    main.root.sessionSwitch.pageReplaced();
+    await main.ask('requestTabState', 'chat');
+    expect(eventsOf('requestApproval')).toEqual([request, request]);
+    await main.ask('approveToolCall', 't', 'allow_once', request.approvalId);
+    expect(await stored()).toMatchObject({ status: 'review', needsInput: false });
+  });
+});
+
+it.each([
+  ['its turn is stopped', () => main.ask('abort', id)],
+  ['its harness is restarted', () => main.root.acpHandler.restart({ force: true })],
+])("ends the agent's command when %s", async (name, end) => {
+  await start();
+  const command = 'echo begun; sleep 60';
+  // A command that the agent does not wait for is not ended by it either.
+  const steps = name.includes('turn') ? [{ terminal: command }] : [{ request: 'terminal/create', params: { command } }];
+  const sent = send([...steps, 'hang']);
+  await main.next('terminalOutput');
+  await end();
+  await sent;
+  await expect.poll(() => eventsOf('terminalExit')).toMatchObject([{ signal: 'SIGTERM' }]);
+});
+
+// Comes last: an application that quits never comes back from it.
+it('ends a turn as aborted while the application quits, and takes no prompt back', async () => {
+  await start();
+  const gate = gateIn(dir());
+  const sent = send([{ say: 'Done' }, { gate: gate.file }]);
+  await main.next('streamToken');
+  id = await newChat();
+  markAppQuitting();
+  gate.open();
+  await sent;
+  expect(await main.next('agentDone')).toMatchObject({ aborted: true });
+  await expect(send('Keep me')).rejects.toThrow('closing');
+  expect((await stored()).messages).toMatchObject([{ content: 'Keep me' }]);
+});
