@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
@@ -35,6 +36,15 @@ it('gives services files, notices and dialogs', async () => {
   await host.editor.pickFiles();
   expect(showOpenDialog).toHaveBeenLastCalledWith({ files: true, multiple: true });
   await host.editor.openFile(file);
+});
+
+it('waits for no pipe and reads no device', async () => {
+  const { fs: files } = new PlatformHost({} as never);
+  const pipe = path.join(dir(), 'pipe');
+  execFileSync('mkfifo', [pipe]);
+  await expect(files.readFile(pipe)).rejects.toThrow('not a regular file');
+  await expect(files.readFile('/dev/zero', 10)).rejects.toThrow('not a regular file');
+  await expect(files.writeFile(pipe, Buffer.from('a'))).rejects.toThrow();
 });
 
 it('finds every named place below the folders that the environment names', () => {

@@ -11,6 +11,8 @@ import { desktopPaths } from './paths';
 
 const log = createLogger('platformHost');
 
+const { O_CREAT, O_NONBLOCK, O_RDONLY, O_TRUNC, O_WRONLY } = fs.constants;
+
 export interface PlatformStore {
   get(key: string): unknown;
   /** Settles when the value is stored. */
@@ -49,8 +51,11 @@ export class PlatformHost {
   readonly fs = {
     /** With a length, at most that many bytes from the file's start. */
     readFile: (file: string, length?: number): Promise<Uint8Array> =>
-      length === undefined ? fs.readFile(file) : readStart(file, length),
-    writeFile: (file: string, bytes: Uint8Array): Promise<void> => fs.writeFile(file, bytes),
+      withRegularFile(file, O_RDONLY, (handle) =>
+        length === undefined ? handle.readFile() : readStart(handle, length),
+      ),
+    writeFile: (file: string, bytes: Uint8Array): Promise<void> =>
+      withRegularFile(file, O_WRONLY | O_CREAT | O_TRUNC, (handle) => handle.writeFile(bytes)),
     stat: async (file: string): Promise<FileFacts> => {
       const stats = await fs.stat(file);
       return { type: stats.isDirectory() ? 'dir' : stats.isFile() ? 'file' : 'other', size: stats.size };
@@ -98,22 +103,33 @@ export class PlatformHost {
   }
 }
 
-async function readStart(file: string, length: number): Promise<Uint8Array> {
-  const handle = await fs.open(file);
+/**
+ * A pipe or a device may never answer, and each that is waited for holds one of the few threads that all file work
+ * shares. So the file is opened without waiting, and looked at before it is used.
+ */
+async function withRegularFile<T>(file: string, flags: number, use: (handle: fs.FileHandle) => Promise<T>): Promise<T> {
+  const handle = await fs.open(file, flags | O_NONBLOCK);
   try {
-    const { size } = await handle.stat();
-    // Special files have no size; everything else needs no more room than it has bytes.
-    const buffer = Buffer.alloc(size > 0 ? Math.min(length, size) : length);
-    let filled = 0;
-    while (filled < buffer.length) {
-      const { bytesRead } = await handle.read(buffer, filled, buffer.length - filled, filled);
-      if (bytesRead === 0) break;
-      filled += bytesRead;
-    }
-    return buffer.subarray(0, filled);
+    const stats = await handle.stat();
+    // A folder fails by itself, with the system's own code.
+    if (!stats.isFile() && !stats.isDirectory()) throw new Error(`${file} is not a regular file`);
+    return await use(handle);
   } finally {
     await handle.close();
   }
+}
+
+async function readStart(handle: fs.FileHandle, length: number): Promise<Uint8Array> {
+  const { size } = await handle.stat();
+  // Files that the system makes up have no size; everything else needs no more room than it has bytes.
+  const buffer = Buffer.alloc(size > 0 ? Math.min(length, size) : length);
+  let filled = 0;
+  while (filled < buffer.length) {
+    const { bytesRead } = await handle.read(buffer, filled, buffer.length - filled, filled);
+    if (bytesRead === 0) break;
+    filled += bytesRead;
+  }
+  return buffer.subarray(0, filled);
 }
 
 export function makePlatformStore(store: KeyValueStore): PlatformStore {

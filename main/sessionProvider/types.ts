@@ -125,7 +125,7 @@ export interface StreamCallbacks {
 
 // ---- what a connection reports about its sessions
 
-/** A `session/update` notification as received; only the two ids are relied on. */
+/** A `session/update` notification that has passed the schema of its kind. */
 export type SessionNotification = SubagentNotification;
 
 export interface SubagentReplayCommit {

@@ -7,6 +7,8 @@ import path from 'node:path';
 import { isEnoent } from '@/main/core/errors';
 import { harnessSessionsDir, resolveBaseDirs } from '@/shared/constants/paths';
 import { STOP_REASONS, type StopReason } from '@/shared/types/transcript';
+import { asEpochMs } from '@/shared/utils/timestamps';
+import { isTooDeep } from '@/shared/utils/tolerant';
 import { asText, isRecord } from '@/shared/utils/unknownValues';
 import { KeyedWriteQueue } from './keyedWriteQueue';
 
@@ -99,10 +101,10 @@ const readMessage = (raw: Record<string, unknown>, role: string): HarnessMessage
   stopReason: STOP_REASONS.find((known) => known === raw.stopReason),
   requestedModel: asText(raw.model),
   responseModel: asText(raw.responseModel),
-  timestamp: typeof raw.timestamp === 'number' ? raw.timestamp : undefined,
+  timestamp: asEpochMs(raw.timestamp),
 });
 
-/** One line of a log; null for a line that is no JSON or has no type or time, such as one that is being written. */
+/** One line of a log; null for a line that is too deep, no JSON, or without type or time, as while it is written. */
 export function parseEvent(line: string): HarnessLogEvent | null {
   let raw: unknown;
   try {
@@ -112,7 +114,7 @@ export function parseEvent(line: string): HarnessLogEvent | null {
   }
   if (!isRecord(raw) || typeof raw.type !== 'string' || typeof raw.timestamp !== 'string') return null;
   const time = Date.parse(raw.timestamp);
-  if (Number.isNaN(time)) return null;
+  if (Number.isNaN(time) || isTooDeep(raw)) return null;
   const { type, timestamp, message } = raw as { type: string; timestamp: string; message: unknown };
   const event: HarnessLogEvent = {
     type,

@@ -11,6 +11,7 @@ import type {
   SubagentStatus,
 } from '@/shared/types/transcript';
 import { basenamePath } from '@/shared/utils/attachments';
+import { asEpochMs } from '@/shared/utils/timestamps';
 import { asText, isRecord } from '@/shared/utils/unknownValues';
 import type { HarnessMessage } from './harnessLog';
 
@@ -76,10 +77,7 @@ const SUBAGENT_STATUSES: Readonly<Record<string, SubagentStatus>> = {
   started: 'running',
 };
 
-function epochMs(value: unknown): number | undefined {
-  const time = typeof value === 'string' ? Date.parse(value) : value;
-  return typeof time === 'number' && Number.isFinite(time) ? time : undefined;
-}
+const epochMs = (value: unknown) => asEpochMs(typeof value === 'string' ? Date.parse(value) : value);
 
 export function parseSubagentRecord(data: unknown): SubagentRecord | undefined {
   if (!isRecord(data) || typeof data.id !== 'string' || !data.id) return undefined;

@@ -20,6 +20,7 @@ import {
   type SessionEnvironment,
   type SessionScope,
 } from '@/shared/types/session';
+import { readStoredMessages } from '@/shared/types/storedMessages';
 import type { ChatMessage } from '@/shared/types/transcript';
 
 const log = createLogger('sessionStore');
@@ -141,7 +142,7 @@ export function normalizeSession(raw: RawSession): Session {
   setMissing('projectId', '');
   setMissing('repo', '');
 
-  if (!Array.isArray(raw.messages)) raw.messages = [];
+  raw.messages = readStoredMessages(raw.messages);
   const modelHistory = Array.isArray(raw.modelHistory) ? (raw.modelHistory as (ModelHistoryEntry | null)[]) : [];
   raw.modelHistory = modelHistory.flatMap((entry) =>
     entry ? [{ ...entry, modelId: healModelId(entry.modelId) }] : [],

@@ -1,4 +1,5 @@
 // Vendor readings of message and tool-call content.
+import { lookupKey } from '@/shared/utils/tolerant';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { vendorMeta } from './capabilities';
 
@@ -26,7 +27,7 @@ export function parseModelAttribution(meta: unknown): ModelAttribution | undefin
 export function readSubagentSessionLink(content: unknown): string | undefined {
   if (!Array.isArray(content)) return undefined;
   const link: unknown = content.find(
-    (item) => isRecord(item) && item.type === 'session' && !!item.sessionId && typeof item.sessionId === 'string',
+    (item) => isRecord(item) && item.type === 'session' && lookupKey.safeParse(item.sessionId).success,
   );
   return isRecord(link) ? (link.sessionId as string) : undefined;
 }
@@ -40,6 +41,9 @@ export interface GeneratedArtifact {
   size?: number;
 }
 
+/** Half a character, which cannot be encoded. */
+const LONE_SURROGATE = /\p{Surrogate}/gu;
+
 /** An absolute path as a "file:" URI: every segment percent-encoded, a Windows drive and a share name kept. */
 export function fileUriFromPath(path: string): string {
   const windows = /^([A-Za-z]:[\\/]|\\\\)/.test(path);
@@ -48,7 +52,9 @@ export function fileUriFromPath(path: string): string {
   const encoded = slashed
     .replace(/^\/+/, '')
     .split('/')
-    .map((segment, index) => (windows && index === 0 ? segment : encodeURIComponent(segment)))
+    .map((segment, index) =>
+      windows && index === 0 ? segment : encodeURIComponent(segment.replace(LONE_SURROGATE, '\uFFFD')),
+    )
     .join('/');
   return share ? `file://${encoded}` : `file:///${encoded}`;
 }

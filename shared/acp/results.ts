@@ -1,6 +1,7 @@
 // The harness's answers to vendor requests. Each is checked against its schema before it reaches a caller.
 // A plain object schema passes on only the fields named in it, a loose one every field of the answer.
 import { z } from 'zod';
+import { usableItems } from '@/shared/utils/tolerant';
 
 const dateTime = z.iso.datetime();
 
@@ -138,12 +139,7 @@ export type ResourceInfo = z.infer<typeof resourceInfoSchema>;
 
 /** One malformed entry is dropped and never fails the list. */
 export const listResourcesResultSchema = z.looseObject({
-  resources: z.array(z.unknown()).transform((entries) =>
-    entries.flatMap((entry) => {
-      const parsed = resourceInfoSchema.safeParse(entry);
-      return parsed.success ? [parsed.data] : [];
-    }),
-  ),
+  resources: usableItems(resourceInfoSchema),
 });
 
 export interface ListResourcesResult {

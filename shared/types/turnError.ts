@@ -1,4 +1,5 @@
 // The description of a failed turn, as the user reads it live and when a conversation is opened again.
+import { asEpochMs } from '@/shared/utils/timestamps';
 
 /** The classes of failure that the interface titles. */
 export const TURN_ERROR_KINDS = [
@@ -40,8 +41,9 @@ export function parseTurnErrorData(data: unknown): TurnErrorData | undefined {
   if (typeof data !== 'object' || data === null) return undefined;
   const { kind, retryAtMs } = data as { kind?: unknown; retryAtMs?: unknown };
   if (kind !== 'auth' && !(TURN_ERROR_KINDS as readonly unknown[]).includes(kind)) return undefined;
+  const retryAt = asEpochMs(retryAtMs);
   return {
     kind: kind as TurnErrorData['kind'],
-    ...(typeof retryAtMs === 'number' && Number.isFinite(retryAtMs) ? { retryAtMs } : {}),
+    ...(retryAt !== undefined && { retryAtMs: retryAt }),
   };
 }

@@ -9,6 +9,10 @@ export function timestampMs(value: Timestamp): number {
   return Number.isNaN(asNumber) ? Date.parse(value ?? '') : asNumber;
 }
 
+/** The value when it is epoch milliseconds that a date can hold, else nothing. */
+export const asEpochMs = (value: unknown): number | undefined =>
+  typeof value === 'number' && !Number.isNaN(new Date(value).getTime()) ? value : undefined;
+
 /** Older before newer; times that cannot be read compare as texts. */
 export function compareTimestamps(a: Timestamp, b: Timestamp): number {
   const difference = timestampMs(a) - timestampMs(b);

@@ -44,6 +44,7 @@ export async function beginChats(page: Page, ...prompts: string[]): Promise<void
 export interface AgentMessage {
   pid: number;
   event: 'start' | 'message';
+  id?: unknown;
   method?: string;
   params?: { prompt?: Record<string, unknown>[] } & Record<string, unknown>;
 }

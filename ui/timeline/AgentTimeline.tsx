@@ -25,6 +25,7 @@ import { AgentActivity } from './rows/AgentActivity';
 import { GeneratedArtifactRow } from './rows/GeneratedArtifactRow';
 import { CompactionRow, ResumeReasonMarker, RoutingDecisionRow } from './rows/indicators';
 import { MessageRow } from './rows/MessageRow';
+import { RowBoundary } from './rows/RowBoundary';
 
 /** Which rows were there at the last painted render. */
 class KnownRows {
@@ -144,7 +145,7 @@ const Block = memo(function Block(props: BlockProps) {
     const isLastRow = props.isLast && part === parts.at(-1);
     return (
       <div key={keyOfPart(part)} className={cn('empty:hidden', isReply && !isLastRow && ACTIONS_IN_GAP)}>
-        {drawPart(part, isPlain ? { ...props, isPlain } : props)}
+        <RowBoundary>{drawPart(part, isPlain ? { ...props, isPlain } : props)}</RowBoundary>
       </div>
     );
   };
@@ -153,7 +154,7 @@ const Block = memo(function Block(props: BlockProps) {
       {parts.slice(0, bodyStart).map((part) => (
         // A pinned prompt travels along the whole block.
         <div key={keyOfPart(part)} className={cn(pinUserMessages && part.type === 'row' && 'sticky top-0 z-1')}>
-          {drawPart(part, props)}
+          <RowBoundary>{drawPart(part, props)}</RowBoundary>
         </div>
       ))}
       <Pages

@@ -56,6 +56,15 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+it('lets a row that throws fail alone', () => {
+  vi.spyOn(console, 'error')
+    .mockImplementationOnce(() => {})
+    .mockImplementationOnce(() => {});
+  show();
+  tell(loaded([user('Before'), tool('bad', { args: null as never }), reply('After')]));
+  for (const text of ['Before', 'This part could not be shown.', 'After']) screen.getByText(text);
+});
+
 it('says whether a conversation still loads or is empty', () => {
   show();
   expect(screen.getByText('Loading messages…')).toBeDefined();

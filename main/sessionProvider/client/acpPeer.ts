@@ -1,7 +1,22 @@
 // Starts a harness and joins its standard streams to a protocol connection.
 import { StringDecoder } from 'node:string_decoder';
 import type { Readable } from 'node:stream';
-import type { ClientApp, ClientConnection, SetSessionConfigOptionRequest } from '@agentclientprotocol/sdk';
+import type {
+  ClientApp,
+  ClientConnection,
+  InitializeResponse,
+  LoadSessionResponse,
+  NewSessionResponse,
+  PromptResponse,
+  SetSessionConfigOptionResponse,
+  SetSessionConfigOptionRequest,
+} from '@agentclientprotocol/sdk';
+import {
+  initializeAnswerSchema,
+  newSessionAnswerSchema,
+  optionsAnswerSchema,
+  promptAnswerSchema,
+} from '@/shared/acp/updates';
 import { createAcpClassifier, CredentialMask, maskCredentials, rawAcpDump } from '../process/acpTrace';
 import { spawnProcess, type HarnessProcess, type SpawnOptions } from '../process/harnessProcess';
 import type { AcpConnection } from '../types';
@@ -71,20 +86,28 @@ function watchStandardError(stderr: Readable): void {
   stderr.once('end', () => show(lines.end()));
 }
 
-/** The operations that the rest of the client uses, on the library's connection. */
+/** The operations that the rest of the client uses, on the library's connection, which hands on answers unchecked. */
 export function adaptClientConnection({ agent, signal }: ClientConnection): AcpConnection {
   return {
     signal,
-    initialize: (params) => agent.request('initialize', params),
+    initialize: async (params) =>
+      initializeAnswerSchema.parse(await agent.request('initialize', params)) as InitializeResponse,
     authenticate: (params) => agent.request('authenticate', params),
     logout: (params) => agent.request('logout', params),
-    newSession: (params) => agent.request('session/new', params),
-    loadSession: (params) => agent.request('session/load', params),
+    async newSession(params) {
+      const answer = newSessionAnswerSchema.safeParse(await agent.request('session/new', params));
+      if (!answer.success) throw new Error('The agent began a conversation without naming it. Try again.');
+      return answer.data as NewSessionResponse;
+    },
+    loadSession: async (params) =>
+      optionsAnswerSchema.parse(await agent.request('session/load', params)) as LoadSessionResponse,
     closeSession: (params) => agent.request('session/close', params),
-    prompt: (params) => agent.request('session/prompt', params),
+    prompt: async (params) => promptAnswerSchema.parse(await agent.request('session/prompt', params)) as PromptResponse,
     cancel: (params) => agent.notify('session/cancel', params),
-    setSessionConfigOption: (params) =>
-      agent.request('session/set_config_option', params as SetSessionConfigOptionRequest),
+    setSessionConfigOption: async (params) =>
+      optionsAnswerSchema.parse(
+        await agent.request('session/set_config_option', params as SetSessionConfigOptionRequest),
+      ) as SetSessionConfigOptionResponse,
     extMethod: (method, params) => agent.request(method, params),
   };
 }

@@ -3,8 +3,9 @@ import { StringDecoder } from 'node:string_decoder';
 import type { Readable, Writable } from 'node:stream';
 import type { AnyMessage } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
-import { SESSION_UPDATE } from '@/shared/acp/protocol';
+import { ACP_INTERNAL_ERROR_CODE, SESSION_UPDATE } from '@/shared/acp/protocol';
 import { ACP_CONNECTION_CLOSED_ERROR } from '@/shared/constants/app';
+import { isTooDeep, MAX_JSON_DEPTH } from '@/shared/utils/tolerant';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { AcpClassifier } from '../process/acpTrace';
 import { SESSION_UPDATES_METHOD } from './clientRequests';
@@ -45,12 +46,21 @@ function parseMessage(line: string): AnyMessage[] {
   if (!line.trim()) return [];
   try {
     const message: unknown = JSON.parse(line);
-    if (isRecord(message)) return [message as AnyMessage];
+    if (isRecord(message)) return isTooDeep(message) ? withoutContent(message) : [message as AnyMessage];
   } catch {
     // Programs started by the harness sometimes print into its output.
   }
   log.warn(`skipped a line of the harness that is no message (${line.length} chars)`);
   return [];
+}
+
+/** What is left of a message that is nested too deep. Somebody waits for the end of a request, so that one fails. */
+function withoutContent({ id, method }: Record<string, unknown>): AnyMessage[] {
+  log.warn(`skipped a line of the harness that is nested more than ${MAX_JSON_DEPTH} deep`);
+  if (typeof id !== 'string' && typeof id !== 'number') return [];
+  if (typeof method === 'string') return [{ jsonrpc: '2.0', id, method, params: {} }];
+  const error = { code: ACP_INTERNAL_ERROR_CODE, message: 'The answer of the agent is nested too deep to be read.' };
+  return [{ jsonrpc: '2.0', id, error }];
 }
 
 /**

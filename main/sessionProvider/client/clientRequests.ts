@@ -8,13 +8,13 @@ import {
   type ClientApp,
   type ClientRequestContext,
   type CreateElicitationResponse,
-  type PermissionOption,
   type RequestPermissionResponse,
 } from '@agentclientprotocol/sdk';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { readSubagentSessionLink } from '@/shared/acp/content';
 import { ACP_INTERNAL_ERROR_CODE } from '@/shared/acp/protocol';
+import { formRequestSchema, permissionRequestSchema, readSessionNotification } from '@/shared/acp/updates';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type {
   AcpRequestHandler,
@@ -125,12 +125,7 @@ export function buildClient(deps: AcpClientDeps): ClientApp {
 }
 
 const readUpdates = (params: unknown): SessionNotification[] =>
-  Array.isArray(params) ? params.filter(isSessionNotification) : [];
-
-function isSessionNotification(value: unknown): value is SessionNotification {
-  if (!isRecord(value) || typeof value.sessionId !== 'string') return false;
-  return isRecord(value.update) && typeof value.update.sessionUpdate === 'string';
-}
+  Array.isArray(params) ? params.flatMap((one) => readSessionNotification(one) ?? []) : [];
 
 /** The harness gets every failure as a protocol error with the failure's own message. */
 function answering<Params, Response>(handler: (context: ClientRequestContext<Params>) => Response | Promise<Response>) {
@@ -159,9 +154,12 @@ export async function handlePermissionRequest(
   params: JsonRecord,
   deps: AcpClientDeps,
 ): Promise<RequestPermissionResponse> {
-  const sessionId = String(params.sessionId);
-  const toolCall = (isRecord(params.toolCall) ? params.toolCall : {}) as PermissionToolCall;
-  const options = (Array.isArray(params.options) ? params.options : []) as PermissionOption[];
+  const request = permissionRequestSchema.safeParse(params);
+  if (!request.success) {
+    log.warn('a permission request that the user could not answer was cancelled');
+    return { outcome: { outcome: 'cancelled' } };
+  }
+  const { sessionId, toolCall, options } = request.data;
   const parentSessionId = deps.subagents.getParentSessionId(sessionId);
   try {
     const handler = findRequestHandler(deps, sessionId);
@@ -196,9 +194,10 @@ export async function handleElicitation(
   deps: AcpClientDeps,
   signal: AbortSignal,
 ): Promise<CreateElicitationResponse> {
-  const { sessionId, toolCallId } = params;
+  const form = formRequestSchema.safeParse(params).data;
   const isForm = CreateElicitationRequest.isForm(params as never);
-  if (!isForm || typeof sessionId !== 'string' || signal.aborted) return { action: 'cancel' };
+  if (!isForm || !form || signal.aborted) return { action: 'cancel' };
+  const { sessionId, toolCallId, message, requestedSchema } = form;
   const parentSessionId = deps.subagents.getParentSessionId(sessionId);
   if (parentSessionId !== undefined && !deps.requestHandlersBySession.has(parentSessionId)) return { action: 'cancel' };
 
@@ -206,9 +205,9 @@ export async function handleElicitation(
   const subagentSessionId = parentSessionId === undefined ? undefined : sessionId;
   const requestId = randomUUID();
   const question: ElicitationParams = {
-    message: params.message as string,
-    schema: params.requestedSchema as JsonRecord,
-    ...(typeof toolCallId === 'string' && { toolCallId }),
+    message,
+    schema: requestedSchema,
+    ...(toolCallId !== undefined && { toolCallId }),
     ...(subagentSessionId !== undefined && { subagentSessionId }),
   };
 

@@ -1,6 +1,7 @@
 // Takes every notification of a harness connection and turns it into one callback, or drops it. What belongs to a
 // running turn goes to the callbacks that the stream router knows, everything else to the connection's own.
 //
+// An update has passed the schema of its kind (`readSessionNotification`) before it comes here.
 // Text arrives here token by token, thousands a second at times: nothing on that road may log, copy or wait.
 import type { PlanEntry, SessionConfigOption } from '@agentclientprotocol/sdk';
 import { createLogger, isDebugLogging } from '@/main/core/logging';
@@ -11,6 +12,7 @@ import { GLOBAL_TODO_SCOPE_KIND, readTodoSnapshotFromResult } from '@/shared/too
 import { isTodoToolName } from '@/shared/tools/toolNames';
 import type { AvailableCommand } from '@/shared/types/capabilities';
 import type { TodoItem } from '@/shared/types/transcript';
+import { basenamePath } from '@/shared/utils/attachments';
 import { asText, isRecord } from '@/shared/utils/unknownValues';
 import type { JsonRecord, SessionCallbacks, SessionNotification, StreamCallbacks, ToolCallParams } from '../types';
 import { cancelSessionRequests, parentOf, type AcpClientDeps } from './pendingRequests';
@@ -197,7 +199,7 @@ function readMessageId({ sessionUpdate, messageId }: JsonRecord): string | undef
 function readArtifact({ uri, name, title, mimeType, size }: JsonRecord): GeneratedArtifact {
   return {
     uri: canonicalizeArtifactUri(String(uri)),
-    name: String(name),
+    name: asText(name) ?? basenamePath(String(uri)),
     ...(typeof title === 'string' && { title }),
     ...(typeof mimeType === 'string' && { mimeType }),
     ...(typeof size === 'number' && { size }),

@@ -87,10 +87,14 @@ export class Peer {
     await new Promise<void>((resolve) => this.output.write('', () => resolve()));
   }
 
-  #send(message: Message): void {
+  writeLine(line: string): void {
     // Messages of one turn of the event loop leave in one write.
     if (!this.#outgoing) queueMicrotask(() => this.#flush());
-    this.#outgoing += `${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`;
+    this.#outgoing += `${line}\n`;
+  }
+
+  #send(message: Message): void {
+    this.writeLine(JSON.stringify({ jsonrpc: '2.0', ...message }));
   }
 
   #flush(): void {

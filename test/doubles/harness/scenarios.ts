@@ -98,6 +98,7 @@ async function playStep(turn: Turn, step: Step): Promise<void> {
   else if ('notify' in step) turn.vendor(step.notify, step.params);
   else if ('request' in step)
     await turn.say(`\`${JSON.stringify(await turn.request(step.request, step.params).catch(String))}\``);
+  else if ('line' in step) turn.agent.peer.writeLine(step.line.replaceAll('$SESSION', turn.session.id));
   else if ('stop' in step) throw new TurnEnd(step.stop);
   else if ('exit' in step) {
     await turn.agent.peer.flushed();

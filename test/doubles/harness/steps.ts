@@ -25,6 +25,8 @@ export type Step =
   | { update: Params; sessionId?: string }
   | { notify: string; params?: Params }
   | { request: string; params?: Params }
+  /** Written to the client as it is, with the session's id for every `$SESSION`. Nobody waits for an answer. */
+  | { line: string }
   | { stop: 'end_turn' | 'max_tokens' | 'max_turn_requests' | 'refusal' }
   | { exit: number };
 

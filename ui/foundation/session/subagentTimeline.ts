@@ -12,7 +12,7 @@ import type {
   ToolTranscriptItem,
   TranscriptItem,
 } from '@/shared/types/transcript';
-import { isRecord } from '@/shared/utils/unknownValues';
+import { asText, isRecord } from '@/shared/utils/unknownValues';
 import { isSubagentWorking, selectSubagentUsage, type SubagentChild } from '../stores/subagentProjection';
 import { loadedContext, projectLoadedTranscript } from './loadedTranscript';
 import { emptySession } from './sessionRecord';
@@ -91,7 +91,7 @@ class TranscriptAccumulator {
         return this.addDirectedMessage(update);
       case SESSION_MESSAGE_CHUNK: {
         const text = chunkText(update);
-        if (text !== undefined) this.directedMessage(update).text += text;
+        if (text !== undefined && typeof update.messageId === 'string') this.directedMessage(update).text += text;
         return;
       }
       case SESSION_UPDATE.toolCall:
@@ -154,7 +154,7 @@ class TranscriptAccumulator {
 const recordsOf = (value: unknown): Record<string, unknown>[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 const chunkText = ({ content }: Record<string, unknown>): string | undefined =>
-  isRecord(content) && content.type === 'text' ? String(content.text) : undefined;
+  isRecord(content) && content.type === 'text' ? asText(content.text) : undefined;
 
 const textContents = (content: unknown): string =>
   recordsOf(content)

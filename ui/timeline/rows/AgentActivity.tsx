@@ -11,6 +11,7 @@ import { durationPhrase } from '../controls/durationPhrase';
 import { ToolCallHeader } from '../controls/ToolCallHeader';
 import { useAutoCollapse } from '../controls/useAutoCollapse';
 import { itemKey, resolveActiveFollowup } from '../grouping';
+import { RowBoundary } from './RowBoundary';
 
 export const WorkRow = memo(function WorkRow({ item, ...props }: WorkCardProps & { item: TimelineItem }) {
   if (item.kind === 'thought') return <Thought messageId={item.id} {...props} />;
@@ -42,7 +43,9 @@ export function AgentActivity({ rows, sealed, mayGoOn, entryAnimate }: AgentActi
       <AnimatedCollapse open={!isFoldable || open}>
         <div className={cn('flex flex-col gap-3', isFoldable && 'mt-3', isNested && 'border-l pl-4')}>
           {rows.map((item) => (
-            <WorkRow key={itemKey(item)} item={item} animate={entryAnimate?.(item)} onUserExpand={markTouched} />
+            <RowBoundary key={itemKey(item)}>
+              <WorkRow item={item} animate={entryAnimate?.(item)} onUserExpand={markTouched} />
+            </RowBoundary>
           ))}
         </div>
       </AnimatedCollapse>

@@ -1,0 +1,67 @@
+// The messages of a session's file as they are read. What is dropped here is gone with the next write, so only what no
+// reader could use is dropped.
+import { z } from 'zod';
+import { locationsSchema } from '@/shared/acp/updates';
+import { asEpochMs } from '@/shared/utils/timestamps';
+import { anyRecord, ifUsable, openRecord, optionalNumber, optionalText, usableItems } from '@/shared/utils/tolerant';
+import { storedAttachmentSchema } from './session';
+import { STOP_REASONS, type ChatMessage } from './transcript';
+
+const common = {
+  // It marks the entries that only a log has.
+  type: ifUsable(z.never()),
+  messageId: optionalText,
+  requestedModelId: optionalText,
+  responseModelId: optionalText,
+  timestamp: ifUsable(z.number().transform(asEpochMs)),
+};
+
+const { path, ...attachmentDetails } = storedAttachmentSchema.shape;
+const attachment = openRecord({
+  path,
+  ...Object.fromEntries(Object.entries(attachmentDetails).map(([key, schema]) => [key, ifUsable(schema)])),
+});
+
+const toolCall = openRecord({
+  id: z.string(),
+  name: z.string().catch('other'),
+  args: anyRecord.catch(() => ({})),
+  locations: ifUsable(locationsSchema),
+  durationMs: optionalNumber,
+});
+
+const diff = openRecord({ path: z.string(), oldText: z.string().catch(''), newText: z.string().catch('') });
+
+const message = z.discriminatedUnion('role', [
+  openRecord({
+    role: z.literal('user'),
+    content: z.string().catch(''),
+    attachments: ifUsable(usableItems(attachment)),
+    ...common,
+  }),
+  openRecord({
+    role: z.literal('assistant'),
+    content: z.string().nullable().catch(null),
+    tool_calls: ifUsable(usableItems(toolCall)),
+    stopReason: ifUsable(z.enum(STOP_REASONS)),
+    feedback: ifUsable(openRecord({ sentiment: z.enum(['positive', 'negative']), reason: optionalText })),
+    ...common,
+  }),
+  openRecord({
+    role: z.literal('tool'),
+    content: z.string().catch(''),
+    tool_call_id: z.string().catch(''),
+    name: z.string().catch(''),
+    success: ifUsable(z.boolean()),
+    details: ifUsable(anyRecord),
+    diffs: ifUsable(usableItems(diff)),
+    ...common,
+  }),
+]);
+
+/** Nothing shows it, but another version of the application may know its role. */
+const foreignMessage = openRecord({ role: z.string(), type: common.type });
+
+const messages = usableItems(message.or(foreignMessage)).catch(() => []);
+
+export const readStoredMessages = (value: unknown): ChatMessage[] => messages.parse(value) as ChatMessage[];

@@ -1,0 +1,57 @@
+// Spoils a sound JSON value at each of its places in turn. The results are texts: some are too deep to be made of values.
+
+const nested = (depth: number) => `${'{"a":['.repeat(depth / 2)}${']}'.repeat(depth / 2)}`;
+
+/** Every place gets these; undefined takes the member away. The record cannot even be turned into a text. */
+const ALWAYS = [undefined, 'null', 'true', '{"toString":1}'];
+/** Every place gets one of each group. */
+const DRAWN = [
+  [
+    '0',
+    '-1',
+    '0.5',
+    '""',
+    '"constructor"',
+    '"__proto__"',
+    '"\\ud800\\u0000%"',
+    '[]',
+    '[null]',
+    '[[{}]]',
+    '{}',
+    'false',
+  ],
+  ['1e308', '1e999', `"${'huge '.repeat(10_000)}"`, `[${'7,'.repeat(5_000)}7]`],
+  [nested(200), nested(10_000)],
+];
+
+/** The values for the next place. Without a seed, all that there are. */
+export function wrongValues(seed?: number): () => (string | undefined)[] {
+  if (seed === undefined) return () => [...ALWAYS, ...DRAWN.flat()];
+  let state = seed;
+  const draw = (group: string[]) => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return group[(state >>> 16) % group.length];
+  };
+  return () => [...ALWAYS, ...DRAWN.map(draw)];
+}
+
+/** One text for each wrong value at each place inside the value. `$N` counts them, so that ids can differ. */
+export function spoil(sound: object, values: ReturnType<typeof wrongValues>): string[] {
+  return inside(sound, values).map((text, index) => text.replaceAll('$N', String(index)));
+}
+
+function inside(value: unknown, values: ReturnType<typeof wrongValues>): string[] {
+  if (typeof value !== 'object' || value === null) return [];
+  const members = Object.entries(value);
+  const isList = Array.isArray(value);
+  const withMember = (at: number, wrong: string | undefined) => {
+    const parts = members.flatMap(([key, member], index) => {
+      const text = index === at ? wrong : JSON.stringify(member);
+      return text === undefined ? [] : [isList ? text : `${JSON.stringify(key)}:${text}`];
+    });
+    return isList ? `[${parts.join()}]` : `{${parts.join()}}`;
+  };
+  return members.flatMap(([, member], at) =>
+    [...values(), ...inside(member, values)].map((wrong) => withMember(at, wrong)),
+  );
+}
