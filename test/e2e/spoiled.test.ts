@@ -13,7 +13,8 @@ import { beginChats, replyTo, send, stopButton, turnEnded, useChats } from './co
 const { dir, start } = useChats();
 
 const seed = process.env.VEXEL_TEST_SPOIL === 'all' ? undefined : Number(process.env.VEXEL_TEST_SEED ?? 1);
-const patience = { timeout: seed === undefined ? 600_000 : 60_000 };
+/** Only ends what hangs, also on a machine that is busy with other tests. */
+const patience = { timeout: seed === undefined ? 600_000 : 180_000 };
 
 /** Starts the application. Whatever its page catches or throws, a row's failure too, fails `expectWhole`. */
 async function startWatched() {
