@@ -14,13 +14,12 @@ import {
   scheduledRunMarkerSchema,
   sessionUsageSchema,
   type CodeMode,
-  type ModelHistoryEntry,
   type ScheduledRunMarker,
   type Session,
   type SessionEnvironment,
   type SessionScope,
 } from '@/shared/types/session';
-import { readStoredMessages } from '@/shared/types/storedMessages';
+import { readStoredMessages, storedModelHistorySchema, storedQueueSchema } from '@/shared/types/storedMessages';
 import type { ChatMessage } from '@/shared/types/transcript';
 
 const log = createLogger('sessionStore');
@@ -121,6 +120,9 @@ export function normalizeSession(raw: RawSession): Session {
     if (raw[key] === undefined || raw[key] === null) raw[key] = value;
   };
 
+  for (const key of ['title', 'description', 'model', 'cwd', 'acpSessionId']) {
+    if (typeof raw[key] !== 'string') delete raw[key];
+  }
   raw.scope = scopeOf(raw);
   setMissing('id', raw.conversationId ?? randomUUID());
   if (typeof raw.sessionId === 'string') setMissing('acpSessionId', raw.sessionId);
@@ -143,10 +145,10 @@ export function normalizeSession(raw: RawSession): Session {
   setMissing('repo', '');
 
   raw.messages = readStoredMessages(raw.messages);
-  const modelHistory = Array.isArray(raw.modelHistory) ? (raw.modelHistory as (ModelHistoryEntry | null)[]) : [];
-  raw.modelHistory = modelHistory.flatMap((entry) =>
-    entry ? [{ ...entry, modelId: healModelId(entry.modelId) }] : [],
-  );
+  raw.modelHistory = storedModelHistorySchema
+    .parse(raw.modelHistory)
+    .map((entry) => ({ ...entry, modelId: healModelId(entry.modelId) }));
+  if (raw.queuedMessages !== undefined) raw.queuedMessages = storedQueueSchema.parse(raw.queuedMessages);
   if (raw.usage !== undefined && !sessionUsageSchema.safeParse(raw.usage).success) delete raw.usage;
   if (raw.scheduledRun !== undefined) {
     const marker = validScheduledRunMarker(raw.scheduledRun);

@@ -2,9 +2,10 @@
 // reader could use is dropped.
 import { z } from 'zod';
 import { locationsSchema } from '@/shared/acp/updates';
+import { AUTO_MODEL_REF } from '@/shared/constants/models';
 import { asEpochMs } from '@/shared/utils/timestamps';
 import { anyRecord, ifUsable, openRecord, optionalNumber, optionalText, usableItems } from '@/shared/utils/tolerant';
-import { storedAttachmentSchema } from './session';
+import { DEFAULT_PERMISSION_MODE, permissionModeSchema, storedAttachmentSchema } from './session';
 import { STOP_REASONS, type ChatMessage } from './transcript';
 
 const common = {
@@ -65,3 +66,19 @@ const foreignMessage = openRecord({ role: z.string(), type: common.type });
 const messages = usableItems(message.or(foreignMessage)).catch(() => []);
 
 export const readStoredMessages = (value: unknown): ChatMessage[] => messages.parse(value) as ChatMessage[];
+
+/** The words of a queued prompt are kept, whatever became of its settings. */
+const queuedMessage = openRecord({
+  id: z.string().catch(() => crypto.randomUUID()),
+  prompt: z.string(),
+  attachments: usableItems(attachment).catch(() => []),
+  modelId: z.string().catch(AUTO_MODEL_REF),
+  permissionMode: permissionModeSchema.catch(DEFAULT_PERMISSION_MODE),
+  queuedAt: z.number().catch(0),
+});
+
+export const storedQueueSchema = usableItems(queuedMessage).catch(() => []);
+
+export const storedModelHistorySchema = usableItems(
+  openRecord({ modelId: z.string(), messageIndex: z.number().catch(0) }),
+).catch(() => []);

@@ -158,7 +158,10 @@ it.each(['log', 'record'])('opens a chat whose %s is spoiled at every place', pa
     writeFileSync(app.logOf('Hello'), '');
     writeFileSync(
       path.join(app.dataDir, 'sessions', `${session.id}.json`),
-      JSON.stringify(session).replace('"messages":[', () => `"messages":[${turns.join()},`),
+      JSON.stringify({ ...session, title: {}, modelHistory: [{ modelId: {} }], queuedMessages: [null] }).replace(
+        '"messages":[',
+        () => `"messages":[${turns.join()},`,
+      ),
     );
   }
   await expectToOpen('You wrote: “Hello”.');
