@@ -253,7 +253,13 @@ describe('sessions and prompts', () => {
   ])('ends a permission request that has outlived its turn when %s', async (_, end) => {
     startHandler();
     const { acpSessionId } = await bind('s1');
-    const ask = { request: 'session/request_permission', params: { toolCall: { toolCallId: 't' }, options: [] } };
+    const ask = {
+      request: 'session/request_permission',
+      params: {
+        toolCall: { toolCallId: 't' },
+        options: [{ optionId: 'once', name: 'Allow once', kind: 'allow_once' }],
+      },
+    };
     const turn = send(acpSessionId, `/script ${JSON.stringify([{ together: [ask, { stop: 'end_turn' }] }])}`);
     await turn.done;
     expect(handler.busyBreakdown()).toEqual(['pendingPermissions=1']);
