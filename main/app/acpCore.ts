@@ -11,12 +11,15 @@ import {
 } from '@/main/orchestration/sessionStart';
 import { createSessionStatusPolicy } from '@/main/orchestration/sessionStatusPolicy';
 import { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
+import type { AccountService } from '@/main/remote/api/accountService';
+import { createCurrentOrganizationReader } from '@/main/remote/api/currentOrganizationReader';
 import { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
 import type { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { resolveHandoffSettle } from '@/main/sessions/transcript';
 import { readCliSessionMessagesAsync } from '@/main/sessions/transcriptReaders';
+import type { CredentialSource } from '@/shared/types/account';
 
 export interface AcpCoreDeps {
   host: PlatformHost;
@@ -56,10 +59,13 @@ export interface AcpHandlerDeps extends AcpCoreDeps, Pick<AcpCore, 'sessionRegis
   emit: Emit;
   configManager: ConfigManager;
   terminalManager: TerminalManager;
+  account: AccountService;
+  credentials: Required<CredentialSource>;
 }
 
 export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
   const { configManager, terminalManager, host, emit, sessionStore, sessionRegistry, webviewMessenger } = deps;
+  const { account, credentials } = deps;
   const handler = new AcpHandler(configManager, terminalManager, host, {
     registry: sessionRegistry,
     sessionStore,
@@ -68,6 +74,8 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
     onRestartFailed: (error) => emit({ type: 'harnessRestartFailed', error }),
     // A page that loads later must not get the commands of a session that is gone.
     onDiscoveryInvalidated: (cwd) => webviewMessenger.clearAvailableCommands(cwd),
+    onAuthenticationChanged: () => credentials.invalidate(),
+    getCurrentOrganization: createCurrentOrganizationReader(account, credentials),
     createSessionStart: (handlerDeps) =>
       new SessionStartWorkflow(
         new LocalSessionCreator({
@@ -79,6 +87,8 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
       ),
   });
   configManager.onConfigChanged(() => void handler.followConfig());
+  // The user can also sign in or out in a terminal.
+  handler.onAuthStatusChanged(() => credentials.invalidate());
   return handler;
 }
 

@@ -42,7 +42,15 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   const norvex = createNorvexApiServices(host, () => acpHandler.getSsoCredential());
   const core = createAcpCore({ host, sessionStore });
   const { sessionManager, webviewMessenger, sessionStatusPolicy } = core;
-  const acpHandler: AcpHandler = makeAcpHandler({ ...core, configManager, terminalManager, host, emit, sessionStore });
+  const acpHandler: AcpHandler = makeAcpHandler({
+    ...core,
+    ...norvex,
+    configManager,
+    terminalManager,
+    host,
+    emit,
+    sessionStore,
+  });
   const uiStateStore = new UiStateStore(host.paths.uiStateFile());
   const attachmentBlobStore = new AttachmentBlobStore(host.paths.attachmentsDir());
   const sessionCwdResolver = new SessionCwdResolver({

@@ -1,9 +1,10 @@
-// What the agent can do, and which models and permission modes it offers.
+// What the agent can do, and which models, permission modes and optional resources it offers.
 import type { Emit } from '@/bridge/events';
 import type { OperationName } from '@/bridge/operations';
 import type { CapabilityReader } from '@/main/messageSender/messagingServices';
 import type { Channels } from '@/shell/contract';
 import { registerPlainHandler } from './registerHandler';
+import type { IpcServices } from './services';
 
 export interface CapabilityServices {
   channels: Channels;
@@ -25,4 +26,8 @@ export function registerCapabilityHandlers(services: CapabilityServices): Operat
       return agentCapabilities ? { ...agentCapabilities } : undefined;
     }),
   ];
+}
+
+export function registerMemoryResourceHandlers({ channels, acpHandler }: IpcServices): OperationName[] {
+  return [registerPlainHandler(channels, 'listResources', () => acpHandler.listResources())];
 }

@@ -2,7 +2,8 @@
 import { subscribeToSessionMetaChanges } from '@/main/orchestration/sessionLists';
 import { registerAnalyticsHandlers, registerOrganizationHandlers } from './accountHandlers';
 import { registerFileSearchHandlers } from './attachmentHandlers';
-import { registerCapabilityHandlers } from './capabilityHandlers';
+import { registerAuthHandlers, registerOnboardingHandlers } from './authHandlers';
+import { registerCapabilityHandlers, registerMemoryResourceHandlers } from './capabilityHandlers';
 import { registerDesktopHandlers, registerFilePickerHandlers } from './desktopHandlers';
 import { registerMessageHandlers } from './messageHandlers';
 import { registerCommandDiscoveryHandlers, registerProjectHandlers } from './projectHandlers';
@@ -15,10 +16,13 @@ import { registerLifecycleHandlers, registerTabStateHandlers } from './tabHandle
 const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerSystemHandlers,
   registerMessageHandlers,
+  registerMemoryResourceHandlers,
   registerDesktopHandlers,
   registerSessionListHandlers,
   registerFileSearchHandlers,
   registerLifecycleHandlers,
+  registerAuthHandlers,
+  registerOnboardingHandlers,
   registerTabStateHandlers,
   registerProjectHandlers,
   registerCommandDiscoveryHandlers,

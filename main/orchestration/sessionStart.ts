@@ -2,6 +2,7 @@
 // Concurrent starts of one session share one, and a start that outlives its harness leaves nothing behind.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
+import { withDeadline } from '@/main/core/withDeadline';
 import type {
   SessionStart,
   SessionStartDecision,
@@ -19,7 +20,10 @@ import { isModelThinkingSupported } from '@/shared/acp/capabilities';
 const log = createLogger('acp');
 const decisionLog = createLogger('acp.sessionStart');
 
-export interface LocalSessionCreatorDeps extends Pick<SessionStartDeps, 'localBinding'> {
+/** So long may the memory preference hold a chat's first prompt back. */
+const MEMORY_DEFAULT_PUSH_TIMEOUT_MS = 2000;
+
+export interface LocalSessionCreatorDeps extends Pick<SessionStartDeps, 'localBinding' | 'applyMemoryDefault'> {
   registry: Pick<SessionRegistry, 'getInFlight' | 'setInFlight' | 'deleteInFlight' | 'setTracked'>;
   getOrCreateProvider(): LocalSessionProvider;
   beginStart(): StartGuard;
@@ -84,7 +88,16 @@ export class LocalSessionCreator {
     this.deps.registry.setTracked(acpSessionId, state);
     log.info({ acpSessionId, sessionId }, 'acp-bound');
     this.deps.onConfigOptionUpdate(acpSessionId, configOptions, isModelThinkingSupported(provider.agentCapabilities));
-    return state;
+    if (request.applyMemoryDefault) await this.pushMemoryDefault(sessionId, acpSessionId);
+    return guard.isStale() ? null : state;
+  }
+
+  /** A push that takes longer goes on in the background. */
+  private async pushMemoryDefault(sessionId: string, acpSessionId: string): Promise<void> {
+    const late = 'chat memory default: agent-start deadline exceeded — continuing without waiting';
+    await withDeadline(MEMORY_DEFAULT_PUSH_TIMEOUT_MS, this.deps.applyMemoryDefault(sessionId), late).catch(() =>
+      log.warn({ acpSessionId, sessionId }, late),
+    );
   }
 }
 

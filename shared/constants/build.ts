@@ -25,10 +25,7 @@ export const REGION_API_BASE_URLS = {
 /** Names the organization in which a single-sign-on token is to work. */
 export const ORGANIZATION_HEADER = 'X-Norvex-Organization';
 
-/**
- * The maker's own organization, whose members get the features in development. Empty matches nobody.
- * @upcoming
- */
+/** The maker's own organization, whose members get the features in development. Empty matches nobody. */
 export const NORVEX_ORG_ID: string = '';
 /**
  * Who else gets each feature in development, as e-mail addresses in lower case.

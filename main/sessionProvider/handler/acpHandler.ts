@@ -12,9 +12,13 @@ import type {
   ImportApplyResult,
   ImportDiscovery,
   ImportSelection,
+  ListResourcesResult,
   PathTrustDecision,
   PathTrustInfo,
+  SsoAwaitResult,
+  SsoBeginResult,
   SsoCredential,
+  SsoSelectOrgResult,
   SteerResult,
   SubmitFeedbackResult,
 } from '@/shared/acp/results';
@@ -34,6 +38,7 @@ import type {
   SessionState,
   StreamCallbacks,
 } from '../types';
+import { ChatMemory } from './chatMemory';
 import { DiscoverySessions } from './discoverySessions';
 import type {
   AcpHandlerOptions,
@@ -57,6 +62,7 @@ import { SessionBindings } from './sessionBindings';
 import { type SessionClosedListener, SessionEndings } from './sessionEndings';
 import { SessionOptions } from './sessionOptions';
 import { type ProviderCapabilities, resolveProviderCapabilities } from './sessionState';
+import { type AuthStatusListener, SignIn } from './signIn';
 import { Steering } from './steering';
 import type { TerminalManager } from './terminalManager';
 
@@ -70,6 +76,7 @@ export class AcpHandler {
   private readonly endings: SessionEndings;
   private readonly discovery: DiscoverySessions;
   private readonly gate: RestartGate;
+  private readonly signIn: SignIn;
   private readonly permissions = new PermissionRequests();
   private readonly steering = new Steering();
   private sessionStreamFactory: SessionStreamFactory | null = null;
@@ -114,9 +121,11 @@ export class AcpHandler {
       busyContext: () => ({
         pendingPermissions: permissions.size,
         inFlightSessions: registry.inFlightCount(),
+        unawaitedSsoRequest: this.signIn.ssoFlow.hasUnawaitedSsoRequest(),
+        parkedSsoOrgSelection: this.signIn.ssoFlow.hasLiveSsoOrgSelection(),
         harness: harness.current,
       }),
-      dispose: () => harness.dispose(),
+      dispose: () => this.dispose(),
       onStopped: () => {
         registry.clearDiscovery();
         onDiscoveryInvalidated?.();
@@ -125,9 +134,24 @@ export class AcpHandler {
       onRestarted,
       onRestartFailed,
     });
+    this.signIn = new SignIn({
+      gate: this.gate,
+      getProvider,
+      onProvider: (step) => this.onProvider(step),
+      invalidateDiscoverySessions: () => this.discovery.invalidateAll(),
+      onAuthenticationChanged: options.onAuthenticationChanged,
+    });
+    const memory = new ChatMemory({
+      bindings,
+      getPreference: () => configManager.getConfig().preferences?.chat?.defaultAutoMemory,
+      listResources: () => this.listResources(),
+      getCurrentOrganization: options.getCurrentOrganization,
+      warn: (message) => host.emit({ type: 'notify', level: 'warn', message }),
+    });
     this.sessionStart = options.createSessionStart({
       getOrCreateProvider: () => harness.getOrCreateProvider(),
       beginStart: () => this.beginStart(),
+      applyMemoryDefault: (id) => memory.applyChatMemoryDefault(id),
       onConfigOptionUpdate,
       localTracked: (acpSessionId) => registry.getTracked(acpSessionId),
       remoteTracked: (acpSessionId) => bindings.remoteTracked(acpSessionId),
@@ -406,15 +430,58 @@ export class AcpHandler {
     return resolveProviderCapabilities((folder) => this.discovery.ensure(folder), cwd);
   }
 
-  // ---- Operations of the harness that concern no session
+  // ---- Signing in
 
-  /** Never fails: "unknown" when the harness cannot be asked. */
+  /** "unknown" when the harness does not answer. */
   getAuthStatus(): Promise<AuthStatusInfo> {
-    return this.onProvider((provider) => provider.getAuthStatus());
+    return this.signIn.getAuthStatus();
+  }
+
+  /** Hears of each change, also of one made outside the application, once a read has found it. */
+  onAuthStatusChanged(listener: AuthStatusListener): void {
+    this.signIn.onAuthStatusChanged(listener);
+  }
+
+  authenticate(methodId?: string): Promise<void> {
+    return this.signIn.authenticate(methodId);
+  }
+
+  /** Gives up a login and a single sign-on alike. */
+  cancelAuthenticate(): void {
+    this.signIn.cancelAuthenticate();
+  }
+
+  logout(): Promise<void> {
+    return this.signIn.logout();
+  }
+
+  ssoBegin(region?: string): Promise<SsoBeginResult> {
+    return this.signIn.ssoBegin(region);
+  }
+
+  /** Lasts as long as the user needs in the browser. */
+  ssoAwait(requestId: string): Promise<SsoAwaitResult> {
+    return this.signIn.ssoAwait(requestId);
+  }
+
+  ssoSelectOrg(requestId: string, orgId: string): Promise<SsoSelectOrgResult> {
+    return this.signIn.ssoSelectOrg(requestId, orgId);
+  }
+
+  /** Never fails. */
+  ssoCancel(requestId: string): Promise<void> {
+    return this.signIn.ssoCancel(requestId);
   }
 
   getSsoCredential(): Promise<SsoCredential> {
     return this.onProvider((provider) => provider.getSsoCredential());
+  }
+
+  // ---- Operations of the harness that concern no session
+
+  /** Starts no harness: without one, nothing is supported. */
+  async listResources(): Promise<ListResourcesResult> {
+    return this.getProvider()?.listResources() ?? { supported: false, resources: [] };
   }
 
   setOnboardingFlag(seenAt: string): Promise<void> {
@@ -491,6 +558,8 @@ export class AcpHandler {
 
   /** Stops the harness and forgets every binding; what is needed afterwards starts anew. */
   dispose(): Promise<void> {
+    // At once: a single sign-on that begins while the process ends belongs to the next one.
+    this.signIn.ssoFlow.clear();
     return this.harness.dispose();
   }
 }

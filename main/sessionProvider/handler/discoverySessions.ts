@@ -44,6 +44,17 @@ export class DiscoverySessions {
     onDiscoveryInvalidated?.(cwd);
   }
 
+  /** Drops every folder's session: another user may be offered other models and commands. */
+  invalidateAll(): void {
+    const { registry, onDiscoveryInvalidated } = this.deps;
+    registry.forEachDiscovery(({ acpSessionId }, cwd) => {
+      log.info({ acpSessionId }, `discovery session invalidated by auth transition (cwd ${cwd})`);
+      this.closeAgainstHarnessQuietly(acpSessionId);
+    });
+    registry.clearDiscovery();
+    onDiscoveryInvalidated?.();
+  }
+
   private closeAgainstHarnessQuietly(acpSessionId: string): void {
     this.deps.harness
       .getProvider()

@@ -2,6 +2,7 @@
 import type { McpServer, SessionConfigOption } from '@agentclientprotocol/sdk';
 import type { Emit } from '@/bridge/events';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
+import type { Organization } from '@/shared/types/account';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { DesktopConfig } from '@/shared/types/config';
 import type { Session } from '@/shared/types/session';
@@ -55,6 +56,9 @@ export interface AcpHandlerOptions {
   onRestartFailed?(message: string): void;
   /** The discovery session of one folder, or of all of them, is gone. */
   onDiscoveryInvalidated?(cwd?: string): void;
+  /** A sign-in or a sign-out has completed. */
+  onAuthenticationChanged?(): void;
+  getCurrentOrganization?(): Promise<Organization | undefined>;
   /** What the window can show. */
   providerOptions?: Omit<LocalProviderOptions, 'userSkillsDir'>;
   /** Replaces the harness's client, in tests. */
@@ -112,6 +116,8 @@ export interface StartGuard {
 export interface SessionStartDeps {
   getOrCreateProvider(): LocalSessionProvider;
   beginStart(): StartGuard;
+  /** Gives a bound chat the user's memory preference; never fails. */
+  applyMemoryDefault(sessionId: string): Promise<void>;
   onConfigOptionUpdate(acpSessionId: string, options: SessionConfigOption[], modelThinkingSupported: boolean): void;
   /** The state of a local session that its harness still knows. */
   localTracked(acpSessionId: string): SessionState | null;

@@ -1,0 +1,91 @@
+// Signing in and out, and whether the first run is behind the user. The harness does the work; these tell the page.
+import fs from 'node:fs/promises';
+import { z } from 'zod';
+import { createLogger } from '@/main/core/logging';
+import type { Organization } from '@/shared/types/account';
+import { registerHandler, registerPlainHandler, validate } from './registerHandler';
+import type { IpcServices } from './services';
+
+const log = createLogger('auth');
+
+const id = z.string().min(1);
+const authenticateSchema = z.object({ methodId: id.optional() });
+const ssoBeginSchema = z.object({ region: id.optional() });
+const ssoRequestSchema = z.object({ requestId: id });
+const ssoSelectOrgSchema = z.object({ requestId: id, orgId: id });
+
+export function registerAuthHandlers({ channels, emit, acpHandler, account }: IpcServices): string[] {
+  /** Grows with each sign-in and sign-out, so that a slow look-up does not speak for a later identity. */
+  let loginGeneration = 0;
+
+  /** Never fails. */
+  async function recordLoginOrganization(known?: Organization): Promise<void> {
+    const generation = ++loginGeneration;
+    const organization =
+      known ??
+      (await account.getCurrentOrganization().catch((error: unknown) => {
+        log.warn('organization lookup after login failed', error);
+      }));
+    if (generation !== loginGeneration) return;
+    if (organization)
+      log.info({ organizationId: organization.id, organizationName: organization.name }, 'login succeeded');
+    else log.info('login succeeded: organization unavailable');
+  }
+
+  function signedIn(organization?: Organization): void {
+    void recordLoginOrganization(organization);
+    emit({ type: 'authStatusChanged', status: 'authenticated' });
+  }
+
+  return [
+    registerPlainHandler(channels, 'getAuthStatus', () => acpHandler.getAuthStatus()),
+    registerHandler(channels, 'authenticate', async (payload) => {
+      await acpHandler.authenticate(validate('authenticate', authenticateSchema, payload ?? {}).methodId);
+      signedIn();
+    }),
+    registerPlainHandler(channels, 'cancelAuthenticate', () => acpHandler.cancelAuthenticate()),
+    registerPlainHandler(channels, 'logout', async () => {
+      await acpHandler.logout();
+      loginGeneration += 1;
+      emit({ type: 'authStatusChanged', status: 'unauthenticated' });
+    }),
+    registerHandler(channels, 'ssoBegin', (payload) =>
+      acpHandler.ssoBegin(validate('ssoBegin', ssoBeginSchema, payload ?? {}).region),
+    ),
+    registerHandler(channels, 'ssoAwait', async (payload) => {
+      const result = await acpHandler.ssoAwait(validate('ssoAwait', ssoRequestSchema, payload).requestId);
+      if (result.status === 'authenticated') signedIn(result.org);
+      return result;
+    }),
+    registerHandler(channels, 'ssoSelectOrg', async (payload) => {
+      const { requestId, orgId } = validate('ssoSelectOrg', ssoSelectOrgSchema, payload);
+      const result = await acpHandler.ssoSelectOrg(requestId, orgId);
+      signedIn(result.org);
+      return result;
+    }),
+    registerHandler(channels, 'ssoCancel', (payload) =>
+      acpHandler.ssoCancel(validate('ssoCancel', ssoRequestSchema, payload).requestId),
+    ),
+  ];
+}
+
+const onboardedSchema = z.object({ onboarding: z.object({ tavrinOnboardingSeenAt: z.string().min(1) }) });
+
+/** From the harness's own file, so that the first screen waits for no process. */
+async function readOnboardingFlag(file: string): Promise<string | null> {
+  try {
+    return onboardedSchema.parse(JSON.parse(await fs.readFile(file, 'utf8'))).onboarding.tavrinOnboardingSeenAt;
+  } catch {
+    // A file that is missing or broken just holds no flag.
+    return null;
+  }
+}
+
+export function registerOnboardingHandlers({ channels, host, acpHandler }: IpcServices): string[] {
+  return [
+    registerPlainHandler(channels, 'getOnboardingFlag', async () => ({
+      seenAt: await readOnboardingFlag(host.paths.cliConfigFile()),
+    })),
+    registerPlainHandler(channels, 'setOnboardingFlag', () => acpHandler.setOnboardingFlag(new Date().toISOString())),
+  ];
+}

@@ -1,0 +1,172 @@
+// Signing in and out through the harness, which holds the credential. A harness works for the identity that it began
+// with, so a change of identity asks for a restart, and a sign-in that is under way keeps restarts away.
+import { SsoError } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import type { AuthStatusInfo, SsoAwaitResult, SsoBeginResult, SsoSelectOrgResult } from '@/shared/acp/results';
+import type { LocalSessionProvider } from '../types';
+import type { RestartGate } from './restartGate';
+import { SsoFlow } from './ssoFlow';
+
+const log = createLogger('acpHandler.lifecycle');
+
+const NOTHING_TO_RELOAD = 'no provider connection established, nothing to reload';
+const RELOAD_SCHEDULED = 'provider reload scheduled (deferred while busy)';
+
+type SettledAuthStatus = 'authenticated' | 'unauthenticated';
+export type AuthStatusListener = (status: SettledAuthStatus) => void;
+
+export interface SignInDeps {
+  gate: Pick<RestartGate, 'track' | 'count' | 'setPendingRestart' | 'maybeFirePendingRestart'>;
+  /** Never creates one. */
+  getProvider(): LocalSessionProvider | null;
+  /** Creates the provider when there is none. */
+  onProvider<T>(step: (provider: LocalSessionProvider) => Promise<T>): Promise<T>;
+  invalidateDiscoverySessions(): void;
+  onAuthenticationChanged?(): void;
+}
+
+export class SignIn {
+  readonly ssoFlow = new SsoFlow(() => void this.deps.gate.maybeFirePendingRestart());
+  private observedAuthStatus: AuthStatusInfo['status'] = 'unknown';
+  /** Grows with each read, and around each sign-in and sign-out: only a read that nothing has overtaken counts. */
+  private statusReadAttempt = 0;
+  private readonly authStatusListeners: AuthStatusListener[] = [];
+
+  constructor(private readonly deps: SignInDeps) {}
+
+  onAuthStatusChanged(listener: AuthStatusListener): void {
+    this.authStatusListeners.push(listener);
+  }
+
+  async getAuthStatus(): Promise<AuthStatusInfo> {
+    const attempt = ++this.statusReadAttempt;
+    const info = await this.deps.onProvider((provider) => provider.getAuthStatus());
+    if (attempt === this.statusReadAttempt && info.status !== 'unknown') this.onAuthStatusObserved(info.status);
+    return info;
+  }
+
+  authenticate(methodId?: string): Promise<void> {
+    return this.changeIdentity('authenticated', (provider) => provider.authenticate(methodId));
+  }
+
+  logout(): Promise<void> {
+    return this.changeIdentity('unauthenticated', (provider) => provider.logout());
+  }
+
+  cancelAuthenticate(): void {
+    this.deps.getProvider()?.cancelAuthenticate();
+    this.cancelTrackedFlow();
+    void this.deps.gate.maybeFirePendingRestart();
+  }
+
+  // ---- Single sign-on
+
+  ssoBegin(region?: string): Promise<SsoBeginResult> {
+    return this.withAuthOp(async (provider) => {
+      const begun = await provider.ssoBegin(region);
+      this.cancelTrackedFlow();
+      this.ssoFlow.track(begun.requestId, begun.expiresAt);
+      return begun;
+    });
+  }
+
+  ssoAwait(requestId: string): Promise<SsoAwaitResult> {
+    return this.withAuthOp(async (provider) => {
+      this.ssoFlow.advance(requestId, 'awaited');
+      const result = await provider.ssoAwait(requestId);
+      if (result.status === 'authenticated') this.ssoSettleAuthenticated(requestId);
+      else this.ssoFlow.advance(requestId, 'parked');
+      return result;
+    });
+  }
+
+  ssoSelectOrg(requestId: string, orgId: string): Promise<SsoSelectOrgResult> {
+    return this.withAuthOp(async (provider) => {
+      const result = await provider.ssoSelectOrg(requestId, orgId).catch((error: unknown) => {
+        // After any other refusal the user can still choose again.
+        if (error instanceof SsoError && error.code === 'SSO_REQUEST_NOT_FOUND') this.ssoFlow.clear(requestId);
+        throw error;
+      });
+      this.ssoSettleAuthenticated(requestId);
+      return result;
+    });
+  }
+
+  async ssoCancel(requestId: string): Promise<void> {
+    this.ssoFlow.clear(requestId);
+    await this.deps.getProvider()?.ssoCancel(requestId);
+    await this.deps.gate.maybeFirePendingRestart();
+  }
+
+  private cancelTrackedFlow(): void {
+    const { requestId } = this.ssoFlow;
+    if (requestId === undefined) return;
+    this.ssoFlow.clear();
+    void this.deps.getProvider()?.ssoCancel(requestId);
+  }
+
+  private ssoSettleAuthenticated(requestId: string): void {
+    this.ssoFlow.clear(requestId);
+    this.settle('authenticated');
+  }
+
+  // ---- What a change of identity brings about
+
+  /** A step records its outcome before it ends: the waiting restart runs at that end, ahead of the caller's next prompt. */
+  private withAuthOp<T>(step: (provider: LocalSessionProvider) => Promise<T>): Promise<T> {
+    return this.deps.onProvider((provider) => this.deps.gate.track('inFlightAuthOps', () => step(provider)));
+  }
+
+  private changeIdentity(
+    status: SettledAuthStatus,
+    step: (provider: LocalSessionProvider) => Promise<void>,
+  ): Promise<void> {
+    this.statusReadAttempt += 1;
+    return this.withAuthOp(async (provider) => {
+      await step(provider);
+      this.settle(status);
+    });
+  }
+
+  private settle(status: SettledAuthStatus): void {
+    this.statusReadAttempt += 1;
+    this.deps.invalidateDiscoverySessions();
+    this.onAuthTransition(status);
+    this.deps.onAuthenticationChanged?.();
+  }
+
+  private onAuthTransition(status: SettledAuthStatus): void {
+    const previous = this.observedAuthStatus;
+    if (status === previous) return log.info(`[acpHandler] auth transition ignored — status already ${status}`);
+    if (this.deps.getProvider()) {
+      log.info(`[acpHandler] auth transition ${previous} -> ${status} — ${RELOAD_SCHEDULED}`);
+      this.deps.gate.setPendingRestart();
+    } else {
+      log.info(`[acpHandler] auth transition to ${status} — ${NOTHING_TO_RELOAD}`);
+    }
+    this.changeStatus(status);
+  }
+
+  private onAuthStatusObserved(status: SettledAuthStatus): void {
+    const { gate } = this.deps;
+    const previous = this.observedAuthStatus;
+    if (status === previous) return;
+    // A read can see a sign-in complete before its own call does, which then finds nothing changed.
+    const isSigningIn = status === 'authenticated' && gate.count('inFlightAuthOps') > 0;
+    if (previous === 'unknown' && !isSigningIn) {
+      log.info(`[acpHandler] auth status observed as ${status} — characterizes the existing connection`);
+    } else if (!this.deps.getProvider()) {
+      log.info(`[acpHandler] auth status observed as ${status} — ${NOTHING_TO_RELOAD}`);
+    } else {
+      log.info(`[acpHandler] auth status observed ${previous} -> ${status} — ${RELOAD_SCHEDULED}`);
+      gate.setPendingRestart();
+      if (status === 'authenticated') void gate.maybeFirePendingRestart();
+    }
+    this.changeStatus(status);
+  }
+
+  private changeStatus(status: SettledAuthStatus): void {
+    this.observedAuthStatus = status;
+    for (const listener of this.authStatusListeners) listener(status);
+  }
+}
