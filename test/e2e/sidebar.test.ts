@@ -29,7 +29,7 @@ it('keeps names, pins, tabs and the open chat over a restart, and nothing of wha
 
   await button(page, 'Saved sessions').click();
   await history(page).filter({ hasText: 'Fourth' }).hover();
-  await button(page, 'Delete Fourth').click();
+  await button(page, 'Delete Fourth').dblclick({ delay: 100 });
   await expect.poll(() => tabs(page).allTextContents()).toEqual(['First', 'Better name', 'Lost']);
   await button(page, 'Open Third').click();
   await replyTo(page, 'Third').waitFor();
@@ -47,6 +47,25 @@ it('keeps names, pins, tabs and the open chat over a restart, and nothing of wha
   await button(page, 'Saved sessions').click();
   await button(page, 'Open First').waitFor();
   expect(await history(page).allTextContents()).toEqual(['Third', 'Better name', 'First']);
+});
+
+it('keeps the open chat in sight and the keyboard in its place', async () => {
+  const { page } = await start();
+  await beginChats(page, 'One', 'Two', 'Three', 'Four', 'Five', 'Six');
+  await page.setViewportSize({ width: 900, height: 260 });
+  await tabs(page).first().click();
+  await page.keyboard.press('Control+Shift+Tab');
+  await replyTo(page, 'One').waitFor();
+  const focused = page.locator(':focus');
+  const history = (await button(page, 'Saved sessions').boundingBox())!;
+  expect((await tabs(page).last().boundingBox())!.y + 30).toBeLessThanOrEqual(history.y);
+
+  await button(page, 'Collapse sidebar').press('Tab');
+  expect(await focused.textContent()).toBe('One');
+  await button(page, 'Collapse sidebar').press('Enter');
+  expect(await focused.getAttribute('aria-label')).toBe('Expand sidebar');
+  await page.keyboard.press('Enter');
+  expect(await focused.getAttribute('aria-label')).toBe('Collapse sidebar');
 });
 
 it('lists ten thousand chats although only 1,024 files may be open', async () => {

@@ -21,6 +21,8 @@ interface TabRowProps {
   onClose(sessionId: string): void;
 }
 
+export const tabElementId = (sessionId: string): string => `chat-tab-${sessionId}`;
+
 export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onSelect, onClose }: TabRowProps) {
   const { id, projectId, title, pinned, needsInput } = tab;
   const { titleRef, ...rename } = useInlineRename(title, (next) => run('renameSession', ipc.renameSession(id, next)));
@@ -42,11 +44,12 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
   const needsUser = needsInput && (streaming || !active);
   const pinWord = pinned ? 'Unpin' : 'Pin';
   return (
-    <div className={cn(ROW_CLASS, active && ACTIVE_ROW_CLASS)} data-row={id} role="presentation">
+    <div className={cn(ROW_CLASS, active && ACTIVE_ROW_CLASS)} data-row={id}>
       <button
         ref={titleRef}
         type="button"
         role="tab"
+        id={tabElementId(id)}
         aria-selected={active}
         title={title}
         {...rowStopProps(isStop)}

@@ -6,7 +6,7 @@ import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { NewEntityButton, SidebarCollapseButton } from '../sessions/sidebarControls';
 import { useRowFocus } from '../sessions/useRowFocus';
 import { openChat, run, startNewChat } from './openChat';
-import { TabRow } from './TabRow';
+import { tabElementId, TabRow } from './TabRow';
 
 const selectTab = (sessionId: string): void => void openChat(sessionId, 'switchTab');
 const closeTab = (sessionId: string): void => run('closeTab', ipc.closeTab(sessionId));
@@ -52,13 +52,16 @@ export function Tabs({ tabs }: { tabs: readonly SessionMetaView[] }) {
         <NewEntityButton label="New chat" onClick={startNewChat} active={!activeSessionId} />
         <SidebarCollapseButton />
       </div>
-      <div
-        {...listProps}
-        role="tablist"
-        aria-orientation="vertical"
-        aria-label="Open chats"
-        className="flex min-h-0 flex-col gap-px overflow-y-auto"
-      >
+      {/* A tab list may hold only tabs, so it names them and does not wrap the rows with their other buttons. */}
+      {ids.length > 0 && (
+        <div
+          role="tablist"
+          aria-orientation="vertical"
+          aria-label="Open chats"
+          aria-owns={ids.map(tabElementId).join(' ')}
+        />
+      )}
+      <div {...listProps} className="flex min-h-0 flex-col gap-px overflow-y-auto">
         {tabs.map((tab) => (
           <TabRow
             key={tab.id}

@@ -1,6 +1,7 @@
 // Buttons that the sidebars of all modes share.
 import { PanelLeft, Plus } from 'lucide-react';
 import type { MouseEvent, ReactElement, ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
@@ -30,15 +31,22 @@ export const NewEntityButton = ({ label, onClick, active }: NewEntityButtonProps
   </button>
 );
 
-function toggleSidebar(): void {
+function toggleSidebar({ currentTarget }: MouseEvent): void {
+  const hadFocus = document.activeElement === currentTarget;
   const { activeAppMode, sidebarCollapsed, setSidebarCollapsed } = useUiStore.getState();
-  setSidebarCollapsed(activeAppMode, !sidebarCollapsed[activeAppMode]);
+  flushSync(() => setSidebarCollapsed(activeAppMode, !sidebarCollapsed[activeAppMode]));
+  if (!hadFocus) return;
+  // The pressed button goes out of reach. Of the others, only its opposite in the mode on screen can take the focus.
+  for (const toggle of document.querySelectorAll<HTMLElement>('[data-sidebar-toggle]')) {
+    if (toggle !== currentTarget) toggle.focus({ preventScroll: true });
+  }
 }
 
 const ToggleButton = ({ label }: { label: string }) => (
   <IconButton
     icon={<PanelLeft />}
     label={label}
+    data-sidebar-toggle=""
     onMouseDown={leaveFocus}
     onClick={toggleSidebar}
     className="size-7 p-0"
@@ -75,7 +83,8 @@ interface RowHoverActionProps {
 export function RowHoverAction({ icon, label, title, onClick, tabIndex }: RowHoverActionProps) {
   const press = (event: MouseEvent) => {
     event.stopPropagation();
-    onClick();
+    // The second half of a double click falls on the row that has just taken this one's place.
+    if (event.detail <= 1) onClick();
   };
   return (
     <span className={WITH_ROW}>
@@ -85,6 +94,8 @@ export function RowHoverAction({ icon, label, title, onClick, tabIndex }: RowHov
         title={title}
         tabIndex={tabIndex}
         onClick={press}
+        // A key that is held is one gesture too.
+        onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}
         className={cn(
           'grid size-6 place-items-center rounded-sm text-muted-foreground transition-colors',
           'hover:bg-selected hover:text-foreground [&_.lucide]:size-3.5',

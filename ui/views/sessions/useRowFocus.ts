@@ -15,7 +15,7 @@ function placeOf({ id, index }: Row, ids: readonly string[]): number {
   return now >= 0 ? now : Math.min(index, ids.length - 1);
 }
 
-/** `ids` name the rows in their order; `start` is the row to begin at. */
+/** `ids` name the rows in their order; `start` is the active row: it is brought into sight, and Tab enters there. */
 export function useRowFocus(ids: readonly string[], start?: string) {
   const listRef = useRef<HTMLDivElement>(null);
   const [chosen, setChosen] = useState<Row>();
@@ -25,6 +25,13 @@ export function useRowFocus(ids: readonly string[], start?: string) {
 
   const index = chosen ? placeOf(chosen, ids) : Math.max(0, ids.indexOf(start ?? ''));
   const stop = ids[index];
+
+  const listedStart = start !== undefined && ids.includes(start) ? start : undefined;
+  useLayoutEffect(() => {
+    if (listedStart === undefined) return;
+    const rows = listRef.current?.querySelectorAll<HTMLElement>('[data-row]') ?? [];
+    [...rows].find((row) => row.dataset.row === listedStart)?.scrollIntoView({ block: 'nearest' });
+  }, [listedStart]);
 
   useLayoutEffect(() => {
     // An element that is taken away while it has the focus tells nobody.
@@ -42,9 +49,13 @@ export function useRowFocus(ids: readonly string[], start?: string) {
     },
     [ids],
   );
-  const onBlur = useCallback(() => {
-    hasFocus.current = false;
-  }, []);
+  const onBlur = useCallback(
+    ({ currentTarget, relatedTarget }: FocusEvent) => {
+      hasFocus.current = false;
+      if (listedStart !== undefined && !currentTarget.contains(relatedTarget)) setChosen(undefined);
+    },
+    [listedStart],
+  );
   const onKeyDown = useCallback(
     (event: KeyboardEvent) => {
       if (!KEYS.includes(event.key) || event.altKey || event.ctrlKey || event.metaKey || ids.length === 0) return;
