@@ -72,6 +72,18 @@ it('rebuilds a stored conversation', () => {
   expect(session()).toMatchObject({ ratableMessageId: undefined, error: { text: 'Down' }, cwd: '/w' });
 });
 
+it('keeps a failure over a load until it is dismissed, and a dismissed one away until the next turn', () => {
+  const { id, actions, tell, session } = testSession();
+  const logged = (text: string) => loaded([user('Hi')], { turnError: { text } });
+  tell({ type: 'streamStart' }, { type: 'error', text: 'Died' }, loaded([user('Hi')]));
+  expect(session().error?.text).toBe('Died');
+  actions.dismissError(id);
+  tell(logged('Died'));
+  expect(session().error).toBeUndefined();
+  tell({ type: 'streamStart' }, { type: 'agentDone' }, logged('Again'));
+  expect(session().error?.text).toBe('Again');
+});
+
 it('keeps the bubble of a first prompt when the stored conversation is still empty', () => {
   const { id, actions, tell, rows, session } = testSession();
   actions.addUserMessage(id, 'Hi');

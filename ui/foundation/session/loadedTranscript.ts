@@ -161,14 +161,15 @@ export function projectLoadedTranscript(
   };
 }
 
-/** The rest of a loaded session; what the context leaves out is kept, but an absent error is none. */
+/** The rest of a loaded session; what the context leaves out is kept. */
 export const loadedContext = (session: SessionViewState, context: Partial<LoadMessagesContext>) => ({
   timelineHydrated: true,
   scrollSignal: 0,
   cwd: context.cwd ?? session.cwd,
   usage: context.usage ?? session.usage,
   todos: context.todos ?? session.todos,
-  error: context.turnError,
+  // The page knows more than the log, in which an agent that died has written no failure.
+  error: session.error ?? (session.errorDismissed ? undefined : context.turnError),
   queuedMessages: context.queuedMessages ?? [],
 });
 

@@ -113,7 +113,9 @@ export function createSessionStore(scope: SessionScope): SessionStore {
       setTodosCollapsed: (sessionId, todosCollapsed) =>
         change(sessionId, (session) => ({ ...session, todosCollapsed })),
       dismissError: (sessionId) =>
-        change(sessionId, (session) => (session.error ? { ...session, error: undefined } : session)),
+        change(sessionId, (session) =>
+          session.error ? { ...session, error: undefined, errorDismissed: true } : session,
+        ),
       setPendingCompaction: (sessionId, pending) =>
         change(sessionId, (session) => ({
           ...session,

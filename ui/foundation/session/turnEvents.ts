@@ -25,6 +25,7 @@ export const streamStart = (session: SessionViewState): SessionViewState => ({
   turnActivity: undefined,
   pendingCompaction: undefined,
   error: undefined,
+  errorDismissed: undefined,
   authRequired: undefined,
   startupProgress: undefined,
   startupFailed: undefined,

@@ -153,6 +153,8 @@ export interface SessionViewState {
   turnReplied?: boolean;
   turnActivity?: TurnActivity;
   error?: ShownTurnError;
+  /** The user has put the last turn's failure away; the agent's log still tells of it. */
+  errorDismissed?: boolean;
   ratableMessageId?: string;
   startupProgress?: StartupProgress;
   startupFailed?: boolean;
