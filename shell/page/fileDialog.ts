@@ -83,8 +83,16 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
     }
   };
   const finish = (paths: string[]) => {
+    window.removeEventListener('keydown', onEscape, true);
     host.remove();
     port.send('#open-dialog-done', { id, paths });
+  };
+  // On the window: a modal dialog of the page beneath would take the key on its way down.
+  const onEscape = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.isComposing) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    finish([]);
   };
   const accept = () => {
     const [first] = chosen;
@@ -112,8 +120,11 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
     else return;
     event.preventDefault();
   });
-  // The page's own shortcuts are not for this dialog.
-  dialog.addEventListener('keydown', (event) => event.stopPropagation());
+  // Not for the page: its shortcuts would act, and a modal dialog there forbids scrolling and closes at a press outside.
+  for (const type of ['keydown', 'wheel', 'touchmove', 'pointerdown']) {
+    dialog.addEventListener(type, (event) => event.stopPropagation());
+  }
+  window.addEventListener('keydown', onEscape, true);
 
   const host = createOverlay(dialog, STYLES);
   show(folder);
