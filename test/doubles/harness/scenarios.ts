@@ -74,8 +74,10 @@ async function reply(turn: Turn): Promise<void> {
 }
 
 async function playStep(turn: Turn, step: Step): Promise<void> {
-  if (typeof step === 'string') await findScene(step)(turn);
-  else if (Array.isArray(step)) await playSteps(turn, step);
+  if (typeof step === 'string') {
+    turn.beginParagraph();
+    await findScene(step)(turn);
+  } else if (Array.isArray(step)) await playSteps(turn, step);
   else if ('say' in step) await turn.say(step.say, step.delayMs);
   else if ('think' in step) await turn.think(step.think);
   else if ('wait' in step) await turn.wait(step.wait);

@@ -44,14 +44,17 @@ Should a changed file be read again while the program runs? A watcher costs litt
 `,
 ];
 
-/** Markdown of exactly this many characters, its sections numbered so that no two are equal. */
-export function markdown(characters: number): string {
+/** Whole sections of Markdown, at least this many characters, numbered so that no two are equal. */
+export function sections(characters: number): string {
   let text = '';
   for (let index = 0; text.length < characters; index += 1) {
     text += (SECTIONS[index % SECTIONS.length] ?? '').replace('## ', `## ${index + 1}. `);
   }
-  return text.slice(0, characters);
+  return text;
 }
+
+/** The same, cut to exactly this many characters. */
+export const markdown = (characters: number): string => sections(characters).slice(0, characters);
 
 /** Small tokens, each different and known by its place: "0 1 2 …", twenty to a line. */
 export const tokens = (count: number): string[] =>

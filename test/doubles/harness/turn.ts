@@ -39,6 +39,7 @@ export class Turn {
   readonly #abort = new AbortController();
   readonly signal = this.#abort.signal;
   /** The reply being made: its id and the blocks that its log line will hold. */
+  #beginsParagraph = false;
   #reply: { id: string; blocks: Params[] } = { id: shortId(), blocks: [] };
 
   constructor(
@@ -125,10 +126,17 @@ export class Turn {
     }
   }
 
-  #chunk(kind: string, text: string): void {
+  /** Text that follows other text of the reply directly is set off from it. */
+  beginParagraph(): void {
+    this.#beginsParagraph = true;
+  }
+
+  #chunk(kind: string, piece: string): void {
     const thought = kind === SESSION_UPDATE.agentThoughtChunk;
     const last = this.#reply.blocks.at(-1);
     const field = thought ? 'thinking' : 'text';
+    const text = this.#beginsParagraph && last?.type === field ? `\n\n${piece}` : piece;
+    this.#beginsParagraph = false;
     const isFirstText = !thought && this.#reply.blocks.every(({ type }) => type !== field);
     if (last?.type === field) last[field] = String(last[field]) + text;
     else this.#reply.blocks.push({ type: field, [field]: text });

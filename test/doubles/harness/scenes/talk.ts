@@ -1,12 +1,12 @@
 // Scenes of text alone.
-import { markdown, tokens } from '../texts';
+import { sections, tokens } from '../texts';
 import { number, type Scenes } from './scene';
 
 export const talk: Scenes = {
   long: {
     about: 'A long Markdown reply: `long [characters] [seconds]`',
     play: async (turn, [characters, seconds]) => {
-      const pieces = markdown(number(characters, 4000)).match(/[\s\S]{1,12}/g) ?? [];
+      const pieces = sections(number(characters, 4000)).match(/[\s\S]{1,12}/g) ?? [];
       await turn.stream(pieces, seconds === undefined ? pieces.length * 12 : number(seconds, 0) * 1000);
     },
   },
