@@ -175,7 +175,7 @@ export function Composer(props: ComposerProps) {
             compact={compact}
           />
         </div>
-        <div className="flex items-center gap-1 px-2 pt-1.5 pb-2">
+        <div className="flex items-center justify-end gap-1 px-2 pt-1.5 pb-2 @max-3xs:flex-wrap">
           <ComposerToolbar
             scope={scope}
             sessionId={sessionId}

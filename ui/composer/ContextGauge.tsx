@@ -2,8 +2,10 @@
 import type { SessionUsage } from '@/shared/types/session';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 
-const RADIUS = 8;
-const CIRCUMFERENCE = 2 * Math.PI * RADIUS;
+const RADIUS = 7.5;
+/** The share is a slice inside the ring, since an arc on it looks like a spinner: a stroke that reaches the centre. */
+const SLICE_RADIUS = 2.75;
+const CIRCUMFERENCE = 2 * Math.PI * SLICE_RADIUS;
 
 const percent = new Intl.NumberFormat('en-US', { style: 'percent', maximumFractionDigits: 0 });
 const compact = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 });
@@ -19,7 +21,7 @@ const isKnown = (usage: SessionUsage | undefined): usage is SessionUsage =>
   usage.size > 0;
 
 const Ring = (props: React.SVGProps<SVGCircleElement>) => (
-  <circle cx={10} cy={10} r={RADIUS} fill="none" stroke="currentColor" strokeWidth={2} {...props} />
+  <circle cx={10} cy={10} r={RADIUS} fill="none" stroke="currentColor" strokeWidth={1.25} {...props} />
 );
 
 export function ContextGauge({ usage }: { usage: SessionUsage | undefined }) {
@@ -50,14 +52,16 @@ export function ContextGauge({ usage }: { usage: SessionUsage | undefined }) {
         role="img"
         aria-label={`${percent.format(ratio)} context used, ${tokens}`}
         viewBox="0 0 20 20"
-        className="mx-1 size-5 shrink-0 @max-xs:hidden text-accent"
+        className="mx-1 size-5 shrink-0 @max-xs:hidden text-muted-foreground"
       >
-        <Ring className="text-muted-foreground/30" />
+        <Ring />
+        <circle cx={10} cy={10} r={2 * SLICE_RADIUS} fill="currentColor" opacity={0.15} />
         {ratio > 0 && (
           <Ring
             strokeDasharray={CIRCUMFERENCE}
             strokeDashoffset={CIRCUMFERENCE * (1 - Math.min(ratio, 1))}
-            strokeLinecap="round"
+            r={SLICE_RADIUS}
+            strokeWidth={2 * SLICE_RADIUS}
             transform="rotate(-90 10 10)"
           />
         )}

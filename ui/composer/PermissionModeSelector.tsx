@@ -41,7 +41,7 @@ export function PermissionModeSelector({
       onChange={onChange}
       disabled={disabled}
       // Where room is short, the model's name gives way first.
-      className="max-w-36 shrink-0"
+      className="max-w-36 @xs:shrink-0"
     />
   );
 }

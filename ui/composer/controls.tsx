@@ -41,7 +41,7 @@ export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerTool
   const { scope, sessionId, disabled, onFiles, model, permissionMode, contextUsage, showContextGauge } = props;
   const picker = useRef<HTMLInputElement>(null);
   return (
-    <div className="flex min-w-0 flex-1 items-center gap-0.5">
+    <div className="flex min-w-0 flex-1 items-center gap-0.5 @max-3xs:basis-full @max-3xs:flex-wrap">
       <IconButton
         label="Attach files"
         icon={<Plus />}

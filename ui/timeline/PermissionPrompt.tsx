@@ -69,7 +69,7 @@ function RequestCard({ sessionId, approval }: Required<PermissionPromptProps>) {
       >
         <span aria-hidden className="size-1.5 shrink-0 rounded-full bg-attention" />
         <span className="truncate font-medium">{label}</span>
-        <span className="shrink-0 text-muted-foreground">requests permission</span>
+        <span className="max-w-2/3 shrink-0 truncate text-muted-foreground">requests permission</span>
         <FoldChevron open={!collapsed} />
       </button>
       <AnimatedCollapse open={!collapsed} keepMounted id={bodyId}>
@@ -109,7 +109,7 @@ function Arguments({ args }: { args: Record<string, unknown> }) {
   const { ref, state } = useScrollShadow();
   return (
     <div className="mt-3 overflow-hidden rounded-lg border bg-code">
-      <div ref={ref} {...fadedEdges(state)} className="max-h-32 overflow-y-auto">
+      <div ref={ref} {...fadedEdges(state)} className="max-h-32 low:max-h-20 overflow-y-auto">
         {isJson ? (
           <Markdown compact className="markdown-frameless">{`\`\`\`json\n${text}\n\`\`\``}</Markdown>
         ) : (

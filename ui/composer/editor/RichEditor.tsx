@@ -102,7 +102,7 @@ export function RichEditor(props: RichEditorProps) {
               onPaste={onPaste}
               className={cn(
                 'max-h-60 overflow-y-auto text-base wrap-anywhere whitespace-pre-wrap outline-none',
-                compact ? 'min-h-5.5' : 'min-h-30',
+                compact ? 'min-h-5.5 low:max-h-22' : 'min-h-30',
                 disabled && 'pointer-events-none opacity-50',
               )}
             />

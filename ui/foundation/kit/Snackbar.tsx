@@ -4,6 +4,9 @@ import { createPortal } from 'react-dom';
 import { Toaster, type ToasterProps } from 'sonner';
 import { useUiStore } from '../stores/uiStore';
 
+/** Above the foot of the sidebar, which stays in reach. */
+const OFFSET = { left: 8, right: 8, bottom: 46 };
+
 export function Snackbar(props: ToasterProps) {
   const theme = useUiStore((state) => state.resolvedTheme);
   // Beside the page's root, as dialogs are: a notice about what happens in a dialog must lie above it.
@@ -11,7 +14,8 @@ export function Snackbar(props: ToasterProps) {
     <Toaster
       theme={theme}
       position="bottom-left"
-      offset={16}
+      offset={OFFSET}
+      mobileOffset={OFFSET}
       gap={8}
       expand
       closeButton

@@ -32,7 +32,7 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <div className="relative min-h-0 flex-1 overflow-clip">
+      <div className="relative min-h-[20vh] flex-1 overflow-clip">
         <div
           ref={ref}
           {...{ [CHAT_SCROLLER_ATTR]: 'true' }}
