@@ -80,7 +80,7 @@ it('keeps a failure over a load until it is dismissed, and a dismissed one away 
   actions.dismissError(id);
   tell(logged('Died'));
   expect(session().error).toBeUndefined();
-  tell({ type: 'streamStart' }, { type: 'agentDone' }, logged('Again'));
+  tell({ type: 'streamStart' }, { type: 'agentDone', aborted: false }, logged('Again'));
   expect(session().error?.text).toBe('Again');
 });
 
