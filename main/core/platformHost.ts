@@ -7,6 +7,7 @@ import type { PathTable } from '@/shared/constants/paths';
 import type { Dialogs, KeyValueStore, SystemOpener } from '@/shell/contract';
 import { errorMessage } from './errors';
 import { createLogger } from './logging';
+import { openLink } from './openLink';
 import { desktopPaths } from './paths';
 
 const log = createLogger('platformHost');
@@ -78,7 +79,7 @@ export class PlatformHost {
     /** Opens the file with its usual application. Whether that worked is only logged. */
     openFile: (file: string): Promise<void> =>
       this.parts.shell.openPath(file).catch((error) => log.warn({ error: errorMessage(error) }, 'cannot open a file')),
-    openExternal: (url: string): Promise<void> => this.parts.shell.openUrl(url),
+    openExternal: (url: string): Promise<void> => openLink(this.parts.shell, url),
     showItemInFolder: (file: string): Promise<void> => this.parts.shell.revealItem(file),
     pickDirectory: async (): Promise<string | null> =>
       (await this.parts.dialog.showOpenDialog({ directories: true }))[0] ?? null,

@@ -1,6 +1,7 @@
 // The context menu of the application's window: editing in fields, copying a selection, a link, or the message or
 // table cell under the pointer.
 import { createLogger } from '@/main/core/logging';
+import { openLink } from '@/main/core/openLink';
 import { COPY_ROOT_ATTR, MESSAGE_ROW_ATTR } from '@/shared/constants/app';
 import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
 import type { AppWindow, ContextMenuRequest, MenuItem, Shell } from '@/shell/contract';
@@ -37,7 +38,7 @@ export function attachContextMenu(window: AppWindow, shell: Shell): void {
   const openItem = (href: string): MenuItem => ({
     label: 'Open hyperlink',
     click: () => {
-      shell.system.openUrl(href).catch((error: unknown) => log.warn('contextMenu: openExternal failed', error));
+      openLink(shell.system, href).catch((error: unknown) => log.warn('contextMenu: openExternal failed', error));
     },
   });
 

@@ -11,6 +11,7 @@ import { appRendererUrl, isDevelopmentRendererUrl } from '../schemes/appScheme';
 import { showRendererCrashPage } from './crashPage';
 import { installRendererRecovery } from './pageRecovery';
 import { DEFAULT_HEIGHT, DEFAULT_WIDTH, WindowStateController, type WindowStateStore } from './windowState';
+import { openLink } from '../openLink';
 
 const log = createLogger('window');
 
@@ -91,7 +92,7 @@ export function createWindow(deps: MainWindowDeps, { deferLoad = false } = {}): 
 function keepOnOwnPages({ page }: AppWindow, shell: Shell): void {
   const openOutside = (url: string) => {
     if (!isAppUrl(url) && isSafeExternalUrl(url)) {
-      shell.system.openUrl(url).catch((error: unknown) => log.warn('link could not be opened', error));
+      openLink(shell.system, url).catch((error: unknown) => log.warn('link could not be opened', error));
     }
   };
   page.on('new-window', ({ url }) => openOutside(url));

@@ -2,6 +2,7 @@
 import path from 'node:path';
 import type { PermissionOption } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
+import { isPlainDocument } from '@/main/core/openLink';
 import { readSubagentSessionLink } from '@/shared/acp/content';
 import { toolNameOf } from '@/shared/tools/toolNames';
 import { isRecord } from '@/shared/utils/unknownValues';
@@ -11,9 +12,6 @@ import type { PermissionRequests } from './permissionRequests';
 import type { TerminalEntry, TerminalManager } from './terminalManager';
 
 const log = createLogger('acpHandler.requestHandler');
-
-/** Text that no usual program runs. Everything else that the agent writes is left for the user to open. */
-const PLAIN_DOCUMENTS = new Set(['.txt', '.text', '.md', '.markdown', '.rst', '.log']);
 
 export interface RequestHandlerDeps {
   permissions: PermissionRequests;
@@ -73,7 +71,7 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
     async onWriteFile(sessionId, file, content) {
       const target = await resolvePath(sessionId, file, true);
       await host.fs.writeFile(target, Buffer.from(content, 'utf8'));
-      if (PLAIN_DOCUMENTS.has(path.extname(target).toLowerCase())) {
+      if (isPlainDocument(target)) {
         // The agent does not wait: some openers answer only when the user closes the document.
         host.editor.openFile(target).catch((error: unknown) => {
           log.warn(`onWriteFile: failed to open editor for ${target}`, error);
