@@ -59,3 +59,12 @@ export const markdown = (characters: number): string => sections(characters).sli
 /** Small tokens, each different and known by its place: "0 1 2 …", twenty to a line. */
 export const tokens = (count: number): string[] =>
   Array.from({ length: count }, (_, index) => `${index}${index % 20 === 19 ? '\n' : ' '}`);
+
+/** Replies that are one block however long they get, line by line. */
+export const LONG_BLOCKS: Record<string, (line: number) => string> = {
+  'code in a list item': (n) =>
+    n === 0 ? '1. Write this:\n\n   ```ts\n' : `   const value${n} = compute("${n}"); // one more line\n`,
+  'lines without a blank one': (n) => `Line ${n} of a long reply, with ${n % 4 ? 'a few' : '**a few**'} words more.\n`,
+  'a quote': (n) => `> Line ${n} of a long quote, with a few words more.\n${n % 3 === 2 ? '>\n' : ''}`,
+  'a sub-list': (n) => (n === 0 ? '- All of them:\n' : `  - item ${n} of a long list, with a few words more\n`),
+};

@@ -93,3 +93,48 @@ it('lets a caller draw an element itself, and gives it the whole element', () =>
   render(<Markdown components={components}>{'| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | 4 |'}</Markdown>);
   expect(screen.getByText('4 cells')).toBeTruthy();
 });
+
+it.each(['a*_', 'a]', '- ', `${'a*_'.repeat(400)}\n\n`])('shows thousands of delimiters as written (%#)', (piece) => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const source = `${piece.repeat(63_000 / piece.length)}x`;
+  expect(render(<Markdown fadeInWords>{source}</Markdown>).container.textContent).toBe(source);
+  warn.mockRestore();
+});
+
+it('counts no delimiters in code', () => {
+  const code = 'a[*_]'.repeat(5000);
+  const { container } = render(<Markdown fadeInWords>{`~~~\n${code}\n~~~`}</Markdown>);
+  expect(container.querySelector('pre')?.textContent).toBe(code);
+});
+
+it.each(['https://a.b/?secret', '//a.b/x', 'https://docs.example@a.b/x'])('loads the image %s at a click', (src) => {
+  const { container } = render(<Markdown>{`[![A chart](${src})](https://c.d)`}</Markdown>);
+  expect(container.querySelector('img')).toBeNull();
+  fireEvent.click(screen.getByRole('button', { name: /^A chart.*Load image from a\.b$/ }));
+  expect(container.querySelector('img')?.getAttribute('src')).toBe(src);
+  expect(openUrl).not.toHaveBeenCalled();
+});
+
+it('draws a heading below a definition once', () => expect(textOf('[foo]: /url\nbar\n===')).toBe('bar'));
+
+it('keeps the indentation and the comments of what a person typed', () => {
+  const { container } = render(<Markdown typed>{'# comment\nif a:\n    b()\n\n    # more\n\tc()'}</Markdown>);
+  const paragraphs = [...container.querySelectorAll('p')].map((paragraph) => paragraph.textContent);
+  expect(paragraphs).toEqual(['# comment\nif a:\n    b()', '    # more\n\tc()']);
+});
+
+it.each([
+  ['> ', '> '],
+  ['- ', '  '],
+])('mounts a finished block inside "%s" once, whatever follows', (opening, mark) => {
+  const lines = ['Look:', '```js', 'a', '```', ...Array<string>(30).fill('some more words in a line'), '', 'Loose.'];
+  let source = opening;
+  const { container, rerender } = render(<Markdown fadeInWords>{source}</Markdown>);
+  const seen = new Set<Element | null>();
+  for (const [index, line] of [...lines.map((line) => `${line}\n${mark}`), '\n\nOutside.\n\n', 'End.'].entries()) {
+    source += line;
+    rerender(<Markdown fadeInWords={line !== 'End.'}>{source}</Markdown>);
+    if (index >= 3) seen.add(container.querySelector('pre'));
+  }
+  expect([...seen].map((pre) => pre?.textContent)).toEqual(['a']);
+});

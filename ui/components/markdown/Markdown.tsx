@@ -6,8 +6,10 @@ import { useId, useLayoutEffect, useMemo, useRef, useState, type ComponentProps,
 import { COPY_ROOT_ATTR } from '@/shared/constants/app';
 import { MarkdownCode, MarkdownPre } from './CodeBlock';
 import { GrowingTree } from './growingTree';
+import { KeepSelection } from './KeepSelection';
 import { drawWhenNear, isDrawnAtOnce } from './lateDrawing';
 import './markdown.css';
+import { MarkdownImage } from './MarkdownImage';
 import { MarkdownLink } from './MarkdownLink';
 import { MarkdownView } from './markdownView';
 import { createPipeline, type UrlTransform } from './pipeline';
@@ -22,6 +24,8 @@ export interface MarkdownProps {
   className?: string;
   /** Tighter spacing, for bubbles and cards. */
   compact?: boolean;
+  /** A person typed it: line breaks and indentation show as they are. */
+  typed?: boolean;
   /** True while the text streams: only its end is parsed and drawn again, and new words fade in. */
   fadeInWords?: boolean;
   maxChars?: number;
@@ -40,7 +44,13 @@ const MarkdownTable = ({ node: _node, ...attributes }: ComponentProps<'table'> &
   </div>
 );
 
-const ELEMENTS: Components = { a: MarkdownLink, pre: MarkdownPre, code: MarkdownCode, table: MarkdownTable };
+const ELEMENTS: Components = {
+  a: MarkdownLink,
+  img: MarkdownImage,
+  pre: MarkdownPre,
+  code: MarkdownCode,
+  table: MarkdownTable,
+};
 
 const count = (chars: number): string => chars.toLocaleString('en-US');
 
@@ -48,6 +58,7 @@ export function Markdown({
   children: source,
   className,
   compact = false,
+  typed = false,
   fadeInWords = false,
   maxChars = MAX_MARKDOWN_CHARS,
   truncatedSubject = 'message',
@@ -56,9 +67,9 @@ export function Markdown({
 }: MarkdownProps) {
   const id = useId();
   const view = useMemo(() => {
-    const tree = new GrowingTree(createPipeline(urlTransform, id), new Set(Object.keys(components ?? {})));
+    const tree = new GrowingTree(createPipeline(urlTransform, id, typed), new Set(Object.keys(components ?? {})));
     return new MarkdownView(tree, { ...ELEMENTS, ...components } as Components);
-  }, [components, urlTransform, id]);
+  }, [components, urlTransform, id, typed]);
 
   const box = useRef<HTMLDivElement>(null);
   const [isNear, setIsNear] = useState(() => fadeInWords || isDrawnAtOnce(source.length));
@@ -72,8 +83,12 @@ export function Markdown({
   const displayed = isCut ? source.slice(0, maxChars) : source;
   const drawn = isDrawn ? view.draw(displayed, fadeInWords) : undefined;
   return (
-    <div ref={box} className={clsx('markdown', compact && 'markdown-compact', className)} {...{ [COPY_ROOT_ATTR]: '' }}>
-      {drawn ?? <div className="markdown-verbatim">{displayed}</div>}
+    <div
+      ref={box}
+      className={clsx('markdown', compact && 'markdown-compact', typed && 'markdown-typed', className)}
+      {...{ [COPY_ROOT_ATTR]: '' }}
+    >
+      <KeepSelection box={box}>{drawn ?? <div className="markdown-verbatim">{displayed}</div>}</KeepSelection>
       {isCut && (
         <p className="markdown-cut">
           {`… ${truncatedSubject} truncated — showing ${count(maxChars)} of ${count(source.length)} characters`}

@@ -1,6 +1,7 @@
 // However a text arrives, it is drawn like the same text read at once, and only its end is parsed.
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, it } from 'vitest';
+import { LONG_BLOCKS } from '@/test/doubles/harness/texts';
 import { GrowingTree } from './growingTree';
 import { MarkdownView } from './markdownView';
 import { createPipeline, type Pipeline } from './pipeline';
@@ -96,23 +97,48 @@ it.each([
 });
 
 it.each([
+  ['a quote', '> ', '> '],
+  ['an item', '- a\n- ', '  '],
+  ['a task', '1. [x] task\n   ', '   '],
+  ['an item in a quote', '> - ', '>   '],
+  ['a long paragraph', 'Some *words* and `code`,  \nand more of them in a line.\n'.repeat(26), ''],
+])('draws what grows in %s like the whole text at every step', (_where, opening, mark) => {
+  for (let seed = 1; seed <= 6; seed += 1) {
+    const next = random(seed * 104_729);
+    const lines = Array.from({ length: 14 }, () => LINES[next(LINES.length)]).join('\n');
+    const start = `${opening}${'word '.repeat(80)}`;
+    // Now and then a line leaves the container.
+    const source = start + `\n${lines}`.replace(/\n/g, () => (next(20) === 0 ? '\n' : `\n${mark}`));
+    const view = newView();
+    for (let end = start.length; end < source.length; end += 1 + next(24)) {
+      const text = source.slice(0, end);
+      expect(plain(markup(view, text, true)), JSON.stringify(text)).toBe(plain(markup(newView(), text, false)));
+    }
+    expect(markup(view, source, false)).toBe(markup(newView(), source, false));
+  }
+});
+
+it.each([
   ['paragraphs', (n: number) => `Paragraph ${n} of a long reply, with a few words more.\n\n`],
   ['a list', (n: number) => `${n + 1}. item ${n} of a long list\n`],
   ['a table', (n: number) => (n === 0 ? '| a | b |\n|---|---|\n' : `| row | ${n} |\n`)],
   ['a code block', (n: number) => (n === 0 ? '```ts\n' : `const value${n} = "${n}"; // a line\n`)],
+  ...Object.entries(LONG_BLOCKS),
+  ['code in a task in a quote', (n: number) => (n === 0 ? '> - [ ] task\n>   ```go\n' : `>   \tcall(${n})\n`)],
 ])('parses no more at the end of %s than at its start', (_what, piece) => {
   let parsed = 0;
   const view = newView({
     ...pipeline,
     parse: (source) => {
-      parsed = source.length;
+      parsed += source.length;
       return pipeline.parse(source);
     },
   });
   let source = '';
   for (let n = 0; n < 400; n += 1) {
     source += piece(n);
+    parsed = 0;
     view.draw(source, true);
-    expect(parsed).toBeLessThan(1200);
+    expect(parsed).toBeLessThan(2000);
   }
 });

@@ -1,12 +1,15 @@
 // The HTML tree of one Markdown text, in blocks. While the text grows, only its end is parsed: blocks that are final
-// stay as they are, and of a long list, table or code block at the end only the last item, row or lines are read again.
+// stay as they are; of a long list, table, code block or paragraph at the end only the last item, row or lines are read
+// again; and what a quote or list item at the end holds is a growing text of its own.
 import type { Element, ElementContent, Root } from 'hast';
-import type { Root as MarkdownRoot, RootContent } from 'mdast';
+import type { Paragraph, RootContent } from 'mdast';
+import { ContainerSource } from './containerSource';
 import type { Pipeline } from './pipeline';
 import {
   countFinalBlocks,
   countFinalItems,
   endOf,
+  followsBlankLine,
   isLoose,
   isOpenFence,
   lineStart,
@@ -15,22 +18,19 @@ import {
   startOf,
   startsLoose,
 } from './sourceBlocks';
-
-export type PartNode = Root['children'][number];
-
-/** A top-level element. Lists, tables and code that streams are a frame with a part for each item, row or run of lines. */
-export interface TreeBlock {
-  /** Where it starts in the source: its identity while the text grows. */
-  key: number;
-  /** The elements around the parts, outermost first; empty when the block is its one part. */
-  frame: Element[];
-  parts: PartNode[];
-  /** So many leading parts are final: the same objects as long as the text grows. */
-  finalParts: number;
-}
+import {
+  blockOf,
+  BlockSplitter,
+  countLines,
+  pairUp,
+  splitCode,
+  splitLines,
+  type Part,
+  type TreeBlock,
+} from './treeBlocks';
 
 /** The last block of the text once some of its parts are final and no longer parsed. */
-interface OpenBlock extends Pick<TreeBlock, 'key' | 'frame' | 'parts'> {
+interface OpenBlock extends Pick<TreeBlock, 'frame' | 'parts'> {
   type: RootContent['type'];
   /** Where its first line starts in the source. */
   start: number;
@@ -42,59 +42,23 @@ interface OpenBlock extends Pick<TreeBlock, 'key' | 'frame' | 'parts'> {
   builtLoose?: boolean;
 }
 
-/** So many finished lines of a streaming code block are set aside at a time. */
-const CODE_RUN_LINES = 12;
-
-const isElement = (node: PartNode): node is Element => node.type === 'element';
-
-const countLines = (nodes: readonly ElementContent[]): number =>
-  nodes.reduce((sum, node) => {
-    if (node.type === 'text') return sum + node.value.split('\n').length - 1;
-    return node.type === 'element' ? sum + countLines(node.children) : sum;
-  }, 0);
-
-export const CODE_RUN_CLASS = 'markdown-code-run';
-
-/** Lines of a code block in a box of their own, which need not be laid out again while others follow. */
-const codeRun = (children: ElementContent[]): Element => ({
-  type: 'element',
-  tagName: 'span',
-  properties: { className: [CODE_RUN_CLASS] },
-  children,
-});
-
-type Split = Pick<TreeBlock, 'frame' | 'parts'>;
-
-/** Sets the finished lines of a code block aside, up to the last line break that lies in no string or comment. */
-function splitCode(pre: Element): Split {
-  const code = pre.children[0] as Element;
-  const frame = [
-    { ...pre, children: [] },
-    { ...code, children: [] },
-  ];
-  const last = code.children.findLastIndex((child) => child.type === 'text' && child.value.includes('\n'));
-  const text = code.children[last];
-  if (text?.type === 'text') {
-    const cut = text.value.lastIndexOf('\n') + 1;
-    const done = [...code.children.slice(0, last), { ...text, value: text.value.slice(0, cut) }];
-    const rest = [{ ...text, value: text.value.slice(cut) }, ...code.children.slice(last + 1)];
-    if (countLines(done) >= CODE_RUN_LINES) return { frame, parts: [codeRun(done), codeRun(rest)] };
-  }
-  return { frame, parts: [codeRun(code.children)] };
+/** The quote or list item in which the text ends, while its content is read by a tree of its own. */
+interface Container {
+  source: ContainerSource;
+  tree: GrowingTree;
+  /** The last block of the text, given the blocks inside the container. */
+  around(inside: TreeBlock[]): TreeBlock;
 }
 
-function splitList(node: Element): Split {
-  // Its class says whether any item is a task, which the finished frame of a growing list cannot know.
-  const properties = { ...node.properties, className: undefined };
-  return { frame: [{ ...node, properties, children: [] }], parts: node.children.filter(isElement) };
-}
+/** A shorter quote or item is parsed as a whole. */
+const LONG_CONTAINER_CHARS = 400;
+/** So much of a paragraph is set aside at a time. A run ends its line, so no paragraph of usual length has one. */
+const LONG_PARAGRAPH_CHARS = 1500;
+/** Stands for the lines that were set aside: some lines go on with a paragraph but would not begin one. */
+const PARAGRAPH_PREFIX = 'x\n';
 
-function splitTable(node: Element): Split {
-  const body = node.children.filter(isElement).find((child) => child.tagName === 'tbody');
-  if (!body) return { frame: [], parts: [node] };
-  const table = { ...node, children: node.children.filter((child) => isElement(child) && child !== body) };
-  return { frame: [table, { ...body, children: [] }], parts: body.children.filter(isElement) };
-}
+const skipLines = (text: string, offset: number, lines: number): number =>
+  Array.from({ length: lines }).reduce<number>((at) => nextLine(text, at), offset);
 
 export class GrowingTree {
   #source = '';
@@ -103,25 +67,54 @@ export class GrowingTree {
   #finished: TreeBlock[] = [];
   #tailStart = 0;
   #open: OpenBlock | undefined;
+  #container: Container | undefined;
+  /** Whether a blank line stands between two of the blocks. */
+  #isSpread = false;
+  readonly #splitter: BlockSplitter;
 
-  /** `whole` names the elements that must not be taken apart, since the caller draws them itself. */
+  /**
+   * `whole` names the elements that must not be taken apart, since the caller draws them itself. `isBare` says that the
+   * text is the content of an item in a tight list.
+   */
   constructor(
     private readonly pipeline: Pipeline,
     private readonly whole: ReadonlySet<string>,
-  ) {}
+    private readonly isBare = false,
+  ) {
+    this.#splitter = new BlockSplitter(whole);
+  }
 
   update(source: string, growing: boolean): TreeBlock[] {
     // A complete text is parsed as a whole: a link definition at its end changes blocks that stand before it.
-    if (!growing || !this.#growing || !source.startsWith(this.#source)) this.#startOver();
-    this.#source = source;
-    this.#growing = growing;
-    return this.#readTail();
+    if (!growing || !this.#growing || source.slice(0, this.#source.length) !== this.#source) this.#startOver();
+    return this.#read(source, growing);
   }
 
   #startOver(): void {
     this.#finished = [];
     this.#open = undefined;
+    this.#container = undefined;
     this.#tailStart = 0;
+  }
+
+  #read(source: string, growing: boolean): TreeBlock[] {
+    this.#source = source;
+    this.#growing = growing;
+    const last = this.#readContainer();
+    return last ? [...this.#finished, last] : this.#readTail();
+  }
+
+  /** The last block, as long as the text goes on inside the container. */
+  #readContainer(): TreeBlock | undefined {
+    const content = this.#container?.source.read(this.#source);
+    if (this.#container && content !== undefined) {
+      const { tree, around } = this.#container;
+      const inside = tree.#read(content, true);
+      // A blank line between the blocks of one item changes every item of its list.
+      if (!tree.isBare || !tree.#isSpread) return around(inside);
+    }
+    this.#container = undefined;
+    return undefined;
   }
 
   /** Has the last block parsed from its start again. */
@@ -146,17 +139,24 @@ export class GrowingTree {
       this.#open = undefined;
     }
 
-    const { elements, footnotes } = this.#toElements(tree, text);
+    this.#splitter.prepare(tree);
+    const { pairs, rest: footnotes } = pairUp(nodes, this.pipeline.toHtml(tree, text));
     const tail: TreeBlock[] = [];
-    for (const [index, node] of nodes.entries()) {
-      const element = elements.get(startOf(node));
-      if (!element) continue;
-      const block = this.#toBlock(node, element, text, shift, index === 0 ? open : undefined);
+    for (const { node, element, index } of pairs) {
+      const goesOn = index === 0 ? open : undefined;
+      if (!goesOn && followsBlankLine(this.#source, startOf(node) + shift)) this.#isSpread = true;
+      const block = this.#toBlock(node, element, goesOn);
       if (index < finals) this.#finished.push({ ...block, finalParts: block.parts.length });
-      else tail.push(index === finals && this.#growing ? this.#setPartsAside(block, node, text, shift) : block);
+      else if (index > finals || !this.#growing) tail.push(block);
+      else if (node.type === 'paragraph') tail.push(this.#setLinesAside(block, node, text, shift));
+      else tail.push(this.#setPartsAside(block, node, text, shift));
+    }
+    if (this.#growing && tail[0] && finals === nodes.length - 1) {
+      this.#container = this.#findContainer(tail[0], nodes[finals]!, text, shift);
+      tail[0] = this.#readContainer() ?? tail[0];
     }
     // The list of footnotes has no place in the source and is complete only once the text is.
-    if (!this.#growing) tail.push(...footnotes.map((node) => ({ key: -1, frame: [], parts: [node], finalParts: 0 })));
+    if (!this.#growing) tail.push(...footnotes.map((node) => blockOf([], [node])));
     return [...this.#finished, ...tail];
   }
 
@@ -164,8 +164,8 @@ export class GrowingTree {
   #fitsOpen(open: OpenBlock, nodes: readonly RootContent[], text: string): boolean {
     const head = nodes[0];
     if (open.type === 'table') return true;
-    if (open.type === 'code') {
-      if (nodes.length === 1 && head && isOpenFence(head, text)) return true;
+    if (open.type !== 'list') {
+      if (open.type === 'code' ? head && isOpenFence(head) : head?.type === open.type) return true;
       this.#reopen(open);
       return false;
     }
@@ -178,39 +178,55 @@ export class GrowingTree {
     if (list) {
       list.spread = loose;
     } else {
-      this.#finished.push({ key: open.key, frame: open.frame, parts: open.parts, finalParts: open.parts.length });
+      this.#finished.push(blockOf(open.frame, open.parts, open.parts.length));
       this.#open = undefined;
     }
     return true;
   }
 
-  /** The elements by the place in the source from which they come. */
-  #toElements(tree: MarkdownRoot, text: string): { elements: Map<number, PartNode>; footnotes: PartNode[] } {
-    const elements = new Map<number, PartNode>();
-    const footnotes: PartNode[] = [];
-    for (const node of this.pipeline.toHtml(tree, text).children) {
-      if (node.position?.start.offset !== undefined) elements.set(node.position.start.offset, node);
-      else if (node.type === 'element') footnotes.push(node);
-    }
-    return { elements, footnotes };
-  }
-
-  #toBlock(node: RootContent, element: PartNode, text: string, shift: number, open: OpenBlock | undefined): TreeBlock {
-    const { frame, parts } = this.#split(node, element, text);
-    if (!open) return { key: startOf(node) + shift, frame, parts, finalParts: 0 };
+  #toBlock(node: RootContent, element: Element, open: OpenBlock | undefined): TreeBlock {
+    const streamsCode = this.#growing && isOpenFence(node) && this.#splitter.maySplit('pre', 'code');
+    const first = element.children[0];
+    if (open?.type === 'paragraph' && first?.type === 'text') first.value = first.value.slice(PARAGRAPH_PREFIX.length);
+    const block = streamsCode ? splitCode(element) : this.#splitter.split(node, element, this.isBare);
+    if (!open) return block;
     // What follows an open table can turn out not to be a row; the parser then sees a table without any.
-    const added = frame.length > 0 ? parts : [];
-    return { key: open.key, frame: open.frame, parts: [...open.parts, ...added], finalParts: open.parts.length };
+    const added = open.type === 'table' && block.frame.length === 0 ? [] : block.parts;
+    return blockOf(open.frame, [...open.parts, ...added], open.parts.length);
   }
 
-  #split(node: RootContent, element: PartNode, text: string): Split {
-    const drawsWhole = (...tags: string[]): boolean => tags.some((tag) => this.whole.has(tag));
-    if (isElement(element) && !drawsWhole(element.tagName)) {
-      if (node.type === 'list') return splitList(element);
-      if (node.type === 'table' && !drawsWhole('tbody')) return splitTable(element);
-      if (this.#growing && isOpenFence(node, text) && !drawsWhole('code')) return splitCode(element);
-    }
-    return { frame: [], parts: [element] };
+  #findContainer(block: TreeBlock, node: RootContent, text: string, shift: number): Container | undefined {
+    const container = node.type === 'list' ? node.children.at(-1) : node;
+    if (container?.type !== 'blockquote' && container?.type !== 'listItem') return undefined;
+    if (block.frame.length === 0 || text.length - startOf(container) < LONG_CONTAINER_CHARS) return undefined;
+    const source = ContainerSource.of(container, text, shift);
+    if (!source) return undefined;
+    const tree = new GrowingTree(this.pipeline, this.whole, node.type === 'list' && this.#splitter.isTight(node));
+    const fill = (frame: Element[], inside: Part[]) => blockOf(frame, inside, tree.#finished.length);
+    if (container.type === 'blockquote') return { source, tree, around: (inside) => fill(block.frame, inside) };
+
+    const item = block.parts.at(-1) as TreeBlock;
+    const earlier = block.parts.slice(0, -1);
+    // A task's box is one only in its item, so its paragraph is kept from there, once it is final.
+    const kept = typeof container.checked === 'boolean' ? item.parts.slice(0, 1) : [];
+    if (kept.length > 0 && countFinalBlocks(container.children, text) === 0) return undefined;
+    const around = (inside: TreeBlock[]) =>
+      blockOf(block.frame, [...earlier, fill(item.frame, [...kept, ...inside.slice(kept.length)])], earlier.length);
+    return { source, tree, around };
+  }
+
+  /** Sees to it that the early lines of a long paragraph are not parsed again. */
+  #setLinesAside(block: TreeBlock, node: Paragraph, text: string, shift: number): TreeBlock {
+    const content = block.parts.at(-1) as Element | Root;
+    if (content.type !== 'root' || !node.position || endOf(node) - startOf(node) < LONG_PARAGRAPH_CHARS) return block;
+    const { start, end } = node.position;
+    const split = splitLines(content.children as ElementContent[], start.line + (this.#open ? 1 : 0), end.line);
+    if (!split) return block;
+    const parts = [...block.parts.slice(0, -1), split.done];
+    const first = this.#open?.start ?? lineStart(text, startOf(node)) + shift;
+    this.#open = { type: node.type, frame: block.frame, parts, start: first, prefix: PARAGRAPH_PREFIX };
+    this.#tailStart = skipLines(text, startOf(node), split.line - start.line) + shift;
+    return blockOf(block.frame, [...parts, split.rest], parts.length);
   }
 
   /** Sees to it that the final parts of the last block are not parsed again. */
@@ -218,12 +234,12 @@ export class GrowingTree {
     const open = this.#open;
     const earlier = open?.parts.length ?? 0;
     const count = node.type === 'list' ? countFinalItems(node, text) : block.parts.length - earlier - 1;
-    if (block.frame.length === 0 || count <= 0) return block;
+    if (node.type === 'blockquote' || block.frame.length === 0 || count <= 0) return block;
 
     const parts = block.parts.slice(0, earlier + count);
     const firstLine = lineStart(text, startOf(node));
     const secondLine = nextLine(text, startOf(node));
-    let rest = secondLine;
+    let rest: number;
     let prefix = '';
     if (node.type === 'list') {
       rest = lineStart(text, startOf(node.children[count]!));
@@ -231,14 +247,12 @@ export class GrowingTree {
       rest = lineStart(text, startOf(node.children[count + 1]!));
       prefix = text.slice(firstLine, nextLine(text, secondLine));
     } else {
-      for (let lines = countLines(parts.slice(earlier) as Element[]); lines > 0; lines -= 1)
-        rest = nextLine(text, rest);
+      rest = skipLines(text, secondLine, countLines(parts.slice(earlier) as Element[]));
       prefix = text.slice(firstLine, secondLine);
     }
 
     this.#open = {
       type: node.type,
-      key: block.key,
       frame: block.frame,
       parts,
       start: open?.start ?? firstLine + shift,
@@ -247,7 +261,7 @@ export class GrowingTree {
     if (node.type === 'list') {
       this.#open.marker = listMarker(node, text);
       this.#open.startsLoose = open?.startsLoose || startsLoose(node, count, text);
-      this.#open.builtLoose = isLoose(node);
+      this.#open.builtLoose = !this.#splitter.isTight(node);
     }
     this.#tailStart = rest + shift;
     return { ...block, finalParts: parts.length };

@@ -5,32 +5,60 @@ import { toJsxRuntime, type Components } from 'hast-util-to-jsx-runtime';
 import { cloneElement, createElement, Fragment, type ReactElement, type ReactNode } from 'react';
 import { jsx, jsxs } from 'react/jsx-runtime';
 import { isSameList } from '@/ui/foundation/isSameList';
-import type { GrowingTree, PartNode, TreeBlock } from './growingTree';
-import { advanceRevealed, createWordFadeQueue, rehypeWordFade, resetQueue, WORD_FADE_DURATION_MS } from './wordFade';
+import type { GrowingTree } from './growingTree';
+import type { Part, TreeBlock } from './treeBlocks';
+import {
+  advanceRevealed,
+  createWordFadeQueue,
+  rehypeWordFade,
+  resetQueue,
+  withGround,
+  WORD_FADE_DURATION_MS,
+} from './wordFade';
 
 interface DrawnPart {
-  node: PartNode;
+  node: Part;
   drawn: ReactNode;
   words: number;
   /** When it can be drawn without word spans (epoch milliseconds); 0 once it is. */
   fadesUntil: number;
+  /** For a block: its frame as it was drawn, and what stands in it. */
+  inside?: { frame: Element[]; parts: DrawnPart[]; runs: Run[] };
 }
 
-interface DrawnBlock {
-  block: TreeBlock;
-  parts: DrawnPart[];
-  drawn: ReactNode;
-  /** Nothing about it changes any more while the text grows. */
-  settled: boolean;
-}
-
-/** Blocks stand in boxes of so many, so that neither React nor the browser goes through all of a long text. */
-const BLOCKS_PER_RUN = 16;
+/** Parts stand in groups of so many, so that React does not go through all of a long text. */
+const PARTS_PER_RUN = 16;
 
 interface Run {
-  blocks: ReactNode[];
+  parts: DrawnPart[];
   drawn: ReactNode;
 }
+
+/** With `boxed` each group is an element, and the browser passes over it too. */
+function toRuns(all: readonly DrawnPart[], before: readonly Run[] | undefined, boxed: boolean): Run[] {
+  return Array.from({ length: Math.ceil(all.length / PARTS_PER_RUN) }, (_, key) => {
+    const parts = all.slice(key * PARTS_PER_RUN, (key + 1) * PARTS_PER_RUN);
+    const known = before?.[key];
+    if (known && isSameList(parts, known.parts)) return known;
+    const children = parts.map(({ drawn }, index) => createElement(Fragment, { key: index }, drawn));
+    const drawn = boxed
+      ? createElement('div', { key, className: 'markdown-run' }, children)
+      : createElement(Fragment, { key }, children);
+    return { parts, drawn };
+  });
+}
+
+/** A numbered list tells the style sheet how long its last number is, if it needs more than the usual room. */
+function withRoomForNumbers(element: Element, items: number): Element {
+  if (element.tagName !== 'ol') return element;
+  const { length } = String(Number(element.properties.start ?? 1) + items - 1);
+  return length > 2 ? { ...element, properties: { ...element.properties, style: `--digits: ${length}` } } : element;
+}
+
+const asRoot = (node: Element | Root): Root => ({
+  type: 'root',
+  children: node.type === 'root' ? node.children : [node],
+});
 
 const isSameTag = (a: Element, b: Element): boolean =>
   a.tagName === b.tagName && JSON.stringify(a.properties) === JSON.stringify(b.properties);
@@ -51,7 +79,7 @@ const isSameNodes = (a: readonly Nodes[], b: readonly Nodes[]): boolean =>
 export class MarkdownView {
   #source: string | undefined;
   #fading = false;
-  #blocks = new Map<number, DrawnBlock>();
+  #blocks: DrawnPart[] = [];
   #runs: Run[] = [];
   #drawn: ReactNode[] = [];
   /** A text that could not be drawn; what only adds to it is not tried. */
@@ -88,54 +116,64 @@ export class MarkdownView {
     this.#fading = fading;
 
     this.#queue.total = 0;
-    const blocks = this.tree.update(source, fading).map((block) => this.#drawBlock(block, now));
+    // Only a text that fades counts its words.
+    const known = switchedOn ? [] : this.#blocks;
+    this.#blocks = this.tree
+      .update(source, fading)
+      .map((block, index) => this.#drawPart(block, false, known[index], now));
     if (switchedOn) this.#queue.revealed = this.#queue.total;
-    this.#blocks = new Map(blocks.map((drawn) => [drawn.block.key, drawn]));
-    this.#runs = Array.from({ length: Math.ceil(blocks.length / BLOCKS_PER_RUN) }, (_, index) => {
-      const run = blocks.slice(index * BLOCKS_PER_RUN, (index + 1) * BLOCKS_PER_RUN).map(({ drawn }) => drawn);
-      const before = this.#runs[index];
-      if (before && isSameList(run, before.blocks)) return before;
-      return { blocks: run, drawn: createElement('div', { key: index, className: 'markdown-run' }, run) };
-    });
+    this.#runs = toRuns(this.#blocks, this.#runs, true);
     this.#drawn = this.#runs.map(({ drawn }) => drawn);
     return this.#drawn;
   }
 
-  #drawBlock(block: TreeBlock, now: number): DrawnBlock {
-    const before = this.#blocks.get(block.key);
-    if (before?.settled && before.block === block) {
-      for (const part of before.parts) this.#queue.total += part.words;
-      return before;
+  #drawPart(node: Part, isFinal: boolean, known: DrawnPart | undefined, now: number): DrawnPart {
+    if (known?.node === node && known.fadesUntil === 0) {
+      this.#queue.total += known.words;
+      return known;
     }
-    const parts = block.parts.map((node, index) => {
-      const known = before?.parts[index];
-      return this.#fading ? this.#drawFading(node, index < block.finalParts, known, now) : this.#drawPlain(node, known);
-    });
-    const isSame = before && isSameList(parts, before.parts) && isSameNodes(block.frame, before.block.frame);
-    const settled = block.finalParts === parts.length && parts.every((part) => part.fadesUntil === 0);
-    return { block, parts, settled, drawn: isSame ? before.drawn : this.#assemble(block, parts) };
+    if (node.type === 'block') return this.#drawBlock(node, isFinal, known, now);
+    if (this.#fading) return this.#drawFading(node, isFinal, known, now);
+    if (known?.fadesUntil === 0 && known.node.type !== 'block' && isSameNode(known.node, node)) return known;
+    return { node, drawn: this.#toReact(asRoot(node)), words: 0, fadesUntil: 0 };
   }
 
-  #drawPlain(node: PartNode, known: DrawnPart | undefined): DrawnPart {
-    if (known?.fadesUntil === 0 && isSameNode(known.node, node)) return known;
-    return { node, drawn: this.#toReact(node), words: 0, fadesUntil: 0 };
+  #drawBlock(block: TreeBlock, isFinal: boolean, known: DrawnPart | undefined, now: number): DrawnPart {
+    const queue = this.#queue;
+    const before = known?.inside;
+    const firstWord = queue.total;
+    const parts = block.parts.map((node, index) =>
+      this.#drawPart(node, isFinal || index < block.finalParts, before?.parts[index], now),
+    );
+    const fadesUntil = parts.reduce((latest, part) => Math.max(latest, part.fadesUntil), 0);
+    const frame = block.frame.map((element) =>
+      fadesUntil > 0 && element.tagName === 'li'
+        ? withGround(queue, element, firstWord)
+        : withRoomForNumbers(element, parts.length),
+    );
+    const isSame = before && isSameList(parts, before.parts) && isSameNodes(frame, before.frame);
+    if (isSame) return Object.assign(known, { node: block });
+    const runs = toRuns(parts, before?.runs, frame[0]?.tagName === 'blockquote');
+    const drawn = this.#assemble(frame, runs);
+    return { node: block, drawn, words: queue.total - firstWord, fadesUntil, inside: { frame, parts, runs } };
   }
 
-  #drawFading(node: PartNode, isFinal: boolean, known: DrawnPart | undefined, now: number): DrawnPart {
+  #drawFading(node: Element | Root, isFinal: boolean, known: DrawnPart | undefined, now: number): DrawnPart {
     const queue = this.#queue;
     if (known?.node === node) {
       queue.total += known.words;
-      if (known.fadesUntil === 0 || known.fadesUntil > now) return known;
-      return { ...known, drawn: this.#toReact(node), fadesUntil: 0 };
+      return known.fadesUntil > now ? known : { ...known, drawn: this.#toReact(asRoot(node)), fadesUntil: 0 };
     }
     queue.first = queue.total;
-    const tree: Root = { type: 'root', children: [node] };
+    const tree = asRoot(node);
     rehypeWordFade(queue)(tree);
     const words = queue.total - queue.first;
     const isRevealed = queue.total <= queue.revealed;
     // Final text needs no word spans once its fades are over; a long reply would fill the page with them.
-    if (words === 0 || (isFinal && isRevealed)) return { node, drawn: this.#toReact(node), words, fadesUntil: 0 };
-    const lastStart = isRevealed ? now : (queue.surfaceAt[queue.total - 1] ?? now);
+    if (words === 0 || (isRevealed && (isFinal || known?.fadesUntil === 0))) {
+      return { node, drawn: this.#toReact(asRoot(node)), words, fadesUntil: 0 };
+    }
+    const lastStart = isRevealed ? now : Math.max(now, queue.surfaceAt[queue.total - 1] ?? now);
     return { node, drawn: this.#toReact(tree), words, fadesUntil: lastStart + WORD_FADE_DURATION_MS };
   }
 
@@ -145,13 +183,12 @@ export class MarkdownView {
   }
 
   /** Puts the parts into the block's frame, the innermost element first. */
-  #assemble(block: TreeBlock, parts: readonly DrawnPart[]): ReactNode {
-    const children = parts.map(({ drawn }, index) => createElement(Fragment, { key: index }, drawn));
-    const content = block.frame.reduceRight<ReactNode>((inner, element) => {
+  #assemble(frame: readonly Element[], runs: readonly Run[]): ReactNode {
+    const children = runs.map(({ drawn }) => drawn);
+    return frame.reduceRight<ReactNode>((inner, element) => {
       const outer = this.#toReact(element) as ReactElement<{ children?: ReactNode }>;
       const own = outer.props.children;
       return own === undefined ? cloneElement(outer, undefined, inner) : cloneElement(outer, undefined, own, inner);
     }, children);
-    return createElement(Fragment, { key: block.key }, content);
   }
 }

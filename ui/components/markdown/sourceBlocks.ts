@@ -5,22 +5,21 @@ import type { Code, List, Nodes, RootContent } from 'mdast';
 export const startOf = (node: Nodes): number => node.position?.start.offset ?? 0;
 export const endOf = (node: Nodes): number => node.position?.end.offset ?? 0;
 
-export const lineStart = (text: string, offset: number): number => text.lastIndexOf('\n', offset - 1) + 1;
+export const lineStart = (text: string, offset: number): number =>
+  offset > 0 ? text.lastIndexOf('\n', offset - 1) + 1 : 0;
 
 /** The offset behind the line break that ends this line; 0 while the line is not complete. */
 export const nextLine = (text: string, offset: number): number => text.indexOf('\n', offset) + 1;
 
 const hasBlankLine = (text: string): boolean => /\n[ \t]*\r?\n/.test(text);
 
-const isFenced = (code: Code, text: string): boolean => /[`~]/.test(text.charAt(startOf(code)));
+/** A fenced code block without its closing line, wherever it stands; it may still be growing. */
+export const isOpenFence = (node: Nodes): node is Code => node.type === 'code' && node.data?.fence === 'open';
 
-/** A fenced code block without its closing line; it may still be growing. */
-export function isOpenFence(node: Nodes, text: string): node is Code {
-  if (node.type !== 'code' || !isFenced(node, text)) return false;
-  const source = text.slice(startOf(node), endOf(node));
-  const fence = /^(?:`+|~+)/.exec(source)?.[0] ?? '';
-  const lastLine = source.slice(source.lastIndexOf('\n') + 1);
-  return !source.includes('\n') || !new RegExp(`^ {0,3}${fence[0]}{${fence.length},}[ \\t]*\\r?$`).test(lastLine);
+/** Whether the line above the one at this offset is blank. */
+export function followsBlankLine(text: string, offset: number): boolean {
+  const start = lineStart(text, offset);
+  return start > 1 && text.slice(lineStart(text, start - 1), start).trim() === '';
 }
 
 /** A line that is still being written and may yet turn out to be the next item of the list above it. */
@@ -29,7 +28,7 @@ const mayBecomeItem = (text: string, offset: number): boolean =>
 
 function isFinal(node: RootContent, next: RootContent | undefined, text: string): boolean {
   const end = endOf(node);
-  const isClosedFence = node.type === 'code' && isFenced(node, text) && !isOpenFence(node, text);
+  const isClosedFence = node.type === 'code' && node.data?.fence === 'closed';
   if (node.type === 'heading' || node.type === 'thematicBreak' || isClosedFence) {
     return nextLine(text, end) > 0;
   }
@@ -48,7 +47,7 @@ export function countFinalBlocks(nodes: readonly RootContent[], text: string): n
   for (const [index, node] of nodes.entries()) {
     if (!isFinal(node, nodes[index + 1], text)) break;
     // Below indented code the parser takes fewer lines for the start of a list.
-    if (node.type !== 'code' || isFenced(node, text)) count = index + 1;
+    if (node.type !== 'code' || node.data?.fence) count = index + 1;
   }
   return count;
 }

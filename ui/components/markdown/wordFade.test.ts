@@ -1,6 +1,6 @@
 import type { Element, Root } from 'hast';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { CODE_RUN_CLASS } from './growingTree';
+import { CODE_RUN_CLASS } from './treeBlocks';
 import { advanceRevealed, createWordFadeQueue, rehypeWordFade } from './wordFade';
 
 beforeEach(() => void vi.useFakeTimers({ now: 1000 }));

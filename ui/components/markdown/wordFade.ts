@@ -1,7 +1,7 @@
 // Fades the words of a streaming reply in one after another. The schedule lives in a queue beside the text, so that
 // drawing the text again does not start a fade over; the motion itself is the style sheet's.
 import type { Element, ElementContent, Root } from 'hast';
-import { CODE_RUN_CLASS } from './growingTree';
+import { CODE_RUN_CLASS } from './treeBlocks';
 
 export const WORD_FADE_DURATION_MS = 350;
 const WORD_FADE_STEP_MS = 40;
@@ -100,7 +100,7 @@ function drawWord(queue: WordFadeQueue, word: number, text: string, chain: strin
 const delayOf = ({ surfaceAt, shownAt }: WordFadeQueue, word: number): string =>
   `animation-delay: ${surfaceAt[word]! - shownAt[word]!}ms`;
 
-function withGround(queue: WordFadeQueue, element: Element, firstWord: number): Element {
+export function withGround(queue: WordFadeQueue, element: Element, firstWord: number): Element {
   const isFading = firstWord >= queue.revealed && queue.shownAt[firstWord] !== undefined;
   if (!isFading || !HAS_GROUND.includes(element.tagName)) return element;
   const className = [element.properties.className ?? []].flat().concat(GROUND_CLASS) as string[];
@@ -128,11 +128,9 @@ export function rehypeWordFade(queue: WordFadeQueue = createWordFadeQueue()) {
     const now = Date.now();
     let word = queue.first;
 
-    const walk = (element: Element, chain: string): Element => {
-      if (isCodeBlock(element) || element.children.length === 0) return element;
-      const first = word;
-      const children = element.children.flatMap((child): ElementContent[] => {
-        if (child.type === 'element') return [walk(child, chain === '' ? child.tagName : `${chain}>${child.tagName}`)];
+    const drawAll = (nodes: readonly ElementContent[], chain: string): ElementContent[] =>
+      nodes.flatMap((child): ElementContent[] => {
+        if (child.type === 'element') return [walk(child, `${chain}>${child.tagName}`)];
         if (child.type !== 'text') return [child];
         return joinTexts(
           (child.value.match(/\s+|\S+/g) ?? []).map((run) =>
@@ -140,10 +138,14 @@ export function rehypeWordFade(queue: WordFadeQueue = createWordFadeQueue()) {
           ),
         );
       });
-      return withGround(queue, { ...element, children }, first);
+
+    const walk = (element: Element, chain: string): Element => {
+      if (isCodeBlock(element) || element.children.length === 0) return element;
+      const first = word;
+      return withGround(queue, { ...element, children: drawAll(element.children, chain) }, first);
     };
 
-    tree.children = tree.children.map((node) => (node.type === 'element' ? walk(node, '') : node));
+    tree.children = drawAll(tree.children as ElementContent[], '');
     queue.total = word;
   };
 }

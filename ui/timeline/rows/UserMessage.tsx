@@ -57,7 +57,7 @@ export function UserMessage({
             </div>
           )}
           {text && (
-            <Markdown compact className="markdown-typed">
+            <Markdown compact typed>
               {text}
             </Markdown>
           )}

@@ -1,0 +1,33 @@
+// An image in a message. Merely fetching an address tells its host whatever the address holds, so one from the web
+// waits for a click.
+import type { Element } from 'hast';
+import { ImageIcon } from 'lucide-react';
+import { useState, type ComponentProps, type MouseEvent } from 'react';
+
+/** The host that loading the address would reach, unless that is the application itself. */
+function webHost(src: string): string | undefined {
+  if (!URL.canParse(src, document.baseURI)) return undefined;
+  const { host, origin } = new URL(src, document.baseURI);
+  return host === '' || origin === location.origin ? undefined : host;
+}
+
+export function MarkdownImage({ node: _node, src, alt, ...attributes }: ComponentProps<'img'> & { node?: Element }) {
+  const [allowed, setAllowed] = useState<string>();
+  const host = src && src !== allowed ? webHost(src) : undefined;
+  if (host === undefined) return <img {...attributes} src={src || undefined} alt={alt} />;
+  const load = (event: MouseEvent) => {
+    // The image may stand in a link, which this click is not meant for.
+    event.preventDefault();
+    event.stopPropagation();
+    setAllowed(src);
+  };
+  return (
+    <button type="button" className="markdown-web-image" onClick={load}>
+      <ImageIcon aria-hidden size={14} />
+      {alt}
+      <span>
+        {alt && ' · '}Load image from {host}
+      </span>
+    </button>
+  );
+}
