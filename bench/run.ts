@@ -5,7 +5,7 @@ import { benchSwitching, benchTyping } from './conversations';
 import { type Measurement, removeFolders, TABLE_HEAD, tableRow } from './measurement';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchIdle, benchStart } from './start';
-import { benchChunks, benchFlood, benchGrowth } from './streaming';
+import { benchChunks, benchFlood, benchGrowth, SHAPE_BENCHES } from './streaming';
 import { endWindows } from './windows';
 
 const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
@@ -15,6 +15,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   'streaming chunks': benchChunks,
   'streaming a flood': benchFlood,
   'streaming a long reply': benchGrowth,
+  ...SHAPE_BENCHES,
   typing: benchTyping,
   switching: benchSwitching,
   'reading a log': benchHarnessLogParse,

@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { Page } from 'playwright-core';
-import { markdown, tokens } from '@/test/doubles/harness/texts';
+import { LONG_BLOCKS, markdown, tokens } from '@/test/doubles/harness/texts';
 import { SCRIPTED_AGENT } from '@/test/e2e/application';
 import { installFrames, observe } from './frames';
 import { inTemporaryFolder, median, type Measurement, percentile } from './measurement';
@@ -125,9 +125,23 @@ const REPLY_LENGTH = 60_000;
 const SPAN = 1_500;
 const CHUNK_MS = 30;
 
+export const benchGrowth = (): Promise<Measurement> =>
+  measureGrowth('work for a chunk at the end of 60,000 characters', markdown(REPLY_LENGTH), 1.5);
+
+/** One measurement for each reply that is a single block. */
+export const SHAPE_BENCHES = Object.fromEntries(
+  Object.entries(LONG_BLOCKS).map(([shape, line]) => [
+    `streaming one block: ${shape}`,
+    () => {
+      let text = '';
+      for (let index = 0; text.length < REPLY_LENGTH; index += 1) text += line(index);
+      return measureGrowth(`the same for ${shape}`, text, 2);
+    },
+  ]),
+);
+
 /** The page's work for the same chunks near the start and at the end of one long reply, both at the pace of a model. */
-export function benchGrowth(): Promise<Measurement> {
-  const text = markdown(REPLY_LENGTH);
+function measureGrowth(name: string, text: string, ratio: number): Promise<Measurement> {
   const spans = [SPAN, REPLY_LENGTH - SPAN] as const;
   const piece = (from: number, to: number, delayMs: number) => [{ say: text.slice(from, to), delayMs }, { wait: 1500 }];
   const steps = [
@@ -139,7 +153,8 @@ export function benchGrowth(): Promise<Measurement> {
   return withNewApplication(
     async ({ page }) => {
       const session = await page.context().newCDPSession(page);
-      await session.send('Performance.enable');
+      // The thread's own time, in which waiting for a busy machine does not count.
+      await session.send('Performance.enable', { timeDomain: 'threadTicks' });
       const worked = async () => {
         const { metrics } = await session.send('Performance.getMetrics');
         return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000;
@@ -165,11 +180,11 @@ export function benchGrowth(): Promise<Measurement> {
       await send(page, 'Write at length.');
       const [base, value = Number.NaN] = await measured;
       return {
-        name: 'work for a chunk at the end of 60,000 characters',
+        name,
         unit: 'ms',
         value,
         base,
-        aim: { ratio: 1.5 },
+        aim: { ratio },
         note: 'bare: at their start',
       };
     },
