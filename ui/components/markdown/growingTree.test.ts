@@ -118,6 +118,13 @@ it.each([
   }
 });
 
+it('keeps the box of a long task whose sub-list first looks like the line below a heading', () => {
+  const view = newView();
+  const source = `- [x] ${'word '.repeat(100)}\n  -`;
+  markup(view, source, true);
+  expect(markup(view, `${source} item`, true)).toContain('checkbox');
+});
+
 it.each([
   ['paragraphs', (n: number) => `Paragraph ${n} of a long reply, with a few words more.\n\n`],
   ['a list', (n: number) => `${n + 1}. item ${n} of a long list\n`],

@@ -208,7 +208,8 @@ export class GrowingTree {
     const item = block.parts.at(-1) as TreeBlock;
     const earlier = block.parts.slice(0, -1);
     // A task's box is one only in its item, so its paragraph is kept from there, once it is final.
-    const kept = typeof container.checked === 'boolean' ? item.parts.slice(0, 1) : [];
+    const mayBeTask = /^\S+ +\[[ \tx]\]/i.test(text.slice(startOf(container)));
+    const kept = mayBeTask ? item.parts.slice(0, 1) : [];
     if (kept.length > 0 && countFinalBlocks(container.children, text) === 0) return undefined;
     const around = (inside: TreeBlock[]) =>
       blockOf(block.frame, [...earlier, fill(item.frame, [...kept, ...inside.slice(kept.length)])], earlier.length);
