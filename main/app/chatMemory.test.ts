@@ -1,0 +1,116 @@
+// What a chat's agent is told of the auto-memory preference, through the whole main process.
+import { describe, expect, it, vi } from 'vitest';
+import {
+  EXT_LIST_RESOURCES_METHOD as RESOURCES,
+  EXT_MEMORY_STATUS_METHOD as STATUS,
+  EXT_SET_MEMORY_ENABLED_METHOD as SWITCH,
+} from '@/shared/acp/vendor';
+import { MEMORY_RESOURCE_ID } from '@/shared/constants/app';
+import { ORGANIZATIONS } from '@/test/doubles/harness/accountFile';
+import { gateIn } from '@/test/doubles/harness/gate';
+import type { Script } from '@/test/doubles/harness/script';
+import { useScriptedMain } from '@/test/support/scriptedMain';
+
+vi.mock('@/shared/constants/build', async (original) => ({ ...(await original()), NORVEX_ORG_ID: 'org_harbor' }));
+
+const { dir, start, received } = useScriptedMain();
+type Methods = NonNullable<Script['methods']>;
+
+const PROMPT = 'session/prompt';
+const FAILS = { error: { code: -32603, message: 'Not today' } };
+const resource = (fields: object): Methods => ({
+  [RESOURCES]: { result: { resources: [{ id: MEMORY_RESOURCE_ID, enabled: true, ...fields }] } },
+});
+const status = (fields: object): Methods => ({
+  [STATUS]: { result: { featureEnabled: true, sessionOverride: null, sessionActive: false, stores: [], ...fields } },
+});
+
+async function startWith(defaultAutoMemory: boolean | undefined, script: Script = {}) {
+  const main = await start(script);
+  await main.ask('updateConfig', { preferences: { chat: { defaultAutoMemory } } });
+  return main;
+}
+
+/** The switches and the prompts that the agent got, in order. */
+const sequence = () =>
+  received(SWITCH, PROMPT).map(({ method, params }) => (method === SWITCH ? params!.enabled : 'prompt'));
+
+it.each<[string, boolean | undefined, Methods, boolean[]]>([
+  ['no choice means on', undefined, status({}), [true]],
+  ['it is on already', true, {}, []],
+  ['the organization forces it on', false, resource({ orgPolicy: 'FORCE_ON' }), []],
+  ['the resource is off', undefined, { ...resource({ enabled: false }), ...status({}) }, []],
+  ['the feature is off', true, status({ featureEnabled: false }), []],
+  ['the chat has a switch of its own', true, status({ sessionOverride: false }), []],
+  ['the resources cannot be read', false, { [RESOURCES]: FAILS }, [false]],
+])('%s', async (_name, preference, methods, switches) => {
+  const main = await startWith(preference, { methods });
+  await main.send('Hello');
+  expect(sequence()).toEqual([...switches, 'prompt']);
+  expect(main.events.filter(({ type }) => type === 'notify')).toEqual([]);
+});
+
+it('is pushed before the first prompt of each binding, also after a restart', async () => {
+  const main = await startWith(false);
+  expect(await main.ask('listResources')).toEqual({ supported: false, resources: [] });
+  expect(main.root.acpHandler.getProvider()).toBeNull();
+  await main.send('one');
+  await main.send('two');
+  expect(await main.ask('listResources')).toMatchObject({ supported: true, resources: [{ id: MEMORY_RESOURCE_ID }] });
+  await main.root.acpHandler.restart();
+  await main.send('three');
+  expect(sequence()).toEqual([false, 'prompt', 'prompt', false, 'prompt']);
+});
+
+it('lets the prompt go when the agent is slow to list its resources, and goes on behind it', async () => {
+  const gate = gateIn(dir());
+  const main = await startWith(false, { methods: { [RESOURCES]: { gate: gate.file } } });
+  expect(await main.send('Hello')).toBe('delivered');
+  gate.open();
+  await expect.poll(sequence).toEqual(['prompt', false]);
+});
+
+it.each([
+  [true, 1],
+  [undefined, 0],
+])('a refused switch with the preference %s is told %i times', async (preference, count) => {
+  const main = await startWith(preference, { methods: { ...status({}), [SWITCH]: FAILS } });
+  expect(await main.send('Hello')).toBe('delivered');
+  expect(main.events.filter(({ type }) => type === 'notify')).toHaveLength(count);
+});
+
+describe('the pilot', () => {
+  const [MAKER, OTHER] = ORGANIZATIONS;
+  const offByDefault = { ...resource({ enabled: false, defaultEnabled: false }), ...status({ featureEnabled: false }) };
+
+  async function signedInTo(orgId: string, preference: boolean | undefined, methods: Methods) {
+    const main = await startWith(preference, { sso: 'organizations', methods });
+    const { requestId } = await main.ask('ssoBegin');
+    await main.ask('ssoAwait', requestId);
+    await main.ask('ssoSelectOrg', requestId, orgId);
+    return main;
+  }
+
+  it.each([
+    [MAKER.id, true, [true]],
+    [MAKER.id, undefined, []],
+    [OTHER.id, true, []],
+  ])('in %s with the preference %s switches %j', async (orgId, preference, switches) => {
+    const main = await signedInTo(orgId, preference, offByDefault);
+    // Read ahead, so that a busy machine keeps the pilot's deadline.
+    await main.ask('getCurrentOrganization');
+    await main.send('Hello');
+    expect(sequence()).toEqual([...switches, 'prompt']);
+  });
+
+  it('writes nothing into a chat that has begun without it', async () => {
+    const gate = gateIn(dir());
+    const methods = { ...offByDefault, [STATUS]: { ...offByDefault[STATUS], gate: gate.file } };
+    const main = await signedInTo(MAKER.id, true, methods);
+    await main.ask('getCurrentOrganization');
+    await main.send('one');
+    gate.open();
+    await main.send('two');
+    expect(sequence()).toEqual(['prompt', 'prompt']);
+  });
+});

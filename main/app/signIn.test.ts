@@ -1,0 +1,221 @@
+// Signing in and out through the whole main process: who works afterwards, and when the harness may be replaced.
+import fs from 'node:fs';
+import path from 'node:path';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import {
+  EXT_AUTH_STATUS_METHOD,
+  EXT_SSO_AWAIT_METHOD,
+  EXT_SSO_BEGIN_METHOD,
+  EXT_SSO_CANCEL_METHOD,
+} from '@/shared/acp/vendor';
+import { changeAccount, ORGANIZATIONS } from '@/test/doubles/harness/accountFile';
+import { gateIn } from '@/test/doubles/harness/gate';
+import type { Script } from '@/test/doubles/harness/script';
+import { useScriptedMain } from '@/test/support/scriptedMain';
+
+const { dir, start, setScript, received } = useScriptedMain();
+type Main = Awaited<ReturnType<typeof start>>;
+
+const [HARBOR, LANTERN] = ORGANIZATIONS;
+const REFUSED = { error: { code: -32603, message: 'Not today' } };
+
+afterEach(() => vi.useRealTimers());
+
+/** As the page does at its start. */
+async function startAndRead(script: Script = {}): Promise<Main> {
+  const main = await start(script);
+  await main.ask('getAuthStatus');
+  return main;
+}
+
+const restarts = (main: Main) => main.events.filter(({ type }) => type === 'harnessRestarted').length;
+const statuses = (main: Main) => main.events.flatMap((e) => (e.type === 'authStatusChanged' ? [e.status] : []));
+
+/** Needs the script's `sso: 'organizations'`. */
+async function park(main: Main): Promise<string> {
+  const { requestId } = await main.ask('ssoBegin');
+  expect(await main.ask('ssoAwait', requestId)).toMatchObject({ status: 'org_selection_required' });
+  return requestId;
+}
+
+describe('a change of identity', () => {
+  const singleSignOn = async (main: Main) => main.ask('ssoAwait', (await main.ask('ssoBegin', 'eu')).requestId);
+  const choice = async (main: Main) => main.ask('ssoSelectOrg', await park(main), HARBOR.id);
+
+  it.each<[string, Script, (main: Main) => Promise<unknown>]>([
+    ['a key', {}, (main) => main.ask('authenticate')],
+    ['single sign-on', {}, singleSignOn],
+    ['a chosen organization', { sso: 'organizations' }, choice],
+  ])('with %s has replaced the harness before the page hears of it', async (_name, script, signIn) => {
+    const main = await startAndRead(script);
+    expect(await main.send('one')).toBe('delivered');
+    changeAccount({ method: null });
+    expect(await main.send('two')).toBe('refused');
+    expect(await main.ask('getAuthStatus')).toMatchObject({ status: 'unauthenticated' });
+
+    await signIn(main);
+    const told = main.events.filter(({ type }) => type === 'harnessRestarted' || type === 'authStatusChanged');
+    expect(told).toMatchObject([{ type: 'harnessRestarted' }, { status: 'authenticated' }]);
+    expect(await main.send('two')).toBe('delivered');
+    const prompts = received('session/prompt');
+    expect(prompts.at(-1)!.pid).not.toBe(prompts[0]!.pid);
+    expect(await main.ask('getCurrentOrganization')).toEqual(HARBOR);
+  });
+
+  it('lets a streaming reply end whole, and the account follows the next sign-in', async () => {
+    const main = await startAndRead({ signedIn: false, sso: 'organizations' });
+    await choice(main);
+    expect(await main.ask('getCurrentOrganization')).toEqual(HARBOR);
+    await main.ask('getCapabilities');
+    const gate = gateIn(dir());
+    const sent = main.send([{ say: 'Before. ' }, { gate: gate.file }, { say: 'After.' }]);
+    await main.next('streamToken');
+
+    await main.ask('logout');
+    expect([statuses(main), restarts(main)]).toEqual([['authenticated', 'unauthenticated'], 1]);
+    // The models and commands were those of the identity before.
+    await expect.poll(() => received('session/close')).toHaveLength(1);
+    gate.open();
+    expect(await sent).toBe('delivered');
+    expect(main.events.map((event) => (event.type === 'streamToken' ? event.token : '')).join('')).toBe(
+      'Before. After.',
+    );
+    expect(restarts(main)).toBe(2);
+
+    await main.ask('ssoSelectOrg', await park(main), LANTERN.id);
+    expect(await main.ask('getCurrentOrganization')).toEqual(LANTERN);
+  });
+
+  it('drops the credential also when the status stays the same', async () => {
+    const main = await startAndRead({ sso: 'organizations' });
+    for (const organization of ORGANIZATIONS) {
+      await main.ask('ssoSelectOrg', await park(main), organization.id);
+      expect(await main.root.credentials.current()).toMatchObject({ orgId: organization.id });
+    }
+  });
+
+  it('is found by a read when it was made outside', async () => {
+    const main = await startAndRead({ signedIn: false });
+    await singleSignOn(main);
+    expect(await main.root.credentials.current()).toMatchObject({ type: 'oauth', region: 'eu' });
+    changeAccount({ method: null });
+    expect(await main.ask('getAuthStatus')).toMatchObject({ status: 'unauthenticated' });
+    expect(await main.root.credentials.current()).toBeUndefined();
+    changeAccount({ method: 'vexel-agent' });
+    await main.ask('getAuthStatus');
+    await expect.poll(() => restarts(main)).toBe(2);
+  });
+
+  it('is not undone by a read that it has overtaken', async () => {
+    const main = await startAndRead({ signedIn: false });
+    const heard = vi.fn();
+    main.root.acpHandler.onAuthStatusChanged(heard);
+    const gate = gateIn(dir());
+    setScript({ methods: { [EXT_AUTH_STATUS_METHOD]: { gate: gate.file, result: { authenticated: false } } } });
+    // Keeps the harness that owes the answer.
+    main.root.acpHandler.beginAdoptedSessionRun();
+    const read = main.ask('getAuthStatus');
+    await main.ask('authenticate');
+    gate.open();
+    expect(await read).toMatchObject({ status: 'unauthenticated' });
+    expect(heard.mock.calls).toEqual([['authenticated']]);
+  });
+});
+
+describe('an attempt that comes to nothing', () => {
+  const begin = (main: Main) => main.ask('ssoBegin');
+  const signOn = async (main: Main) => main.ask('ssoAwait', (await begin(main)).requestId);
+  const insecure = { requestId: 'r', authorizeUrl: 'http://sign-in.invalid', expiresAt: '2099-01-01T00:00:00Z' };
+
+  it.each<[string, Script, (main: Main) => Promise<unknown>, string]>([
+    ['a refused key', { methods: { authenticate: REFUSED } }, (main) => main.ask('authenticate'), 'Not today'],
+    ['a refused logout', { methods: { logout: REFUSED } }, (main) => main.ask('logout'), 'Not today'],
+    ['no organization', { sso: 'no organizations' }, signOn, 'belongs to no organization'],
+    ['an insecure address', { methods: { [EXT_SSO_BEGIN_METHOD]: { result: insecure } } }, begin, 'invalid result'],
+  ])('%s gives its reason, changes nothing and holds nothing up', async (_name, script, attempt, reason) => {
+    const main = await startAndRead({ signedIn: false, ...script });
+    await expect(attempt(main)).rejects.toThrow(reason);
+    expect([statuses(main), restarts(main), main.root.acpHandler.busyBreakdown()]).toEqual([[], 0, []]);
+    setScript({ signedIn: false });
+    await signOn(main);
+    expect([statuses(main), restarts(main)]).toEqual([['authenticated'], 1]);
+  });
+
+  it.each<[string, (main: Main) => Promise<unknown>, string]>([
+    ['authenticate', (main) => main.ask('authenticate'), 'AUTH_ABORTED'],
+    [EXT_SSO_AWAIT_METHOD, signOn, 'SSO_REQUEST_NOT_FOUND'],
+  ])('a cancel ends the wait for %s', async (method, attempt, code) => {
+    const main = await startAndRead({ signedIn: false, sso: 'never', methods: { authenticate: { never: true } } });
+    const failure = attempt(main).catch((error: unknown) => error);
+    await expect.poll(() => received(method)).toHaveLength(1);
+    await main.ask('cancelAuthenticate');
+    expect(await failure).toMatchObject({ code });
+    expect([statuses(main), main.root.acpHandler.busyBreakdown()]).toEqual([[], []]);
+  });
+
+  it('a harness that cannot start is not taken for a sign-out', async () => {
+    const main = await start({ exitAtStart: 2 });
+    expect(await main.ask('getAuthStatus')).toMatchObject({
+      status: 'unknown',
+      harnessStartupError: expect.stringContaining('exit code: 2'),
+    });
+    setScript({});
+    expect(await main.ask('getAuthStatus')).not.toHaveProperty('harnessStartupError');
+    expect(await main.send('Hello')).toBe('delivered');
+    expect(restarts(main)).toBe(0);
+  });
+});
+
+describe('a single sign-on between its calls', () => {
+  const stages = { begun: async (main: Main) => (await main.ask('ssoBegin')).requestId, parked: park };
+  const endings = {
+    ssoCancel: (main: Main, requestId: string) => main.ask('ssoCancel', requestId),
+    cancelAuthenticate: (main: Main) => main.ask('cancelAuthenticate'),
+    expiry: async () => vi.advanceTimersByTime(600_000),
+  };
+
+  it.each([
+    ['begun', 'expiry'],
+    ['begun', 'cancelAuthenticate'],
+    ['parked', 'expiry'],
+    ['parked', 'ssoCancel'],
+  ] as const)('keeps its harness while %s, until %s', async (stage, ending) => {
+    const main = await startAndRead({ sso: 'organizations' });
+    main.root.acpHandler.setPendingRestart();
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const requestId = await stages[stage](main);
+    await main.root.acpHandler.maybeFirePendingRestart();
+    expect(restarts(main)).toBe(0);
+    await endings[ending](main, requestId);
+    await main.next('harnessRestarted');
+  });
+
+  it('outlives a wrong choice, gives way to a newer one, and ends with its harness', async () => {
+    const main = await startAndRead({ sso: 'organizations' });
+    const { acpHandler } = main.root;
+    const requestId = await park(main);
+    await expect(main.ask('ssoSelectOrg', requestId, 'other')).rejects.toMatchObject({ code: 'SSO_UNKNOWN_ORG' });
+    expect(acpHandler.busyBreakdown()).toEqual(['parkedSsoOrgSelection=1']);
+
+    await main.ask('ssoBegin');
+    await expect.poll(() => received(EXT_SSO_CANCEL_METHOD)).toMatchObject([{ params: { requestId } }]);
+    await expect(main.ask('ssoSelectOrg', requestId, HARBOR.id)).rejects.toThrow('has ended');
+    expect(acpHandler.busyBreakdown()).toEqual(['unawaitedSsoRequest=1']);
+    await acpHandler.restart({ force: true });
+    expect(acpHandler.busyBreakdown()).toEqual([]);
+  });
+});
+
+it('reads the onboarding flag without a harness, and takes a broken file for none', async () => {
+  const main = await start();
+  const file = main.root.host.paths.cliConfigFile();
+  expect(await main.ask('getOnboardingFlag')).toEqual({ seenAt: null });
+  fs.mkdirSync(path.dirname(file), { recursive: true });
+  for (const text of ['{', '{"onboarding":[]}', '{"onboarding":{"tavrinOnboardingSeenAt":""}}']) {
+    fs.writeFileSync(file, text);
+    expect(await main.ask('getOnboardingFlag')).toEqual({ seenAt: null });
+  }
+  expect(main.root.acpHandler.getProvider()).toBeNull();
+  await main.ask('setOnboardingFlag');
+  expect(Date.parse((await main.ask('getOnboardingFlag')).seenAt!)).toBeGreaterThan(0);
+});
