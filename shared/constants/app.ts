@@ -10,10 +10,7 @@ export const E2E_QUERY_VALUE = '1';
 /** An error whose message contains this text, in any letter case, means that the harness's connection went away. */
 export const ACP_CONNECTION_CLOSED_ERROR = 'ACP connection closed';
 
-/**
- * The harness's resource that remembers facts from the user's chats.
- * @upcoming
- */
+/** The harness's resource that remembers facts from the user's chats. */
 export const MEMORY_RESOURCE_ID = 'extensions.memory';
 
 /** The reason of a background run that a finished background task caused. */
