@@ -1,10 +1,13 @@
 // Joins the two accounts of a conversation: the harness's log, and the messages of the session's record.
 import type { ChatEntry, ChatMessage, UserChatMessage } from '@/shared/types/transcript';
-import { isUserTextMessage, mergeUserAttachments, withAttachments } from './transcript';
+import { pairTurns } from './pairTurns';
+import { isUserTextMessage, withAttachments } from './transcript';
 
-interface StoredTurn {
+interface PlacedTurn<Entry> {
   prompt: UserChatMessage;
-  replies: ChatMessage[];
+  replies: Entry[];
+  /** Where the prompt stands in its conversation. */
+  index: number;
 }
 
 /**
@@ -12,53 +15,61 @@ interface StoredTurn {
  * that could not be loaded goes on in a new log, and a crash can come before the harness has written a line. A prompt
  * that the log knows without a reply gets the stored one, and a turn that it knows only up to a tool's result gets
  * the words that came after it.
- *
- * Prompts are told apart by their times, not by their texts, which repeat and which the harness may expand: only one
- * turn runs at a time, so a prompt that the log has stands there before the next one was sent.
  */
 export function completeFromRecord(logged: readonly ChatEntry[], stored: readonly ChatMessage[]): ChatEntry[] {
-  const turns = splitTurns(stored);
-  const prompts = logged.flatMap((entry, index) =>
-    isUserTextMessage(entry) ? [{ entry, index, time: entry.timestamp ?? NaN }] : [],
-  );
+  const storedTurns = splitTurns(stored);
+  const loggedTurns = splitTurns(logged);
+  const twins = pairTurns(storedTurns, loggedTurns);
+  const places = placeTurns(storedTurns, loggedTurns, twins);
+  /** What a log has before its first prompt belongs to that turn. */
+  const startOf = (place: number) => (place === 0 ? 0 : (loggedTurns[place]?.index ?? logged.length));
   const missing = new Map<number, ChatMessage[]>();
   const insert = (index: number, messages: readonly ChatMessage[]) => {
     missing.set(index, [...(missing.get(index) ?? []), ...messages]);
   };
   const entries = [...logged];
-  /** Old messages without a time: only their place and text can tell which prompt of the log they are. */
-  const untimed: ChatMessage[] = [];
-  turns.forEach(({ prompt, replies }, turn) => {
-    const sentAt = prompt.timestamp;
-    if (sentAt === undefined) {
-      untimed.push(prompt);
-      return;
-    }
-    const nextSentAt = turns[turn + 1]?.prompt.timestamp ?? Infinity;
-    const twin = prompts.find(({ time }) => time >= sentAt && time < nextSentAt);
-    if (!twin) {
-      const later = logged.findIndex((entry) => 'timestamp' in entry && (entry.timestamp ?? 0) > sentAt);
-      insert(later < 0 ? logged.length : later, [prompt, ...replies]);
-      return;
-    }
-    entries[twin.index] = withAttachments(twin.entry, prompt);
-    const end = prompts.find(({ time }) => time >= nextSentAt)?.index ?? logged.length;
+  storedTurns.forEach(({ prompt, replies }, turn) => {
+    const place = places[turn]!;
+    if (!twins.has(turn)) return insert(startOf(place), [prompt, ...replies]);
+    const twin = loggedTurns[place]!;
+    entries[twin.index] = withAttachments(twin.prompt, prompt);
+    // Steers are prompts to the log, so the turn lasts until the next stored one.
+    const end = startOf(places[turn + 1] ?? loggedTurns.length);
     if (hasReply(logged, twin.index)) insert(end, unloggedEnd(logged.slice(twin.index, end), replies));
     else insert(twin.index + 1, replies);
   });
-  return [...mergeUserAttachments(entries, untimed), undefined].flatMap((entry, index) => [
-    ...(missing.get(index) ?? []),
-    ...(entry ? [entry] : []),
-  ]);
+  return [...entries, undefined].flatMap((entry, index) => [...(missing.get(index) ?? []), ...(entry ? [entry] : [])]);
 }
 
-function splitTurns(stored: readonly ChatMessage[]): StoredTurn[] {
-  const turns: StoredTurn[] = [];
-  for (const message of stored) {
-    if (isUserTextMessage(message)) turns.push({ prompt: message, replies: [] });
-    else turns.at(-1)?.replies.push(message);
-  }
+function splitTurns<Entry extends ChatEntry>(entries: readonly Entry[]): PlacedTurn<Entry>[] {
+  const turns: PlacedTurn<Entry>[] = [];
+  entries.forEach((entry, index) => {
+    if (isUserTextMessage(entry)) turns.push({ prompt: entry, replies: [], index });
+    else turns.at(-1)?.replies.push(entry);
+  });
   return turns;
+}
+
+/**
+ * For each stored turn, the logged one that it is or that it stands before. One without a twin stays between the twins
+ * of its neighbours; among the prompts that only the log has there, its time decides, and without one it is the older.
+ */
+function placeTurns(
+  stored: readonly PlacedTurn<ChatEntry>[],
+  logged: readonly PlacedTurn<ChatEntry>[],
+  twins: ReadonlyMap<number, number>,
+): number[] {
+  const paired = new Set(twins.values());
+  let next = 0;
+  return stored.map(({ prompt: { timestamp = -Infinity } }, turn) => {
+    const twin = twins.get(turn);
+    if (twin !== undefined) {
+      next = twin + 1;
+      return twin;
+    }
+    while (next < logged.length && !paired.has(next) && (logged[next]!.prompt.timestamp ?? 0) <= timestamp) next++;
+    return next;
+  });
 }
 
 function hasReply(logged: readonly ChatEntry[], promptIndex: number): boolean {

@@ -1,11 +1,12 @@
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Session } from '@/shared/types/session';
 import type { ChatMessage } from '@/shared/types/transcript';
 import { encodeCwdDir } from './harnessLog';
 import { buildEmitContext, loadNonStreamingMessages, maybeSyncSessionTitle } from './loadConversation';
+import { SessionLogParser } from './parseSessionLog';
 import { ProjectStore } from './projectStore';
 import { SessionStore } from './sessionStore';
 import { readCliSessionMessagesAsync } from './transcriptReaders';
@@ -90,6 +91,54 @@ describe('a conversation', () => {
     ]);
   });
 
+  const untimed = (messages: ChatMessage[]) => messages.map((message) => ({ ...message, timestamp: undefined }));
+  const logs = (second: number, prompt: string, reply: string) => [
+    says(second, 'user', prompt),
+    says(second, 'assistant', reply),
+  ];
+
+  it.each<[string, ChatMessage[], string[], string[]]>([
+    [
+      'keeps its last turn when the new log has only a prompt that failed',
+      [...turn(0, 'a', 'A'), ...turn(5, '/b', 'B')],
+      [says(7, 'user', 'failed')],
+      ['a', 'A', '/b', 'B', 'failed'],
+    ],
+    [
+      'shows no turn twice when the clock of the log is behind',
+      [...turn(10, 'a', 'A'), ...turn(20, 'b', 'B')],
+      [...logs(9, 'a', 'A'), ...logs(19, 'b', 'B')],
+      ['a', 'A', 'b', 'B'],
+    ],
+    [
+      'tells equal prompts apart by their replies when that clock is far off',
+      [...turn(3600, 'on', 'A'), ...turn(3610, 'on', 'B')],
+      logs(10, 'on', 'B'),
+      ['on', 'A', 'on', 'B'],
+    ],
+    [
+      'keeps turns without a time',
+      untimed([...turn(0, 'a', 'A'), ...turn(0, 'b', 'B'), ...turn(0, 'c', 'C')]),
+      logs(9, 'b', 'B'),
+      ['a', 'A', 'b', 'B', 'c', 'C'],
+    ],
+    [
+      'knows a command that the harness expanded by its reply',
+      turn(0, '/review', 'Fine'),
+      logs(60, 'Look at the changes', 'Fine'),
+      ['Look at the changes', 'Fine'],
+    ],
+    [
+      'begins with what was said to the agent elsewhere',
+      turn(50, 'here', 'H'),
+      logs(0, 'in a terminal', 'T'),
+      ['in a terminal', 'T', 'here', 'H'],
+    ],
+  ])('%s', async (_name, messages, lines, expected) => {
+    writeLog('s', ...lines);
+    expect(await shown(session({ messages }))).toEqual(expected);
+  });
+
   it.each([
     ['keeps the words that were cut off after a tool', 'It says', ['go', 'I look.', 'tool', 'It says', 'next']],
     ['does not repeat those before a tool that still ran', 'I look.', ['go', 'I look.', 'tool', 'next']],
@@ -166,6 +215,12 @@ describe('the settings that come with it', () => {
     expect(await settings()).toMatchObject({ permissionMode: 'plan', modelId: 'p/chosen' });
   });
 
+  it('have the mode that a patch of the record chose', async () => {
+    writeLog('s', line(0, 'custom', { customType: 'permission_mode', data: { mode: 'auto' } }), says(1, 'user', 'hi'));
+    const patched = await store.updateSession('', session().id, { permissionMode: 'plan' });
+    expect((await loadNonStreamingMessages(patched!, root)).context.permissionMode).toBe('plan');
+  });
+
   it('rename the session after its log, but not the run of a scheduled task', async () => {
     const scheduledRun = {
       taskId: 't',
@@ -205,6 +260,18 @@ describe('parsed logs', () => {
     const { messages } = await read('long');
     expect(messages.map(({ content }) => content?.length)).toEqual([long.length + 1, long.length, 3]);
     expect(messages[1]?.content === long).toBe(true);
+  });
+
+  it('are not kept when the log grew while it was read', async () => {
+    const file = writeLog('growing', says(0, 'user', 'x'));
+    const finish = vi.spyOn(SessionLogParser.prototype, 'finish');
+    finish.mockImplementationOnce(function (this: SessionLogParser) {
+      finish.mockRestore();
+      fs.appendFileSync(file, `${says(1, 'assistant', 'late')}\n`);
+      return this.finish();
+    });
+    expect((await read('growing')).messages).toHaveLength(1);
+    expect((await read('growing')).messages).toHaveLength(2);
   });
 
   it('are not kept while a character is cut off', async () => {

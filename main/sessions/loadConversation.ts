@@ -1,5 +1,6 @@
 // What a session shows when it is opened. The harness's log comes first: it has thoughts, results and subagents that
 // the record has not. The record gives what the log never holds, and every turn that the log does not know.
+import { createLogger } from '@/main/core/logging';
 import {
   type LoadMessagesContext,
   getSessionModel,
@@ -17,6 +18,8 @@ import { thoughtId, type ParsedSession } from './parseSessionLog';
 import type { SessionStore } from './sessionStore';
 import { toTranscriptItems } from './transcript';
 import { readCliSessionMessagesAsync } from './transcriptReaders';
+
+const log = createLogger('sessionStore');
 
 export interface TranscriptContext {
   permissionMode: PermissionMode;
@@ -117,6 +120,11 @@ export async function maybeSyncSessionTitle(
   title: string | undefined,
 ): Promise<void> {
   if (session.scheduledRun || !title || title === session.title) return;
-  await sessionStore.update(session.id, { title });
-  session.title = title;
+  try {
+    await sessionStore.update(session.id, { title });
+    session.title = title;
+  } catch (error) {
+    // A full disk must not keep the conversation shut. The log has the title for the next opening.
+    log.warn({ sessionId: session.id }, 'the title could not be stored', error);
+  }
 }

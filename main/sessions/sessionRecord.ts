@@ -89,6 +89,7 @@ export function patchedRecord(current: Session, patch: SessionPatch): Session {
   return {
     ...current,
     ...Object.fromEntries(given),
+    ...(patch.permissionMode && { chosenAt: { ...current.chosenAt, permissionMode: Date.now() } }),
     createdAt: current.createdAt,
     updatedAt: isArchiveOnly ? current.updatedAt : new Date().toISOString(),
   };

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { ChatEntry, ChatMessage, ToolChatMessage, UserChatMessage } from '@/shared/types/transcript';
-import { mergeUserAttachments, toTranscriptItems } from './transcript';
+import { completeFromRecord } from './completeFromRecord';
+import { toTranscriptItems } from './transcript';
 
 const tool = (id: string, fields: Partial<ToolChatMessage> = {}): ToolChatMessage => ({
   role: 'tool',
@@ -57,6 +58,19 @@ describe('items', () => {
     expect(entries, 'the input may be shared').toEqual(before);
   });
 
+  it('give each result the call before it when an id is used again', () => {
+    const calls = (...ids: string[]): ChatMessage => ({
+      role: 'assistant',
+      content: null,
+      tool_calls: ids.map((id) => ({ id, name: 'bash', args: { command: ids.join('') } })),
+    });
+    expect(toTranscriptItems([calls('a', 'b'), tool('b'), tool('a'), calls('a'), tool('a')])).toMatchObject([
+      { id: 'a', args: { command: 'ab' } },
+      { id: 'b', args: { command: 'ab' } },
+      { id: 'loaded-2-a', args: { command: 'a' } },
+    ]);
+  });
+
   it.each([
     ['unknown without a log', undefined, { handoff: true, success: true }],
     ['running while the log has no end', new Map(), { handoff: true, success: true, backgroundRunning: true }],
@@ -81,15 +95,15 @@ describe('attachments of prompts from a log', () => {
   const files = (entries: ChatEntry[]) =>
     entries.map((entry) => ('attachments' in entry ? entry.attachments?.[0]?.path : undefined));
 
-  it('come back by position, unless the times are too far apart', () => {
-    const logged = [prompt('a', 10_000), prompt('b changed', 20_000), prompt('c', 40_001)];
-    const stored = [prompt('a', 0, '1'), prompt('b', 20_000, '2'), prompt('c', 30_000, '3')];
-    expect(files(mergeUserAttachments(logged, stored))).toEqual(['1', '2', undefined]);
+  it('come back for a prompt that the harness changed, unless nothing else says that it is the same', () => {
+    const logged = [prompt('a', 60_000), prompt('b changed', 70_000), prompt('c changed', 90_001)];
+    const stored = [prompt('a', 0, '1'), prompt('b', 70_000, '2'), prompt('c', 80_000, '3')];
+    expect(files(completeFromRecord(logged, stored))).toEqual(['1', '2', '3', undefined]);
   });
 
   it('come back by text when there are more prompts on one side', () => {
     const logged = [prompt('steer'), prompt('a\n<file path="1"/>'), prompt('b'), prompt('b')];
     const stored = [prompt('lost', 0, '0'), prompt('a', 0, '1'), prompt('b', 0, '2')];
-    expect(files(mergeUserAttachments(logged, stored))).toEqual([undefined, '1', '2', undefined]);
+    expect(files(completeFromRecord(logged, stored))).toEqual([undefined, '0', '1', '2', undefined]);
   });
 });

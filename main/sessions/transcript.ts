@@ -3,7 +3,6 @@ import { resolveToolName } from '@/shared/tools/toolNames';
 import type {
   AssistantTranscriptItem,
   ChatEntry,
-  ChatMessage,
   ChatToolCall,
   ToolChatMessage,
   ToolTranscriptItem,
@@ -14,9 +13,6 @@ import type {
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import type { BackgroundSettle } from './parseSessionLog';
-
-/** A prompt and its twin in the log may lie so far apart. */
-const PAIR_TIMESTAMP_TOLERANCE_MS = 10_000;
 
 type Settles = ReadonlyMap<string, BackgroundSettle>;
 
@@ -39,20 +35,29 @@ export function toTranscriptItems(
   durations?: ReadonlyMap<string, number>,
   settles?: Settles,
 ): TranscriptItem[] {
-  const calls = new Map<string, ChatToolCall>();
-  for (const entry of entries) {
-    if (entry.role === 'assistant') for (const call of entry.tool_calls ?? []) calls.set(call.id, call);
-  }
-  const callOrder = new Map([...calls.keys()].map((id, index) => [id, index]));
+  /** The latest call of each id so far: an agent may use an id again. */
+  const calls = new Map<string, { call: ChatToolCall; order: number }>();
+  let callCount = 0;
+  const shownIds = new Set<string>();
+  const callOrder = new Map<TranscriptItem, number>();
   const items: TranscriptItem[] = [];
   let replies = new Map<string, AssistantTranscriptItem>();
   for (const entry of entries) {
+    if (entry.role === 'assistant') {
+      for (const call of entry.tool_calls ?? []) calls.set(call.id, { call, order: callCount++ });
+    }
     if (isExtra(entry)) {
       items.push(entry);
       replies = new Map();
     } else if (entry.role === 'tool') {
-      const item = toToolItem(entry, calls.get(entry.tool_call_id), durations, settles);
-      if (item) insertInCallOrder(items, item, callOrder);
+      const made = calls.get(entry.tool_call_id);
+      const item = toToolItem(entry, made?.call, durations, settles);
+      if (!item) continue;
+      // The page knows a card by its id.
+      if (shownIds.has(item.id)) item.id = `loaded-${items.length}-${bareToolCallId(item.id)}`;
+      shownIds.add(item.id);
+      if (made) callOrder.set(item, made.order);
+      insertInCallOrder(items, item, callOrder);
     } else if (entry.role === 'user') {
       items.push({
         type: 'user',
@@ -81,12 +86,12 @@ export function toTranscriptItems(
 function insertInCallOrder(
   items: TranscriptItem[],
   item: ToolTranscriptItem,
-  callOrder: ReadonlyMap<string, number>,
+  callOrder: ReadonlyMap<TranscriptItem, number>,
 ): void {
-  const order = callOrder.get(item.id) ?? Infinity;
+  const order = callOrder.get(item) ?? Infinity;
   let index = items.length;
   for (let before = items[index - 1]; before?.type === 'tool'; before = items[index - 1]) {
-    if ((callOrder.get(before.id) ?? -1) <= order) break;
+    if ((callOrder.get(before) ?? -1) <= order) break;
     index--;
   }
   items.splice(index, 0, item);
@@ -130,29 +135,6 @@ export function resolveHandoffSettle(
   return { isHandoff, settled: settles?.get(bareToolCallId(toolCallId)) };
 }
 
-/** The log keeps prompts as they were sent; the attachments that a person sees come back from the stored messages. */
-export function mergeUserAttachments(entries: readonly ChatEntry[], stored: readonly ChatMessage[]): ChatEntry[] {
-  const storedPrompts = stored.filter(isUserTextMessage);
-  const samePositions = entries.filter(isUserTextMessage).length === storedPrompts.length;
-  let cursor = 0;
-  const twinOf = (prompt: UserChatMessage): UserChatMessage | undefined => {
-    if (samePositions) {
-      const twin = storedPrompts[cursor++];
-      return twin && !timestampsDisagree(prompt, twin) ? twin : undefined;
-    }
-    if (prompt.attachments) return undefined;
-    const index = storedPrompts.findIndex((twin, at) => at >= cursor && isSentForm(prompt.content, twin));
-    if (index < 0) return undefined;
-    cursor = index + 1;
-    return storedPrompts[index];
-  };
-  return entries.map((entry) => {
-    if (!isUserTextMessage(entry)) return entry;
-    const twin = twinOf(entry);
-    return twin ? withAttachments(entry, twin) : entry;
-  });
-}
-
 /** A logged prompt as the user wrote it: its files are attachments again, and no longer part of its text. */
 export function withAttachments(logged: UserChatMessage, stored: UserChatMessage): UserChatMessage {
   if (logged.attachments || !stored.attachments) return logged;
@@ -160,13 +142,8 @@ export function withAttachments(logged: UserChatMessage, stored: UserChatMessage
   return { ...logged, content, attachments: structuredClone(stored.attachments) };
 }
 
-const timestampsDisagree = (a: UserChatMessage, b: UserChatMessage): boolean =>
-  a.timestamp !== undefined &&
-  b.timestamp !== undefined &&
-  Math.abs(a.timestamp - b.timestamp) > PAIR_TIMESTAMP_TOLERANCE_MS;
-
 /** Attached files follow the prompt's text, each on a line of its own. */
-function isSentForm(logged: string, { content, attachments }: UserChatMessage): boolean {
+export function isSentForm(logged: string, { content, attachments }: UserChatMessage): boolean {
   const sent = imageReferenceWireText(content);
   return logged === sent || (!!attachments?.length && logged.startsWith(`${sent}\n`));
 }

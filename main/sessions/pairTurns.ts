@@ -1,0 +1,93 @@
+// Finds the turns of a session's record in the harness's log. Either may have turns that the other lacks, texts repeat,
+// and the log's clock may be another machine's: so order and text decide, and time only where they leave a choice.
+import type { ChatEntry, UserChatMessage } from '@/shared/types/transcript';
+import { imageReferenceWireText } from '@/shared/utils/imageReferences';
+import { isSentForm } from './transcript';
+
+/** A prompt and its twin in the log are close when they lie no further apart. */
+const PAIR_TIMESTAMP_TOLERANCE_MS = 10_000;
+
+export interface Turn {
+  prompt: UserChatMessage;
+  replies: readonly ChatEntry[];
+}
+
+/** What a turn is known by. */
+interface Marks {
+  prompt: UserChatMessage;
+  /** The prompt as the harness gets it. */
+  text: string;
+  /** The first words of the agent; empty when it said none. */
+  answer: string;
+}
+
+function marksOf({ prompt, replies }: Turn): Marks {
+  const answer = replies.find(({ role, content }) => role === 'assistant' && content?.trim())?.content?.trim() ?? '';
+  return { prompt, text: imageReferenceWireText(prompt.content), answer };
+}
+
+/** Either side may have only the beginning. */
+const isSameAnswer = ({ answer: a }: Marks, { answer: b }: Marks): boolean =>
+  a !== '' && b !== '' && (a.startsWith(b) || b.startsWith(a));
+
+const timeBetween = ({ prompt: a }: Marks, { prompt: b }: Marks): number =>
+  a.timestamp === undefined || b.timestamp === undefined ? Infinity : Math.abs(a.timestamp - b.timestamp);
+
+const isClose = (a: Marks, b: Marks): boolean => timeBetween(a, b) <= PAIR_TIMESTAMP_TOLERANCE_MS;
+
+const isSameText = (stored: Marks, logged: Marks): boolean =>
+  logged.text.startsWith(stored.text) && isSentForm(logged.text, stored.prompt);
+
+/** The harness may add to a prompt, and puts other words in the place of a command. That takes a second sign. */
+function isExpanded(stored: Marks, logged: Marks): boolean {
+  const isCommand = stored.text.startsWith('/');
+  if (isSameAnswer(stored, logged)) return isCommand || logged.text.includes(stored.text);
+  if (!isClose(stored, logged)) return false;
+  const isAddedTo =
+    logged.text.startsWith(stored.text) && !/^[\p{L}\p{N}]/u.test(logged.text.slice(stored.text.length));
+  return isAddedTo || (isCommand && !stored.answer && !logged.answer);
+}
+
+/** 0 for two turns that cannot be the same. The text weighs most, then the answer, then the time. */
+function likeness(stored: Marks, logged: Marks): number {
+  const text = isSameText(stored, logged) ? 8 : isExpanded(stored, logged) ? 4 : 0;
+  return text && text + (isSameAnswer(stored, logged) ? 2 : 0) + 1 / (1 + timeBetween(stored, logged) / 1000);
+}
+
+/** By the index of a stored turn, that of its twin among the logged ones. Pairs never cross. */
+export function pairTurns(storedTurns: readonly Turn[], loggedTurns: readonly Turn[]): Map<number, number> {
+  const [stored, logged] = [storedTurns.map(marksOf), loggedTurns.map(marksOf)];
+  const twins = new Map<number, number>();
+  // Most conversations agree in everything, and are spared the comparison of each turn with each.
+  const agree = (a?: Marks, b?: Marks) => a && b && isSameText(a, b) && isSameAnswer(a, b) && isClose(a, b);
+  let start = 0;
+  for (; agree(stored[start], logged[start]); start++) twins.set(start, start);
+  for (const [a, b] of bestPairs(stored.slice(start), logged.slice(start))) twins.set(start + a, start + b);
+  return twins;
+}
+
+const [SKIP_STORED, SKIP_LOGGED, PAIR] = [0, 1, 2];
+
+/** The common subsequence with the greatest likeness in all. */
+function* bestPairs(stored: readonly Marks[], logged: readonly Marks[]): Generator<[number, number]> {
+  const width = logged.length;
+  const steps = new Uint8Array(stored.length * width);
+  let below = new Float64Array(width + 1);
+  for (let a = stored.length - 1; a >= 0; a--) {
+    const row = new Float64Array(width + 1);
+    for (let b = width - 1; b >= 0; b--) {
+      const like = likeness(stored[a]!, logged[b]!);
+      const paired = like > 0 ? like + below[b + 1]! : -1;
+      const best = (row[b] = Math.max(below[b]!, row[b + 1]!, paired));
+      // Of equal stored turns the later one is paired: what a log has lost is its beginning.
+      steps[a * width + b] = best === below[b] ? SKIP_STORED : best === paired ? PAIR : SKIP_LOGGED;
+    }
+    below = row;
+  }
+  for (let a = 0, b = 0; a < stored.length && b < width;) {
+    const step = steps[a * width + b];
+    if (step === PAIR) yield [a, b];
+    if (step !== SKIP_LOGGED) a++;
+    if (step !== SKIP_STORED) b++;
+  }
+}
