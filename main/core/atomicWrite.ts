@@ -1,9 +1,11 @@
 // Files that others may read at any moment are written beside their place and then moved onto it, so that a reader
 // finds the old content or the new, never a half. The file keeps its access rights, and a link stays a link.
+// A new file is the user's alone: this is for the application's own data, not for files in the user's projects.
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import fsp from 'node:fs/promises';
 import path from 'node:path';
+import { PRIVATE_FILE_MODE } from './privateFiles';
 
 type FileContent = string | Uint8Array;
 
@@ -25,7 +27,7 @@ export async function atomicWriteFile(
   );
   const temporary = target + suffix;
   try {
-    await fsp.writeFile(temporary, content, { mode });
+    await fsp.writeFile(temporary, content, { mode: mode ?? PRIVATE_FILE_MODE });
     if (mode !== undefined) await fsp.chmod(temporary, mode);
     await fsp.rename(temporary, target);
   } catch (error) {
@@ -42,11 +44,11 @@ export function atomicWriteFileSync(file: string, content: FileContent, suffix =
     target = fs.realpathSync(file);
     mode = fs.statSync(target).mode & 0o777;
   } catch {
-    // A new file gets the usual rights.
+    // It is a new file.
   }
   const temporary = target + suffix;
   try {
-    fs.writeFileSync(temporary, content, { mode });
+    fs.writeFileSync(temporary, content, { mode: mode ?? PRIVATE_FILE_MODE });
     if (mode !== undefined) fs.chmodSync(temporary, mode);
     fs.renameSync(temporary, target);
   } catch (error) {

@@ -8,6 +8,7 @@ import type { SchemeResponse, Schemes } from '@/shell/contract';
 import { atomicWriteFile } from './atomicWrite';
 import { errorMessage } from './errors';
 import { createLogger } from './logging';
+import { makePrivateDir } from './privateFiles';
 
 const log = createLogger('attachmentBlobStore');
 
@@ -31,7 +32,7 @@ export class AttachmentBlobStore {
 
   async put(bytes: Uint8Array, meta: { mimeType: string; name?: string }): Promise<string> {
     const blobId = createHash('sha256').update(bytes).digest('hex');
-    await fs.mkdir(this.dir, { recursive: true });
+    await makePrivateDir(this.dir);
     if (!(await this.has(blobId))) await atomicWriteFile(this.blobPath(blobId), bytes, temporarySuffix());
     const record: BlobMeta = { mimeType: meta.mimeType, ...(meta.name && { name: meta.name }), createdAt: Date.now() };
     await atomicWriteFile(this.metaPath(blobId), `${JSON.stringify(record, null, 2)}\n`, temporarySuffix());

@@ -1,6 +1,7 @@
 // A log file that is moved aside once it has grown past its limit; one older generation is kept.
 import fs from 'node:fs';
 import path from 'node:path';
+import { makePrivateDirSync, PRIVATE_FILE_MODE } from './privateFiles';
 
 export interface RotatingFileOptions {
   maxBytes: number;
@@ -44,8 +45,8 @@ export class RotatingFile {
   }
 
   private open(): void {
-    fs.mkdirSync(path.dirname(this.file), { recursive: true });
-    this.fd = fs.openSync(this.file, 'a');
+    makePrivateDirSync(path.dirname(this.file));
+    this.fd = fs.openSync(this.file, 'a', PRIVATE_FILE_MODE);
     this.size = fs.fstatSync(this.fd).size;
   }
 

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { type UiState, uiStateSchema } from '@/shared/types/uiState';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { atomicWriteFileSync } from './atomicWrite';
+import { makePrivateDirSync } from './privateFiles';
 
 export class UiStateStore {
   /** Everything in the file, also keys of other versions of the application. */
@@ -26,7 +27,7 @@ export class UiStateStore {
     this.raw[key] = value;
     try {
       try {
-        fs.mkdirSync(path.dirname(this.filePath), { recursive: true });
+        makePrivateDirSync(path.dirname(this.filePath));
       } catch {
         // The write tells why it fails.
       }

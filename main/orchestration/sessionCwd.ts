@@ -1,7 +1,7 @@
 // In which folder a local session works. Chosen once, when the session first needs one; `predictCwd` tells the same
 // folder beforehand and creates nothing.
-import fs from 'node:fs/promises';
 import os from 'node:os';
+import { makePrivateDir } from '@/main/core/privateFiles';
 import { HOME_PROJECT_ID } from '@/main/sessions/projectSlug';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { Project } from '@/shared/types/project';
@@ -44,7 +44,7 @@ export class SessionCwdResolver {
   async resolve(session: SessionContext): Promise<{ cwd: string; isWorktree: boolean }> {
     const choice = await this.classify(session);
     const cwd = this.cwdOf(session, choice);
-    if (choice.kind === 'fallback') await fs.mkdir(cwd, { recursive: true });
+    if (choice.kind === 'fallback') await makePrivateDir(cwd);
     return { cwd, isWorktree: choice.kind === 'pinned' && session.isWorktree === true };
   }
 

@@ -36,6 +36,16 @@ describe('ids', () => {
     expect(new Set(await ids('🚀', '🌍', '🚀')).size).toBe(2);
   });
 
+  it('are shared only by the same name, also after a renaming', async () => {
+    const [plus, sharp, again] = await ids('C++', 'C#', ' C# ');
+    expect(sharp).not.toBe(plus);
+    expect(again).toBe(sharp);
+    await store.renameProject(plus!, 'Rust');
+    const [anew, renamed] = await ids('C++', 'Rust');
+    expect([plus, sharp]).not.toContain(anew);
+    expect(renamed).toBe(plus);
+  });
+
   it('are never a key that a plain record has by itself', async () => {
     expect((await store.createProject({ name: 'Constructor' })).id in {}).toBe(false);
   });

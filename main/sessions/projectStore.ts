@@ -5,6 +5,7 @@ import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
 import { isEnoent } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { makePrivateDir } from '@/main/core/privateFiles';
 import type { CreateProjectInput, Project, UpdateProjectPatch } from '@/shared/types/project';
 import { isAbsolutePath } from '@/shared/utils/filePaths';
 import { asNumber, asText, isRecord } from '@/shared/utils/unknownValues';
@@ -113,7 +114,7 @@ export class ProjectStore {
   }
 
   private async writeFile(projects: readonly (Project | RawProject)[]): Promise<void> {
-    await fs.mkdir(path.dirname(this.projectsFile), { recursive: true });
+    await makePrivateDir(path.dirname(this.projectsFile));
     await atomicWriteJson(this.projectsFile, { version: PROJECTS_SCHEMA_VERSION, projects });
   }
 
@@ -171,16 +172,21 @@ export class ProjectStore {
     this.migrationRan = true;
   }
 
-  /** Under a name whose id exists already this gives the existing project, completed by what it lacked. */
+  /** Under a name that exists already this gives the existing project, completed by what it lacked. */
   async createProject(input: CreateProjectInput): Promise<Project> {
     requireAbsolute(input.contextFiles);
     return this.runMutation(() => this.doCreateProject(input));
   }
 
   private async doCreateProject(input: CreateProjectInput): Promise<Project> {
-    const id = input.isDefault ? HOME_PROJECT_ID : projectSlug(input.name);
     const projects = await this.load();
-    const existing = projects.find((project) => project.id === id);
+    const slug = input.isDefault ? HOME_PROJECT_ID : projectSlug(input.name);
+    const name = input.name.trim() || slug;
+    const existing = projects.find((project) =>
+      input.isDefault
+        ? project.id === HOME_PROJECT_ID
+        : project.id !== HOME_PROJECT_ID && project.name.normalize() === name.normalize(),
+    );
     const now = Date.now();
     if (existing) {
       const upgrades = collisionUpgrades(existing, input);
@@ -188,8 +194,8 @@ export class ProjectStore {
       return this.replace(projects, { ...existing, ...upgrades, updatedAt: now });
     }
     const project: Project = {
-      id,
-      name: input.name.trim() || id,
+      id: freeId(projects, slug),
+      name,
       repository: !input.repository || input.repository === 'none' ? '' : input.repository,
       folderPath: input.folderPath?.trim() ?? '',
       createdAt: now,
@@ -246,6 +252,13 @@ export class ProjectStore {
   dispose(): void {
     this.cache = undefined;
   }
+}
+
+/** Different names can have one slug, as "C++" and "C#" do, and a renamed project keeps its id. */
+function freeId(projects: readonly Project[], slug: string): string {
+  let id = slug;
+  for (let number = 2; projects.some((project) => project.id === id); number++) id = `${slug}-${number}`;
+  return id;
 }
 
 function requireProject(projects: readonly Project[], id: string): Project {

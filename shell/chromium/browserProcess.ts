@@ -127,9 +127,9 @@ function prepareProfile(profileDir: string): void {
     autofill: { profile_enabled: false, credit_card_enabled: false },
     translate: { enabled: false },
   };
-  mkdirSync(dir, { recursive: true });
+  mkdirSync(dir, { recursive: true, mode: 0o700 });
   try {
-    writeFileSync(join(dir, 'Preferences'), JSON.stringify(preferences), { flag: 'wx' });
+    writeFileSync(join(dir, 'Preferences'), JSON.stringify(preferences), { flag: 'wx', mode: 0o600 });
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
   }

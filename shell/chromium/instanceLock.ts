@@ -1,9 +1,9 @@
 // One running instance for each user-data directory. The running one listens on a socket there; a later start finds
 // it, hands over its command line and is refused.
 import { createHash } from 'node:crypto';
-import { mkdirSync, rmSync, statSync } from 'node:fs';
+import { chmodSync, mkdirSync, rmSync, statSync } from 'node:fs';
 import { createConnection, createServer, type Server } from 'node:net';
-import { tmpdir, userInfo } from 'node:os';
+import { homedir, tmpdir, userInfo } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
@@ -31,7 +31,8 @@ export class InstanceLock {
 
   /** False when another instance runs; it has the command line then. One that is ending is waited for. */
   async take(userDataDir: string, commandLine: CommandLine): Promise<boolean> {
-    mkdirSync(userDataDir, { recursive: true });
+    mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
+    restrict(userDataDir, 0o700);
     const path = socketPath(userDataDir);
     for (;;) {
       const answer = await ask(path, JSON.stringify(commandLine));
@@ -51,7 +52,9 @@ export class InstanceLock {
     try {
       if (await ask(path, '')) return false;
       rmSync(path, { force: true });
-      return await this.listen(path);
+      const isListening = await this.listen(path);
+      restrict(path, 0o600);
+      return isListening;
     } finally {
       this.leaveGuard();
     }
@@ -94,6 +97,15 @@ export class InstanceLock {
       // The lock alone keeps nobody alive.
       server.unref();
     });
+  }
+}
+
+/** Keeps other users out; never out of the home folder, or of one that its sticky bit marks as everybody's. */
+function restrict(path: string, mode: number): void {
+  try {
+    if (resolve(path) !== homedir() && !(statSync(path).mode & 0o1000)) chmodSync(path, mode);
+  } catch {
+    // Some disks know no rights.
   }
 }
 

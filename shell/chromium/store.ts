@@ -39,7 +39,7 @@ export class FileStore implements KeyValueStore {
     const file = this.file();
     // Always the same name: what a killed write left is replaced by the next.
     const temporary = `${file}.tmp`;
-    mkdirSync(dirname(file), { recursive: true });
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     try {
       await writeFile(temporary, `${JSON.stringify(Object.fromEntries(this.load()), null, 2)}\n`, { mode: 0o600 });
       await rename(temporary, file);

@@ -18,6 +18,7 @@ import { backoffLadder } from '../backoffLadder';
 import { errorMessage, MainError } from '../errors';
 import { createLogger } from '../logging';
 import type { PlatformHost } from '../platformHost';
+import { makePrivateDir, makePrivateDirSync, PRIVATE_FILE_MODE } from '../privateFiles';
 import { migrateConfigSync } from './configMigrations';
 import type { HarnessLaunchTarget, HarnessSearch } from './harnessSearch';
 
@@ -231,7 +232,7 @@ export class ConfigManager {
       welcomeProbeShown: patch.welcomeProbeShown ?? current.welcomeProbeShown,
     };
     const text = JSON.stringify(record, null, 2);
-    await fs.promises.mkdir(path.dirname(file), { recursive: true });
+    await makePrivateDir(path.dirname(file));
     await atomicWriteFile(file, text);
     this.knownText = text;
     this.config = resolveConfig(JSON.parse(text) as Record<string, unknown>);
@@ -313,9 +314,9 @@ export class ConfigManager {
   openConfigInEditor(): void {
     const file = this.getConfigPath();
     if (!fs.existsSync(file)) {
-      fs.mkdirSync(path.dirname(file), { recursive: true });
+      makePrivateDirSync(path.dirname(file));
       const seed = { $schema: CONFIG_SCHEMA_URL, vexel: {}, updates: { ...DEFAULT_UPDATE_SETTINGS } };
-      fs.writeFileSync(file, JSON.stringify(seed, null, 2));
+      fs.writeFileSync(file, JSON.stringify(seed, null, 2), { mode: PRIVATE_FILE_MODE });
       this.watchConfig();
     }
     void this.host.editor.openFile(file);

@@ -1,6 +1,5 @@
 // One local harness from its start to its end: the process, the connection to it, and what it has declared about
 // itself. It starts on first need, and again after it was lost or stopped.
-import { mkdir } from 'node:fs/promises';
 import {
   PROTOCOL_VERSION,
   type AgentCapabilities,
@@ -11,6 +10,7 @@ import {
   type InitializeResponse,
 } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
+import { makePrivateDir } from '@/main/core/privateFiles';
 import { vendorMeta } from '@/shared/acp/capabilities';
 import { AGENT_CAPABILITY, CLIENT_OPT_INS, VENDOR_KEY } from '@/shared/acp/vendor';
 import { APP_NAME } from '@/shared/constants/app';
@@ -227,7 +227,7 @@ function initializeParams({ elicitation }: LocalProviderOptions): InitializeRequ
 /** The application's own skills, then the user's, whose folder is created when it is missing. */
 async function prepareSkillsDirs(userSkillsDir: string): Promise<string[]> {
   try {
-    await mkdir(userSkillsDir, { recursive: true });
+    await makePrivateDir(userSkillsDir);
     return [resolveTavrinSkillsDir(), userSkillsDir];
   } catch (error) {
     const consequence = 'continuing with only the bundled Tavrin skills root; check the directory is writable';

@@ -1,4 +1,5 @@
 import { tmpdir } from 'node:os';
+import { inspect } from 'node:util';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { TerminalExit } from '../types';
 import { TerminalManager, type TerminalExitEvent, type TerminalOutputEvent } from './terminalManager';
@@ -70,6 +71,15 @@ it('tells a command that cannot start from one that was killed', async () => {
   expect(manager.get(killed)).toBeUndefined();
   expect(await wait).toEqual({ exitCode: -1, signal: 'SIGTERM' });
   expect(exits).toHaveLength(2);
+});
+
+it('logs only the program of a command that cannot start', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+  await ended(manager.create('curl -H "Authorization: s3cret"', { cwd: '/no/such/folder' }));
+  const text = inspect(logged.mock.calls, { depth: null });
+  logged.mockRestore();
+  expect(text).toContain('curl');
+  expect(text).not.toContain('s3cret');
 });
 
 it('answers every wait and reports every exit once at the clean-up', async () => {
