@@ -8,6 +8,7 @@ import { ConfigManager } from '@/main/core/config/configManager';
 import { repairInvalidHarnessConfig } from '@/main/core/config/harnessConfigRepair';
 import { setDebugLogging } from '@/main/core/logging';
 import { makePlatformHost, makePlatformStore, type PlatformHost } from '@/main/core/platformHost';
+import { closeToOthers } from '@/main/core/privateFiles';
 import { UiStateStore } from '@/main/core/uiStateStore';
 import { createCapabilityReader, createMessagingServices } from '@/main/messageSender/messagingServices';
 import { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDiscovery';
@@ -33,12 +34,15 @@ export interface ComposeOptions {
 
 export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   const host = makePlatformHost(makePlatformStore(shell.store), emit, shell, resourcesPath);
+  closeOwnFolders(host);
   const configManager = initConfigManager(host);
   wireDebugLogging(configManager);
   const terminalManager = new TerminalManager();
   wireTerminalSinks(terminalManager, emit);
   const projectStore = new ProjectStore(host.paths.projectsFile());
-  const sessionStore = new SessionStore(host.paths.sessionsDir(), projectStore);
+  const sessionStore = new SessionStore(host.paths.sessionsDir(), projectStore, ({ title }) =>
+    emit({ type: 'notify', level: 'error', message: unsavedNotice(title) }),
+  );
   const norvex = createNorvexApiServices(host, () => acpHandler.getSsoCredential());
   const core = createAcpCore({ host, sessionStore });
   const { sessionManager, webviewMessenger, sessionStatusPolicy } = core;
@@ -92,6 +96,16 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     attachmentBlobStore,
     getDefaultCwd: () => os.homedir(),
   };
+}
+
+const unsavedNotice = (title: string): string =>
+  `“${title}” could not be saved. Make room on the disk or make it writable before you quit: until then nothing is lost.`;
+
+/** Also those that are not written to in this run. */
+function closeOwnFolders({ paths }: PlatformHost): void {
+  const { dataDir, logsDir, sessionsDir, attachmentsDir, artifactsDir, tavrinSkillsDir } = paths;
+  for (const dir of [dataDir, logsDir, sessionsDir, attachmentsDir, artifactsDir, tavrinSkillsDir])
+    closeToOthers(dir());
 }
 
 /** What the agent's own commands print, for the session that they belong to. */

@@ -18,6 +18,7 @@ export interface SessionRecords {
   /** The session on the screen. */
   getActiveSession(): Promise<Session | null | undefined>;
   persistSessionId(id: string, acpSessionId: string): Promise<unknown>;
+  persistCwd(id: string, cwd: string): Promise<unknown>;
   persistPermissionMode(id: string, mode: PermissionMode): Promise<unknown>;
   persistModel(id: string, modelId: string): Promise<unknown>;
   /** The messages of a turn, while it runs and at its end. */

@@ -4,6 +4,7 @@ import type { MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import { describeElicitation } from '@/main/orchestration/elicitationForm';
 import type { PendingApprovals, SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
+import { settledWithin } from '@/main/sessionProvider/settledWithin';
 import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
 import type { ElicitationReply, SessionState } from '@/main/sessionProvider/types';
 import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
@@ -23,6 +24,9 @@ const modelLog = createLogger('messageSender.modeling');
 
 /** How long a stop waits for steers that the harness has not answered. */
 export const STEER_SETTLE_TIMEOUT_MS = 500;
+
+/** How long a stop waits for a starting send to leave its session to the next one. */
+const STOPPED_START_TIMEOUT_MS = 2000;
 
 export class MessageSender {
   private readonly streamContexts = new Map<string, StreamContext>();
@@ -144,7 +148,8 @@ export class MessageSender {
       const starting = this.pendingSends.get(sessionId);
       starting?.abort.abort();
       if (this.agentRuns.isStreaming(sessionId)) await this.agentRuns.cancel(sessionId);
-      else if (!starting) log.warn({ sessionId }, 'abortSession: no stream context (no-op)');
+      else if (starting) await settledWithin(STOPPED_START_TIMEOUT_MS, starting.ended);
+      else log.warn({ sessionId }, 'abortSession: no stream context (no-op)');
       return;
     }
     if (turn.abortSignal.aborted) {

@@ -42,13 +42,21 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   // Nothing may wait between this check and the mark, or two sends could both pass.
   if (streamContexts.has(sessionId) || pendingSends.has(sessionId) || host.isAgentRunActive(sessionId))
     return 'refused';
-  const pending: PendingSend = { abort: new AbortController() };
+  let markEnded = () => {};
+  const pending: PendingSend = { abort: new AbortController(), ended: new Promise((resolve) => (markEnded = resolve)) };
   pendingSends.set(sessionId, pending);
   try {
     const record = await deps.sessionManager.getSession(sessionId);
-    return record ? await sendPrompt(host, send, pending, record) : 'refused';
+    const outcome = record ? await sendPrompt(host, send, pending, record) : 'refused';
+    // Told when the prompt has been taken back and nothing is left to wait for: the page may send again at once.
+    if (outcome === 'aborted') {
+      deps.webviewMessenger.agentDone(sessionId, true);
+      void deps.sessionStatusPolicy.turnAborted(sessionId);
+    }
+    return outcome;
   } finally {
     pendingSends.delete(sessionId);
+    markEnded();
     if (acceptedSendIds.delete(sessionId)) await deps.sessionStatusPolicy.foregroundActivityEnded(sessionId);
   }
 }
@@ -94,11 +102,7 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     }
 
     // From this look at the signal to the start of the turn nothing may wait: a later stop finds the turn.
-    if (!state || !sendable || signal.aborted) {
-      webviewMessenger.agentDone(sessionId, true);
-      void sessionStatusPolicy.turnAborted(sessionId);
-      return 'aborted';
-    }
+    if (!state || !sendable || signal.aborted) return 'aborted';
     if (host.isAgentRunActive(sessionId)) {
       // The run has the session, and its end is the one that the page must hear.
       host.acceptedSendIds.delete(sessionId);
@@ -159,7 +163,8 @@ async function storePrompt(
     writes.push(sessionManager.persistPermissionMode(record.id, permissionMode));
   const baselineMessageCount = record.messages.length;
   writes.push(sessionManager.saveSnapshotPreservingStatus(snap, { touch: true, baselineMessageCount }));
-  await Promise.all(writes);
+  // On a full disk the prompt is sent all the same: the store keeps it and tells the user.
+  await Promise.allSettled(writes);
 }
 
 // ---- Up to the harness
@@ -176,6 +181,8 @@ async function bootstrapSendSession(
   const appendSystemPrompt = SCOPE_SYSTEM_PROMPTS[record.scope];
   try {
     const cwd = record.cwd?.trim() || (await resolveCwd(record));
+    // The harness's log is found by this folder.
+    if (cwd && !record.cwd?.trim()) await deps.sessionManager.persistCwd(record.id, cwd);
     if (signal.aborted) return undefined;
     const request = {
       ...sessionStartRequest(record, cwd, mcpServersFor?.(record)),

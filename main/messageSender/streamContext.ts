@@ -64,6 +64,8 @@ export interface StreamContext {
 export interface PendingSend {
   /** Set by a stop that finds no turn: during the start, or while the end waits for a restart of the harness. */
   abort: AbortController;
+  /** Completes when the session is free for the next send. */
+  ended: Promise<void>;
   /** No composer is left to take the prompt back, so the record keeps it, also without an answer. */
   isComposerGone?: boolean;
   /** Chosen by the user since the send began; wins over what the send came with. */

@@ -9,6 +9,7 @@ import {
   APP_MODES,
   DEFAULT_APP_MODE,
   isAppMode,
+  isSessionId,
   LEGACY_CODE_MODE,
   type PermissionMode,
   type QueuedMessage,
@@ -203,6 +204,7 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> {
 
   /** An empty record under this very id, for a tab whose record is gone. Never takes the place of a file. */
   private async recreateMissingSession(id: string): Promise<Session> {
+    if (!isSessionId(id)) throw new Error(`Not a session id: ${JSON.stringify(id)}`);
     if ((await this.store.readSessionJson(id)) !== null) {
       throw new Error('This conversation is on the disk but cannot be read. Restart the application to try again.');
     }
@@ -317,6 +319,10 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> {
 
   async persistSessionId(id: string, acpSessionId: string): Promise<boolean> {
     return (await this.store.updateSessionId(id, acpSessionId)) !== null;
+  }
+
+  async persistCwd(id: string, cwd: string): Promise<boolean> {
+    return (await this.store.updateCwd(id, cwd)) !== null;
   }
 
   async persistPermissionMode(id: string, mode: PermissionMode): Promise<boolean> {

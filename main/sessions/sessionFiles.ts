@@ -21,13 +21,14 @@ const SPACE = 0x20;
 const COMMA = 0x2c;
 const CLOSING_BRACE = 0x7d;
 
-/** Null for a file that is missing or cannot be read. */
-export async function readSessionFile(file: string): Promise<Session | null> {
+/** Null for a file that is missing or cannot be read. `lastSeen` stands in for one that the disk does not give. */
+export async function readSessionFile(file: string, lastSeen?: Session): Promise<Session | null> {
   try {
     return normalizeSession(JSON.parse(await fsp.readFile(file, 'utf8')) as RawSession);
   } catch (error) {
-    if (!isEnoent(error)) log.error({ file: path.basename(file) }, 'session could not be read:', errorMessage(error));
-    return null;
+    if (isEnoent(error)) return null;
+    log.error({ file: path.basename(file) }, 'session could not be read:', errorMessage(error));
+    return (isRecord(error) && 'syscall' in error && lastSeen) || null;
   }
 }
 
@@ -68,7 +69,7 @@ export async function readMetas(dir: string, names: readonly string[]): Promise<
     if (index % READ_BATCH === READ_BATCH - 1) await nextTurnOfLoop();
     try {
       const meta = extractMetaFromFile(`${dir}${path.sep}${name}`, buffer);
-      if (meta) metas.push(meta);
+      if (meta && isSessionId(meta.id)) metas.push(meta);
     } catch (error) {
       if (!isEnoent(error)) unreadable++;
     }

@@ -1,11 +1,14 @@
 // Owns the session files: one JSON file per session. A new session is a draft in memory until its first write; every
 // read-modify-write of one session runs in that session's queue, so that no change is lost between read and write.
-// The store announces nothing: its answers tell the callers whether anything was written.
+// A change that the user waits for fails when the disk does not take it. What a turn brings cannot be asked for again:
+// it is kept in memory, read from there, and written with the session's next write or at the quit.
+// The store announces nothing else: its answers tell the callers whether anything has changed.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { makePrivateDir } from '@/main/core/privateFiles';
 import type { Project } from '@/shared/types/project';
 import {
   getSessionModel,
@@ -57,23 +60,35 @@ export interface ProjectSessions {
 
 type Decision = 'write' | 'skip-current' | 'skip-null';
 
+/** What becomes of a change that cannot be written: it is kept for later, dropped with null, or fails with this text. */
+type WhenUnwritten = 'keep' | 'drop' | { fail: string };
+
+/** So many records are remembered for a disk that stops answering in the middle of their turns. */
+const LAST_SEEN_COUNT = 8;
+
 const now = () => new Date().toISOString();
 
 export class SessionStore {
   /** Created, but not yet written. */
   private readonly pending = new Map<string, Session>();
+  /** Newer than their files, because a write failed. */
+  private readonly unsaved = new Map<string, Session>();
+  /** As their files hold them, the least recently used first. */
+  private readonly lastSeen = new Map<string, Session>();
   private readonly writeQueues = new KeyedWriteQueue();
   private readonly metaIndex = new MetaIndex();
 
   constructor(
     private readonly sessionsDir: string,
     private readonly projectStore: ProjectStore,
+    /** Told once that a session could not be written, and again only after it could. */
+    private readonly onUnsaved: (session: Session) => void = () => {},
   ) {}
 
   // ---- Files
 
   async ensureDir(): Promise<void> {
-    await fs.mkdir(this.sessionsDir, { recursive: true });
+    await makePrivateDir(this.sessionsDir);
   }
 
   filePath(id: string): string {
@@ -87,6 +102,15 @@ export class SessionStore {
   async writeSessionFile(record: Session): Promise<void> {
     if (!isSessionId(record.id)) throw new Error(`Not a session id: ${JSON.stringify(record.id)}`);
     await atomicWriteJson(this.filePath(record.id), messagesLast(record));
+    this.unsaved.delete(record.id);
+    this.remember(record.id, record);
+  }
+
+  private remember(id: string, record: Session | null): void {
+    this.lastSeen.delete(id);
+    if (record) this.lastSeen.set(id, record);
+    const [oldest] = this.lastSeen.keys();
+    if (this.lastSeen.size > LAST_SEEN_COUNT) this.lastSeen.delete(oldest!);
   }
 
   /** Null when the record could not be written; the failure is in the log. */
@@ -103,8 +127,24 @@ export class SessionStore {
     }
   }
 
-  /** Resolves once no write is under way or waiting; the exit waits for it. */
+  private async persistOrKeep(record: Session): Promise<Session> {
+    if (await this.persistToDisk(record)) return record;
+    const isKnown = this.unsaved.has(record.id);
+    this.unsaved.set(record.id, record);
+    this.metaIndex.updateIndexEntry(toMeta(record));
+    if (!isKnown) this.onUnsaved(record);
+    return record;
+  }
+
+  /** Tries once more what is unsaved, and resolves once no write is under way or waiting; the exit waits for it. */
   async whenWritten(): Promise<void> {
+    await this.writeQueues.idle();
+    for (const id of this.unsaved.keys()) {
+      void this.writeQueues.enqueue(id, () => {
+        const record = this.unsaved.get(id);
+        return record && this.persistToDisk(record);
+      });
+    }
     await this.writeQueues.idle();
   }
 
@@ -132,9 +172,11 @@ export class SessionStore {
 
   /** Only for tasks of the id's own queue. */
   private async getUnqueued(id: string): Promise<Session | null> {
-    const draft = this.pending.get(id);
-    if (draft) return draft;
-    return isSessionId(id) ? readSessionFile(this.filePath(id)) : null;
+    const held = this.unsaved.get(id) ?? this.pending.get(id);
+    if (held) return held;
+    const record = isSessionId(id) ? await readSessionFile(this.filePath(id), this.lastSeen.get(id)) : null;
+    this.remember(id, record);
+    return record;
   }
 
   /** A file that is already gone counts as deleted; any other failure reaches the caller and the session stays. */
@@ -145,8 +187,10 @@ export class SessionStore {
     });
   }
 
-  /** Forgets a draft and its place in the lists; no file is touched. */
+  /** Forgets what is held of a session and its place in the lists; no file is touched. */
   evict(id: string): void {
+    this.unsaved.delete(id);
+    this.lastSeen.delete(id);
     this.pending.delete(id);
     this.metaIndex.removeIndexEntry(id);
   }
@@ -171,7 +215,7 @@ export class SessionStore {
       await fs.rm(this.filePath(id), { force: true }).catch((error: unknown) => {
         log.error({ sessionId: id }, 'the file of a renamed session could not be removed:', errorMessage(error));
       });
-      this.metaIndex.removeIndexEntry(id);
+      this.evict(id);
     }
     this.metaIndex.updateIndexEntry(toMeta(next));
     return next;
@@ -192,11 +236,11 @@ export class SessionStore {
   /**
    * Writes what a turn owns onto the stored record: its messages, the time of its prompt, its model and mode, and
    * that a scheduled run was answered. Everything else may have changed since the snapshot was taken, and stays. With
-   * an empty message list it takes an undelivered prompt out again.
+   * an empty message list it takes an undelivered prompt out again, with its time when that is given as undefined.
    */
   savePreservingVolatile(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<Session | null> {
     return this.mergeTurn(snapshot, options, (current) => ({
-      lastUserPromptAt: snapshot.lastUserPromptAt ?? current.lastUserPromptAt,
+      lastUserPromptAt: ('lastUserPromptAt' in snapshot ? snapshot : current).lastUserPromptAt,
       acpSessionId: current.acpSessionId || snapshot.acpSessionId,
       cwd: current.cwd || snapshot.cwd,
       updatedAt: options.touch ? now() : (snapshot.updatedAt ?? current.updatedAt),
@@ -223,7 +267,7 @@ export class SessionStore {
     return this.writeQueues.enqueue(snapshot.id, async () => {
       const current = await this.getUnqueued(snapshot.id);
       if (!current) return null;
-      return this.persistToDisk({
+      return this.persistOrKeep({
         ...current,
         permissionMode: snapshot.permissionMode || current.permissionMode,
         modelHistory: snapshot.modelHistory ?? current.modelHistory,
@@ -233,35 +277,53 @@ export class SessionStore {
     });
   }
 
-  private mutateInQueue(id: string, touch: boolean, mutate: (record: Session) => Decision): Promise<Session | null> {
+  private mutateInQueue(
+    id: string,
+    { touch = false, whenUnwritten = 'keep' }: { touch?: boolean; whenUnwritten?: WhenUnwritten },
+    mutate: (record: Session) => Decision,
+  ): Promise<Session | null> {
     return this.writeQueues.enqueue(id, async () => {
-      const record = await this.getUnqueued(id);
-      if (!record) return null;
+      const current = await this.getUnqueued(id);
+      if (!current) return null;
+      // A change that fails must not stay in a record that is held in memory.
+      const record = { ...current };
       const decision = mutate(record);
-      if (decision === 'skip-current') return record;
+      if (decision === 'skip-current') return current;
       if (decision === 'skip-null') return null;
       if (touch) record.updatedAt = now();
-      return this.persistToDisk(record);
+      if (whenUnwritten === 'keep') return this.persistOrKeep(record);
+      const written = await this.persistToDisk(record);
+      if (written || whenUnwritten === 'drop') return written;
+      throw new Error(`${whenUnwritten.fail} Check that the disk has room, then try again.`);
     });
   }
 
   rename(id: string, title: string): Promise<Session | null> {
-    return this.mutateInQueue(id, true, (record) => {
+    return this.mutateInQueue(id, { touch: true, whenUnwritten: 'drop' }, (record) => {
       record.title = title;
       return 'write';
     });
   }
 
   updateSessionId(id: string, acpSessionId: string): Promise<Session | null> {
-    return this.mutateInQueue(id, false, (record) => {
+    return this.mutateInQueue(id, {}, (record) => {
       if (record.acpSessionId === acpSessionId) return 'skip-current';
       record.acpSessionId = acpSessionId;
       return 'write';
     });
   }
 
+  updateCwd(id: string, cwd: string): Promise<Session | null> {
+    return this.mutateInQueue(id, {}, (record) => {
+      if (record.cwd === cwd) return 'skip-current';
+      record.cwd = cwd;
+      return 'write';
+    });
+  }
+
   updatePermissionMode(id: string, mode: PermissionMode): Promise<Session | null> {
-    return this.mutateInQueue(id, true, (record) => {
+    const whenUnwritten = { fail: 'The permission mode could not be stored.' };
+    return this.mutateInQueue(id, { touch: true, whenUnwritten }, (record) => {
       if (record.permissionMode === mode) return 'skip-current';
       record.permissionMode = mode;
       record.chosenAt = { ...record.chosenAt, permissionMode: Date.now() };
@@ -271,32 +333,35 @@ export class SessionStore {
 
   /** Null when the session uses that model already. */
   addModelHistoryEntry(id: string, modelId: string): Promise<Session | null> {
-    return this.mutateInQueue(id, true, (record) => {
+    const whenUnwritten = { fail: 'The model could not be stored.' };
+    return this.mutateInQueue(id, { touch: true, whenUnwritten }, (record) => {
       if (getSessionModel(record) === modelId) return 'skip-null';
-      record.modelHistory.push({ messageIndex: record.messages.length, modelId });
+      record.modelHistory = [...record.modelHistory, { messageIndex: record.messages.length, modelId }];
       record.chosenAt = { ...record.chosenAt, model: Date.now() };
       return 'write';
     });
   }
 
-  updateQueuedMessages(id: string, queuedMessages: QueuedMessage[]): Promise<Session | null> {
-    return this.mutateInQueue(id, false, (record) => {
+  /** Null also for a queue that is only kept in memory. */
+  async updateQueuedMessages(id: string, queuedMessages: QueuedMessage[]): Promise<Session | null> {
+    const changed = await this.mutateInQueue(id, {}, (record) => {
       record.queuedMessages = queuedMessages;
       return 'write';
     });
+    return this.unsaved.has(id) ? null : changed;
   }
 
   updateUsage(id: string, usage: SessionUsage): Promise<Session | null> {
-    return this.mutateInQueue(id, false, (record) => {
+    return this.mutateInQueue(id, {}, (record) => {
       if (record.usage?.used === usage.used && record.usage.size === usage.size) return 'skip-current';
       record.usage = usage;
       return 'write';
     });
   }
 
-  /** Null when nothing was written: an archived session is left alone, and so is one that has these values. */
+  /** Null when nothing has changed: an archived session is left alone, and so is one that has these values. */
   updateStatus(id: string, patch: SessionStatusPatch): Promise<Session | null> {
-    return this.mutateInQueue(id, false, (record) => {
+    return this.mutateInQueue(id, {}, (record) => {
       if (record.archived) return 'skip-null';
       const status = patch.status ?? record.status;
       const needsInput = patch.needsInput ?? record.needsInput ?? false;
@@ -311,9 +376,9 @@ export class SessionStore {
     });
   }
 
-  /** The user has seen the session. Null when nothing was written. */
+  /** The user has seen the session. Null when nothing has changed. */
   clearNeedsInput(id: string): Promise<Session | null> {
-    return this.mutateInQueue(id, false, (record) => {
+    return this.mutateInQueue(id, {}, (record) => {
       if (record.archived || record.needsInput !== true) return 'skip-null';
       record.needsInput = false;
       return 'write';
@@ -416,6 +481,8 @@ export class SessionStore {
 
   dispose(): void {
     this.pending.clear();
+    this.unsaved.clear();
+    this.lastSeen.clear();
     this.metaIndex.clear();
   }
 }

@@ -32,9 +32,10 @@ export const DEFAULT_CODE_MODE: CodeMode = 'chat';
 /** Sessions stored before the choice existed ran in the terminal. */
 export const LEGACY_CODE_MODE: CodeMode = 'cli';
 
-/** Ids name files, so nothing else is accepted as one. */
+/** Ids name files and are keys of plain records, all of which seem to hold "constructor" and its like already. */
 const SESSION_ID = /^[A-Za-z0-9_-]+$/;
-export const isSessionId = (value: unknown): value is string => typeof value === 'string' && SESSION_ID.test(value);
+export const isSessionId = (value: unknown): value is string =>
+  typeof value === 'string' && SESSION_ID.test(value) && !(value in Object.prototype);
 
 /** Where a session runs. */
 export const sessionEnvironmentSchema = z.discriminatedUnion('kind', [

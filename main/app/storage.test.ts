@@ -1,0 +1,143 @@
+// What the whole main process leaves on the disk, also on one that cannot be written.
+import fs from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Session } from '@/shared/types/session';
+import { gateIn } from '@/test/doubles/harness/gate';
+import type { Script } from '@/test/doubles/harness/script';
+import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
+import { useTempDir } from '@/test/support/tempDir';
+
+const dir = useTempDir();
+let main: MainProcess;
+let id: string;
+
+async function start(script?: Script): Promise<void> {
+  main = await startMainProcess(dir(), script);
+  id = (await main.ask('newSession', undefined, 'chat', { isWorktree: false })).sessionId;
+}
+
+afterEach(async () => {
+  await main.stop();
+  vi.restoreAllMocks();
+});
+
+const context = { permissionMode: 'default', modelId: '', cwd: '', scope: 'chat' } as const;
+const send = (text: string) => main.ask('send', { text }, context, id);
+const inData = (...names: string[]) => path.join(dir(), 'data', ...names);
+const stored = () => JSON.parse(fs.readFileSync(inData('sessions', `${id}.json`), 'utf8')) as Session;
+const storedTexts = () => stored().messages.map(({ content }) => content);
+
+/** Each gives the function that mends the disk. */
+const TROUBLES = {
+  'is full'() {
+    const full = Object.assign(new Error('no space left on device'), { code: 'ENOSPC' });
+    const write = vi.spyOn(fs.promises, 'writeFile').mockRejectedValue(full);
+    return () => write.mockRestore();
+  },
+  'cannot be read either'() {
+    fs.renameSync(inData('sessions'), inData('away'));
+    fs.writeFileSync(inData('sessions'), '');
+    return () => {
+      fs.rmSync(inData('sessions'));
+      fs.renameSync(inData('away'), inData('sessions'));
+    };
+  },
+};
+
+describe.each(Object.entries(TROUBLES))('while the disk %s', (_name, spoil) => {
+  beforeEach(async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    await start({ prompts: [[{ say: 'One' }], [{ say: 'Two' }], [{ say: 'Three' }]] });
+  });
+
+  it('turns are kept and shown, the user is told once, and the next write or the quit stores them', async () => {
+    let mend = spoil();
+    expect([await send('1'), await send('2')]).toEqual(['delivered', 'delivered']);
+    const notices = () => main.events.filter(({ type }) => type === 'notify');
+    expect(notices()).toMatchObject([{ level: 'error', message: expect.stringContaining('could not be saved') }]);
+    await main.ask('switchTab', id);
+    expect((await main.next('loadMessages')).messages).toHaveLength(4);
+    mend();
+    await main.ask('renameSession', id, 'Room again');
+    expect(storedTexts()).toEqual(['1', 'One', '2', 'Two']);
+
+    mend = spoil();
+    await send('3');
+    expect(notices()).toHaveLength(2);
+    mend();
+    await main.stop();
+    expect(storedTexts().slice(4)).toEqual(['3', 'Three']);
+  });
+
+  it('a change of model or mode fails and leaves no trace, and a deleted chat stays deleted', async () => {
+    let mend = spoil();
+    await send('1');
+    await expect(main.ask('setModel', main.root.acpHandler.getModels().at(-1)!.modelId, id)).rejects.toThrow('stored');
+    await expect(main.ask('setPermissionMode', 'yolo', id)).rejects.toThrow('stored');
+    expect(main.root.acpHandler.getSessionState(id)?.permissionMode).toBe('default');
+    mend();
+    await main.root.sessionStore.whenWritten();
+    expect(stored()).toMatchObject({ permissionMode: 'default', modelHistory: [] });
+
+    mend = spoil();
+    await send('2');
+    mend();
+    await main.ask('deleteSession', '', id);
+    await main.stop();
+    expect(fs.readdirSync(inData('sessions'))).toEqual([]);
+  });
+});
+
+it('stores the folder of a send that does not come from the page, before its turn ends', async () => {
+  const gate = gateIn(dir());
+  await start({ prompts: [[{ say: 'Hm' }, { gate: gate.file }]] });
+  ({ id } = await main.root.sessionStore.createSession({}));
+  const sent = main.root.messageSender.send({ text: 'Run' }, { ...context, cwd: dir() }, id);
+  await main.next('streamToken');
+  expect(stored().cwd).toBe(dir());
+  gate.open();
+  await sent;
+});
+
+it.each(['its end is told', 'the stop is answered'])(
+  'leaves no trace of a first prompt that is stopped while starting, and takes the next as soon as %s',
+  async (moment) => {
+    const gate = gateIn(dir());
+    await start({ startGate: gate.file });
+    const sent = send('Not this');
+    await expect.poll(storedTexts).toHaveLength(1);
+    const stopped = main.ask('abort', id);
+    await (moment === 'its end is told' ? main.next('agentDone') : stopped);
+    expect.soft(stored()).not.toHaveProperty('lastUserPromptAt');
+    // A request of the page arrives in a later turn of the event loop.
+    await new Promise(setImmediate);
+    const next = send('But this');
+    gate.open();
+    expect([await sent, await next]).toEqual(['aborted', 'delivered']);
+  },
+);
+
+it.each(['constructor', '__proto__', '../projects'])('makes no session and no tab of "%s"', async (name) => {
+  await start();
+  await expect(main.ask('switchTab', name)).rejects.toThrow('Not a session id');
+  expect(main.root.sessionManager.tabs).toEqual([id]);
+  expect(fs.readdirSync(inData('sessions'))).toEqual([`${id}.json`]);
+});
+
+it.skipIf(process.platform === 'win32')('keeps its own data from other users, and only that', async () => {
+  for (const name of ['sessions', 'attachments']) fs.mkdirSync(inData(name), { recursive: true, mode: 0o755 });
+  await start();
+  await send('Secret');
+  await main.ask('createProject', { name: 'App' });
+  main.root.configManager.openConfigInEditor();
+  const modeOf = (file: string) => fs.statSync(file).mode & 0o777;
+  const names = ['', ...fs.readdirSync(inData(), { recursive: true, encoding: 'utf8' })];
+  expect(names).toEqual(expect.arrayContaining(['config.json', 'projects.json']));
+  expect(names.filter((name) => modeOf(inData(name)) & 0o077)).toEqual([]);
+
+  const [ordinary, ofAgent] = [path.join(dir(), 'ordinary'), path.join(dir(), 'of-agent')];
+  fs.writeFileSync(ordinary, '');
+  await main.root.host.fs.writeFile(ofAgent, new Uint8Array());
+  expect(modeOf(ofAgent)).toBe(modeOf(ordinary));
+});
