@@ -27,10 +27,7 @@ export const ORGANIZATION_HEADER = 'X-Norvex-Organization';
 
 /** The maker's own organization, whose members get the features in development. Empty matches nobody. */
 export const NORVEX_ORG_ID: string = '';
-/**
- * Who else gets each feature in development, as e-mail addresses in lower case.
- * @upcoming
- */
+/** Who else gets each feature in development, as e-mail addresses in lower case. */
 export const DEV_FEATURE_EMAILS: Record<'remote-workspaces' | 'thinking-level-ui', readonly string[]> = {
   'remote-workspaces': [],
   'thinking-level-ui': [],

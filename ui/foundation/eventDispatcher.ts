@@ -7,6 +7,7 @@ import { ipc } from './ipc';
 import { getEventSessionId } from './session/applyEvent';
 import { type SessionStore, useChatStore } from './session/sessionStore';
 import { streamStoreForScope, streamStoreOwningSessionId } from './session/sessionStores';
+import { useAuthStore } from './stores/authStore';
 import { useCodeTerminalStore } from './stores/codeTerminalStore';
 import { useProjectStore } from './stores/projectStore';
 import { useSessionConfigStore } from './stores/sessionConfigStore';
@@ -133,15 +134,13 @@ const FEATURE_EVENTS: ReadonlySet<MainEventType> = new Set([
   'harnessRestartFailed',
 ]);
 
-const SIGN_IN_NEEDED = 'The agent is not signed in. Start it in a terminal and sign in, then send your message again.';
-
 export function route(event: MainEvent): void {
   if (FEATURE_EVENTS.has(event.type) || routeSubagentEvent(event)) return;
   switch (event.type) {
     case 'notify':
       return showToast(event.level, event.message);
     case 'authRequired':
-      showToast('error', SIGN_IN_NEEDED);
+      useAuthStore.getState().noteAuthRequiredFailure();
       return routeSessionEvent(event);
     case 'navigateToSession':
       return routeNavigateToSession(event);

@@ -17,10 +17,7 @@ export interface IpcError extends Error {
   code: string;
 }
 
-/**
- * Whether a failure came through the bridge; any other error has no `code`.
- * @upcoming
- */
+/** Whether a failure came through the bridge; any other error has no `code`. */
 export const isIpcError = (error: unknown): error is IpcError => error instanceof Error && 'code' in error;
 
 export function unwrapIpcResult<T>(result: IpcResult<T>): T {

@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { startEventDispatcher } from '@/ui/foundation/eventDispatcher';
 import { Snackbar } from '@/ui/foundation/kit/Snackbar';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
-import { useAppearanceSync, useDefaultAppMode, useOverlayThemeSync } from './shell/appHooks';
+import { useAppearanceSync, useAuthEvents, useDefaultAppMode, useOverlayThemeSync } from './shell/appHooks';
 import { CliOnboarding } from './shell/CliOnboarding';
 import { ErrorBoundary } from './shell/ErrorBoundary';
 import { HarnessStartupError } from './shell/HarnessStartupError';
@@ -39,6 +39,7 @@ function ApplicationScreen() {
 }
 
 export function App() {
+  useAuthEvents();
   useEffect(() => startEventDispatcher(), []);
   useAppearanceSync();
   useOverlayThemeSync();

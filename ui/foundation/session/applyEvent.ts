@@ -1,5 +1,6 @@
 // Folds what the main process tells into a session store, each event in one synchronous update.
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
+import { maybeShowMemoryNotice } from '../memoryNotice';
 import { forgetGoneSessions } from '../stores/goneSessions';
 import { useSessionConfigStore } from '../stores/sessionConfigStore';
 import { changesOf } from '../stores/storeUpdates';
@@ -80,7 +81,9 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
     case 'agentDone': {
       const isComplete = completesTurn(session, event);
       applyToRecord(store, sessionId, event);
-      if (isComplete) maybeStartQueueDrain(store, sessionId);
+      if (!isComplete) break;
+      void maybeShowMemoryNotice(before.scope);
+      maybeStartQueueDrain(store, sessionId);
       break;
     }
     case 'agentActivity': {

@@ -8,7 +8,6 @@ export function streamStoreForScope(scope: SessionScope): SessionStore {
   return scope === 'code' ? useCodeSessionStore : useChatStore;
 }
 
-/** @upcoming */
 export const forEachSessionStreamStore = (fn: (store: SessionStore) => void): void =>
   [useChatStore, useDesignSessionStore, useCodeSessionStore].forEach(fn);
 

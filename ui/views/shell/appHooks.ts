@@ -1,9 +1,27 @@
 // What runs as long as the page, whatever screen it shows. `App` calls each of these once.
 import { useEffect } from 'react';
+import type { MainEvent } from '@/bridge/events';
 import { isAppMode } from '@/shared/types/session';
 import { ipc } from '@/ui/foundation/ipc';
+import { useAuthStore } from '@/ui/foundation/stores/authStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { useMainEvents } from '@/ui/foundation/useMainEvents';
 import { VISIBLE_APP_MODES } from './appModes';
+
+function passAuthStatus(event: MainEvent): void {
+  if (event.type === 'authStatusChanged') useAuthStore.getState().handleAuthStatusChanged(event.status);
+}
+
+/** Follows the sign-in, also one that was changed outside while the window was in the background. */
+export function useAuthEvents(): void {
+  useMainEvents(passAuthStatus);
+  useEffect(() => {
+    const refresh = () => void useAuthStore.getState().refreshStatus();
+    refresh();
+    window.addEventListener('focus', refresh);
+    return () => window.removeEventListener('focus', refresh);
+  }, []);
+}
 
 /** Follows the operating system's light or dark appearance. */
 export function useAppearanceSync(): void {

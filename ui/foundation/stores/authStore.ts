@@ -1,0 +1,229 @@
+// Whether the harness is signed in, and every sign-in that the user starts. Sign-ins and status reads each carry an
+// attempt number: a reply changes something only while its number is the current one.
+import { create } from 'zustand';
+import type { AuthMethodInfo, AuthStatus } from '@/shared/acp/results';
+import { AUTH_METHOD_AGENT } from '@/shared/acp/vendor';
+import type { Organization } from '@/shared/types/account';
+import { errorMessage } from '../errorMessage';
+import { ipc, isIpcError } from '../ipc';
+import { forEachSessionStreamStore } from '../session/sessionStores';
+
+interface AuthData {
+  /** "unknown" is a harness that could not say: never a sign-out. */
+  status: AuthStatus;
+  authMethods: readonly AuthMethodInfo[];
+  ssoSupported: boolean;
+  /** Why the harness ended before it could be asked; signing in may mend that. */
+  harnessStartupError?: string;
+  /** Stays "pending" while an organization is being chosen. */
+  loginPhase: 'idle' | 'pending' | 'error';
+  loginError?: string;
+  loginAttempt: number;
+  statusReadAttempt: number;
+  statusReadInFlight: boolean;
+  /** Open while something needs the user to sign in. */
+  authRequiredGate: boolean;
+  ssoRequest?: { requestId: string };
+  ssoOrgSelection?: { requestId: string; organizations: readonly Organization[] };
+  ssoPickInFlight: boolean;
+}
+
+/** None of them rejects. */
+interface AuthActions {
+  refreshStatus(): Promise<void>;
+  login(): Promise<void>;
+  loginWithMethod(methodId: string): Promise<void>;
+  cancelLogin(): void;
+  ssoLogin(region?: string): Promise<void>;
+  cancelSsoLogin(): void;
+  ssoSelectOrg(orgId: string): Promise<void>;
+  /** After the operation `logout` has succeeded. */
+  noteExplicitLogout(): void;
+  handleAuthStatusChanged(status: AuthStatus): void;
+  requestSignIn(): void;
+  noteAuthRequiredFailure(): void;
+}
+
+/** Another sign-in is running, or this one was given up: nothing to tell the user. */
+const SILENT_CODES: readonly string[] = ['AUTH_IN_PROGRESS', 'SSO_IN_PROGRESS', 'AUTH_ABORTED'];
+
+const NO_SSO = { ssoRequest: undefined, ssoOrgSelection: undefined, ssoPickInFlight: false } as const;
+const IDLE = { loginPhase: 'idle', loginError: undefined } as const;
+
+/** What the news "authenticated" does. Only a real sign-in sends what was queued; finding one in place never does. */
+function settleAuthenticatedGate(previous: AuthStatus, gateOpen: boolean, isReRead: boolean) {
+  const isRealLogin = previous !== 'authenticated';
+  return { closeGate: gateOpen || isRealLogin, resume: isRealLogin && !isReRead };
+}
+
+function cancelAbandonedSsoFlow(requestId: string | undefined): void {
+  if (!requestId) return;
+  ipc.ssoCancel(requestId).catch((error: unknown) => console.debug('ssoCancel best-effort failed', error));
+}
+
+const resumeSessions = () => forEachSessionStreamStore((store) => store.getState().authLoginSucceeded());
+
+export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
+  const voidReads = () => ({ statusReadAttempt: get().statusReadAttempt + 1, statusReadInFlight: false });
+  const voidLogin = () => ({ loginAttempt: get().loginAttempt + 1 });
+
+  /** Asks whether the attempt that is current at this call still is. */
+  function watchAttempt(): () => boolean {
+    const attempt = get().loginAttempt;
+    return () => get().loginAttempt === attempt;
+  }
+
+  function beginAttempt(): () => boolean {
+    set({ ...voidLogin(), ...voidReads(), ...NO_SSO, loginPhase: 'pending', loginError: undefined });
+    return watchAttempt();
+  }
+
+  function succeed(): void {
+    set({
+      ...IDLE,
+      ...NO_SSO,
+      ...voidReads(),
+      status: 'authenticated',
+      harnessStartupError: undefined,
+      authRequiredGate: false,
+    });
+    // Answered by `globalCapabilities`: the models depend on the account.
+    ipc.getCapabilities().catch(() => {});
+    resumeSessions();
+  }
+
+  function fail(error: unknown): void {
+    if (isIpcError(error) && SILENT_CODES.includes(error.code)) set({ loginPhase: 'idle' });
+    else set({ loginPhase: 'error', loginError: errorMessage(error) });
+  }
+
+  /** Ends whatever sign-in is under way, in one update with these changes. */
+  function abandonLogin(changes?: Partial<AuthData>): void {
+    const parked = get().ssoRequest;
+    set({ ...voidLogin(), ...IDLE, ...NO_SSO, ...changes });
+    cancelAbandonedSsoFlow(parked?.requestId);
+  }
+
+  return {
+    status: 'unknown',
+    authMethods: [],
+    ssoSupported: false,
+    loginPhase: 'idle',
+    loginAttempt: 0,
+    statusReadAttempt: 0,
+    statusReadInFlight: false,
+    authRequiredGate: false,
+    ssoPickInFlight: false,
+
+    async refreshStatus() {
+      const attempt = get().statusReadAttempt + 1;
+      set({ statusReadAttempt: attempt, statusReadInFlight: true });
+      // A read that fails leaves what is known.
+      const reply = await ipc.getAuthStatus().catch(() => undefined);
+      if (get().statusReadAttempt !== attempt) return;
+      if (!reply) return set({ statusReadInFlight: false });
+
+      const { status, authMethods, ssoSupported, harnessStartupError } = reply;
+      const gateOpen = get().authRequiredGate;
+      const closeGate = status === 'authenticated' && settleAuthenticatedGate(get().status, gateOpen, true).closeGate;
+      set({
+        status,
+        authMethods,
+        ssoSupported,
+        harnessStartupError,
+        authRequiredGate: harnessStartupError !== undefined || (gateOpen && !closeGate),
+        statusReadInFlight: false,
+      });
+      if (status === 'authenticated') forEachSessionStreamStore((store) => store.getState().authReReadAuthenticated());
+    },
+
+    login: () => get().loginWithMethod(AUTH_METHOD_AGENT),
+
+    async loginWithMethod(methodId) {
+      const { loginPhase, ssoRequest } = get();
+      if (loginPhase === 'pending') return;
+      const isCurrent = beginAttempt();
+      cancelAbandonedSsoFlow(ssoRequest?.requestId);
+      try {
+        await ipc.authenticate(methodId);
+        if (isCurrent()) succeed();
+      } catch (error) {
+        if (isCurrent()) fail(error);
+      }
+    },
+
+    cancelLogin() {
+      set({ ...voidLogin(), loginPhase: 'idle' });
+      ipc.cancelAuthenticate().catch(() => {});
+    },
+
+    async ssoLogin(region) {
+      if (get().loginPhase === 'pending') return;
+      const isCurrent = beginAttempt();
+      try {
+        const { requestId, authorizeUrl } = await ipc.ssoBegin(region);
+        if (!isCurrent()) return cancelAbandonedSsoFlow(requestId);
+        set({ ssoRequest: { requestId } });
+        await ipc.openUrl(authorizeUrl);
+        if (!isCurrent()) return;
+        const result = await ipc.ssoAwait(requestId);
+        if (!isCurrent()) return;
+        if (result.status === 'authenticated') succeed();
+        else set({ ssoOrgSelection: { requestId, organizations: result.organizations } });
+      } catch (error) {
+        if (!isCurrent()) return;
+        cancelAbandonedSsoFlow(get().ssoRequest?.requestId);
+        set({ ssoRequest: undefined });
+        fail(error);
+      }
+    },
+
+    cancelSsoLogin: () => abandonLogin(),
+
+    async ssoSelectOrg(orgId) {
+      const { ssoOrgSelection, ssoPickInFlight } = get();
+      if (!ssoOrgSelection || ssoPickInFlight) return;
+      const isCurrent = watchAttempt();
+      set({ ssoPickInFlight: true });
+      try {
+        await ipc.ssoSelectOrg(ssoOrgSelection.requestId, orgId);
+        if (isCurrent()) succeed();
+      } catch (error) {
+        if (!isCurrent()) return;
+        fail(error);
+        set({ ssoPickInFlight: false });
+      }
+    },
+
+    noteExplicitLogout: () => abandonLogin({ ...voidReads(), status: 'unauthenticated' }),
+
+    handleAuthStatusChanged(status) {
+      const { loginPhase, ssoRequest, ssoPickInFlight, authRequiredGate, status: previous } = get();
+      if (loginPhase === 'pending') {
+        // "authenticated" comes ahead of the pending sign-in's reply, and that reply settles it.
+        if (status === 'unauthenticated') get().noteExplicitLogout();
+        return;
+      }
+      const settled =
+        status === 'authenticated' ? settleAuthenticatedGate(previous, authRequiredGate, false) : undefined;
+      set({
+        status,
+        ...voidReads(),
+        ...(ssoPickInFlight && { ...voidLogin(), ssoPickInFlight: false }),
+        ...(ssoRequest && { ...NO_SSO, ...IDLE }),
+        ...(settled && { harnessStartupError: undefined }),
+        ...(settled?.closeGate && { authRequiredGate: false }),
+      });
+      // With a pick on its way, the main process is completing this very request.
+      if (!ssoPickInFlight) cancelAbandonedSsoFlow(ssoRequest?.requestId);
+      if (settled?.resume) resumeSessions();
+    },
+
+    requestSignIn() {
+      set({ authRequiredGate: true });
+      if (!get().statusReadInFlight) void get().refreshStatus();
+    },
+
+    noteAuthRequiredFailure: () => get().requestSignIn(),
+  };
+});
