@@ -76,6 +76,9 @@ describe.each(Object.entries(TROUBLES))('while the disk %s', (_name, spoil) => {
     await expect(main.ask('setModel', main.root.acpHandler.getModels().at(-1)!.modelId, id)).rejects.toThrow('stored');
     await expect(main.ask('setPermissionMode', 'yolo', id)).rejects.toThrow('stored');
     expect(main.root.acpHandler.getSessionState(id)?.permissionMode).toBe('default');
+    expect(main.events.findLast(({ type }) => type === 'permissionModeChanged')).toMatchObject({
+      permissionMode: 'default',
+    });
     mend();
     await main.root.sessionStore.whenWritten();
     expect(stored()).toMatchObject({ permissionMode: 'default', modelHistory: [] });

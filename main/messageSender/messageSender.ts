@@ -247,7 +247,13 @@ export class MessageSender {
     modelLog.info({ sessionId }, `setModel: ${getSessionModel(record) ?? '(none)'} -> ${modelId}`);
     const starting = this.pendingSends.get(record.id);
     if (starting) starting.modelId = modelId;
-    await sessionManager.persistModel(record.id, modelId);
+    await sessionManager.persistModel(record.id, modelId).catch((error: unknown) => {
+      // The page shows a choice at once, so it must hear what holds instead.
+      const kept = getSessionModel(record);
+      if (starting) starting.modelId = kept;
+      if (kept) webviewMessenger.modelChanged(record.id, kept);
+      throw error;
+    });
     webviewMessenger.modelChanged(record.id, modelId);
     await this.tellHarness(record.id, MODEL_OPTION_ID, {
       change: (acpSessionId) => acpHandler.setModel(acpSessionId, modelId),
@@ -269,7 +275,11 @@ export class MessageSender {
     modelLog.info({ sessionId }, `setPermissionMode: ${record.permissionMode || '(none)'} -> ${permissionMode}`);
     const starting = this.pendingSends.get(record.id);
     if (starting) starting.permissionMode = permissionMode;
-    await sessionManager.persistPermissionMode(record.id, permissionMode);
+    await sessionManager.persistPermissionMode(record.id, permissionMode).catch((error: unknown) => {
+      if (starting) starting.permissionMode = record.permissionMode;
+      webviewMessenger.permissionModeChanged(record.id, record.permissionMode);
+      throw error;
+    });
     sessionManager.notifySessionMetaChanged();
     webviewMessenger.permissionModeChanged(record.id, permissionMode);
     await this.tellHarness(record.id, PERMISSION_MODE_OPTION_ID, {

@@ -47,7 +47,11 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   pendingSends.set(sessionId, pending);
   try {
     const record = await deps.sessionManager.getSession(sessionId);
-    const outcome = record ? await sendPrompt(host, send, pending, record) : 'refused';
+    if (!record) {
+      deps.webviewMessenger.error(sessionId, 'This conversation cannot be read from the disk, so nothing was sent.');
+      return 'refused';
+    }
+    const outcome = await sendPrompt(host, send, pending, record);
     // Told when the prompt has been taken back and nothing is left to wait for: the page may send again at once.
     if (outcome === 'aborted') {
       deps.webviewMessenger.agentDone(sessionId, true);
