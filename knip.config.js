@@ -18,8 +18,6 @@ export default {
   ignoreFiles: [
     // Read by the compiler alone.
     'shell/chromium/findBrowser.d.mts',
-    // Upcoming as a whole.
-    'ui/foundation/stores/settingsStore.ts',
   ],
   ignoreBinaries: ['apt-get'],
 };

@@ -11,7 +11,7 @@ const setUiStateSchema = z.object({ key: z.enum(UI_STATE_KEYS), value: z.unknown
 export function registerSettingsHandlers({ channels, configManager }: IpcServices): string[] {
   return [
     registerPlainHandler(channels, 'openConfig', () => configManager.openConfigInEditor()),
-    registerPlainHandler(channels, 'getConfig', () => configManager.getConfig()),
+    registerPlainHandler(channels, 'getConfig', () => configManager.getFreshConfig()),
     registerHandler(channels, 'updateConfig', async (payload) => {
       const { welcomeProbeShown: _ownedByMain, ...patch } = validate('updateConfig', updateConfigSchema, payload).patch;
       await configManager.updateConfig(patch);

@@ -14,17 +14,17 @@ import { APP_MODES, CODE_MODES, permissionModeSchema } from '@/shared/types/sess
 
 export const CONFIG_SCHEMA_VERSION = 6;
 
-/** Every member may be absent; each reader knows its default. */
-export const configPreferencesSchema = z.object({
+/** Every member may be absent; each reader knows its default. Unknown ones pass, so that a write keeps them. */
+export const configPreferencesSchema = z.looseObject({
   remoteWorkspace: remoteWorkspaceBindingSchema.nullable().optional(),
   general: z
-    .object({
+    .looseObject({
       defaultMode: z.enum(APP_MODES).optional(),
       composerGesture: z.enum(COMPOSER_GESTURE_VALUES).optional(),
     })
     .optional(),
   chat: z
-    .object({
+    .looseObject({
       defaultModel: z.string().optional(),
       defaultPermissionMode: permissionModeSchema.optional(),
       /** Absent means on, yet differs from an explicit choice. */
@@ -32,14 +32,14 @@ export const configPreferencesSchema = z.object({
     })
     .optional(),
   code: z
-    .object({
+    .looseObject({
       defaultModel: z.string().optional(),
       defaultPermissionMode: permissionModeSchema.optional(),
       defaultCodeMode: z.enum(CODE_MODES).optional(),
       defaultDiffView: z.enum(DIFF_VIEWS).optional(),
     })
     .optional(),
-  analytics: z.object({ deviceId: z.string().optional() }).optional(),
+  analytics: z.looseObject({ deviceId: z.string().optional() }).optional(),
 });
 export type ConfigPreferences = z.infer<typeof configPreferencesSchema>;
 

@@ -62,7 +62,6 @@ export function resolveModeDefaults(
   return { model, permissionMode };
 }
 
-/** @upcoming */
 export const resolveDefaultMode = (config: Config): AppMode =>
   config?.preferences?.general?.defaultMode ?? DEFAULT_APP_MODE;
 

@@ -78,6 +78,11 @@ export class ConfigManager {
     return this.config ?? this.loadConfig();
   }
 
+  /** Also knows an outside edit that was saved a moment ago, or that no watch has seen. */
+  getFreshConfig(): DesktopConfig {
+    return this.config && this.isUpToDate(this.getConfigPath()) ? this.config : this.loadConfig();
+  }
+
   // ---- Loading
 
   loadConfig(): DesktopConfig {
@@ -211,8 +216,7 @@ export class ConfigManager {
   private async applyUpdate(makePatch: (current: DesktopConfig) => DesktopConfigPatch): Promise<void> {
     const file = this.getConfigPath();
     // An outside edit that was saved a moment ago must not be written over.
-    if (this.config && !this.isUpToDate(file)) this.loadConfig();
-    const current = this.getConfig();
+    const current = this.getFreshConfig();
     if (this.configError !== undefined) {
       throw new ConfigUnreadableError(
         `The change was not saved, because the configuration file cannot be read (${this.configError}). ` +

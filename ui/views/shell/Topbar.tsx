@@ -5,6 +5,7 @@ import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { isMacOS, isWindows } from '@/ui/foundation/kit/platform';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { MODE_LABEL, VISIBLE_APP_MODES } from './appModes';
+import { SettingsEntry } from './SettingsEntry';
 import { useFullscreen } from './useFullscreen';
 
 /** On macOS and Windows the window draws its buttons over the page's upper corners. */
@@ -67,6 +68,7 @@ export function Topbar() {
       {VISIBLE_APP_MODES.length > 1 ? <ModeTabs /> : <span />}
       <div className="flex items-center justify-end gap-0.5">
         <ThemeToggle />
+        <SettingsEntry />
       </div>
     </header>
   );

@@ -1,0 +1,70 @@
+// The settings screen: the sections at the left, and the chosen one's header, panel and footer at the right.
+import { Suspense, useLayoutEffect } from 'react';
+import { Button } from '@/ui/foundation/kit/Button';
+import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
+import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
+import { useDevFeature } from '@/ui/foundation/useDevFeature';
+import { useSettingsForm } from './form/useSettingsForm';
+import type { SectionPanelProps } from './layout';
+import { SECTIONS } from './sections';
+import { SettingsSidebar } from './SettingsSidebar';
+
+const SaveFooter = ({ form }: SectionPanelProps) => (
+  <footer className="flex shrink-0 animate-fade-in justify-end gap-2 border-t px-4 py-3 sm:px-6">
+    <Button variant="outline" onClick={form.handleCancel}>
+      Cancel
+    </Button>
+    <Button disabled={form.saving} onClick={() => void form.handleSave()}>
+      Save
+    </Button>
+  </footer>
+);
+
+/** The keyboard starts at the section that is shown, not at the first. */
+function focusActiveSection(event: Event): void {
+  if (!(event.target instanceof Element)) return;
+  event.preventDefault();
+  event.target.querySelector<HTMLElement>('[aria-current="page"]')?.focus();
+}
+
+interface SettingsViewProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+}
+
+export function SettingsView({ open, onOpenChange }: SettingsViewProps) {
+  const form = useSettingsForm(open);
+  const section = useSettingsStore((state) => state.section);
+  const setSection = useSettingsStore((state) => state.setSection);
+  const gates = { 'remote-workspaces': useDevFeature('remote-workspaces') };
+  const items = SECTIONS.filter(({ devFeature }) => !devFeature || gates[devFeature]);
+  const { id, Header, Panel, editsForm } = items.find((item) => item.id === section) ?? SECTIONS[0];
+
+  useLayoutEffect(() => {
+    if (open && id !== section) setSection(id);
+  }, [open, id, section, setSection]);
+
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent
+        testId="settings"
+        preventCloseOnBackdropClick
+        onOpenAutoFocus={focusActiveSection}
+        className="h-[min(720px,90%)] max-h-none max-w-256 flex-row gap-0 overflow-clip bg-background p-0"
+      >
+        <SettingsSidebar activeSection={id} items={items} onSelect={setSection} />
+        <div key={id} className="flex min-w-0 flex-1 flex-col">
+          <Suspense>
+            <Header onClose={() => onOpenChange(false)} />
+            <div className="@container min-h-0 flex-1 overflow-y-auto pr-1.5 pl-4 [scrollbar-gutter:stable] sm:pr-3.5 sm:pl-6">
+              <div className="flex flex-col gap-3 pb-6">
+                <Panel form={form} />
+              </div>
+            </div>
+          </Suspense>
+          {editsForm && form.hasChanges && <SaveFooter form={form} />}
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}

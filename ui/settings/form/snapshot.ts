@@ -1,0 +1,106 @@
+// The settings that Save writes, and the rule by which it writes them: what the user left alone keeps the value that
+// is stored at that moment.
+import type { ComposerGesture, DiffView } from '@/shared/constants/preferences';
+import type { ConfigPreferences, DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
+import type { AppMode, CodeMode, PermissionMode } from '@/shared/types/session';
+import {
+  resolveChatDefaults,
+  resolveCodeDefaults,
+  resolveComposerGesture,
+  resolveDefaultMode,
+} from '@/ui/foundation/configDefaults';
+
+type RemoteWorkspaceBinding = NonNullable<ConfigPreferences['remoteWorkspace']>;
+
+export interface SettingsSnapshot {
+  debug: boolean;
+  remoteWorkspace: RemoteWorkspaceBinding | null;
+  defaultMode: AppMode;
+  composerGesture: ComposerGesture;
+  chatPermissionMode: PermissionMode;
+  chatModel: string;
+  chatAutoMemoryEnabled: boolean;
+  codePermissionMode: PermissionMode;
+  codeModel: string;
+  codeMode: CodeMode;
+  codeDiffView: DiffView;
+}
+
+const resolveRemoteWorkspacePreference = (config: DesktopConfig | undefined) =>
+  config?.preferences?.remoteWorkspace ?? null;
+
+const remoteWorkspaceBindingsEqual = (one: RemoteWorkspaceBinding | null, other: RemoteWorkspaceBinding | null) =>
+  one?.workspaceId === other?.workspaceId;
+
+/** Without a configuration: the defaults. */
+export function buildSnapshot(config?: DesktopConfig): SettingsSnapshot {
+  const chat = resolveChatDefaults(config);
+  const code = resolveCodeDefaults(config);
+  return {
+    debug: config?.debug ?? false,
+    remoteWorkspace: resolveRemoteWorkspacePreference(config),
+    defaultMode: resolveDefaultMode(config),
+    composerGesture: resolveComposerGesture(config),
+    chatPermissionMode: chat.permissionMode,
+    chatModel: chat.model,
+    chatAutoMemoryEnabled: chat.autoMemory,
+    codePermissionMode: code.permissionMode,
+    codeModel: code.model,
+    codeMode: code.codeMode,
+    codeDiffView: code.diffView,
+  };
+}
+
+/** The settings in which `edited` differs from `initial`. */
+export function editsOf(initial: SettingsSnapshot, edited: SettingsSnapshot): Partial<SettingsSnapshot> {
+  const isEdited = (key: keyof SettingsSnapshot) =>
+    key === 'remoteWorkspace' ? !remoteWorkspaceBindingsEqual(initial[key], edited[key]) : initial[key] !== edited[key];
+  return Object.fromEntries(Object.entries(edited).filter(([key]) => isEdited(key as keyof SettingsSnapshot)));
+}
+
+export const snapshotsEqual = (one: SettingsSnapshot, other: SettingsSnapshot): boolean =>
+  Object.keys(editsOf(one, other)).length === 0;
+
+export interface SettingsSaveSource {
+  /** The configuration as it is stored at the moment of the Save. */
+  fresh: DesktopConfig;
+  /** What the form showed before the user's edits. */
+  initial: SettingsSnapshot;
+  /** What it shows with them. */
+  fields: SettingsSnapshot;
+}
+
+export const resolveSaveSnapshot = ({ fresh, initial, fields }: SettingsSaveSource): SettingsSnapshot => ({
+  ...buildSnapshot(fresh),
+  ...editsOf(initial, fields),
+});
+
+/** The main process replaces each record of a patch as a whole, so each is built on the stored one. */
+export function buildSavePatch(source: SettingsSaveSource): DesktopConfigPatch {
+  const { vexel, preferences } = source.fresh;
+  const decided = resolveSaveSnapshot(source);
+  const { chatAutoMemoryEnabled } = editsOf(source.initial, source.fields);
+  return {
+    vexel: vexel.env ? { env: vexel.env } : {},
+    debug: decided.debug,
+    preferences: {
+      ...preferences,
+      remoteWorkspace: decided.remoteWorkspace,
+      general: { ...preferences.general, defaultMode: decided.defaultMode, composerGesture: decided.composerGesture },
+      chat: {
+        ...preferences.chat,
+        defaultModel: decided.chatModel,
+        defaultPermissionMode: decided.chatPermissionMode,
+        // A stored true is an opt-in, which only the user can give.
+        ...(chatAutoMemoryEnabled !== undefined && { defaultAutoMemory: chatAutoMemoryEnabled }),
+      },
+      code: {
+        ...preferences.code,
+        defaultModel: decided.codeModel,
+        defaultPermissionMode: decided.codePermissionMode,
+        defaultCodeMode: decided.codeMode,
+        defaultDiffView: decided.codeDiffView,
+      },
+    },
+  };
+}

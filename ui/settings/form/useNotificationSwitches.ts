@@ -1,0 +1,48 @@
+// The notification switches, each of which is written the moment it changes.
+import { useState } from 'react';
+import { type NotificationSettings, resolveNotificationSettings } from '@/shared/constants/preferences';
+import type { DesktopConfig } from '@/shared/types/config';
+import { errorMessage } from '@/ui/foundation/errorMessage';
+import { ipc } from '@/ui/foundation/ipc';
+import { showToast } from '@/ui/foundation/toast';
+
+type Change = Partial<NotificationSettings>;
+
+let lastWrite: Promise<unknown> = Promise.resolve();
+
+/** A write replaces all six switches: each waits for the one before it and builds on what is stored then. */
+function writeNotificationSettings(change: Change): Promise<NotificationSettings> {
+  const write = lastWrite.then(async () => {
+    const notifications = { ...resolveNotificationSettings(await ipc.getConfig()), ...change };
+    await ipc.updateConfig({ notifications });
+    return notifications;
+  });
+  lastWrite = write.catch(() => {});
+  return write;
+}
+
+export function useNotificationSwitches(config: DesktopConfig | undefined) {
+  const [stored, setStored] = useState({ config, switches: resolveNotificationSettings(config) });
+  const [unwritten, setUnwritten] = useState<Change[]>([]);
+  if (config && config !== stored.config) setStored({ config, switches: resolveNotificationSettings(config) });
+
+  async function write(change: Change): Promise<void> {
+    setUnwritten((changes) => [...changes, change]);
+    try {
+      const switches = await writeNotificationSettings(change);
+      setStored((known) => ({ ...known, switches }));
+    } catch (error) {
+      showToast('error', errorMessage(error));
+    }
+    setUnwritten((changes) => changes.filter((other) => other !== change));
+  }
+
+  return {
+    notificationSettings: unwritten.reduce<NotificationSettings>(
+      (switches, change) => ({ ...switches, ...change }),
+      stored.switches,
+    ),
+    handleNotificationChange: (field: keyof NotificationSettings) => (checked: boolean) =>
+      void write({ [field]: checked }),
+  };
+}

@@ -1,0 +1,74 @@
+// The sections of the settings, in the order of the sidebar. A new section is a new row.
+import { Bell, Code, type LucideIcon, MessageSquare, SlidersHorizontal, User } from 'lucide-react';
+import type { ComponentType } from 'react';
+import type { SettingsSection } from '@/ui/foundation/stores/settingsStore';
+import { AccountSectionHeader, AccountSectionPanel } from './account/AccountSection';
+import { ChatSectionHeader, ChatSectionPanel } from './chat/ChatSection';
+import { CodeSectionHeader, CodeSectionPanel } from './CodeSection';
+import { GeneralSectionHeader, GeneralSectionPanel } from './GeneralSection';
+import type { SectionHeaderProps, SectionPanelProps } from './layout';
+import { NotificationsSectionHeader, NotificationsSectionPanel } from './NotificationsSection';
+
+/** The sidebar's headings. One without rows is not shown. */
+export const SECTION_GROUPS = ['Settings', 'Customize'] as const;
+
+export interface Section {
+  id: SettingsSection;
+  group: (typeof SECTION_GROUPS)[number];
+  label: string;
+  icon: LucideIcon;
+  /** Either may be `lazy`. */
+  Header: ComponentType<SectionHeaderProps>;
+  Panel: ComponentType<SectionPanelProps>;
+  /** Its controls edit the form, so it shows Cancel and Save while that has unsaved changes. */
+  editsForm?: true;
+  /** Offered only to those who have this feature in development. */
+  devFeature?: 'remote-workspaces';
+}
+
+/** The first also stands in for a section that is not offered. */
+export const SECTIONS: readonly [Section, ...Section[]] = [
+  {
+    id: 'general',
+    group: 'Settings',
+    label: 'General',
+    icon: SlidersHorizontal,
+    Header: GeneralSectionHeader,
+    Panel: GeneralSectionPanel,
+    editsForm: true,
+  },
+  {
+    id: 'chat',
+    group: 'Settings',
+    label: 'Chat',
+    icon: MessageSquare,
+    Header: ChatSectionHeader,
+    Panel: ChatSectionPanel,
+    editsForm: true,
+  },
+  {
+    id: 'code',
+    group: 'Settings',
+    label: 'Code',
+    icon: Code,
+    Header: CodeSectionHeader,
+    Panel: CodeSectionPanel,
+    editsForm: true,
+  },
+  {
+    id: 'account',
+    group: 'Settings',
+    label: 'Account',
+    icon: User,
+    Header: AccountSectionHeader,
+    Panel: AccountSectionPanel,
+  },
+  {
+    id: 'notifications',
+    group: 'Settings',
+    label: 'Notifications',
+    icon: Bell,
+    Header: NotificationsSectionHeader,
+    Panel: NotificationsSectionPanel,
+  },
+];
