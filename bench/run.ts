@@ -4,6 +4,7 @@ import { benchBridge } from './bridge';
 import { benchSwitching, benchTyping } from './conversations';
 import { type Measurement, removeFolders, TABLE_HEAD, tableRow } from './measurement';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
+import { benchSettings } from './settings';
 import { benchIdle, benchStart } from './start';
 import { benchChunks, benchFlood, benchGrowth, SHAPE_BENCHES } from './streaming';
 import { endWindows } from './windows';
@@ -18,6 +19,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   ...SHAPE_BENCHES,
   typing: benchTyping,
   switching: benchSwitching,
+  'opening the settings': benchSettings,
   'reading a log': benchHarnessLogParse,
   'reading the session index': benchSessionIndex,
 };

@@ -1,5 +1,5 @@
 // The settings screen: the sections at the left, and the chosen one's header, panel and footer at the right.
-import { Suspense, useLayoutEffect } from 'react';
+import { Suspense, useEffect, useLayoutEffect, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
@@ -27,6 +27,22 @@ function focusActiveSection(event: Event): void {
   event.target.querySelector<HTMLElement>('[aria-current="page"]')?.focus();
 }
 
+const VALUES_PATIENCE_MS = 100;
+
+/** The values come within a few milliseconds. Waiting for them, the screen is drawn once and shows no defaults first. */
+function useShown(open: boolean, loaded: boolean): boolean {
+  const [overdue, setOverdue] = useState(false);
+  useEffect(() => {
+    if (!open || loaded) return;
+    const timer = setTimeout(() => setOverdue(true), VALUES_PATIENCE_MS);
+    return () => {
+      clearTimeout(timer);
+      setOverdue(false);
+    };
+  }, [open, loaded]);
+  return open && (loaded || overdue);
+}
+
 interface SettingsViewProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
@@ -34,6 +50,7 @@ interface SettingsViewProps {
 
 export function SettingsView({ open, onOpenChange }: SettingsViewProps) {
   const form = useSettingsForm(open);
+  const shown = useShown(open, form.ready || form.loadError);
   const section = useSettingsStore((state) => state.section);
   const setSection = useSettingsStore((state) => state.setSection);
   const gates = { 'remote-workspaces': useDevFeature('remote-workspaces') };
@@ -45,7 +62,7 @@ export function SettingsView({ open, onOpenChange }: SettingsViewProps) {
   }, [open, id, section, setSection]);
 
   return (
-    <Dialog open={open} onOpenChange={onOpenChange}>
+    <Dialog open={shown} onOpenChange={onOpenChange}>
       <DialogContent
         testId="settings"
         preventCloseOnBackdropClick

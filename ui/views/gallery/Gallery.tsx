@@ -262,7 +262,7 @@ function Menus() {
 }
 
 function Dialogs() {
-  const [open, setOpen] = useState<'' | 'short' | 'long'>('');
+  const [open, setOpen] = useState<'' | 'short' | 'long' | 'empty'>('');
   const close = () => setOpen('');
   return (
     <Section title="Dialogs">
@@ -273,7 +273,15 @@ function Dialogs() {
         <Button variant="outline" testId="gallery-dialog-long" onClick={() => setOpen('long')}>
           A long text
         </Button>
+        <Button variant="outline" testId="gallery-dialog-empty" onClick={() => setOpen('empty')}>
+          An empty one
+        </Button>
       </Row>
+      <Dialog open={open === 'empty'} onOpenChange={close}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Empty</DialogTitle>
+        </DialogContent>
+      </Dialog>
       <Dialog open={open === 'short'} onOpenChange={close}>
         <DialogContent testId="gallery-dialog-content">
           <DialogHeader>

@@ -1,0 +1,64 @@
+// How soon the settings stand on the screen with their values.
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import type { Measurement } from './measurement';
+import { withNewApplication } from './windows';
+
+const OPENINGS = 21;
+const EMPTY_DIALOG_BUTTON = '[data-testid="gallery-dialog-empty"]';
+
+/** For each opening, the time from the click to the end of the first frame that has `shown` in it. */
+async function timeOpenings(page: Page, button: string, shown: string): Promise<number[]> {
+  const times: number[] = [];
+  for (let count = 0; count < OPENINGS; count++) {
+    await delay(150);
+    times.push(
+      await page.evaluate<number>(`new Promise((resolve) => {
+        const end = () => resolve(performance.now() - start);
+        new MutationObserver((_, observer) => {
+          if (!document.querySelector('${shown}')) return;
+          observer.disconnect();
+          requestAnimationFrame(() => scheduler.postTask(end, { priority: 'user-blocking' }));
+        }).observe(document.body, { subtree: true, childList: true, attributes: true });
+        const start = performance.now();
+        document.querySelector('${button}').click();
+      })`),
+    );
+    await page.keyboard.press('Escape');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+  }
+  return times;
+}
+
+export function benchSettings(): Promise<Measurement> {
+  return withNewApplication(async ({ page }) => {
+    // What a start leaves to be done.
+    await delay(2000);
+    const settings = await timeOpenings(
+      page,
+      '[aria-label="Open settings"]',
+      '[name="settings-default-mode"]:checked:enabled',
+    );
+
+    const application = await page.locator('#root').innerHTML();
+    await page.evaluate(`location.hash = 'gallery'`);
+    await page.reload();
+    await page.locator(EMPTY_DIALOG_BUTTON).waitFor();
+    // A modal dialog restyles the page beneath it, so a copy of the application's page stands in the gallery's place.
+    await page.evaluate(`{
+      const root = document.getElementById('root');
+      root.firstElementChild.style.display = 'none';
+      root.insertAdjacentHTML('beforeend', ${JSON.stringify(application)});
+    }`);
+    const empty = await timeOpenings(page, EMPTY_DIALOG_BUTTON, '[role="dialog"]');
+
+    return {
+      name: `opening the settings, best of ${OPENINGS}`,
+      unit: 'ms',
+      value: Math.min(...settings),
+      base: Math.min(...empty),
+      aim: { ratio: 2 },
+      note: `the first, which loads them: ${settings[0]?.toFixed(0)} ms against ${empty[0]?.toFixed(0)} ms`,
+    };
+  });
+}

@@ -1,0 +1,211 @@
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import type { ResourceInfo } from '@/shared/acp/results';
+import { cloneDefaultConfig, type DesktopConfig } from '@/shared/types/config';
+import { type SettingsSection, useSettingsStore } from '@/ui/foundation/stores/settingsStore';
+import { showToast } from '@/ui/foundation/toast';
+import type * as Sections from './sections';
+import { SettingsView } from './SettingsView';
+
+vi.mock('@/ui/foundation/toast');
+vi.mock('./sections', async (original) => {
+  const { SECTIONS, ...rest } = await original<typeof Sections>();
+  const gated = { ...SECTIONS[0], id: 'remote-workspaces', label: 'Gated', devFeature: 'remote-workspaces' };
+  return { ...rest, SECTIONS: [...SECTIONS, gated] };
+});
+
+const MEMORY: ResourceInfo = { id: 'extensions.memory', enabled: true };
+const listeners = new Set<(event: MainEvent) => void>();
+const push = (event: MainEvent) => listeners.forEach((listener) => listener(event));
+let stored: DesktopConfig;
+
+function write(patch: Partial<DesktopConfig>) {
+  stored = { ...stored, ...patch };
+  push({ type: 'configChanged' });
+}
+
+const main = {
+  getConfig: vi.fn(async () => structuredClone(stored)),
+  updateConfig: vi.fn(async (patch: Partial<DesktopConfig>) => write(patch)),
+  listResources: vi.fn(async () => ({ supported: true, resources: [MEMORY] })),
+  getAuthStatus: vi.fn(async () => ({ status: 'authenticated' })),
+  getUserProfile: vi.fn(async () => undefined),
+  getCurrentOrganization: vi.fn(async () => undefined),
+  logout: vi.fn(async () => {}),
+};
+
+beforeEach(() => {
+  stored = cloneDefaultConfig();
+  vi.resetAllMocks();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const operations = Object.entries(main).map(([name, answer]) => [
+    name,
+    (argument: never) =>
+      answer(argument).then(
+        (data) => ({ ok: true, data }),
+        ({ message }: Error) => ({ ok: false, error: { code: 'UNKNOWN', message } }),
+      ),
+  ]);
+  vi.stubGlobal('vexel', {
+    ...Object.fromEntries(operations),
+    onMessage: (listener: (event: MainEvent) => void) => (listeners.add(listener), () => listeners.delete(listener)),
+  });
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const settle = () => act(async () => {});
+const button = (name: string) => screen.queryByRole('button', { name });
+const box = (name: string) => screen.getByRole<HTMLInputElement>('checkbox', { name });
+const chip = (name: string) => screen.getByRole<HTMLInputElement>('radio', { name });
+const click = (element: Element | null) => (fireEvent.click(element!), settle());
+
+async function open(section: SettingsSection) {
+  useSettingsStore.getState().openSettings(section);
+  render(<SettingsView open onOpenChange={() => {}} />);
+  await settle();
+}
+
+/** A step of the main process that the test ends when it wants to. */
+function held() {
+  let end = () => {};
+  const ended = new Promise<void>((resolve) => (end = resolve));
+  return { ended, end: () => (end(), settle()) };
+}
+
+describe('the form', () => {
+  it('takes what was left alone from the stored file, and keeps what is edited during a Save', async () => {
+    await open('general');
+    await click(box('Debug'));
+    stored.preferences = { general: { defaultMode: 'code' } };
+    const writing = held();
+    main.updateConfig.mockImplementationOnce((patch) => writing.ended.then(() => write(patch)));
+    await click(button('Save'));
+    expect(button('Save')).toHaveProperty('disabled', true);
+    await click(box('Debug'));
+    await writing.end();
+    expect([stored.debug, box('Debug').checked, chip('Code').checked]).toEqual([true, false, true]);
+
+    // Both are back at their values of the opening, which is a change.
+    await click(chip('Chat'));
+    await click(button('Save'));
+    expect([stored.debug, stored.preferences.general?.defaultMode, button('Save')]).toEqual([false, 'chat', null]);
+  });
+
+  it('holds a new configuration back while there are changes, and shows it after Cancel', async () => {
+    await open('general');
+    await click(box('Debug'));
+    write({ preferences: { general: { defaultMode: 'code' } } });
+    await settle();
+    expect([box('Debug').checked, chip('Chat').checked]).toEqual([true, true]);
+    await click(button('Cancel'));
+    expect([box('Debug').checked, chip('Code').checked, button('Save')]).toEqual([false, true, null]);
+  });
+
+  it.each([
+    { opened: undefined, atSave: undefined, clicks: 2, written: undefined },
+    { opened: undefined, atSave: undefined, clicks: 1, written: false },
+    { opened: false, atSave: false, clicks: 1, written: true },
+    { opened: false, atSave: false, clicks: 0, written: false },
+    { opened: false, atSave: undefined, clicks: 0, written: undefined },
+  ])('writes auto-memory only as the user chose it: %o', async ({ opened, atSave, clicks, written }) => {
+    stored.preferences = { chat: { defaultAutoMemory: opened } };
+    await open('general');
+    await click(box('Debug'));
+    await click(button('Chat'));
+    for (let count = 0; count < clicks; count++) await click(box('Auto-memory'));
+    stored.preferences = { chat: { defaultAutoMemory: atSave } };
+    await click(button('Save'));
+    expect([stored.preferences.chat?.defaultAutoMemory, stored.preferences.remoteWorkspace]).toEqual([written, null]);
+  });
+
+  it('says so when the configuration cannot be read, and takes no edits', async () => {
+    main.getConfig.mockRejectedValue(new Error('gone'));
+    await open('general');
+    expect(screen.getByRole('alert').textContent).toBe('Failed to load current config; showing defaults.');
+    expect([box('Debug').disabled, chip('Dark').disabled]).toEqual([true, false]);
+  });
+
+  it('puts back only the notification switch whose write failed', async () => {
+    await open('notifications');
+    const writing = held();
+    main.updateConfig.mockImplementationOnce(() => writing.ended.then(() => Promise.reject(new Error('Disk full'))));
+    await click(box('A session fails'));
+    await click(box('A response finishes'));
+    expect([box('A session fails').checked, box('A response finishes').checked]).toEqual([false, false]);
+    await writing.end();
+    expect([box('A session fails').checked, box('A response finishes').checked]).toEqual([true, false]);
+    expect(stored.notifications).toEqual({ ...cloneDefaultConfig().notifications, onTurnComplete: false });
+    expect(showToast).toHaveBeenCalledExactlyOnceWith('error', 'Disk full');
+  });
+});
+
+it('shows General in place of a section behind a closed gate, and no heading without rows', async () => {
+  await open('remote-workspaces');
+  expect([useSettingsStore.getState().section, button('Gated'), screen.queryByText('Customize')]).toEqual([
+    'general',
+    null,
+    null,
+  ]);
+});
+
+describe('the auto-memory card', () => {
+  it.each([
+    [{ orgPolicy: 'FORCE_ON' }, true, /enabled by your organization\.$/],
+    [{ enabled: false, locked: true, description: 'Own.' }, false, /^Own\. Auto-memory is disabled by your/],
+    [{ enabled: false }, false, /'vexel resources enable extensions\.memory', then restart the chat\.$/],
+    [{ id: 'other' }, false, /^Auto-memory is unavailable/],
+  ] as const)('is locked, with the reason, for %o', async (resource, checked, reason) => {
+    stored.preferences = { chat: { defaultAutoMemory: !checked } };
+    main.listResources.mockResolvedValue({ supported: true, resources: [{ ...MEMORY, ...resource }] });
+    await open('chat');
+    expect(screen.getByRole('checkbox', { description: reason })).toMatchObject({ checked, disabled: true });
+  });
+
+  it('offers to try again after 10 s, ignores the late answer, and goes when memory is not provisioned', async () => {
+    vi.useFakeTimers();
+    const listing = held();
+    main.listResources.mockReturnValueOnce(listing.ended.then(() => ({ supported: true, resources: [MEMORY] })));
+    await open('chat');
+    await act(() => vi.advanceTimersByTimeAsync(10_000));
+    await listing.end();
+    main.listResources.mockResolvedValue({
+      supported: true,
+      resources: [{ ...MEMORY, enabled: false, defaultEnabled: false }],
+    });
+    await click(button('Retry'));
+    expect(screen.queryByRole('checkbox')).toBeNull();
+  });
+});
+
+describe('the account', () => {
+  it('answers a burst of reasons to read the status with one more read', async () => {
+    const reading = held();
+    main.getAuthStatus.mockReturnValueOnce(reading.ended.then(() => ({ status: 'unauthenticated' })));
+    await open('account');
+    fireEvent.focus(window);
+    push({ type: 'authStatusChanged', status: 'authenticated' });
+    await reading.end();
+    expect(main.getAuthStatus).toHaveBeenCalledTimes(2);
+    expect(screen.getByRole('dialog').textContent).toContain('Logged inOrganization—');
+  });
+
+  it('stays in the dialog while a logout runs and when it fails, and believes one that succeeded', async () => {
+    await open('account');
+    await click(button('Log out'));
+    const dialog = screen.getByRole('dialog', { name: 'Log out of Vexel?' });
+    const leaving = held();
+    main.logout.mockImplementationOnce(() => leaving.ended.then(() => Promise.reject(new Error('Keychain locked'))));
+    await click(button('Log out'));
+    fireEvent.keyDown(dialog, { key: 'Escape' });
+    await leaving.end();
+    expect(within(dialog).getByRole('alert').textContent).toBe('Keychain locked');
+
+    main.getAuthStatus.mockRejectedValue(new Error('restarting'));
+    await click(button('Log out'));
+    await waitFor(() => expect(screen.getByRole('dialog').textContent).toContain('Logged outSign in'));
+  });
+});
