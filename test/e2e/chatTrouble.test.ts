@@ -74,13 +74,6 @@ it('gives a prompt back when the agent cannot start, says why, and keeps it over
   await page.getByText('You wrote: “Hello?”.').waitFor();
 });
 
-it('gives a prompt back to someone who is not signed in, and says so', async () => {
-  const { page } = await start({ signedIn: false });
-  await send(page, 'Hello?');
-  await page.getByText('The agent is not signed in.').waitFor();
-  await expect.poll(() => promptField(page).innerText()).toBe('Hello?');
-});
-
 it('asks again after the page has crashed, and shows the call going on', async () => {
   const gate = gateIn(dir());
   const app = await start({

@@ -1,8 +1,9 @@
 // The root of the page: what runs on every screen, and the choice of the screen.
-import { useEffect } from 'react';
+import { lazy, Suspense, useDeferredValue, useEffect } from 'react';
 import { startEventDispatcher } from '@/ui/foundation/eventDispatcher';
 import { Snackbar } from '@/ui/foundation/kit/Snackbar';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import { useFlowStepId, useOnboardingStore } from './onboarding/onboardingStore';
 import { useAppearanceSync, useAuthEvents, useDefaultAppMode, useOverlayThemeSync } from './shell/appHooks';
 import { CliOnboarding } from './shell/CliOnboarding';
 import { ErrorBoundary } from './shell/ErrorBoundary';
@@ -12,12 +13,19 @@ import { reloadPage } from './shell/reloadPage';
 import { Topbar } from './shell/Topbar';
 import { ViewSession } from './shell/ViewSession';
 
-/** The screen that fills the window: first what is broken, then the application. */
+const OnboardingFlow = lazy(() =>
+  import('./onboarding/OnboardingFlow').then(({ OnboardingFlow: component }) => ({ default: component })),
+);
+
+/** The screen that fills the window: first what is broken, then signing in and the first run, then the application. */
 function RootScreen() {
   const { configValid, configError, launchError, resolvedCliPath } = useSessionConfigStore(
     (state) => state.configStatus,
   );
   const cliStatus = useSessionConfigStore((state) => state.cliStatus);
+  const onboardingVisible = useFlowStepId() !== undefined;
+  // Deferred, the application stays on the screen while the onboarding's code is loaded.
+  const showsOnboarding = useDeferredValue(onboardingVisible) && onboardingVisible;
 
   if (launchError?.reason === 'bundled-harness-missing')
     return <HarnessStartupError expectedPath={launchError.expectedPath} />;
@@ -25,7 +33,7 @@ function RootScreen() {
   if (cliStatus.state === 'failed') {
     return <CliOnboarding resolvedCliPath={resolvedCliPath} reason={cliStatus.message} onRetry={reloadPage} />;
   }
-  return <ApplicationScreen />;
+  return <Suspense>{showsOnboarding ? <OnboardingFlow /> : <ApplicationScreen />}</Suspense>;
 }
 
 function ApplicationScreen() {
@@ -44,6 +52,7 @@ export function App() {
   useAppearanceSync();
   useOverlayThemeSync();
   useDefaultAppMode();
+  useEffect(() => void useOnboardingStore.getState().refreshFlag(), []);
   return (
     <ErrorBoundary>
       <RootScreen />

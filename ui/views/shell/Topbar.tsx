@@ -5,6 +5,7 @@ import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { isMacOS, isWindows } from '@/ui/foundation/kit/platform';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { MODE_LABEL, VISIBLE_APP_MODES } from './appModes';
+import { Logo } from './Logo';
 import { SettingsEntry } from './SettingsEntry';
 import { useFullscreen } from './useFullscreen';
 
@@ -62,9 +63,7 @@ export function Topbar() {
       style={useWindowButtonInsets()}
       className="app-drag grid h-12 shrink-0 grid-cols-[1fr_auto_1fr] items-center border-b bg-background"
     >
-      <svg role="img" aria-label="Vexel" viewBox="0 0 20 20" className="ml-2 size-5 fill-foreground">
-        <path d="M2 3h5l3.2 8.4L13.4 3H18l-6 14H8.4z" />
-      </svg>
+      <Logo className="ml-2 size-5" />
       {VISIBLE_APP_MODES.length > 1 ? <ModeTabs /> : <span />}
       <div className="flex items-center justify-end gap-0.5">
         <ThemeToggle />

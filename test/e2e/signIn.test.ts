@@ -1,0 +1,56 @@
+// Signing in, in the real window: the first run, and a sign-in that runs out in the middle of work.
+import { readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { beginChats, button, promptField, replyTo, send, stopButton, useChats } from './conversation';
+
+const { dir, start } = useChats();
+
+it('leads a first run from single sign-on to a chat, and the next start straight there', async () => {
+  const app = await start({ signedIn: false, regions: ['us', 'eu'], sso: 'organizations' }, { firstRun: true });
+  const { page } = app;
+  await button(page, 'Region').click();
+  await page.getByRole('option', { name: /Europe/ }).click();
+  await button(page, 'Sign in with Vexel SSO').click();
+  await page.getByText('Select your organization to continue.').waitFor();
+  await expect.poll(app.opened).toEqual([expect.stringMatching(/^https:.*region=eu$/)]);
+  await page.keyboard.type('LANT');
+  await page.keyboard.press('Enter');
+
+  await page.getByText('Dark', { exact: true }).click();
+  await button(page, 'Get started').click();
+  await beginChats(page, 'Hello');
+  await page.getByTestId('memory-notice-toast').getByText('Auto-memory is on').waitFor();
+  expect(await page.evaluate('vexel.getCurrentOrganization()')).toMatchObject({ data: { name: 'Lantern Labs' } });
+  await expect.poll(() => readFileSync(path.join(app.home, '.config/vexel/config.json'), 'utf8')).toContain('SeenAt');
+  await app.quit();
+
+  const { page: next } = await start({}, { firstRun: true });
+  await beginChats(next, 'Again');
+  await next.locator('html.dark body[data-memory-notice-check]').waitFor();
+  expect(await next.getByTestId('memory-notice-toast').count()).toBe(0);
+});
+
+it('keeps queue and draft through a sign-in that has run out, and sends the queue to a new harness', async () => {
+  const gate = gateIn(dir());
+  const app = await start({ prompts: [[{ say: 'Working.' }, { gate: gate.file }]] });
+  const { page } = app;
+  await send(page, 'Begin');
+  await page.getByText('Working.').waitFor();
+  await stopButton(page).waitFor();
+  await send(page, 'First');
+  await send(page, 'Second');
+  await promptField(page).fill('Half a thi');
+  writeFileSync(path.join(app.home, '.config/vexel/harness/scripted-agent.json'), JSON.stringify({ method: null }));
+  app.setScript({});
+  gate.open();
+
+  await button(page, 'Sign in with Vexel SSO').click();
+  await replyTo(page, 'Second').waitFor();
+  await replyTo(page, 'First').waitFor();
+  expect(await promptField(page).innerText()).toBe('Half a thi');
+  const prompts = app.received().filter(({ method }) => method === 'session/prompt');
+  const toNewHarness = prompts.filter(({ pid }) => pid !== prompts[0]?.pid);
+  expect(toNewHarness.map(({ params }) => params?.prompt?.[0]?.text)).toEqual(['First', 'Second']);
+});

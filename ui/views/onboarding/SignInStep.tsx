@@ -1,0 +1,149 @@
+// The choices of a sign-in: single sign-on or a new API key, the region, the organization. The auth store runs it.
+import { type ReactNode, useState } from 'react';
+import { AUTH_METHOD_AGENT, AUTH_METHOD_SSO } from '@/shared/acp/vendor';
+import { Button } from '@/ui/foundation/kit/Button';
+import { cn } from '@/ui/foundation/kit/cn';
+import { RichSelect } from '@/ui/foundation/kit/RichSelect';
+import { Spinner } from '@/ui/foundation/kit/Spinner';
+import { useAuthStore } from '@/ui/foundation/stores/authStore';
+import { OrgSelectionPicker } from './OrgSelectionPicker';
+import { offeredRegions, type RegionMethod } from './regions';
+
+const auth = useAuthStore.getState;
+
+const WAYS = {
+  sso: {
+    plainMethodId: AUTH_METHOD_SSO,
+    action: 'Sign in with Vexel SSO',
+    waiting: 'Signing in — complete the sign-in in your browser.',
+    otherWay: 'Create a new Vexel API key instead',
+    start: (chosen?: RegionMethod) => auth().ssoLogin(chosen?.region),
+    cancel: () => auth().cancelSsoLogin(),
+  },
+  apiKey: {
+    plainMethodId: AUTH_METHOD_AGENT,
+    action: 'Sign in',
+    waiting: 'Signing in…',
+    otherWay: 'Use Vexel SSO instead',
+    start: (chosen?: RegionMethod) => (chosen ? auth().loginWithMethod(chosen.id) : auth().login()),
+    cancel: () => auth().cancelLogin(),
+  },
+};
+
+/** Keeps its room while it says nothing, so that the buttons stay under the pointer. */
+function ProgressLine({ waiting }: { waiting?: string }) {
+  const phase = useAuthStore((state) => state.loginPhase);
+  const error = useAuthStore((state) => state.loginError);
+  return (
+    <div className="flex min-h-12 items-center py-2 text-center low:min-h-9">
+      {phase === 'pending' && waiting && (
+        <p role="status" className="flex animate-fade-in items-center gap-2">
+          <Spinner size="sm" className="text-accent" />
+          {waiting}
+        </p>
+      )}
+      {phase === 'error' && (
+        <p role="alert" className="animate-fade-in text-balance wrap-anywhere text-destructive">
+          {error || 'Sign-in failed.'}
+        </p>
+      )}
+    </div>
+  );
+}
+
+const Column = ({ children }: { children: ReactNode }) => (
+  <div className="flex min-h-44 w-64 flex-col gap-3 low:min-h-0">{children}</div>
+);
+
+interface RegionLoginPickerProps {
+  methods: readonly RegionMethod[];
+  selected: string;
+  onSelect(methodId: string): void;
+  disabled: boolean;
+}
+
+const RegionLoginPicker = ({ methods, selected, onSelect, disabled }: RegionLoginPickerProps) => (
+  <div className="flex flex-col gap-1.5">
+    <span className="text-xs font-medium text-muted-foreground">Region</span>
+    <RichSelect
+      mode="single"
+      ariaLabel="Region"
+      className="h-9"
+      options={methods}
+      value={selected}
+      onValueChange={onSelect}
+      disabled={disabled}
+    />
+  </div>
+);
+
+export function SignInStep() {
+  const { loginPhase, authMethods, ssoSupported, ssoOrgSelection, ssoPickInFlight } = useAuthStore();
+  const [wantsApiKey, setWantsApiKey] = useState(false);
+  const [picked, setPicked] = useState<Pick<RegionMethod, 'region'>>();
+  // What the harness offers may be read again during a sign-in; Cancel must still end the one that was begun.
+  const [begun, setBegun] = useState<keyof typeof WAYS>();
+  const isPending = loginPhase === 'pending';
+  const wayId = (isPending && begun) || (ssoSupported && !wantsApiKey ? 'sso' : 'apiKey');
+  const way = WAYS[wayId];
+  const regions = offeredRegions(authMethods, way.plainMethodId);
+  const chosen = regions.find(({ region }) => picked && region === picked.region) ?? regions[0];
+
+  function start() {
+    setBegun(wayId);
+    void way.start(chosen);
+  }
+
+  if (ssoOrgSelection) {
+    return (
+      <>
+        <ProgressLine />
+        <Column>
+          <OrgSelectionPicker
+            organizations={ssoOrgSelection.organizations}
+            onSelect={(orgId) => void auth().ssoSelectOrg(orgId)}
+            disabled={ssoPickInFlight}
+          />
+          <Button variant="outline" className="h-9" onClick={WAYS.sso.cancel}>
+            Cancel
+          </Button>
+        </Column>
+      </>
+    );
+  }
+
+  return (
+    <>
+      <ProgressLine waiting={way.waiting} />
+      <Column>
+        {chosen && (
+          <RegionLoginPicker
+            methods={regions}
+            selected={chosen.id}
+            onSelect={(methodId) => setPicked(regions.find(({ id }) => id === methodId))}
+            disabled={isPending}
+          />
+        )}
+        {/* Never focused by itself: this step may come in mid-sentence, and the next space would press it. */}
+        <Button
+          variant={isPending ? 'outline' : 'default'}
+          className="h-9"
+          // The second click of a double click would cancel what the first began.
+          onClick={({ detail }) => detail < 2 && (isPending ? way.cancel() : start())}
+        >
+          {isPending ? 'Cancel' : loginPhase === 'error' ? 'Retry' : way.action}
+        </Button>
+        {ssoSupported && (
+          <Button
+            variant="link"
+            size="sm"
+            className={cn('font-normal', isPending && 'invisible')}
+            onClick={() => setWantsApiKey(!wantsApiKey)}
+          >
+            {way.otherWay}
+          </Button>
+        )}
+      </Column>
+    </>
+  );
+}
