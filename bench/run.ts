@@ -5,12 +5,13 @@ import { benchSwitching, benchTyping } from './conversations';
 import { type Measurement, removeFolders, TABLE_HEAD, tableRow } from './measurement';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchSettings } from './settings';
-import { benchIdle, benchStart } from './start';
+import { benchIdle, benchSlowPeers, benchStart } from './start';
 import { benchChunks, benchFlood, benchGrowth, SHAPE_BENCHES } from './streaming';
 import { endWindows } from './windows';
 
 const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   start: benchStart,
+  'start with slow peers': benchSlowPeers,
   idle: benchIdle,
   bridge: benchBridge,
   'streaming chunks': benchChunks,

@@ -1,7 +1,16 @@
 // How long the user looks at an empty screen, and what the application costs while nothing happens.
+import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { bestOf, inTemporaryFolder, median, type Measurement } from './measurement';
-import { bareNodeMemory, residentMemory, withApplication, withBlankPage, withNewApplication } from './windows';
+import { startApi } from '@/test/doubles/api/start';
+import { bestOf, inTemporaryFolder, median, type Measurement, wallClock } from './measurement';
+import {
+  bareNodeMemory,
+  type Opened,
+  residentMemory,
+  withApplication,
+  withBlankPage,
+  withNewApplication,
+} from './windows';
 
 const STARTS = 6;
 const PINGS = 300;
@@ -21,6 +30,35 @@ export function benchStart(): Promise<Measurement[]> {
         aim: { ratio: 1.5 },
       },
     ];
+  });
+}
+
+/** To a composer that takes keys while the agent is slow and the web API silent, against both answering at once. */
+export function benchSlowPeers(): Promise<Measurement> {
+  return inTemporaryFolder(async (dir) => {
+    const api = await startApi(dir, path.join(dir, 'home'));
+    const untilTyped = (isSlow: boolean) => {
+      api.setScript(isSlow ? { routes: { '*': { silent: 'wholly' } } } : {});
+      const script = JSON.stringify(isSlow ? { methods: { initialize: { delayMs: 3000 } } } : {});
+      const startedAt = wallClock();
+      const type = async ({ page }: Opened) => {
+        await page.waitForFunction('document.activeElement?.isContentEditable');
+        await page.keyboard.press('x');
+        await page.waitForFunction(`document.activeElement.textContent.includes('x')`);
+        return wallClock() - startedAt;
+      };
+      return withApplication(dir, type, { VEXEL_SCRIPT: script, VEXEL_TEST_NORVEX_API_URL: api.url });
+    };
+    try {
+      const times = await bestOf(
+        STARTS,
+        () => untilTyped(true),
+        () => untilTyped(false),
+      );
+      return { name: 'start to typing, with a slow agent and a silent API', unit: 'ms', ...times, aim: { ratio: 1.1 } };
+    } finally {
+      await api.stop();
+    }
   });
 }
 

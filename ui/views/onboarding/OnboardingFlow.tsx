@@ -30,7 +30,7 @@ function resolveSignInCopy(harnessStartupError: string | undefined, orgSelection
 function FlowHero({ copy: { title, description }, children }: { copy: StepCopy; children: ReactNode }) {
   return (
     <div className="m-auto flex w-full max-w-lg animate-rise-in flex-col items-center">
-      <div className="grid size-14 place-items-center rounded-xl border bg-surface shadow-md low:size-11">
+      <div className="grid size-14 place-items-center rounded-xl border bg-raised shadow-md low:size-11">
         <Logo className="size-7 low:size-6" />
       </div>
       <h1 className="mt-6 text-center text-2xl font-semibold tracking-tight low:mt-4">{title}</h1>
