@@ -33,6 +33,10 @@ export function benchStart(): Promise<Measurement[]> {
   });
 }
 
+/** Asked at every frame inside the page: from outside, the pauses between the questions would be measured too. */
+const until = (condition: string) =>
+  `(async () => { while (!(${condition})) await new Promise(requestAnimationFrame); })()`;
+
 /** To a composer that takes keys while the agent is slow and the web API silent, against both answering at once. */
 export function benchSlowPeers(): Promise<Measurement> {
   return inTemporaryFolder(async (dir) => {
@@ -42,9 +46,9 @@ export function benchSlowPeers(): Promise<Measurement> {
       const script = JSON.stringify(isSlow ? { methods: { initialize: { delayMs: 3000 } } } : {});
       const startedAt = wallClock();
       const type = async ({ page }: Opened) => {
-        await page.waitForFunction('document.activeElement?.isContentEditable');
+        await page.evaluate(until('document.activeElement?.isContentEditable'));
         await page.keyboard.press('x');
-        await page.waitForFunction(`document.activeElement.textContent.includes('x')`);
+        await page.evaluate(until(`document.activeElement.textContent.includes('x')`));
         return wallClock() - startedAt;
       };
       return withApplication(dir, type, { VEXEL_SCRIPT: script, VEXEL_TEST_NORVEX_API_URL: api.url });
