@@ -2,14 +2,34 @@
 // in .demo/, so that everything can be tried without touching anything. With "--live" the page reloads as you edit.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const home = `${root}.demo/home`;
-mkdirSync(home, { recursive: true });
+
+/**
+ * The browser of the demo's home on Linux. The scripted agent's sign-in completes by itself, so its address needs no
+ * browser, which the machine may lack; every other address goes on to the user's own.
+ */
+function provideBrowser() {
+  const program = `${root}.demo/browser`;
+  const quoted = (text = '') => `'${text.replaceAll("'", `'\\''`)}'`;
+  const own = ['HOME', 'BROWSER', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME'].map(
+    (name) => `${name}=${quoted(process.env[name])}`,
+  );
+  const script = `case "$1" in https://sign-in.invalid/*) ;; *) ${own.join(' ')} xdg-open "$1" ;; esac`;
+  for (const dir of ['.config', '.local/share/applications']) mkdirSync(`${home}/${dir}`, { recursive: true });
+  writeFileSync(program, `#!/bin/sh\n${script}\n`, { mode: 0o700 });
+  writeFileSync(
+    `${home}/.local/share/applications/demo.desktop`,
+    `[Desktop Entry]\nType=Application\nName=Demo\nExec=${program} %u\n`,
+  );
+  writeFileSync(`${home}/.config/mimeapps.list`, '[Default Applications]\nx-scheme-handler/https=demo.desktop\n');
+  return program;
+}
 
 const env = {
   // The key to the display lies in the real home.
@@ -21,8 +41,9 @@ const env = {
   VEXEL_USER_DATA_DIR: `${root}.demo/data`,
   VEXEL_DESKTOP_CONFIG_DIR: undefined,
   VEXEL_API_KEY: undefined,
-  // Where no browser opens, the last of these takes the address of a single sign-on, which then completes by itself.
-  BROWSER: [process.env.BROWSER, 'true'].filter(Boolean).join(':'),
+  BROWSER: provideBrowser(),
+  XDG_CONFIG_HOME: undefined,
+  XDG_DATA_HOME: undefined,
 };
 
 // It ends when this process does.
