@@ -19,5 +19,7 @@ export default {
     // Read by the compiler alone.
     'shell/chromium/findBrowser.d.mts',
   ],
+  // Only its font is used, by a url() of the theme.
+  ignoreDependencies: ['country-flag-emoji-polyfill'],
   ignoreBinaries: ['apt-get'],
 };
