@@ -94,11 +94,39 @@ it('lets a caller draw an element itself, and gives it the whole element', () =>
   expect(screen.getByText('4 cells')).toBeTruthy();
 });
 
-it.each(['a*_', 'a]', '- ', `${'a*_'.repeat(400)}\n\n`])('shows thousands of delimiters as written (%#)', (piece) => {
+const fill = (piece: string, chars = 60_000): string => piece.repeat(chars / piece.length);
+
+it.each([
+  ['delimiters', fill('a*_')],
+  ['delimiters in many blocks', fill(`${fill('a*_', 1200)}\n\n`)],
+  ['closing brackets', fill('a]')],
+  ['bullets', `${fill('- ')}x`],
+  ['two long runs', `${fill('*', 30_000)}a${fill('*', 30_000)}`],
+  ['words behind an open bracket', `[${fill('b ')}`],
+  ['an address with a long trail', `www.a${fill('.')}a`],
+  ['lines that lack the mark of their quote', `> ${fill('a\n')}`],
+  ['underlined headings', fill('a\n=\n')],
+  ['short rows in a wide table', `${fill('|a', 1000)}\n${fill('|-', 1000)}\n${fill('a\n', 2000)}`],
+  ['references to a long address', `[a]: /${fill('x', 30_000)}\n\n${fill('[a] ', 2000)}`],
+])('shows a text that would hold the page as written: %s', (_shape, source) => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
-  const source = `${piece.repeat(63_000 / piece.length)}x`;
-  expect(render(<Markdown fadeInWords>{source}</Markdown>).container.textContent).toBe(source);
+  const { container } = render(<Markdown fadeInWords>{source}</Markdown>);
+  expect(container.querySelector('div.markdown-verbatim')?.textContent).toBe(source);
   warn.mockRestore();
+});
+
+it.each(['**Item**: see [this](https://a.b) and *that*\n', '[12:00] [INFO] some_module.do_it(a_b) ok\n'])(
+  'draws hundreds of lines like %j',
+  (line) => {
+    const { container } = render(<Markdown fadeInWords>{`# Title\n${line.repeat(500)}`}</Markdown>);
+    expect(container.querySelector('h1')?.textContent).toBe('Title');
+  },
+);
+
+it.each([fill('a'), fill('a\n')])('leaves code without colours that would hold the page (%#)', (code) => {
+  const { container } = render(<Markdown fadeInWords>{`~~~c\nreturn ${code}\n~~~`}</Markdown>);
+  expect(container.querySelector('pre')?.textContent).toBe(`return ${code}`);
+  expect(container.querySelector('.hljs-keyword')).toBeNull();
 });
 
 it('counts no delimiters in code', () => {

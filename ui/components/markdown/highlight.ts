@@ -18,6 +18,15 @@ function codeLanguage(code: Element): string | undefined {
     ?.slice('language-'.length);
 }
 
+/** One line of 5,000 characters, or a hundred of 500. */
+const MAX_STEPS = 25_000_000;
+
+/** A grammar may start anew at each character of a line, or of a stretch without any sign, and read on to its end. */
+function isTooSlow(code: string): boolean {
+  const steps = (stretches: string[]) => stretches.reduce((sum, { length }) => sum + length ** 2, 0);
+  return Math.max(steps(code.split('\n')), steps(code.split(/[^\w\s]/))) > MAX_STEPS;
+}
+
 function highlightCode(pre: Element, code: Element): void {
   const text = code.children[0];
   if (text?.type !== 'text') return;
@@ -27,7 +36,7 @@ function highlightCode(pre: Element, code: Element): void {
   if (language === undefined) return;
   // Shown above the block by the style sheet, so that it is no part of the text.
   pre.properties.dataLanguage = language;
-  if (!lowlight.registered(language)) return;
+  if (!lowlight.registered(language) || isTooSlow(text.value)) return;
   code.children = lowlight.highlight(language, text.value).children as Element['children'];
 }
 

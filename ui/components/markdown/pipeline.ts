@@ -8,7 +8,8 @@ import remarkRehype from 'remark-rehype';
 import { unified, type PluggableList } from 'unified';
 import { rehypeEmojiShortcodeGuardCleanup, remarkEmojiShortcodeGuard } from './emojiGuard';
 import { rehypeHighlight } from './highlight';
-import { remarkFenceState, remarkLimits, remarkTyped } from './parserExtensions';
+import { remarkFenceState, remarkTyped } from './parserExtensions';
+import { remarkLimits } from './parserLimits';
 
 export type UrlTransform = (url: string, attribute: string) => string;
 

@@ -1,0 +1,180 @@
+// Has the Markdown parser give up on a text that would hold it for minutes. It has many ways of going over the same
+// text again and again, so its steps are counted, not the shapes that cause them: a long text of pairs costs little.
+import type { Nodes, Root } from 'mdast';
+import type { Processor } from 'unified';
+import { addSyntax, type Syntax } from './parserExtensions';
+import { endOf, startOf } from './sourceBlocks';
+
+type Construct = Exclude<NonNullable<Syntax['text']>[string], unknown[] | undefined>;
+type Tokenizer = ThisParameterType<Construct['tokenize']>;
+type Effects = Parameters<Construct['tokenize']>[0];
+type Token = ReturnType<Effects['exit']>;
+type Spend = (steps: number) => void;
+
+/** Far beyond what anybody writes, and far below what would overflow the stack of a later stage or of the browser. */
+const MAX_DEPTH = 100;
+/** A few tenths of a second. A step is a character that is read, or one of the parser's events that is passed over. */
+const SPARE_STEPS = 12_000_000;
+const STEPS_PER_CHAR = 50;
+const SPARE_CELLS = 1000;
+/** Each use of a link definition repeats its address. */
+const MAX_REPEATED_CHARS = 5_000_000;
+
+function limitDepth(depth: number): void {
+  if (depth > MAX_DEPTH) throw new RangeError('The text is nested too deeply.');
+}
+
+/** A construct that never matches, and only tells where the parser looks for one. */
+const watcher = (meet: (tokenizer: Tokenizer, effects: Effects) => void): Construct => ({
+  // It does not make the parser look in further places.
+  previous: () => false,
+  tokenize(effects, _ok, nok) {
+    meet(this, effects);
+    return nok;
+  },
+});
+
+const at = (characters: string, construct: Construct) =>
+  Object.fromEntries([...characters].map((character) => [character.charCodeAt(0), construct]));
+
+/** Counts what the parser reads of one block's text, also where it only looks ahead or back. */
+function countReading(block: Tokenizer, effects: Effects, spend: Spend): void {
+  const { consume } = effects;
+  const { sliceSerialize } = block;
+  effects.consume = (code) => {
+    spend(1);
+    return consume(code);
+  };
+  block.sliceSerialize = (token, expandTabs) => {
+    spend(token.end.offset - token.start.offset);
+    return sliceSerialize(token, expandTabs);
+  };
+}
+
+/**
+ * Counts the way back from each closing delimiter: to its plain partner, or else through all of the block. Gives what
+ * to call at a closing bracket.
+ */
+function countPairing(block: Tokenizer, effects: Effects, spend: Spend): () => void {
+  /** What is open, by the place of its event. */
+  const runs: { mark: string; index: number }[] = [];
+  const brackets: number[] = [];
+  const wayTo = (index = 0): number => Math.max(0, block.events.length - index);
+  // Each pair also moves the events behind it.
+  const close = (partner: number | undefined, pieces = 1): void => spend(pieces * (wayTo(partner) + wayTo(0) / 50));
+
+  // Whether a run of `*`, `_` or `~` opens or closes is noted on it only after it has ended.
+  let run: Token | undefined;
+  const settleRun = (): void => {
+    if (!run) return;
+    const mark = block.sliceSerialize(run);
+    const partner = run._close && runs.at(-1)?.mark === mark ? runs.pop() : undefined;
+    if (run._close) close(partner?.index, mark.length);
+    if (run._open && !partner) runs.push({ mark, index: block.events.length });
+    run = undefined;
+  };
+  const { consume, exit } = effects;
+  effects.consume = (code) => {
+    settleRun();
+    return consume(code);
+  };
+  effects.exit = (type) => {
+    const token = exit(type);
+    if (type === 'attentionSequence' || type === 'strikethroughSequenceTemporary') {
+      run = token;
+      // Long runs are taken apart piece by piece.
+      spend(10 * (token.end.offset - token.start.offset) ** 2);
+    } else if (type === 'labelLink' || type === 'labelImage') {
+      brackets.push(block.events.length);
+    } else if (type === 'data' && brackets.length > 0) {
+      // Each word that might be an address takes a quick look back for the open bracket.
+      spend(wayTo(brackets.at(-1)) / 5);
+    }
+    return token;
+  };
+  return () => {
+    settleRun();
+    const partner = brackets.pop();
+    close(partner);
+    // What was opened in a link's text finds no partner outside it.
+    while (partner !== undefined && (runs.at(-1)?.index ?? -1) > partner) runs.pop();
+  };
+}
+
+function limitSteps(spend: Spend): Syntax {
+  // Each block's text has a tokenizer of its own.
+  const blocks = new WeakMap<object, () => void>();
+  const count = (block: Tokenizer, effects: Effects): (() => void) => {
+    if (!blocks.has(block)) {
+      countReading(block, effects, spend);
+      blocks.set(block, countPairing(block, effects, spend));
+    }
+    return blocks.get(block)!;
+  };
+  const passAllEvents = (tokenizer: Tokenizer) => spend(tokenizer.events.length);
+  return {
+    text: {
+      ...at('*_~[!<`hHwW', watcher(count)),
+      ...at(
+        ']',
+        watcher((block, effects) => count(block, effects)()),
+      ),
+    },
+    // A line that may underline a heading, and one that lacks the marks of its quote or list.
+    flow: at('=-', watcher(passAllEvents)),
+    document: {
+      null: [
+        watcher((tokenizer) => {
+          if (tokenizer.parser.lazy[tokenizer.now().line - 1]) passAllEvents(tokenizer);
+        }),
+      ],
+    },
+  };
+}
+
+function limitContainers(): Syntax {
+  let line = { parser: {}, number: 0, containers: 0 };
+  const meet = (tokenizer: Tokenizer): void => {
+    const { parser } = tokenizer;
+    const number = tokenizer.now().line;
+    if (line.parser !== parser || line.number !== number) line = { parser, number, containers: 0 };
+    limitDepth((line.containers += 1));
+  };
+  return { document: at('>-+*0123456789', watcher(meet)) };
+}
+
+/** A short text can stand for a huge page: short rows of a table are filled up, and references repeat an address. */
+function limitTree(tree: Root, source: { toString(): string }): void {
+  let cells = 0;
+  let references = 0;
+  let longestDefinition = 0;
+  const visit = (node: Nodes, depth: number): void => {
+    limitDepth(depth);
+    if (node.type === 'table') cells += (node.align?.length ?? 0) * node.children.length;
+    if (node.type === 'linkReference' || node.type === 'imageReference') references += 1;
+    if (node.type === 'definition') longestDefinition = Math.max(longestDefinition, endOf(node) - startOf(node));
+    if ('children' in node) for (const child of node.children) visit(child, depth + 1);
+  };
+  visit(tree, 0);
+  if (cells > source.toString().length + SPARE_CELLS || references * longestDefinition > MAX_REPEATED_CHARS) {
+    throw new RangeError('The text would fill too large a page.');
+  }
+}
+
+/** Throws for a text beyond reason. What stands in a code block is free. */
+export function remarkLimits(this: Processor) {
+  let stepsLeft = 0;
+  const spend: Spend = (steps) => {
+    if ((stepsLeft -= steps) < 0) throw new RangeError('The text takes too many steps to parse.');
+  };
+  const parse = this.parser!;
+  this.parser = (source, file) => {
+    // At each bullet of a line the parser reads the rest of it, to see whether it is a rule, before anything counts.
+    if (/^[ \t>]*(?:[-*][ \t]+){500}/m.test(source)) throw new RangeError('A line has too many bullets.');
+    stepsLeft = SPARE_STEPS + STEPS_PER_CHAR * source.length;
+    return parse(source, file);
+  };
+  addSyntax(this, limitSteps(spend));
+  addSyntax(this, limitContainers());
+  return limitTree;
+}
