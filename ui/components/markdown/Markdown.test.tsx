@@ -141,6 +141,10 @@ it.each(['https://a.b/?secret', '//a.b/x', 'https://docs.example@a.b/x'])('loads
   fireEvent.click(screen.getByRole('button', { name: /^A chart.*Load image from a\.b$/ }));
   expect(container.querySelector('img')?.getAttribute('src')).toBe(src);
   expect(openUrl).not.toHaveBeenCalled();
+
+  fireEvent.error(screen.getByRole('img'));
+  fireEvent.click(screen.getByRole('button', { name: /Could not load image from a\.b$/ }));
+  expect(container.querySelector('img')).not.toBeNull();
 });
 
 it('draws a heading below a definition once', () => expect(textOf('[foo]: /url\nbar\n===')).toBe('bar'));

@@ -13,20 +13,26 @@ function webHost(src: string): string | undefined {
 
 export function MarkdownImage({ node: _node, src, alt, ...attributes }: ComponentProps<'img'> & { node?: Element }) {
   const [allowed, setAllowed] = useState<string>();
-  const host = src && src !== allowed ? webHost(src) : undefined;
+  const [failed, setFailed] = useState<string>();
+  const host = src ? webHost(src) : undefined;
   if (host === undefined) return <img {...attributes} src={src || undefined} alt={alt} />;
+  // A broken image without a description would leave no trace.
+  if (src === allowed && src !== failed)
+    return <img {...attributes} src={src} alt={alt} onError={() => setFailed(src)} />;
   const load = (event: MouseEvent) => {
     // The image may stand in a link, which this click is not meant for.
     event.preventDefault();
     event.stopPropagation();
     setAllowed(src);
+    setFailed(undefined);
   };
   return (
     <button type="button" className="markdown-web-image" onClick={load}>
       <ImageIcon aria-hidden size={14} />
       {alt}
       <span>
-        {alt && ' · '}Load image from {host}
+        {alt && ' · '}
+        {src === failed ? 'Could not load' : 'Load'} image from {host}
       </span>
     </button>
   );
