@@ -29,6 +29,10 @@ it('sends queued prompts one by one, and keeps them when the application is kill
     await page.getByRole('list', { name: 'Queued messages' }).locator('li > span:first-child').allTextContents(),
   ).toEqual(['Three', 'Four']);
   expect(app.prompts()).toEqual(['Zero', 'One', 'Two']);
+
+  await button(page, 'Delete from queue: Four').dblclick({ delay: 100 });
+  await button(page, 'Delete from queue: Four').waitFor({ state: 'detached' });
+  expect(await button(page, '1 queued').isVisible()).toBe(true);
 });
 
 it('shows a card for each of two requests about one tool call', async () => {

@@ -4,6 +4,7 @@ import { useState } from 'react';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { attachmentDisplayName, attachmentImageSrc, isImageAttachment } from '@/shared/utils/attachments';
 import { cn } from '@/ui/foundation/kit/cn';
+import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 
 interface Removable {
   attachment: FileAttachment;
@@ -74,11 +75,7 @@ function RemoveButton({ attachment, onRemove, className }: Required<Removable> &
       type="button"
       aria-label={label}
       title={label}
-      onClick={(event) => {
-        event.preventDefault();
-        event.stopPropagation();
-        onRemove(attachment.path);
-      }}
+      {...oncePerGesture(() => onRemove(attachment.path))}
       className={cn(
         'grid size-4 place-items-center rounded-full text-muted-foreground',
         'transition-colors hover:text-foreground [&_.lucide]:size-3',

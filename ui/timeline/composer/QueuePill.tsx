@@ -7,6 +7,7 @@ import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { AttachmentThumb } from '@/ui/composer/attachments';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
+import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 
@@ -113,7 +114,13 @@ function QueuePillRow({
   );
 }
 
-const RowButton = ({ hint, prompt, ...props }: React.ComponentProps<'button'> & { hint: string; prompt: string }) => (
+interface RowButtonProps extends React.ComponentProps<'button'> {
+  hint: string;
+  prompt: string;
+  onClick(): void;
+}
+
+const RowButton = ({ hint, prompt, onClick, ...props }: RowButtonProps) => (
   <Tooltip content={hint}>
     <Button
       type="button"
@@ -121,6 +128,7 @@ const RowButton = ({ hint, prompt, ...props }: React.ComponentProps<'button'> & 
       size="xs"
       aria-label={`${hint}: ${prompt}`}
       className="min-w-6 px-1 font-normal text-muted-foreground hover:bg-selected hover:text-foreground"
+      {...oncePerGesture(onClick)}
       {...props}
     />
   </Tooltip>

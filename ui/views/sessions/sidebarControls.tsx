@@ -4,6 +4,7 @@ import type { MouseEvent, ReactElement, ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 
 /** A press that leaves the focus in the composer, so that typing can go on. */
@@ -81,11 +82,6 @@ interface RowHoverActionProps {
 }
 
 export function RowHoverAction({ icon, label, title, onClick, tabIndex }: RowHoverActionProps) {
-  const press = (event: MouseEvent) => {
-    event.stopPropagation();
-    // The second half of a double click falls on the row that has just taken this one's place.
-    if (event.detail <= 1) onClick();
-  };
   return (
     <span className={WITH_ROW}>
       <button
@@ -93,9 +89,7 @@ export function RowHoverAction({ icon, label, title, onClick, tabIndex }: RowHov
         aria-label={label}
         title={title}
         tabIndex={tabIndex}
-        onClick={press}
-        // A key that is held is one gesture too.
-        onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}
+        {...oncePerGesture(onClick)}
         className={cn(
           'grid size-6 place-items-center rounded-sm text-muted-foreground transition-colors',
           'hover:bg-selected hover:text-foreground [&_.lucide]:size-3.5',
