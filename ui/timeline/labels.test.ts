@@ -108,8 +108,12 @@ it('folds cards that finish together one after the other', () => {
 
 it('cuts a long text at line ends, and the same way when it has grown', () => {
   const text = 'first line\nsecond line\nthird line\nan end without a break';
-  const pieces = splitAtLines(text, 12);
+  const pieces = splitAtLines(text, 20);
   expect(pieces.join('')).toBe(text);
   expect(pieces.slice(0, -1).every((piece) => piece.endsWith('\n'))).toBe(true);
-  expect(splitAtLines(`${text}, and more\nand more`, 12).slice(0, pieces.length - 1)).toEqual(pieces.slice(0, -1));
+  expect(splitAtLines(`${text}, and more\nand more`, 20).slice(0, pieces.length - 1)).toEqual(pieces.slice(0, -1));
+});
+
+it('cuts an endless line between its characters', () => {
+  expect(splitAtLines(`a${'😀'.repeat(5)}`, 2)).toEqual(['a😀', '😀😀', '😀😀', '']);
 });
