@@ -84,6 +84,8 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
   };
   const finish = (paths: string[]) => {
     window.removeEventListener('keydown', onEscape, true);
+    // Closing gives the focus back to where it was.
+    dialog.close();
     host.remove();
     port.send('#open-dialog-done', { id, paths });
   };
