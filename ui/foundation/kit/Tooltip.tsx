@@ -32,7 +32,7 @@ export const TooltipContent = ({ className, children, side = 'top', arrow = fals
       sideOffset={arrow ? 10 : 4}
       collisionPadding={8}
       className={cn(
-        'app-no-drag z-50 max-w-70 rounded-md border border-border-emphasis bg-raised px-2 py-1 text-left',
+        'app-no-drag z-60 max-w-70 rounded-md border border-border-emphasis bg-raised px-2 py-1 text-left',
         'text-xs text-pretty wrap-anywhere text-foreground shadow-lg',
         'animate-fade-in data-[state=closed]:animate-fade-out',
         className,

@@ -1,6 +1,6 @@
 // The look that every surface opened from a control shares, and that of its entries.
 export const MENU_SURFACE =
-  'app-no-drag z-50 min-w-32 overflow-x-hidden overflow-y-auto rounded-lg border bg-raised p-1 text-sm text-foreground ' +
+  'app-no-drag z-60 min-w-32 overflow-x-hidden overflow-y-auto rounded-lg border bg-raised p-1 text-sm text-foreground ' +
   'shadow-lg outline-none data-[state=closed]:animate-fade-out data-[state=open]:animate-pop-in';
 
 export const MENU_ITEM =
