@@ -74,6 +74,24 @@ describe('a changed configuration', () => {
     expect(await main.next('toolCallResult')).toMatchObject({ content: 'key=new\n' });
   });
 
+  it.each([
+    ['a prompt that has not reached the agent yet', () => send('Two', { permissionMode: 'plan' }), 'delivered'],
+    ['a change of mode', () => main.ask('setPermissionMode', 'plan', id), undefined],
+  ])('waits for %s', async (_, begin, outcome) => {
+    await start();
+    await send('One');
+    const gate = gateIn(dir());
+    setScript({ methods: { 'session/set_config_option': { gate: gate.file } } });
+    const begun = begin();
+    await expect.poll(() => received('session/set_config_option')).toHaveLength(2);
+    configure(withKey('new'));
+    await main.root.acpHandler.followConfig();
+    gate.open();
+    expect(await begun).toBe(outcome);
+    await send('Three');
+    expect(harnessesPrompted()).toBe(2);
+  });
+
   it('replaces no harness while it cannot be read, nor its settings', async () => {
     await start();
     await main.ask('updateConfig', { vexel: { env: { KEY: 'old' } } });

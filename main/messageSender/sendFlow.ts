@@ -81,7 +81,7 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
   try {
     await storePrompt(deps, record, snap, config());
 
-    const state = await unlessAborted(signal, bootstrapSendSession(deps, record, send, config, signal));
+    const state = await unlessAborted(signal, bootstrapSendSession(deps, record, send, config, pending));
     if (!state && !signal.aborted) return 'refused';
     if (message.echoUserMessage) webviewMessenger.userMessageSent(sessionId, message.text, message.attachments);
     webviewMessenger.streamStart(sessionId);
@@ -114,11 +114,13 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     }
     sent = true;
     const { turn, ended } = startTurn(host, sendable, state, snap, baselineMessageCount);
+    pending.allowRestarts?.();
     sessionManager.setDraft(sessionId, '');
     sessionManager.notifySessionMetaChanged();
     await ended;
     return turn.authRequired || turn.undelivered ? 'refused' : 'delivered';
   } finally {
+    pending.allowRestarts?.();
     if (!sent && !pending.isComposerGone && !isAppQuitting()) {
       await takePromptBack(
         sessionManager,
@@ -179,15 +181,18 @@ async function bootstrapSendSession(
   record: Session,
   { resolveCwd }: Send,
   config: () => SessionConfig,
-  signal: AbortSignal,
+  pending: PendingSend,
 ): Promise<SessionState | undefined> {
-  const { mcpServersFor } = deps;
+  const { acpHandler, mcpServersFor } = deps;
+  const { signal } = pending.abort;
   const appendSystemPrompt = SCOPE_SYSTEM_PROMPTS[record.scope];
   try {
     const cwd = record.cwd?.trim() || (await resolveCwd(record));
     // The harness's log is found by this folder.
     if (cwd && !record.cwd?.trim()) await deps.sessionManager.persistCwd(record.id, cwd);
+    await acpHandler.followConfig();
     if (signal.aborted) return undefined;
+    pending.allowRestarts = acpHandler.holdRestarts();
     const request = {
       ...sessionStartRequest(record, cwd, mcpServersFor?.(record)),
       ...(appendSystemPrompt && { appendSystemPrompt }),

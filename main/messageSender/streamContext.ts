@@ -68,6 +68,8 @@ export interface PendingSend {
   ended: Promise<void>;
   /** No composer is left to take the prompt back, so the record keeps it, also without an answer. */
   isComposerGone?: boolean;
+  /** Set while the send keeps restarts of the harness away; its turn then does that by itself. */
+  allowRestarts?(): void;
   /** Chosen by the user since the send began; wins over what the send came with. */
   modelId?: string;
   permissionMode?: PermissionMode;

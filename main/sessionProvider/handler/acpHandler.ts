@@ -347,11 +347,11 @@ export class AcpHandler {
 
   /** False when the session already has the model, or the change did not reach the harness. */
   setModel(acpSessionId: string, modelId: string): Promise<boolean> {
-    return this.sessionOptions.setModel(acpSessionId, modelId);
+    return this.gate.track('inFlightOptions', () => this.sessionOptions.setModel(acpSessionId, modelId));
   }
 
   setSessionConfigOption(acpSessionId: string, option: ConfigOptionChange): Promise<boolean> {
-    return this.sessionOptions.set(acpSessionId, option);
+    return this.gate.track('inFlightOptions', () => this.sessionOptions.set(acpSessionId, option));
   }
 
   /** True when the session's options were brought up to date. */
@@ -516,6 +516,11 @@ export class AcpHandler {
     if (!this.harness.isOutdated()) return;
     this.gate.setPendingRestart();
     await this.gate.maybeFirePendingRestart();
+  }
+
+  /** Keeps restarts away from a send between its binding and its prompt, until the returned function is called. */
+  holdRestarts(): () => void {
+    return this.gate.hold('startingSends');
   }
 
   getRestartGeneration(): number {

@@ -10,6 +10,8 @@ export const MAX_RESTART_FAILURES = 3;
 /** Calls to the harness that a provider does not count by itself, under their names in the log. */
 export type BusyWork =
   | 'starting'
+  | 'startingSends'
+  | 'inFlightOptions'
   | 'inFlightProbes'
   | 'inFlightImports'
   | 'inFlightRenames'
@@ -38,6 +40,8 @@ export function busyBreakdown(context: BusyContext): string[] {
     ['pendingPermissions', context.pendingPermissions],
     ['inFlightSessions', context.inFlightSessions],
     counted('starting'),
+    counted('startingSends'),
+    counted('inFlightOptions'),
     counted('inFlightProbes'),
     counted('inFlightImports'),
     counted('inFlightRenames'),
@@ -109,6 +113,18 @@ export class RestartGate {
       this.end(kind);
       await this.maybeFirePendingRestart();
     }
+  }
+
+  /** The same for work that is no single call: it lasts until the first call of the returned function. */
+  hold(kind: BusyWork): () => void {
+    let isHeld = true;
+    this.begin(kind);
+    return () => {
+      if (!isHeld) return;
+      isHeld = false;
+      this.end(kind);
+      void this.maybeFirePendingRestart();
+    };
   }
 
   /** One restart at a time. Starts no harness: the next operation that needs one does. */
