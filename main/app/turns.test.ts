@@ -1,8 +1,9 @@
 // What a turn may rely on, through the whole main process: its settings, its permissions, its commands, its harness.
 import fs from 'node:fs';
 import path from 'node:path';
-import { afterEach, describe, expect, it } from 'vitest';
+import { afterEach, describe, expect, it, vi } from 'vitest';
 import { markAppQuitting } from '@/main/core/quitting';
+import { OPTION_TIMEOUT_MS } from '@/main/sessionProvider/handler/sessionOptions';
 import { ACP_AUTH_ERROR_CODE } from '@/shared/acp/protocol';
 import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
 import type { SendContext } from '@/shared/types/message';
@@ -166,6 +167,25 @@ describe('model and permission mode', () => {
     expect(await send('Two', { permissionMode: 'plan' })).toBe('refused');
     expect(await main.next('error')).toMatchObject({ text: expect.stringContaining('permission mode') });
     expect(received('session/prompt')).toHaveLength(1);
+  });
+
+  it('fail when the agent does not answer, and are set anew for the next prompt', async () => {
+    await start();
+    await send('One', { permissionMode: 'plan' });
+    setScript({ methods: { 'session/set_config_option': { never: true } } });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+    try {
+      const failed = expect(main.ask('setPermissionMode', 'yolo', id)).rejects.toThrow('did not answer');
+      await expect.poll(() => received('session/set_config_option')).toHaveLength(2);
+      vi.advanceTimersByTime(OPTION_TIMEOUT_MS);
+      await failed;
+    } finally {
+      vi.useRealTimers();
+    }
+    expect((await stored()).permissionMode).toBe('plan');
+    setScript({});
+    await send('Two', { permissionMode: 'plan' });
+    expect(received('session/set_config_option')[2]?.params).toMatchObject({ value: 'plan' });
   });
 
   it('keep no prompt from an agent that offers neither', async () => {

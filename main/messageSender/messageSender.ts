@@ -257,7 +257,8 @@ export class MessageSender {
     webviewMessenger.modelChanged(record.id, modelId);
     await this.tellHarness(record.id, MODEL_OPTION_ID, {
       change: (acpSessionId) => acpHandler.setModel(acpSessionId, modelId),
-      async revert({ modelId: kept }) {
+      async revert(state) {
+        const kept = state.modelId ?? getSessionModel(record);
         if (!kept) return;
         webviewMessenger.modelChanged(record.id, kept);
         await sessionManager.persistModel(record.id, kept);

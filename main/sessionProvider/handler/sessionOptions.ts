@@ -3,6 +3,7 @@
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import { errorMessage, MainError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { withDeadline } from '@/main/core/withDeadline';
 import { isModelThinkingSupported } from '@/shared/acp/capabilities';
 import {
   MODEL_OPTION_ID,
@@ -21,9 +22,13 @@ import type {
   SessionState,
 } from '../types';
 import type { SessionBindings } from './sessionBindings';
-import { applyConfigOptionResponse } from './sessionState';
+import { applyConfigOptionResponse, noteOptionValue } from './sessionState';
 
 const log = createLogger('acpHandler');
+
+/** The session's prompts and every restart wait for a change, so it must end. */
+export const OPTION_TIMEOUT_MS = 30_000;
+const NO_ANSWER = 'it did not answer';
 
 const OPTION_NAMES: Record<string, string> = {
   [MODEL_OPTION_ID]: 'model',
@@ -65,13 +70,14 @@ export class SessionOptions {
     const provider = this.bindings.sessionProvider(acpSessionId);
     if (!provider) return false;
     this.nextGeneration(acpSessionId);
-    const response = await provider
-      .setSessionConfigOption({ sessionId: acpSessionId, ...option })
-      .catch((error: unknown) => {
-        log.error('setSessionConfigOption failed', error);
-        if (isAuthRequiredError(error)) throw error;
-        if (offersOption(state.configOptions, option.configId)) throw new OptionRefusedError(option, error);
-      });
+    const answer = provider.setSessionConfigOption({ sessionId: acpSessionId, ...option });
+    const response = await withDeadline(OPTION_TIMEOUT_MS, answer, NO_ANSWER).catch((error: unknown) => {
+      log.error('setSessionConfigOption failed', error);
+      // It may have made the change all the same, so the next prompt sets the option again.
+      if (errorMessage(error) === NO_ANSWER) noteOptionValue(state, option.configId, null);
+      if (isAuthRequiredError(error)) throw error;
+      if (offersOption(state.configOptions, option.configId)) throw new OptionRefusedError(option, error);
+    });
     if (!response) return false;
     // An answer that names another value is a refusal too.
     const value = readCurrentValue(response.configOptions, option.configId) ?? option.value;

@@ -41,8 +41,13 @@ export function applyConfigOptionResponse(
   option: ConfigOptionChange,
 ): void {
   state.configOptions = response.configOptions;
-  if (option.configId === MODEL_OPTION_ID) state.modelId = String(option.value);
-  if (option.configId === PERMISSION_MODE_OPTION_ID) state.permissionMode = String(option.value);
+  noteOptionValue(state, option.configId, String(option.value));
+}
+
+/** Null for a value that is not known. */
+export function noteOptionValue(state: SessionState, configId: string, value: string | null): void {
+  if (configId === MODEL_OPTION_ID) state.modelId = value;
+  if (configId === PERMISSION_MODE_OPTION_ID) state.permissionMode = value;
 }
 
 /**
