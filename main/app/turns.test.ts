@@ -6,6 +6,7 @@ import { markAppQuitting } from '@/main/core/quitting';
 import { OPTION_TIMEOUT_MS } from '@/main/sessionProvider/handler/sessionOptions';
 import { ACP_AUTH_ERROR_CODE } from '@/shared/acp/protocol';
 import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
+import { AUTO_MODEL_REF, CHAT_DEFAULT_MODEL_ID } from '@/shared/constants/models';
 import type { SendContext } from '@/shared/types/message';
 import { getSessionModel } from '@/shared/types/session';
 import { gateIn } from '@/test/doubles/harness/gate';
@@ -186,6 +187,19 @@ describe('model and permission mode', () => {
     setScript({});
     await send('Two', { permissionMode: 'plan' });
     expect(received('session/set_config_option')[2]?.params).toMatchObject({ value: 'plan' });
+  });
+
+  it.each([
+    ['the one that the window shows', AUTO_MODEL_REF, AUTO_MODEL_REF],
+    ['the built-in default', 'retired', CHAT_DEFAULT_MODEL_ID],
+  ])('give way, where the agent offers the model no more, to %s', async (_, shown, modelId) => {
+    await start();
+    await main.ask('setModel', 'retired', id);
+    expect(await send('Hello', { modelId: shown })).toBe('delivered');
+    expect(main.root.acpHandler.getSessionState(id)?.modelId).toBe(modelId);
+    expect(eventsOf('modelChanged').at(-1)).toMatchObject({ modelId });
+    await send('Again', { modelId });
+    expect(eventsOf('notify')).toMatchObject([{ message: expect.stringContaining('"retired"') }]);
   });
 
   it('keep no prompt from an agent that offers neither', async () => {

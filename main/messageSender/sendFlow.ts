@@ -8,6 +8,7 @@ import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { SessionState } from '@/main/sessionProvider/types';
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
+import { CHAT_DEFAULT_MODEL_ID, CODE_DEFAULT_MODEL_ID } from '@/shared/constants/models';
 import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
 import { getSessionModel, type Session } from '@/shared/types/session';
@@ -16,6 +17,7 @@ import { buildAcpContentBlocks } from './contentBlocks';
 import { hydrateMessageAttachments } from './messageAttachments';
 import {
   getAndPersistSessionState,
+  replaceRetiredModel,
   reportRefusal,
   sessionStartRequest,
   syncSessionConfig,
@@ -179,7 +181,7 @@ async function storePrompt(
 async function bootstrapSendSession(
   deps: MessageSenderDeps,
   record: Session,
-  { resolveCwd }: Send,
+  { context, resolveCwd }: Send,
   config: () => SessionConfig,
   pending: PendingSend,
 ): Promise<SessionState | undefined> {
@@ -206,6 +208,10 @@ async function bootstrapSendSession(
     const { state } = binding;
     const { acpSessionId } = state;
     log.info({ sessionId: record.id, acpSessionId, cwd }, '[mcp-diag] send: message after session load/send');
+    const builtIn = record.scope === 'chat' ? CHAT_DEFAULT_MODEL_ID : CODE_DEFAULT_MODEL_ID;
+    const models = { wanted: config().modelId, fallbacks: [context.modelId, builtIn] };
+    const replacement = await replaceRetiredModel(deps, record.id, state, models);
+    pending.modelId ??= replacement;
     await syncSessionConfig(deps, state, config());
     return state;
   } catch (error) {

@@ -74,6 +74,29 @@ export async function syncSessionConfig(
   }
 }
 
+/**
+ * A stored or default model that the harness offers no more must not keep every prompt from it. Answers the model that
+ * takes its place, the first offered of `fallbacks` or else the harness's own, and tells the user; nothing for a model that stays.
+ */
+export async function replaceRetiredModel(
+  { sessionManager, webviewMessenger }: MessageSenderDeps,
+  sessionId: string,
+  { availableModels, modelId: current }: SessionState,
+  { wanted, fallbacks }: { wanted: string; fallbacks: string[] },
+): Promise<string | undefined> {
+  const offered = (id: string | null) => availableModels.find(({ modelId }) => modelId === id);
+  if (!wanted || wanted === current || offered(wanted)) return undefined;
+  const other = [...fallbacks, current].map(offered).find(Boolean);
+  if (!other) return undefined;
+  const message = `The agent does not offer the model "${wanted}". This conversation goes on with ${other.name}.`;
+  webviewMessenger.post({ type: 'notify', level: 'warn', message });
+  webviewMessenger.modelChanged(sessionId, other.modelId);
+  await sessionManager
+    .persistModel(sessionId, other.modelId)
+    .catch((error: unknown) => log.error({ sessionId }, 'the model could not be stored', error));
+  return other.modelId;
+}
+
 export function reportRefusal({ webviewMessenger }: MessageSenderDeps, sessionId: string, refusal: Error): void {
   log.warn({ sessionId }, `remote-session state refused the send: ${refusal.message}`);
   webviewMessenger.error(sessionId, refusal.message);
