@@ -273,6 +273,19 @@ describe('permission requests', () => {
   });
 });
 
+it("answers the agent's question when its turn is stopped, since the window takes it away", async () => {
+  await start();
+  const params = { sessionId: '$SESSION', mode: 'form', message: 'Which?', requestedSchema: { type: 'object' } };
+  const sent = send([
+    { line: JSON.stringify({ jsonrpc: '2.0', id: 'q', method: 'elicitation/create', params }) },
+    'hang',
+  ]);
+  await main.next('elicitationRequest');
+  await main.ask('abort', id);
+  await sent;
+  expect(eventsOf('elicitationCancelled')).toHaveLength(1);
+});
+
 it.each([
   ['its turn is stopped', () => main.ask('abort', id)],
   ['its harness is restarted', () => main.root.acpHandler.restart({ force: true })],

@@ -80,15 +80,16 @@ export function reportCancelledPermissions(
   }
 }
 
-function cancelChildElicitations(
+/** `session` is the parent itself or one of its subagents. */
+export function cancelElicitations(
   { elicitationResolvers, callbacks }: AcpClientDeps,
   parent: string,
-  child: string,
+  session = parent,
 ): void {
   for (const [requestId, entry] of [...elicitationResolvers]) {
-    if (entry.acpSessionId !== child) continue;
+    if (entry.acpSessionId !== session) continue;
     takeWaiting(elicitationResolvers, requestId)?.resolve({ cancelled: true });
-    callbacks.onElicitationCancelled(parent, requestId, child);
+    callbacks.onElicitationCancelled(parent, requestId, session === parent ? undefined : session);
   }
 }
 
@@ -96,7 +97,7 @@ function cancelChildElicitations(
 export function cancelSessionRequests(deps: AcpClientDeps, parent: string, session: string): void {
   const cancelled = deps.requestHandlersBySession.get(parent)?.cancelPermissionRequests(session);
   if (cancelled) reportCancelledPermissions(deps.callbacks, cancelled, parent, session);
-  if (session !== parent) cancelChildElicitations(deps, parent, session);
+  if (session !== parent) cancelElicitations(deps, parent, session);
 }
 
 /** The parent's own questions stay: whoever closes the session fails them. */

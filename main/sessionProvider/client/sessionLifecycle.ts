@@ -10,7 +10,7 @@ import { VENDOR_KEY } from '@/shared/acp/vendor';
 import { settledWithin } from '../settledWithin';
 import type { OpenSessionOptions, SetConfigOptionParams } from '../types';
 import type { HarnessConnection } from './harnessConnection';
-import type { AcpClientDeps } from './pendingRequests';
+import { type AcpClientDeps, cancelElicitations } from './pendingRequests';
 import type { TurnCompleteTracker } from './turnCompleteTracker';
 
 const log = createLogger('acp');
@@ -63,6 +63,8 @@ export class SessionLifecycle {
     } catch (error) {
       log.error('cancel error', error);
     }
+    // Nobody can answer the questions of a stopped turn, and the harness may wait for that before it ends the turn.
+    cancelElicitations(this.deps, sessionId);
     // The entry stays: it tells the waiting turn that it was cancelled, not that its connection was lost.
     this.deps.trackersBySession.get(sessionId)?.dispose();
     if (!this.deps.subagents.hasParentSession(sessionId)) this.deps.requestHandlersBySession.delete(sessionId);
