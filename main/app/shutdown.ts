@@ -27,7 +27,7 @@ export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
   return [
     saveTurns,
     () => root.acpHandler.dispose(),
-    () => root.terminalManager.cleanup(),
+    () => root.terminalManager.dispose(),
     () => root.configManager.dispose(),
     // With what the harness still said as it went.
     saveTurns,

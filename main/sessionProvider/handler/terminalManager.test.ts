@@ -73,6 +73,15 @@ it('tells a command that cannot start from one that was killed', async () => {
   expect(exits).toHaveLength(2);
 });
 
+it('ends a command that ignores the request to, before the application is gone', async () => {
+  const terminalId = run("trap '' TERM; echo begun; sleep 30");
+  const wait = ended(terminalId);
+  await expect.poll(() => chunks).not.toEqual([]);
+  manager.kill(terminalId);
+  await manager.dispose();
+  expect(await wait).toEqual({ exitCode: -1, signal: 'SIGKILL' });
+});
+
 it('logs only the program of a command that cannot start', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
   await ended(manager.create('curl -H "Authorization: s3cret"', { cwd: '/no/such/folder' }));

@@ -1,6 +1,7 @@
 // Runs the shell commands that the agent asks for, keeps their output up to a limit, and tells the window about it.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { createLogger } from '@/main/core/logging';
+import { settledWithin } from '../settledWithin';
 import type { TerminalExit } from '../types';
 
 const log = createLogger('terminalManager');
@@ -8,6 +9,9 @@ const log = createLogger('terminalManager');
 const DEFAULT_BYTE_LIMIT = 1_000_000;
 /** What stays of the output, as a share of the limit, once it was crossed. */
 const KEPT_SHARE = 0.9;
+
+/** From SIGTERM to SIGKILL. */
+const KILL_GRACE_MS = 2000;
 
 const isWindows = process.platform === 'win32';
 
@@ -51,6 +55,8 @@ export interface TerminalExitEvent {
 
 export class TerminalManager {
   private readonly terminals = new Map<string, TerminalEntry>();
+  /** Commands that were asked to end and have not yet. */
+  private readonly endings = new Set<Promise<void>>();
   private nextTerminalId = 1;
   private sink: ((event: TerminalOutputEvent) => void) | undefined;
   private exitSink: ((event: TerminalExitEvent) => void) | undefined;
@@ -110,7 +116,7 @@ export class TerminalManager {
   kill(terminalId: string): void {
     const entry = this.terminals.get(terminalId);
     if (!entry) return;
-    terminate(entry);
+    this.terminate(entry);
     this.terminals.delete(terminalId);
   }
 
@@ -129,10 +135,28 @@ export class TerminalManager {
   /** Ends everything. */
   cleanup(): void {
     for (const [terminalId, entry] of this.terminals) {
-      terminate(entry);
+      this.terminate(entry);
       this.settle(terminalId, entry, -1, 'SIGTERM');
     }
     this.terminals.clear();
+  }
+
+  /** The same, for the quit: completes when no command is left to outlive the application. */
+  async dispose(): Promise<void> {
+    this.cleanup();
+    await Promise.all(this.endings);
+  }
+
+  private terminate({ proc, exitCode }: TerminalEntry): void {
+    if (exitCode !== null) return;
+    let isClosed = false;
+    const closed = new Promise((resolve) => proc.once('close', resolve)).then(() => (isClosed = true));
+    signalCommand(proc, 'SIGTERM');
+    const ending = settledWithin(KILL_GRACE_MS, closed).then(() => {
+      if (!isClosed) signalCommand(proc, 'SIGKILL');
+      this.endings.delete(ending);
+    });
+    this.endings.add(ending);
   }
 
   private collect(terminalId: string, entry: TerminalEntry, bytes: number, chunk: string): void {
@@ -162,11 +186,10 @@ export class TerminalManager {
   }
 }
 
-function terminate({ proc, exitCode }: TerminalEntry): void {
-  if (exitCode !== null) return;
+function signalCommand(proc: ChildProcess, signal: NodeJS.Signals): void {
   try {
-    if (isWindows || proc.pid === undefined) proc.kill();
-    else process.kill(-proc.pid, 'SIGTERM');
+    if (isWindows || proc.pid === undefined) proc.kill(signal);
+    else process.kill(-proc.pid, signal);
   } catch {
     // It has ended by itself.
   }
