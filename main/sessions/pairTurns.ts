@@ -62,8 +62,36 @@ export function pairTurns(storedTurns: readonly Turn[], loggedTurns: readonly Tu
   const agree = (a?: Marks, b?: Marks) => a && b && isSameText(a, b) && isSameAnswer(a, b) && isClose(a, b);
   let start = 0;
   for (; agree(stored[start], logged[start]); start++) twins.set(start, start);
-  for (const [a, b] of bestPairs(stored.slice(start), logged.slice(start))) twins.set(start + a, start + b);
+  let [nextStored, nextLogged] = [start, start];
+  const pairUpTo = (storedEnd: number, loggedEnd: number) => {
+    for (const [a, b] of bestPairs(stored.slice(nextStored, storedEnd), logged.slice(nextLogged, loggedEnd)))
+      twins.set(nextStored + a, nextLogged + b);
+  };
+  // The others are compared only between the turns that cannot be mistaken.
+  const loggedOnce = uniqueTurns(logged);
+  for (const [key, a] of uniqueTurns(stored)) {
+    const b = loggedOnce.get(key);
+    if (b === undefined || a < nextStored || b < nextLogged) continue;
+    pairUpTo(a, b);
+    twins.set(a, b);
+    [nextStored, nextLogged] = [a + 1, b + 1];
+  }
+  pairUpTo(stored.length, logged.length);
   return twins;
+}
+
+/** By prompt and answer, in their order, the places of the answered turns that a conversation has only once. */
+function uniqueTurns(turns: readonly Marks[]): Map<string, number> {
+  const places = new Map<string, number>();
+  const repeated = new Set<string>();
+  turns.forEach(({ text, answer }, index) => {
+    if (!answer) return;
+    const key = `${text}\0${answer}`;
+    if (places.has(key)) repeated.add(key);
+    else places.set(key, index);
+  });
+  for (const key of repeated) places.delete(key);
+  return places;
 }
 
 const [SKIP_STORED, SKIP_LOGGED, PAIR] = [0, 1, 2];
