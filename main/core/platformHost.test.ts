@@ -45,6 +45,7 @@ it('waits for no pipe and reads no device', async () => {
   await expect(files.readFile(pipe)).rejects.toThrow('not a regular file');
   await expect(files.readFile('/dev/zero', 10)).rejects.toThrow('not a regular file');
   await expect(files.writeFile(pipe, Buffer.from('a'))).rejects.toThrow();
+  await files.writeFile('/dev/null', Buffer.from('a'));
 });
 
 it('finds every named place below the folders that the environment names', () => {

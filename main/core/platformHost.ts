@@ -1,6 +1,7 @@
 // What the services of the main process get of the desktop: files, dialogs, opening things, notices to the user,
 // small persistent values and the path table. They never touch the shell themselves.
 import fs from 'node:fs/promises';
+import { devNull } from 'node:os';
 import type { Emit, MainEvent } from '@/bridge/events';
 import { IS_PACKAGED } from '@/shared/constants/build';
 import type { PathTable } from '@/shared/constants/paths';
@@ -112,8 +113,8 @@ async function withRegularFile<T>(file: string, flags: number, use: (handle: fs.
   const handle = await fs.open(file, flags | O_NONBLOCK);
   try {
     const stats = await handle.stat();
-    // A folder fails by itself, with the system's own code.
-    if (!stats.isFile() && !stats.isDirectory()) throw new Error(`${file} is not a regular file`);
+    // A folder fails by itself, with the system's own code, and the null device answers at once.
+    if (!stats.isFile() && !stats.isDirectory() && file !== devNull) throw new Error(`${file} is not a regular file`);
     return await use(handle);
   } finally {
     await handle.close();
