@@ -84,6 +84,18 @@ it('keeps a failure over a load until it is dismissed, and a dismissed one away 
   expect(session().error?.text).toBe('Again');
 });
 
+it('keeps a dismissed failure from a new page too, but not a later one', () => {
+  const { id, actions, tell, session } = testSession();
+  const failedAt = (at: number) =>
+    loaded([user('Hi')], { turnError: { text: 'Failed', occurredAt: new Date(at).toISOString() } });
+  // Like a new page, this one has no failure of its own to mark as dismissed.
+  actions.dismissError(id);
+  tell(failedAt(Date.now() - 60_000));
+  expect(session().error).toBeUndefined();
+  tell(failedAt(Date.now() + 60_000));
+  expect(session().error?.text).toBe('Failed');
+});
+
 it('keeps the bubble of a first prompt when the stored conversation is still empty', () => {
   const { id, actions, tell, rows, session } = testSession();
   actions.addUserMessage(id, 'Hi');

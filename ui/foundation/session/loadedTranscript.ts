@@ -10,6 +10,7 @@ import type {
   UserTranscriptItem,
 } from '@/shared/types/transcript';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
+import { wasDismissed } from './dismissedErrors';
 import { withLiveRows } from './liveRows';
 import { isOwnQueue } from './messageQueue';
 import { RowMap } from './rowMap';
@@ -169,7 +170,9 @@ export const loadedContext = (session: SessionViewState, context: Partial<LoadMe
   usage: context.usage ?? session.usage,
   todos: context.todos ?? session.todos,
   // The page knows more than the log, in which an agent that died has written no failure.
-  error: session.error ?? (session.errorDismissed ? undefined : context.turnError),
+  error:
+    session.error ??
+    (session.errorDismissed || wasDismissed(session.sessionId, context.turnError) ? undefined : context.turnError),
   queuedMessages: context.queuedMessages ?? [],
 });
 

@@ -4,6 +4,7 @@ import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
 import { changesOf, withEntry, withoutKeys } from '../stores/storeUpdates';
 import { applySessionEvent } from './applyEvent';
+import { rememberDismissal } from './dismissedErrors';
 import { markDraftAuthoritative } from './drafts';
 import { messageQueueActions } from './messageQueue';
 import { approvalKey, withoutApprovals, withoutElicitations } from './prompts';
@@ -112,10 +113,12 @@ export function createSessionStore(scope: SessionScope): SessionStore {
 
       setTodosCollapsed: (sessionId, todosCollapsed) =>
         change(sessionId, (session) => ({ ...session, todosCollapsed })),
-      dismissError: (sessionId) =>
+      dismissError(sessionId) {
+        rememberDismissal(sessionId);
         change(sessionId, (session) =>
           session.error ? { ...session, error: undefined, errorDismissed: true } : session,
-        ),
+        );
+      },
       setPendingCompaction: (sessionId, pending) =>
         change(sessionId, (session) => ({
           ...session,
