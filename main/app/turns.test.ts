@@ -146,6 +146,12 @@ describe('a conversation that cannot be loaded', () => {
   });
 });
 
+it('tells every page of a start that failed, not only the one that asked', async () => {
+  await start({ methods: { 'session/new': { error: { code: -32603, message: 'No room' } } } });
+  await expect(send('Hello')).rejects.toThrow('No room');
+  expect(eventsOf('error')).toMatchObject([{ sessionId: id, text: 'No room' }]);
+});
+
 describe('model and permission mode', () => {
   const refusal = { error: { code: -32602, message: 'Not today' } };
 

@@ -216,8 +216,9 @@ async function bootstrapSendSession(
     return state;
   } catch (error) {
     if (signal.aborted) return undefined;
-    if (!isAuthRequiredError(error) && !(error instanceof OptionRefusedError)) throw error;
+    // Told as an event too: the page that asked may be gone, and nobody waits for the answer to a queued prompt.
     reportFailedStart(deps, record.id, error);
+    if (!isAuthRequiredError(error) && !(error instanceof OptionRefusedError)) throw error;
     return undefined;
   }
 }
