@@ -176,6 +176,13 @@ describe('model and permission mode', () => {
     expect(received('session/prompt')).toHaveLength(1);
   });
 
+  it('can still be refused after an answer that lists no options', async () => {
+    await start({ methods: { 'session/set_config_option': { result: {} } } });
+    await send('One');
+    setScript({ methods: { 'session/set_config_option': refusal } });
+    expect(await send('Two', { permissionMode: 'plan' })).toBe('refused');
+  });
+
   it('fail when the agent does not answer, and are set anew for the next prompt', async () => {
     await start();
     await send('One', { permissionMode: 'plan' });

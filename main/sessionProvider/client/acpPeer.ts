@@ -104,10 +104,11 @@ export function adaptClientConnection({ agent, signal }: ClientConnection): AcpC
     closeSession: (params) => agent.request('session/close', params),
     prompt: async (params) => promptAnswerSchema.parse(await agent.request('session/prompt', params)) as PromptResponse,
     cancel: (params) => agent.notify('session/cancel', params),
-    setSessionConfigOption: async (params) =>
-      optionsAnswerSchema.parse(
-        await agent.request('session/set_config_option', params as SetSessionConfigOptionRequest),
-      ) as SetSessionConfigOptionResponse,
+    async setSessionConfigOption(params) {
+      const answer = await agent.request('session/set_config_option', params as SetSessionConfigOptionRequest);
+      const checked = optionsAnswerSchema.parse(answer) as Partial<SetSessionConfigOptionResponse>;
+      return { ...checked, configOptions: checked.configOptions ?? [] };
+    },
     extMethod: (method, params) => agent.request(method, params),
   };
 }

@@ -40,7 +40,8 @@ export function applyConfigOptionResponse(
   response: { configOptions: SessionConfigOption[] },
   option: ConfigOptionChange,
 ): void {
-  state.configOptions = response.configOptions;
+  // An answer without a list takes none away: a later refusal would pass for a missing option.
+  if (response.configOptions.length > 0) state.configOptions = response.configOptions;
   noteOptionValue(state, option.configId, String(option.value));
 }
 
@@ -55,7 +56,7 @@ export function noteOptionValue(state: SessionState, configId: string, value: st
  * prompt. Its model stays: a change by the agent comes as a tool call, which the conversation keeps.
  */
 export function applyConfigOptionUpdate(state: SessionState, configOptions: SessionConfigOption[]): void {
-  state.configOptions = configOptions;
+  if (configOptions.length > 0) state.configOptions = configOptions;
   state.availableModels = readModels(configOptions) ?? state.availableModels;
   state.permissionMode = readCurrentPermissionMode(configOptions) ?? state.permissionMode;
 }
