@@ -57,7 +57,5 @@ export function restoreOwnSettings(sessionId: string): void {
   if (!borrowed.has(sessionId)) return;
   const own = ownSettings(sessionId);
   borrowed.delete(sessionId);
-  change(sessionId, own).catch((error: unknown) =>
-    console.error(`[queueDrain] settings of ${sessionId} not restored:`, error),
-  );
+  change(sessionId, own).catch((error: unknown) => showToast('error', errorMessage(error)));
 }
