@@ -52,14 +52,18 @@ it.each<[string, boolean | undefined, Methods, boolean[]]>([
 
 it('is pushed before the first prompt of each binding, also after a restart', async () => {
   const main = await startWith(false);
-  expect(await main.ask('listResources')).toEqual({ supported: false, resources: [] });
-  expect(main.root.acpHandler.getProvider()).toBeNull();
   await main.send('one');
   await main.send('two');
-  expect(await main.ask('listResources')).toMatchObject({ supported: true, resources: [{ id: MEMORY_RESOURCE_ID }] });
   await main.root.acpHandler.restart();
   await main.send('three');
   expect(sequence()).toEqual([false, 'prompt', 'prompt', false, 'prompt']);
+});
+
+it('tells the page what the harness offers, also when none runs', async () => {
+  const main = await start();
+  expect(await main.root.acpHandler.listResources()).toEqual({ supported: false, resources: [] });
+  expect(main.root.acpHandler.getProvider()).toBeNull();
+  expect(await main.ask('listResources')).toMatchObject({ supported: true, resources: [{ id: MEMORY_RESOURCE_ID }] });
 });
 
 it('lets the prompt go when the agent is slow to list its resources, and goes on behind it', async () => {

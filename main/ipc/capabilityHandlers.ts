@@ -29,5 +29,11 @@ export function registerCapabilityHandlers(services: CapabilityServices): Operat
 }
 
 export function registerMemoryResourceHandlers({ channels, acpHandler }: IpcServices): OperationName[] {
-  return [registerPlainHandler(channels, 'listResources', () => acpHandler.listResources())];
+  return [
+    registerPlainHandler(channels, 'listResources', async () => {
+      // Only a running harness can say what it lacks, and after a sign-in none runs yet.
+      await acpHandler.ensureInitialized();
+      return acpHandler.listResources();
+    }),
+  ];
 }
