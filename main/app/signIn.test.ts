@@ -153,6 +153,15 @@ describe('an attempt that comes to nothing', () => {
     expect([statuses(main), main.root.acpHandler.busyBreakdown()]).toEqual([[], []]);
   });
 
+  it('a logout that is never answered ends with a reason', async () => {
+    const main = await startAndRead({ methods: { logout: { never: true } } });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const failure = expect(main.ask('logout')).rejects.toThrow('may still be logged in');
+    await vi.advanceTimersByTimeAsync(20_000);
+    await failure;
+    expect([statuses(main), main.root.acpHandler.busyBreakdown()]).toEqual([[], []]);
+  });
+
   it('a harness that cannot start is not taken for a sign-out', async () => {
     const main = await start({ exitAtStart: 2 });
     expect(await main.ask('getAuthStatus')).toMatchObject({

@@ -2,6 +2,7 @@
 // with, so a change of identity asks for a restart, and a sign-in that is under way keeps restarts away.
 import { SsoError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { withDeadline } from '@/main/core/withDeadline';
 import type { AuthStatusInfo, SsoAwaitResult, SsoBeginResult, SsoSelectOrgResult } from '@/shared/acp/results';
 import type { LocalSessionProvider } from '../types';
 import type { RestartGate } from './restartGate';
@@ -11,6 +12,10 @@ const log = createLogger('acpHandler.lifecycle');
 
 const NOTHING_TO_RELOAD = 'no provider connection established, nothing to reload';
 const RELOAD_SCHEDULED = 'provider reload scheduled (deferred while busy)';
+
+/** The dialog of a logout cannot be closed while it runs. One that succeeds later is found by the next read. */
+const LOGOUT_TIMEOUT_MS = 20_000;
+const LOGOUT_UNANSWERED = 'The agent did not answer, so you may still be logged in. Try again, or restart the app.';
 
 type SettledAuthStatus = 'authenticated' | 'unauthenticated';
 export type AuthStatusListener = (status: SettledAuthStatus) => void;
@@ -50,7 +55,9 @@ export class SignIn {
   }
 
   logout(): Promise<void> {
-    return this.changeIdentity('unauthenticated', (provider) => provider.logout());
+    return this.changeIdentity('unauthenticated', (provider) =>
+      withDeadline(LOGOUT_TIMEOUT_MS, provider.logout(), LOGOUT_UNANSWERED),
+    );
   }
 
   cancelAuthenticate(): void {
