@@ -100,7 +100,11 @@ function listenToTheDesktop(shell: Shell): void {
 
 /** What a page needs to be told each time it loads, reloads or comes back after a crash. */
 function greetEveryPage(window: AppWindow, root: CompositionRoot): void {
-  window.page.on('navigated', () => root.sessionSwitch.pageReplaced());
+  window.page.on('navigated', () => {
+    root.sessionSwitch.pageReplaced();
+    // Nobody could end a sign-in that the page before began, and it would keep the next one and every restart away.
+    root.acpHandler.cancelAuthenticate();
+  });
   window.page.on('loaded', ({ url }) => {
     // The crash page hears nothing.
     if (!isAppUrl(url)) return;

@@ -32,6 +32,21 @@ it('leads a first run from single sign-on to a chat, and the next start straight
   expect(await next.getByTestId('memory-notice-toast').count()).toBe(0);
 });
 
+it('signs in on a page that was reloaded in the middle of a sign-in', async () => {
+  const app = await start({ signedIn: false, methods: { authenticate: { never: true } } });
+  const { page } = app;
+  async function signInWithKey() {
+    await button(page, 'Create a new Vexel API key instead').click();
+    await button(page, 'Sign in').click();
+  }
+  await signInWithKey();
+  await expect.poll(() => app.received().map(({ method }) => method)).toContain('authenticate');
+  await page.reload();
+  app.setScript({ signedIn: false });
+  await signInWithKey();
+  await promptField(page).waitFor();
+});
+
 it('keeps queue and draft through a sign-in that has run out, and sends the queue to a new harness', async () => {
   const gate = gateIn(dir());
   const app = await start({ prompts: [[{ say: 'Working.' }, { gate: gate.file }]] });
