@@ -131,7 +131,8 @@ describe('an attempt that comes to nothing', () => {
     ['a refused key', { methods: { authenticate: REFUSED } }, (main) => main.ask('authenticate'), 'Not today'],
     ['a refused logout', { methods: { logout: REFUSED } }, (main) => main.ask('logout'), 'Not today'],
     ['no organization', { sso: 'no organizations' }, signOn, 'belongs to no organization'],
-    ['an insecure address', { methods: { [EXT_SSO_BEGIN_METHOD]: { result: insecure } } }, begin, 'invalid result'],
+    ['an insecure address', { methods: { [EXT_SSO_BEGIN_METHOD]: { result: insecure } } }, begin, 'nothing was opened'],
+    ['a garbled outcome', { methods: { [EXT_SSO_AWAIT_METHOD]: { result: {} } } }, signOn, 'could not be read'],
   ])('%s gives its reason, changes nothing and holds nothing up', async (_name, script, attempt, reason) => {
     const main = await startAndRead({ signedIn: false, ...script });
     await expect(attempt(main)).rejects.toThrow(reason);

@@ -44,6 +44,9 @@ export class RemoteWorkspaceUnreachableError extends MainError {
   readonly code = 'REMOTE_WORKSPACE_UNREACHABLE';
 }
 
+/** The harness answered in another shape than agreed. The message is for the log. */
+export class InvalidResultError extends Error {}
+
 /** Those known today are in shared/acp/vendor.ts; the harness may send others. */
 type SsoErrorCode = `SSO_${string}`;
 

@@ -3,7 +3,7 @@
 // before it reaches the caller.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import type { z } from 'zod';
-import { errorMessage, ssoErrorFrom } from '@/main/core/errors';
+import { errorMessage, InvalidResultError, ssoErrorFrom } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import {
   isListResourcesSupported,
@@ -59,7 +59,7 @@ function checkResult<T>(op: string, method: string, answer: unknown, schema: z.Z
   const parsed = schema.safeParse(answer);
   if (parsed.success) return parsed.data;
   const problem = parsed.error.issues[0]?.message ?? 'unexpected shape';
-  throw new Error(`[${PROVIDER}] ${op}: invalid result from ${method} (${problem})`);
+  throw new InvalidResultError(`[${PROVIDER}] ${op}: invalid result from ${method} (${problem})`);
 }
 
 const MEMORY_UNSUPPORTED_STATUS: MemoryStatus = {

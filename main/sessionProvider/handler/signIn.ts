@@ -1,6 +1,6 @@
 // Signing in and out through the harness, which holds the credential. A harness works for the identity that it began
 // with, so a change of identity asks for a restart, and a sign-in that is under way keeps restarts away.
-import { SsoError } from '@/main/core/errors';
+import { InvalidResultError, SsoError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { withDeadline } from '@/main/core/withDeadline';
 import type { AuthStatusInfo, SsoAwaitResult, SsoBeginResult, SsoSelectOrgResult } from '@/shared/acp/results';
@@ -16,6 +16,18 @@ const RELOAD_SCHEDULED = 'provider reload scheduled (deferred while busy)';
 /** The dialog of a logout cannot be closed while it runs. One that succeeds later is found by the next read. */
 const LOGOUT_TIMEOUT_MS = 20_000;
 const LOGOUT_UNANSWERED = 'The agent did not answer, so you may still be logged in. Try again, or restart the app.';
+
+const NO_SAFE_ADDRESS = 'The agent gave no valid, secure sign-in address, so nothing was opened. Try again.';
+const NO_OUTCOME = 'The agent’s answer to the sign-in could not be read. Try again.';
+
+/** What exactly was wrong with an answer is for the log; the user gets this message. */
+const explainInvalid =
+  (message: string) =>
+  (error: unknown): never => {
+    if (!(error instanceof InvalidResultError)) throw error;
+    log.warn(error.message);
+    throw new Error(message, { cause: error });
+  };
 
 type SettledAuthStatus = 'authenticated' | 'unauthenticated';
 export type AuthStatusListener = (status: SettledAuthStatus) => void;
@@ -70,7 +82,7 @@ export class SignIn {
 
   ssoBegin(region?: string): Promise<SsoBeginResult> {
     return this.withAuthOp(async (provider) => {
-      const begun = await provider.ssoBegin(region);
+      const begun = await provider.ssoBegin(region).catch(explainInvalid(NO_SAFE_ADDRESS));
       this.cancelTrackedFlow();
       this.ssoFlow.track(begun.requestId, begun.expiresAt);
       return begun;
@@ -80,7 +92,7 @@ export class SignIn {
   ssoAwait(requestId: string): Promise<SsoAwaitResult> {
     return this.withAuthOp(async (provider) => {
       this.ssoFlow.advance(requestId, 'awaited');
-      const result = await provider.ssoAwait(requestId);
+      const result = await provider.ssoAwait(requestId).catch(explainInvalid(NO_OUTCOME));
       if (result.status === 'authenticated') this.ssoSettleAuthenticated(requestId);
       else this.ssoFlow.advance(requestId, 'parked');
       return result;
@@ -92,7 +104,7 @@ export class SignIn {
       const result = await provider.ssoSelectOrg(requestId, orgId).catch((error: unknown) => {
         // After any other refusal the user can still choose again.
         if (error instanceof SsoError && error.code === 'SSO_REQUEST_NOT_FOUND') this.ssoFlow.clear(requestId);
-        throw error;
+        return explainInvalid(NO_OUTCOME)(error);
       });
       this.ssoSettleAuthenticated(requestId);
       return result;
