@@ -88,13 +88,13 @@ it('keeps what was written into the file by hand, and loses nothing when a write
   await choose(page, 'Model', 'h', 'Heron 3 Large');
 
   const byHand = { analytics: { deviceId: 'by-hand' }, code: { defaultModel: 'by/hand' }, unknown: { kept: true } };
-  const edited = { ...storedConfig(app), vexel: { env: { BY_HAND: '1' } }, preferences: byHand };
+  const edited = { ...storedConfig(app), vexel: { env: { BY_HAND: '1', PORT: 80 } }, preferences: byHand };
   writeFileSync(configFile(app), JSON.stringify(edited));
   await activate(button(page, 'Save'));
   await button(page, 'Save').waitFor({ state: 'detached' });
   const saved = storedConfig(app);
   expect(saved).toMatchObject({
-    vexel: { env: { BY_HAND: '1' } },
+    vexel: { env: { BY_HAND: '1', PORT: 80 } },
     preferences: { ...byHand, chat: { defaultModel: expect.stringContaining('heron') } },
   });
 

@@ -72,6 +72,13 @@ describe('loading', () => {
     expect(config.preferences).toEqual({ analytics: { deviceId: expect.any(String) } });
   });
 
+  it('drops only the preferences that a Save could not send back', () => {
+    const chat = { defaultModel: 'm', own: 1 };
+    const wrong = { code: 'x', remoteWorkspace: { workspaceId: 1 }, general: { defaultMode: 'nope' } };
+    write({ configVersion: 6, preferences: { ...wrong, analytics, own: 1, chat: { ...chat, defaultAutoMemory: 0 } } });
+    expect(start().getConfig().preferences).toEqual({ analytics, own: 1, chat, general: {} });
+  });
+
   it('reads the harness settings of the first versions', () => {
     const agentServers = [
       { command: 'other', env: { A: '1' } },

@@ -11,7 +11,14 @@ import {
   resolveUpdateSettings,
   UPDATE_CHANNELS,
 } from '@/shared/constants/preferences';
-import { cloneDefaultConfig, type DesktopConfig, type DesktopConfigPatch, defaultConfig } from '@/shared/types/config';
+import {
+  cloneDefaultConfig,
+  type ConfigPreferences,
+  configPreferencesSchema,
+  type DesktopConfig,
+  type DesktopConfigPatch,
+  defaultConfig,
+} from '@/shared/types/config';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { atomicWriteFile } from '../atomicWrite';
 import { backoffLadder } from '../backoffLadder';
@@ -366,9 +373,23 @@ function resolveConfig(stored: Record<string, unknown>): DesktopConfig {
       notifications: isRecord(stored.notifications) ? stored.notifications : {},
     }),
     updates: resolveUpdateSettings({ updates: isRecord(stored.updates) ? stored.updates : {} }),
-    preferences: isRecord(stored.preferences) ? stored.preferences : {},
+    preferences: usablePreferences(stored.preferences),
     welcomeProbeShown: stored.welcomeProbeShown === true,
   };
+}
+
+/** The page sends the whole record back with each Save, so one wrong member in it would refuse them all. */
+function usablePreferences(stored: unknown): ConfigPreferences {
+  if (!isRecord(stored)) return {};
+  for (;;) {
+    const parsed = configPreferencesSchema.safeParse(stored);
+    if (parsed.success) return parsed.data;
+    const [group = '', member = ''] = parsed.error.issues[0]?.path.map(String) ?? [];
+    log.warn(`preferences.${member ? `${group}.${member}` : group} is not usable — ignored`);
+    const members = stored[group];
+    if (isRecord(members) && member in members) delete members[member];
+    else delete stored[group];
+  }
 }
 
 function readIfPresent(file: string): string | undefined {

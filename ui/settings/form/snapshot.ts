@@ -77,11 +77,10 @@ export const resolveSaveSnapshot = ({ fresh, initial, fields }: SettingsSaveSour
 
 /** The main process replaces each record of a patch as a whole, so each is built on the stored one. */
 export function buildSavePatch(source: SettingsSaveSource): DesktopConfigPatch {
-  const { vexel, preferences } = source.fresh;
+  const { preferences } = source.fresh;
   const decided = resolveSaveSnapshot(source);
   const { chatAutoMemoryEnabled } = editsOf(source.initial, source.fields);
   return {
-    vexel: vexel.env ? { env: vexel.env } : {},
     debug: decided.debug,
     preferences: {
       ...preferences,
