@@ -106,7 +106,7 @@ it('keeps what was written into the file by hand, and loses nothing when a write
   const errors = page.getByTestId('notify-toast');
   await choose(page, 'Model', 'w', 'Wren 1 Mini');
   await button(page, 'Save').click();
-  await expect.poll(() => errors.count()).toBe(1);
+  await errors.getByText('The change was not saved.').waitFor();
   expect([await button(page, 'Model').textContent(), await button(page, 'Save').isEnabled()]).toEqual([
     'Wren 1 Mini',
     true,

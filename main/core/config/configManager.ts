@@ -42,6 +42,10 @@ export class ConfigUnreadableError extends MainError {
   readonly code = 'CONFIG_UNREADABLE';
 }
 
+class ConfigUnwritableError extends MainError {
+  readonly code = 'CONFIG_UNWRITABLE';
+}
+
 export class ConfigManager {
   private config: DesktopConfig | undefined;
   /** The file's text that `config` stands for; undefined when there is no file. */
@@ -243,8 +247,14 @@ export class ConfigManager {
       welcomeProbeShown: patch.welcomeProbeShown ?? current.welcomeProbeShown,
     };
     const text = JSON.stringify(record, null, 2);
-    await makePrivateDir(path.dirname(file));
-    await atomicWriteFile(file, text);
+    try {
+      await makePrivateDir(path.dirname(file));
+      await atomicWriteFile(file, text);
+    } catch (error) {
+      log.error('the configuration could not be written', error);
+      const advice = `Check that the disk has room and that ${file} is writable, then try again.`;
+      throw new ConfigUnwritableError(`The change was not saved. ${advice}`, error);
+    }
     this.knownText = text;
     this.config = resolveConfig(JSON.parse(text) as Record<string, unknown>);
     // A path is only a wish: a packaged build starts its own harness, whatever is named.
