@@ -122,6 +122,17 @@ describe('the form', () => {
     expect([stored.preferences.chat?.defaultAutoMemory, stored.preferences.remoteWorkspace]).toEqual([written, null]);
   });
 
+  it('keeps unsaved changes while another screen takes its place', async () => {
+    stored.preferences = { general: { defaultMode: 'code' } };
+    await open('general');
+    await click(box('Debug'));
+    cleanup();
+    await open('general');
+    expect([box('Debug').checked, chip('Code').checked]).toEqual([true, true]);
+    await click(button('Save'));
+    expect([stored.debug, button('Save')]).toEqual([true, null]);
+  });
+
   it('says so when the configuration cannot be read, and takes no edits', async () => {
     main.getConfig.mockRejectedValue(new Error('gone'));
     await open('general');

@@ -1,5 +1,5 @@
 // The state of the settings screen: the values on it, what they were when last stored, Save and Cancel.
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { DesktopConfig } from '@/shared/types/config';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
@@ -46,19 +46,26 @@ function follow(state: FormState, open: boolean, config: DesktopConfig | undefin
   return { ...state, fields: stored, saved: stored, heldBack: false };
 }
 
+/** The sign-in step takes the open screen away and brings it back; unsaved changes wait here meanwhile. */
+let unsaved: Pick<FormState, 'fields' | 'saved'> | undefined;
+
 export type SettingsForm = ReturnType<typeof useSettingsForm>;
 
 export function useSettingsForm(open: boolean) {
   const { config, loading, saveConfig } = useConfig({ enabled: open });
   const { hasReceived, ...offered } = useSessionConfigStore((store) => store.capabilitiesState);
   const notifications = useNotificationSwitches(config);
-  const [state, setState] = useState(() => emptyForm(open, 0));
+  const [state, setState] = useState<FormState>(() => ({ ...emptyForm(open, 0), ...unsaved }));
   // While drawing, so that no frame shows a ready form with other values than the stored ones.
   const next = follow(state, open, config, loading);
   if (next !== state) setState(next);
 
   const { fields, saved, opening, saving, loadError } = state;
   const ready = open && config !== undefined;
+
+  useEffect(() => {
+    unsaved = open && !snapshotsEqual(saved, fields) ? { fields, saved } : undefined;
+  }, [open, fields, saved]);
 
   const setter =
     <Key extends keyof SettingsSnapshot>(key: Key) =>
