@@ -42,7 +42,7 @@ const Cell = ({ caption, text }: { caption?: string; text: string | undefined })
 export const AccountSectionHeader = plainHeader('Account', 'Manage your Vexel sign-in.');
 
 export function AccountSectionPanel() {
-  const { status, answered, loggingOut, logoutError, logout } = useAuthStatus();
+  const { status, answered, loggingOut, logoutError, clearLogoutError, logout } = useAuthStatus();
   const { identity, resolved: identityResolved } = useAccountIdentity(status);
   const { organization, resolved: organizationResolved } = useOrganization(status);
   const requestSignIn = useAuthStore((state) => state.requestSignIn);
@@ -50,6 +50,11 @@ export function AccountSectionPanel() {
   const signedIn = status === 'authenticated';
   // The first answer usually takes a few milliseconds, in which "Unknown" should not flash up.
   const patient = !answered && '*:animate-fade-in *:[animation-delay:300ms] *:[animation-fill-mode:backwards]';
+
+  function askToLogOut() {
+    clearLogoutError();
+    setConfirming(true);
+  }
 
   return (
     <>
@@ -62,11 +67,7 @@ export function AccountSectionPanel() {
         {signedIn && (
           <Cell caption="Organization" text={organizationResolved ? (organization?.name ?? '—') : undefined} />
         )}
-        <Button
-          variant="outline"
-          disabled={loggingOut}
-          onClick={() => (signedIn ? setConfirming(true) : requestSignIn())}
-        >
+        <Button variant="outline" disabled={loggingOut} onClick={() => (signedIn ? askToLogOut() : requestSignIn())}>
           {signedIn ? 'Log out' : 'Sign in'}
         </Button>
       </SettingsCard>

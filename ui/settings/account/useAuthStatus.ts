@@ -62,5 +62,14 @@ export function useAuthStatus() {
     }
   }
 
-  return { status: status ?? 'unknown', answered: status !== undefined, loggingOut, logoutError, logout };
+  const clearLogoutError = () => setLogoutError(undefined);
+
+  return {
+    status: status ?? 'unknown',
+    answered: status !== undefined,
+    loggingOut,
+    logoutError,
+    clearLogoutError,
+    logout,
+  };
 }
