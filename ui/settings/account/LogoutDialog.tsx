@@ -30,7 +30,7 @@ export const LogoutDialog = ({ open, loggingOut, error, onConfirm, onClose }: Lo
         </DialogDescription>
       </DialogHeader>
       {error && (
-        <p role="alert" className="wrap-anywhere text-destructive">
+        <p role="alert" className="max-h-24 overflow-y-auto wrap-anywhere text-destructive">
           {error}
         </p>
       )}

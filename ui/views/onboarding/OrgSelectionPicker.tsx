@@ -67,7 +67,7 @@ export function OrgSelectionPicker({ organizations, onSelect, disabled = false }
         <div id={listId} role="listbox" aria-label="Organizations" className="max-h-60 scroll-py-1 overflow-y-auto p-1">
           {rows.map(({ id, name }, index) => (
             <button
-              key={id}
+              key={index}
               id={`${listId}-${index}`}
               type="button"
               role="option"

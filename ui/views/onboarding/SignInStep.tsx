@@ -43,7 +43,10 @@ function ProgressLine({ waiting }: { waiting?: string }) {
         </p>
       )}
       {phase === 'error' && (
-        <p role="alert" className="animate-fade-in text-balance wrap-anywhere text-destructive">
+        <p
+          role="alert"
+          className="max-h-24 animate-fade-in overflow-y-auto text-balance wrap-anywhere text-destructive"
+        >
           {error || 'Sign-in failed.'}
         </p>
       )}
