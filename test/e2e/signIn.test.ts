@@ -1,5 +1,5 @@
 // Signing in, in the real window: the first run, and a sign-in that runs out in the middle of work.
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
@@ -45,6 +45,23 @@ it('signs in on a page that was reloaded in the middle of a sign-in', async () =
   app.setScript({ signedIn: false });
   await signInWithKey();
   await promptField(page).waitFor();
+});
+
+it('keeps a new chat’s text with the mode that was picked for it through a sign-out from outside', async () => {
+  const { page, home } = await start();
+  const picker = (text: string) => page.getByRole('button').filter({ hasText: text });
+  await promptField(page).fill('/script state');
+  await picker('Ask first').click();
+  await page.getByRole('menuitem', { name: 'Plan' }).click();
+  mkdirSync(path.join(home, '.config/vexel/harness'), { recursive: true });
+  writeFileSync(path.join(home, '.config/vexel/harness/scripted-agent.json'), JSON.stringify({ method: null }));
+  await page.evaluate("dispatchEvent(new Event('focus'))");
+  await button(page, 'Sign in with Vexel SSO').click();
+  await promptField(page).press('Enter');
+  await page.getByText('"mode": "plan"').waitFor();
+
+  await button(page, 'New chat').click();
+  await picker('Ask first').waitFor();
 });
 
 it('keeps queue and draft through a sign-in that has run out, and sends the queue to a new harness', async () => {

@@ -1,5 +1,5 @@
 // The composer of a session that does not exist yet: its first prompt, and how it starts.
-import { useCallback, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
 import { LOCAL_SESSION_ENVIRONMENT, type PermissionMode } from '@/shared/types/session';
 import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage } from '@/ui/foundation/errorMessage';
@@ -7,7 +7,7 @@ import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
-import { composeDraft, useSlotAttachments } from './composeDraft';
+import { composeDraft, useSlotAttachments, useSlotChoices } from './composeDraft';
 import { Composer } from './Composer';
 import type { NewSessionInput } from './newSession';
 import { stageAttachment } from './stageAttachments';
@@ -33,8 +33,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const attachments = useSlotAttachments(draft.slot);
   const { codeDefaults, chatDefaults } = useConfig();
   const defaults = resolveModeDefaults(mode, codeDefaults, chatDefaults);
-  const [model = defaults.model, setModel] = useState<string>();
-  const [permissionMode = defaults.permissionMode, setPermissionMode] = useState<PermissionMode>();
+  const { model = defaults.model, permissionMode = defaults.permissionMode } = useSlotChoices(draft.slot);
+  useEffect(() => draft.leave, [draft]);
   const [isSubmitting, setSubmitting] = useState(false);
 
   const attachFile = useCallback(
@@ -79,9 +79,9 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         onSubmit={() => void submit()}
         canSubmit={!isSubmitting}
         model={model}
-        onModelChange={setModel}
+        onModelChange={(chosen) => draft.choose({ model: chosen })}
         permissionMode={permissionMode}
-        onPermissionModeChange={(chosen) => setPermissionMode(chosen as PermissionMode)}
+        onPermissionModeChange={(chosen) => draft.choose({ permissionMode: chosen as PermissionMode })}
         attachments={attachments}
         onAttachFile={attachFile}
         onRemoveAttachment={draft.detach}

@@ -1,6 +1,7 @@
 // What stands in the composer of a session that does not exist yet. It outlives that composer, not the page.
 import { create } from 'zustand';
 import type { FileAttachment } from '@/shared/types/attachment';
+import type { PermissionMode } from '@/shared/types/session';
 import { composeDraftKey } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import { restoreSteerAttachments, restoreSteerDraft } from '@/ui/foundation/session/steering';
@@ -11,6 +12,14 @@ const NONE: Attachments = [];
 
 /** Attachments by mode and slot; the texts lie in the session stores. */
 const useComposeAttachments = create<Record<string, Attachments>>()(() => ({}));
+
+/** What the user picked in place of the defaults. */
+interface Choices {
+  model?: string;
+  permissionMode?: PermissionMode;
+}
+
+const useComposeChoices = create<Record<string, Choices | undefined>>()(() => ({}));
 
 /** One slot for each mode and project. */
 export function composeDraft(store: SessionStore, projectId?: string) {
@@ -29,6 +38,11 @@ export function composeDraft(store: SessionStore, projectId?: string) {
       setAttachments((attachments) => [...attachments.filter(({ path }) => path !== attachment.path), attachment]),
     detach: (path: string) =>
       setAttachments((attachments) => attachments.filter((attachment) => attachment.path !== path)),
+    choose: (choices: Choices) => useComposeChoices.setState((slots) => ({ [slot]: { ...slots[slot], ...choices } })),
+    /** The composer goes. Its choices stay for as long as the text that they were made for. */
+    leave() {
+      if (getComposeDraft(key) === '') useComposeChoices.setState({ [slot]: undefined });
+    },
     /** Empties the slot and gives what was in it. */
     take() {
       const taken = read();
@@ -51,3 +65,4 @@ export function composeDraft(store: SessionStore, projectId?: string) {
 }
 
 export const useSlotAttachments = (slot: string): Attachments => useComposeAttachments((slots) => slots[slot] ?? NONE);
+export const useSlotChoices = (slot: string): Choices => useComposeChoices((slots) => slots[slot]) ?? {};
