@@ -7,6 +7,7 @@ import {
   EXT_SSO_AWAIT_METHOD,
   EXT_SSO_BEGIN_METHOD,
   EXT_SSO_CANCEL_METHOD,
+  EXT_SSO_SELECT_ORG_METHOD,
 } from '@/shared/acp/vendor';
 import { changeAccount, ORGANIZATIONS } from '@/test/doubles/harness/accountFile';
 import { gateIn } from '@/test/doubles/harness/gate';
@@ -145,8 +146,13 @@ describe('an attempt that comes to nothing', () => {
   it.each<[string, (main: Main) => Promise<unknown>, string]>([
     ['authenticate', (main) => main.ask('authenticate'), 'AUTH_ABORTED'],
     [EXT_SSO_AWAIT_METHOD, signOn, 'SSO_REQUEST_NOT_FOUND'],
+    [
+      EXT_SSO_SELECT_ORG_METHOD,
+      async (main) => main.ask('ssoSelectOrg', await park(main), HARBOR.id),
+      'SSO_REQUEST_NOT_FOUND',
+    ],
   ])('a cancel ends the wait for %s', async (method, attempt, code) => {
-    const main = await startAndRead({ signedIn: false, sso: 'never', methods: { authenticate: { never: true } } });
+    const main = await startAndRead({ signedIn: false, sso: 'organizations', methods: { [method]: { never: true } } });
     const failure = attempt(main).catch((error: unknown) => error);
     await expect.poll(() => received(method)).toHaveLength(1);
     await main.ask('cancelAuthenticate');
@@ -154,10 +160,13 @@ describe('an attempt that comes to nothing', () => {
     expect([statuses(main), main.root.acpHandler.busyBreakdown()]).toEqual([[], []]);
   });
 
-  it('a logout that is never answered ends with a reason', async () => {
-    const main = await startAndRead({ methods: { logout: { never: true } } });
+  it.each([
+    ['logout', 'logout', 'may still be logged in'],
+    ['ssoBegin', EXT_SSO_BEGIN_METHOD, 'did not begin'],
+  ] as const)('%s ends with a reason when it is never answered', async (operation, method, reason) => {
+    const main = await startAndRead({ methods: { [method]: { never: true } } });
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    const failure = expect(main.ask('logout')).rejects.toThrow('may still be logged in');
+    const failure = expect(main.ask(operation)).rejects.toThrow(reason);
     await vi.advanceTimersByTimeAsync(20_000);
     await failure;
     expect([statuses(main), main.root.acpHandler.busyBreakdown()]).toEqual([[], []]);

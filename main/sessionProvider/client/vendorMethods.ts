@@ -3,7 +3,7 @@
 // before it reaches the caller.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import type { z } from 'zod';
-import { errorMessage, InvalidResultError, ssoErrorFrom } from '@/main/core/errors';
+import { errorMessage, InvalidResultError, SsoError, ssoErrorFrom } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import {
   isListResourcesSupported,
@@ -73,6 +73,8 @@ const MEMORY_UNSUPPORTED_STATUS: MemoryStatus = {
 
 export abstract class HarnessVendorMethods {
   protected abstract readonly harness: HarnessConnection;
+  /** The calls of single sign-ons that are not answered yet. */
+  private readonly ssoCalls = new Set<{ requestId: unknown; reject(error: Error): void }>();
 
   /** For what works before any session exists: starts the harness when needed. */
   private async request(method: string, params: JsonRecord = {}): Promise<unknown> {
@@ -117,10 +119,15 @@ export abstract class HarnessVendorMethods {
   }
 
   private async ssoRequest<T>(op: string, method: string, params: JsonRecord, schema: z.ZodType<T>): Promise<T> {
+    const call = { requestId: params.requestId, reject: (_error: Error) => {} };
+    const cancelled = new Promise<never>((_resolve, reject) => (call.reject = reject));
+    this.ssoCalls.add(call);
     try {
-      return await this.checkedRequest(op, method, params, schema);
+      return await Promise.race([this.checkedRequest(op, method, params, schema), cancelled]);
     } catch (error) {
       throw ssoErrorFrom(error);
+    } finally {
+      this.ssoCalls.delete(call);
     }
   }
 
@@ -148,13 +155,15 @@ export abstract class HarnessVendorMethods {
     return this.ssoRequest('getSsoCredential', method, {}, ssoCredentialResultSchema);
   }
 
-  /** Best effort. */
+  /** Best effort. Ends the calls of that flow which the harness leaves open: they would keep every restart away. */
   async ssoCancel(requestId: string): Promise<void> {
+    const open = [...this.ssoCalls].filter((call) => call.requestId === requestId);
     try {
       await this.request(vendor.EXT_SSO_CANCEL_METHOD, { requestId });
     } catch (error) {
       log.warn(`[${PROVIDER}] sso_cancel: failed`, error);
     }
+    for (const call of open) call.reject(new SsoError('SSO_REQUEST_NOT_FOUND', 'The sign-in was cancelled.'));
   }
 
   // ---- Onboarding, folder trust, MCP servers

@@ -13,8 +13,9 @@ const log = createLogger('acpHandler.lifecycle');
 const NOTHING_TO_RELOAD = 'no provider connection established, nothing to reload';
 const RELOAD_SCHEDULED = 'provider reload scheduled (deferred while busy)';
 
-/** The dialog of a logout cannot be closed while it runs. One that succeeds later is found by the next read. */
-const LOGOUT_TIMEOUT_MS = 20_000;
+/** For the calls that the user cannot cancel. A logout that succeeds later is found by the next read. */
+const ANSWER_TIMEOUT_MS = 20_000;
+const BEGIN_UNANSWERED = 'The agent did not begin the sign-in. Try again, or restart the app.';
 const LOGOUT_UNANSWERED = 'The agent did not answer, so you may still be logged in. Try again, or restart the app.';
 
 const NO_SAFE_ADDRESS = 'The agent gave no valid, secure sign-in address, so nothing was opened. Try again.';
@@ -68,7 +69,7 @@ export class SignIn {
 
   logout(): Promise<void> {
     return this.changeIdentity('unauthenticated', (provider) =>
-      withDeadline(LOGOUT_TIMEOUT_MS, provider.logout(), LOGOUT_UNANSWERED),
+      withDeadline(ANSWER_TIMEOUT_MS, provider.logout(), LOGOUT_UNANSWERED),
     );
   }
 
@@ -82,7 +83,8 @@ export class SignIn {
 
   ssoBegin(region?: string): Promise<SsoBeginResult> {
     return this.withAuthOp(async (provider) => {
-      const begun = await provider.ssoBegin(region).catch(explainInvalid(NO_SAFE_ADDRESS));
+      const beginning = provider.ssoBegin(region).catch(explainInvalid(NO_SAFE_ADDRESS));
+      const begun = await withDeadline(ANSWER_TIMEOUT_MS, beginning, BEGIN_UNANSWERED);
       this.cancelTrackedFlow();
       this.ssoFlow.track(begun.requestId, begun.expiresAt);
       return begun;
