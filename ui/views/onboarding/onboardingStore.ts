@@ -41,9 +41,12 @@ type AuthState = ReturnType<typeof useAuthStore.getState>;
 const requiresSignIn = ({ status, authRequiredGate, harnessStartupError }: AuthState): boolean =>
   status === 'unauthenticated' || authRequiredGate || harnessStartupError !== undefined;
 
+/** A read may find a sign-in from outside while the user's own still waits, and only this step can cancel that one. */
+const isSigningIn = ({ loginPhase, ssoRequest }: AuthState): boolean => loginPhase === 'pending' || !!ssoRequest;
+
 /** Nothing while the application is to be shown, as it is while the status is "unknown". */
 export function useFlowStepId(): OnboardingStep | undefined {
-  const needsSignIn = useAuthStore(requiresSignIn);
+  const needsSignIn = useAuthStore((state) => requiresSignIn(state) || isSigningIn(state));
   const isSignedIn = useAuthStore(({ status }) => status === 'authenticated');
   const isDue = useOnboardingStore(({ flagStatus, seen, activeFlow }) => (flagStatus === 'ready' ? !seen : activeFlow));
   if (needsSignIn) return 'sign-in';
