@@ -2,6 +2,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
+import { ACP_AUTH_ERROR_CODE } from '@/shared/acp/protocol';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { beginChats, button, promptField, replyTo, send, stopButton, useChats } from './conversation';
 
@@ -62,6 +63,16 @@ it('keeps a new chat’s text with the mode that was picked for it through a sig
 
   await button(page, 'New chat').click();
   await picker('Ask first').waitFor();
+});
+
+it('says why a prompt came back from a harness that calls itself signed in', async () => {
+  const app = await start();
+  const { page } = app;
+  await beginChats(page, 'Hello');
+  app.setScript({ methods: { 'session/prompt': { error: { code: ACP_AUTH_ERROR_CODE, message: 'Key revoked' } } } });
+  await send(page, 'Again');
+  await page.getByText('The agent did not accept your sign-in.').waitFor();
+  await expect.poll(() => promptField(page).innerText()).toBe('Again');
 });
 
 it('keeps queue and draft through a sign-in that has run out, and sends the queue to a new harness', async () => {

@@ -61,6 +61,21 @@ function cancelAbandonedSsoFlow(requestId: string | undefined): void {
   ipc.ssoCancel(requestId).catch((error: unknown) => console.debug('ssoCancel best-effort failed', error));
 }
 
+const SIGN_IN_REFUSED =
+  'The agent did not accept your sign-in. Send the prompt again, or log out and sign in under Settings → Account.';
+
+/** The harness calls itself signed in and yet refused a prompt: no sign-in step stays to say why that came back. */
+function explainRefusals(): void {
+  forEachSessionStreamStore((store) => {
+    const { sessions, authReReadAuthenticated, applyEvent } = store.getState();
+    const refused = Object.values(sessions).filter(({ authRequired }) => authRequired);
+    // A session that waits for a sign-in shows no error.
+    authReReadAuthenticated();
+    for (const { sessionId } of refused)
+      applyEvent({ type: 'error', sessionId, kind: 'bad_request', text: SIGN_IN_REFUSED });
+  });
+}
+
 const resumeSessions = () => forEachSessionStreamStore((store) => store.getState().authLoginSucceeded());
 
 export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
@@ -125,6 +140,7 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
 
       const { status, authMethods, ssoSupported, harnessStartupError } = reply;
       const gateOpen = get().authRequiredGate;
+      const isUnchanged = get().status === 'authenticated' && get().loginPhase !== 'pending';
       const closeGate = status === 'authenticated' && settleAuthenticatedGate(get().status, gateOpen, true).closeGate;
       set({
         status,
@@ -134,7 +150,9 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
         authRequiredGate: harnessStartupError !== undefined || (gateOpen && !closeGate),
         statusReadInFlight: false,
       });
-      if (status === 'authenticated') forEachSessionStreamStore((store) => store.getState().authReReadAuthenticated());
+      if (status !== 'authenticated') return;
+      if (gateOpen && isUnchanged) explainRefusals();
+      else forEachSessionStreamStore((store) => store.getState().authReReadAuthenticated());
     },
 
     login: () => get().loginWithMethod(AUTH_METHOD_AGENT),
