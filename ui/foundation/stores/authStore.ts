@@ -56,6 +56,13 @@ function settleAuthenticatedGate(previous: AuthStatus, gateOpen: boolean, isReRe
   return { closeGate: gateOpen || isRealLogin, resume: isRealLogin && !isReRead };
 }
 
+const openInBrowser = (url: string) =>
+  ipc.openUrl(url).catch((cause: unknown) => {
+    throw new Error('Your browser could not be opened. Check that a default browser is set, then try again.', {
+      cause,
+    });
+  });
+
 function cancelAbandonedSsoFlow(requestId: string | undefined): void {
   if (!requestId) return;
   ipc.ssoCancel(requestId).catch((error: unknown) => console.debug('ssoCancel best-effort failed', error));
@@ -182,7 +189,7 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
         const { requestId, authorizeUrl } = await ipc.ssoBegin(region);
         if (!isCurrent()) return cancelAbandonedSsoFlow(requestId);
         set({ ssoRequest: { requestId } });
-        await ipc.openUrl(authorizeUrl);
+        await openInBrowser(authorizeUrl);
         if (!isCurrent()) return;
         const result = await ipc.ssoAwait(requestId);
         if (!isCurrent()) return;
