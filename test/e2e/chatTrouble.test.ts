@@ -2,6 +2,7 @@
 import { chmodSync, copyFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
+import { EXT_AUTH_STATUS_METHOD } from '@/shared/acp/vendor';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { leftovers, SCRIPTED_AGENT } from './application';
 import { button, messages, promptField, send, stopButton, turnEnded, useChats } from './conversation';
@@ -56,8 +57,14 @@ it('gives a prompt back when the agent cannot start, says why, and keeps it over
   const agent = path.join(dir(), 'vexel');
   copyFileSync(SCRIPTED_AGENT, agent);
   chmodSync(agent, 0o755);
-  const app = await start({ exitAtStart: 3 }, { env: { VEXEL_CLI_PATH: agent } });
+  const app = await start({}, { env: { VEXEL_CLI_PATH: agent } });
   const { page } = app;
+  // One that fails from the beginning would bring the sign-in step.
+  await expect.poll(() => app.received().map(({ method }) => method)).toContain(EXT_AUTH_STATUS_METHOD);
+  await page.getByRole('button').filter({ hasText: 'Ask first' }).waitFor();
+  app.setScript({ exitAtStart: 3 });
+  process.kill(app.received()[0]!.pid, 'SIGKILL');
+  await expect.poll(app.output).toContain('[acp] dispose');
   await send(page, 'Hello?');
   await page.getByRole('alert').getByText('exit code: 3').waitFor();
   await expect.poll(() => promptField(page).textContent()).toBe('Hello?');

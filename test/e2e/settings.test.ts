@@ -38,6 +38,8 @@ async function choose(page: Page, select: string, key: string, option: string): 
 }
 
 async function close(page: Page): Promise<void> {
+  // A menu that has just closed hands Escape back to the dialog only with the next drawing.
+  await page.evaluate('new Promise((resolve) => requestIdleCallback(() => resolve()))');
   await page.keyboard.press('Escape');
   await screen(page).waitFor({ state: 'detached' });
 }
