@@ -1,7 +1,7 @@
 // A long list in pages. The browser leaves a page that is out of sight alone: it costs no layout and no paint. When the
-// list first shows, only its end is drawn in full; a page further up holds its plain text until it comes near the view.
-// So every item is in the document at any time, and a long list opens as fast as a short one.
-import { useCallback, useState, type ReactNode } from 'react';
+// list first shows, only its end is drawn in full; a page further up gets its plain text right after that first frame, and
+// keeps it until it comes near the view. So every item is in the document, and a long list opens as fast as a short one.
+import { useCallback, useDeferredValue, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 
 /** What of a list's end is drawn at once: more than a large window shows. */
@@ -49,6 +49,7 @@ interface PageProps {
 
 function Page({ isNear, isOnly, height, gap, children }: PageProps) {
   const [isDrawn, setDrawn] = useState(isNear);
+  const isFilled = useDeferredValue(true, isNear);
 
   const ref = useCallback((element: HTMLElement | null) => {
     const onChange = (event: Event) => {
@@ -65,7 +66,7 @@ function Page({ isNear, isOnly, height, gap, children }: PageProps) {
       className={cn(gap, !isOnly && '[content-visibility:auto] [overflow-clip-margin:24px]')}
       style={{ containIntrinsicHeight: `auto ${height}px` }}
     >
-      {children(!isDrawn)}
+      {(isDrawn || isFilled) && children(!isDrawn)}
     </div>
   );
 }
