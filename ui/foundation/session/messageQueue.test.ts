@@ -119,7 +119,6 @@ it('waits for the sign-in that a turn asked for', async () => {
   tell({ type: 'authRequired' });
   await finish(undefined);
   actions.authReReadAuthenticated();
-  expect(session().error?.text).toBe('Authentication required');
   await settled();
   expect([sent(), session().authRequired]).toEqual([[], undefined]);
   actions.authLoginSucceeded();

@@ -42,16 +42,13 @@ type DrainActions = Pick<SessionStoreActions, 'restartQueueDrain' | 'authLoginSu
 
 export function queueDrainActions(store: StoreAccess): DrainActions {
   /** In one update, and only when some session waits for sign-in. */
-  const clearAuthPrompts = (isMeant: (id: string) => boolean = () => true, changes?: Partial<SessionViewState>) =>
+  const clearAuthPrompts = (isMeant: (id: string) => boolean = () => true) =>
     store.setState((state) => {
       const waiting = Object.values(state.sessions).filter(
         (session) => session.authRequired && isMeant(session.sessionId),
       );
       if (waiting.length === 0) return state;
-      const cleared = waiting.map((session) => [
-        session.sessionId,
-        { ...session, ...changes, authRequired: undefined },
-      ]);
+      const cleared = waiting.map((session) => [session.sessionId, { ...session, authRequired: undefined }]);
       return { sessions: { ...state.sessions, ...Object.fromEntries(cleared) } };
     });
   const drainWhenIdle = (sessionId: string) => {
@@ -67,8 +64,7 @@ export function queueDrainActions(store: StoreAccess): DrainActions {
       clearAuthPrompts();
       Object.keys(store.getState().sessions).forEach(drainWhenIdle);
     },
-    // No sign-in screen stays to say why their turns failed.
-    authReReadAuthenticated: () => clearAuthPrompts(undefined, { error: { text: 'Authentication required' } }),
+    authReReadAuthenticated: () => clearAuthPrompts(),
   };
 }
 
