@@ -38,8 +38,8 @@ const bareSlug = (modelId: string) => modelId.slice(modelId.indexOf('/') + 1);
 export class Turn {
   readonly #abort = new AbortController();
   readonly signal = this.#abort.signal;
-  /** The reply being made: its id and the blocks that its log line will hold. */
   #beginsParagraph = false;
+  /** The reply being made: its id and the blocks that its log line will hold. */
   #reply: { id: string; blocks: Params[] } = { id: shortId(), blocks: [] };
 
   constructor(
