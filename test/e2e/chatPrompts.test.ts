@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
-import { button, messages, promptField, send, stopButton, turnEnded, useChats } from './conversation';
+import { button, messages, promptField, secondClick, send, stopButton, turnEnded, useChats } from './conversation';
 
 const { dir, start } = useChats();
 
@@ -30,8 +30,9 @@ it('sends queued prompts one by one, and keeps them when the application is kill
   ).toEqual(['Three', 'Four']);
   expect(app.prompts()).toEqual(['Zero', 'One', 'Two']);
 
-  await button(page, 'Delete from queue: Four').dblclick({ delay: 100 });
+  await button(page, 'Delete from queue: Four').click();
   await button(page, 'Delete from queue: Four').waitFor({ state: 'detached' });
+  await secondClick(button(page, 'Delete from queue: Three'));
   expect(await button(page, '1 queued').isVisible()).toBe(true);
 });
 

@@ -1,7 +1,7 @@
 // What a person does in a conversation, for tests that drive the real window, and where its traces lie on the disk.
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterEach, beforeEach } from 'vitest';
 import { encodeCwdDir } from '@/main/sessions/harnessLog';
 import type { Session } from '@/shared/types/session';
@@ -13,6 +13,14 @@ import { type Application, launch, type LaunchOptions } from './application';
 
 export const promptField = (page: Page) => page.getByRole('textbox', { name: /prompt input/i });
 export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+
+/** Ends a double click on what has taken the place of the thing that its first click removed. */
+export async function secondClick(successor: Locator): Promise<void> {
+  await successor.hover();
+  await successor.page().mouse.down({ clickCount: 2 });
+  await successor.page().mouse.up({ clickCount: 2 });
+}
+
 /** Every row that holds a message, the prompts among them. */
 export const messages = (page: Page) => page.locator('[data-message-row]');
 export const stopButton = (page: Page) => button(page, 'Stop generating');

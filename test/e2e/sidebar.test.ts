@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
-import { beginChats, button, replyTo, tabs, useChats } from './conversation';
+import { beginChats, button, replyTo, secondClick, tabs, useChats } from './conversation';
 
 const { dir, start } = useChats();
 
@@ -19,17 +19,20 @@ async function act(page: Page, chat: string, action: string): Promise<void> {
 it('keeps names, pins, tabs and the open chat over a restart, and nothing of what was deleted', async () => {
   const app = await start();
   let { page } = app;
-  await beginChats(page, 'Lost', 'First', 'Second', 'Third', 'Fourth');
+  await beginChats(page, 'Lost', 'First', 'Second', 'Doomed', 'Third');
   await act(page, 'First', 'Pin');
   await act(page, 'Second', 'Rename');
   await page.keyboard.type('Better name');
   await page.keyboard.press('Enter');
   await act(page, 'Third', 'Close');
-  await expect.poll(() => tabs(page).allTextContents()).toEqual(['First', 'Fourth', 'Better name', 'Lost']);
+  await expect.poll(() => tabs(page).allTextContents()).toEqual(['First', 'Doomed', 'Better name', 'Lost']);
 
   await button(page, 'Saved sessions').click();
-  await history(page).filter({ hasText: 'Fourth' }).hover();
-  await button(page, 'Delete Fourth').dblclick({ delay: 100 });
+  await history(page).filter({ hasText: 'Doomed' }).hover();
+  await button(page, 'Delete Doomed').click();
+  await button(page, 'Delete Doomed').waitFor({ state: 'detached' });
+  await history(page).filter({ hasText: 'Third' }).hover();
+  await secondClick(button(page, 'Delete Third'));
   await expect.poll(() => tabs(page).allTextContents()).toEqual(['First', 'Better name', 'Lost']);
   await button(page, 'Open Third').click();
   await replyTo(page, 'Third').waitFor();
