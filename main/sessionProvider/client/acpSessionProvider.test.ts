@@ -5,9 +5,10 @@ import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vite
 import { harnessExecutable } from '@/test/doubles/harness/executable';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
+import { sessionCallbackSpies } from '@/test/support/sessionCallbackSpies';
 import { useTempDir } from '@/test/support/tempDir';
 import { flushAcpTrace, setAcpLogDir } from '../process/acpTrace';
-import type { AcpRequestHandler, LocalProviderOptions, SessionCallbacks, StreamCallbacks } from '../types';
+import type { AcpRequestHandler, LocalProviderOptions, StreamCallbacks } from '../types';
 import { AcpSessionProvider } from './acpSessionProvider';
 
 const tempDir = useTempDir();
@@ -25,30 +26,9 @@ afterEach(async () => {
   vi.unstubAllEnvs();
 });
 
-function sessionCallbacks() {
-  return {
-    onSessionTitle: vi.fn(),
-    onAvailableCommands: vi.fn(),
-    onConfigOptionUpdate: vi.fn(),
-    onUsageUpdate: vi.fn(),
-    onTodosUpdate: vi.fn(),
-    onSubagentUpdate: vi.fn(),
-    onSubagentNotification: vi.fn(),
-    onSubagentDisconnected: vi.fn(),
-    onElicitation: vi.fn(),
-    onElicitationCancelled: vi.fn(),
-    onPermissionRequestsCancelled: vi.fn(),
-    onExtMethod: vi.fn<SessionCallbacks['onExtMethod']>(),
-    onExtNotification: vi.fn(),
-    onCliStatus: vi.fn(),
-    onReadiness: vi.fn(),
-    onConnectionLost: vi.fn(),
-  } satisfies SessionCallbacks;
-}
-
 /** `script` is what the agent does, or a file with it that may change meanwhile. */
 function start(script: Script | string = {}, options: Partial<LocalProviderOptions> = {}, command = executable) {
-  const callbacks = sessionCallbacks();
+  const callbacks = sessionCallbackSpies();
   const record = path.join(tempDir(), 'record.jsonl');
   const env = {
     HOME: tempDir(),

@@ -10,6 +10,7 @@ import { cloneDefaultConfig } from '@/shared/types/config';
 import { harnessExecutable } from '@/test/doubles/harness/executable';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
+import { sessionCallbackSpies } from '@/test/support/sessionCallbackSpies';
 import type { LocalSessionProvider, SessionCallbacks, SessionState } from '../types';
 import { AcpHandler } from './acpHandler';
 import type { AcpHandlerOptions, ApprovalPrompt, PendingApprovals, SessionStartDeps } from './handlerTypes';
@@ -40,21 +41,7 @@ beforeEach(() => {
   events = [];
   invalidated = [];
   whileBinding = undefined;
-  callbacks = {
-    onSessionTitle: vi.fn(),
-    onAvailableCommands: vi.fn(),
-    onConfigOptionUpdate: vi.fn(),
-    onUsageUpdate: vi.fn(),
-    onTodosUpdate: vi.fn(),
-    onSubagentUpdate: vi.fn(),
-    onSubagentNotification: vi.fn(),
-    onSubagentDisconnected: vi.fn(),
-    onElicitation: vi.fn(),
-    onElicitationCancelled: vi.fn(),
-    onPermissionRequestsCancelled: vi.fn(),
-    onExtMethod: vi.fn(),
-    onExtNotification: vi.fn(),
-  };
+  callbacks = sessionCallbackSpies();
   registry = new SessionRegistry();
   terminalManager = new TerminalManager();
   script({});
