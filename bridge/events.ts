@@ -4,6 +4,7 @@ import type { BackgroundWaitCommand, GeneratedArtifact, ModelAttribution } from 
 import type { AgentActivityEvent } from '@/shared/acp/notifications';
 import type { PermissionOptionKind, ToolCallStatus } from '@/shared/acp/protocol';
 import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification } from '@/shared/acp/subagents';
+import type { HarnessMcpConfigView } from '@/shared/mcp/config';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 import type { LoadMessagesContext, PermissionMode, SessionMeta, SessionScope } from '@/shared/types/session';
@@ -160,6 +161,7 @@ interface MainEvents {
   notify: { level: 'info' | 'warn' | 'error'; message: string };
   authStatusChanged: { status: 'authenticated' | 'unauthenticated' };
   configChanged: object;
+  harnessMcpConfigChanged: { view: HarnessMcpConfigView };
   configStatus: {
     configValid: boolean;
     resolvedCliPath?: string;

@@ -5,10 +5,19 @@ import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type {
   AuthStatusInfo,
   ListResourcesResult,
+  ProbeMcpServerResult,
   SsoAwaitResult,
   SsoBeginResult,
   SsoSelectOrgResult,
 } from '@/shared/acp/results';
+import type {
+  HarnessMcpApplyInput,
+  HarnessMcpApplyResult,
+  HarnessMcpConfigView,
+  HarnessReloadResult,
+  LegacyMcpConnectorPreview,
+} from '@/shared/mcp/config';
+import type { StoredMcpServer } from '@/shared/mcp/servers';
 import type { Organization, UserProfile } from '@/shared/types/account';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
@@ -72,6 +81,7 @@ export interface Operations {
   isFullScreen(): boolean;
   getAppearance(): Appearance;
   setWindowOverlayTheme(resolvedTheme: Appearance): void;
+  copyPng(dataUrl: string): void;
 
   // Conversation
   send(message: MessageInput, context: SendContext, sessionId: string): SendOutcome;
@@ -123,6 +133,7 @@ export interface Operations {
   clearArchivedSessions(projectId: string, mode?: SessionScope, opts?: ClearArchiveOptions): { deletedCount: number };
 
   // Files and attachments
+  searchFiles(query: string, cwd?: string): string[];
   readFileForAttachment(sessionId: string, path: string, startLine?: number, endLine?: number): void;
   readImageForAttachment(sessionId: string, path: string): void;
   stageImageAttachment(bytes: Uint8Array, name: string, mimeType?: string): { blobId: string; mimeType: string };
@@ -142,6 +153,16 @@ export interface Operations {
   setOnboardingFlag(): void;
   getUserProfile(): UserProfile | undefined;
   getCurrentOrganization(): Organization | undefined;
+
+  // MCP servers
+  getHarnessMcpConfig(): HarnessMcpConfigView;
+  detectLegacyMcpConnectors(): LegacyMcpConnectorPreview[];
+  applyHarnessMcpChanges(input: HarnessMcpApplyInput): HarnessMcpApplyResult;
+  reloadHarnessForMcpChanges(options?: { force?: boolean }): HarnessReloadResult;
+  revealHarnessMcpConfig(): void;
+  runHarnessMcpAction(input: { action: 'authenticate'; serverId: string }): { status: 'dispatched' | 'no-session' };
+  probeMcpServer(input: { serverId: string; server: StoredMcpServer; skipAuth?: boolean }): ProbeMcpServerResult;
+  getAcpReadiness(): boolean;
 
   // Settings, projects and the agent's abilities
   listResources(): ListResourcesResult;
@@ -183,6 +204,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   isFullScreen: nothing,
   getAppearance: nothing,
   setWindowOverlayTheme: named('resolvedTheme'),
+  copyPng: named('dataUrl'),
 
   send: named('message', 'context', 'sessionId'),
   steer: named('sessionId', 'steerPrompt', 'attachments'),
@@ -233,6 +255,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   deleteSession: (projectId, id, opts) => ({ projectId, id, ...opts }),
   clearArchivedSessions: (projectId, mode, opts) => ({ projectId, mode, ...opts }),
 
+  searchFiles: named('query', 'cwd'),
   readFileForAttachment: named('sessionId', 'path', 'startLine', 'endLine'),
   readImageForAttachment: named('sessionId', 'path'),
   stageImageAttachment: named('bytes', 'name', 'mimeType'),
@@ -251,6 +274,15 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   setOnboardingFlag: nothing,
   getUserProfile: nothing,
   getCurrentOrganization: nothing,
+
+  getHarnessMcpConfig: nothing,
+  detectLegacyMcpConnectors: nothing,
+  applyHarnessMcpChanges: itself,
+  reloadHarnessForMcpChanges: (options) => options ?? {},
+  revealHarnessMcpConfig: nothing,
+  runHarnessMcpAction: itself,
+  probeMcpServer: itself,
+  getAcpReadiness: nothing,
 
   listResources: nothing,
   getCapabilities: nothing,

@@ -60,3 +60,8 @@ export function isTestMode(env: Environment, isPackaged = IS_PACKAGED): boolean 
 
 /** Shown to users who have no harness yet. */
 export const HARNESS_INSTALL_COMMAND = 'curl -fsSL https://vexel.example/install.sh | sh';
+
+/** The unit in which the harness reads a server's `idleTimeout`. Assumed: it cannot be checked without the harness. */
+export const MCP_IDLE_TIMEOUT_UNIT = 'minutes';
+/** The types under which the older connectors file keeps servers that are reached by URL. Assumed likewise. */
+export const LEGACY_MCP_URL_TYPES = ['mcp-http', 'mcp-sse'] as const;

@@ -1,0 +1,96 @@
+// One entry of the harness's MCP file: what it may hold, which kind of server it describes, and whose it is.
+import { z } from 'zod';
+import { CONNECTOR_PREFIX } from '../utils/skillCommands';
+import { isRecord } from '../utils/unknownValues';
+
+export const HARNESS_MCP_LIFECYCLES = ['lazy', 'eager', 'keep-alive'] as const;
+export type HarnessMcpLifecycle = (typeof HARNESS_MCP_LIFECYCLES)[number];
+
+/** Never written as a server's id, nor as a key of any record in the file. */
+export const UNSAFE_RECORD_KEYS: readonly string[] = ['__proto__', 'prototype', 'constructor'];
+
+export const harnessMcpSafeIdSchema = z
+  .string()
+  .min(1)
+  .max(256)
+  .refine((id) => !UNSAFE_RECORD_KEYS.includes(id), 'reserved key: must not be __proto__, prototype, or constructor');
+
+const texts = z.array(z.string()).max(1024);
+const secrets = z.record(z.string(), z.string());
+
+export const harnessMcpServerEnvelopeSchema = z.looseObject({
+  command: z.string().min(1).optional(),
+  args: texts.optional(),
+  env: secrets.optional(),
+  cwd: z.string().optional(),
+  url: z.string().optional(),
+  headers: secrets.optional(),
+  auth: z.union([z.literal(['oauth', 'bearer', false]), z.looseObject({ provider: z.string().min(1) })]).optional(),
+  bearerToken: z.string().optional(),
+  bearerTokenEnv: z.string().optional(),
+  oauth: z
+    .union([
+      z.literal(false),
+      z.looseObject({
+        grantType: z.enum(['authorization_code', 'client_credentials']).optional(),
+        clientId: z.string().optional(),
+        clientSecret: z.string().optional(),
+        scope: z.string().optional(),
+      }),
+    ])
+    .optional(),
+  lifecycle: z.enum(HARNESS_MCP_LIFECYCLES).optional(),
+  directTools: z.union([z.boolean(), texts]).optional(),
+  idleTimeout: z.int().min(0).optional(),
+  exposeResources: z.boolean().optional(),
+  excludeTools: texts.optional(),
+  debug: z.boolean().optional(),
+});
+
+/** An entry as the application writes it. */
+export type HarnessMcpServer = z.infer<typeof harnessMcpServerEnvelopeSchema>;
+/** An entry as it stands in a file that people edit by hand: any member may be anything. */
+export type StoredMcpServer = Record<string, unknown>;
+
+export type HarnessMcpServerKind = 'stdio' | 'url' | 'unsupported';
+
+/** By the presence of the two keys alone, whatever they hold. */
+export function classifyHarnessMcpServer(entry: StoredMcpServer): HarnessMcpServerKind {
+  const hasCommand = 'command' in entry;
+  if (hasCommand === 'url' in entry) return 'unsupported';
+  return hasCommand ? 'stdio' : 'url';
+}
+
+const isFilled = (value: unknown) => typeof value === 'string' && value !== '';
+
+export const isHarnessStdioServer = (entry: StoredMcpServer): entry is StoredMcpServer & { command: string } =>
+  classifyHarnessMcpServer(entry) === 'stdio' && isFilled(entry.command);
+
+export const isHarnessUrlServer = (entry: StoredMcpServer): entry is StoredMcpServer & { url: string } =>
+  classifyHarnessMcpServer(entry) === 'url' && isFilled(entry.url);
+
+export const isSupportedHarnessMcpServer = (value: unknown): value is StoredMcpServer =>
+  isRecord(value) && (isHarnessStdioServer(value) || isHarnessUrlServer(value));
+
+export function describeUnsupportedHarnessMcpServer(value: unknown): string {
+  const because = (reason: string) => `Saved server entry is malformed: ${reason}.`;
+  if (!isRecord(value)) return because('it is not a valid server object');
+  if (classifyHarnessMcpServer(value) !== 'unsupported') return because('unsupported shape');
+  return 'command' in value
+    ? because('it has both `command` and `url` keys, but exactly one of the two is required')
+    : because('it has neither a `command` nor a `url` key, but exactly one of the two is required');
+}
+
+export const ORG_GATEWAY_MCP_SERVER_ID = 'vexel-mcp-gateway';
+export const UNPREFIXED_CONNECTOR_SERVER_IDS: readonly string[] = [
+  'norvex',
+  'norvex-eu',
+  'norvex-india',
+  ORG_GATEWAY_MCP_SERVER_ID,
+];
+
+export const isConnectorId = (serverId: string): boolean => serverId.startsWith(CONNECTOR_PREFIX);
+
+/** The application keeps such an entry for a connector; it is not the user's to edit. */
+export const isConnectorManagedServerId = (serverId: string): boolean =>
+  isConnectorId(serverId) || UNPREFIXED_CONNECTOR_SERVER_IDS.includes(serverId);
