@@ -23,6 +23,8 @@ export const BACKGROUND_TASK_COMPLETE_REASON = 'background-task-complete';
 export const MESSAGE_ROW_ATTR = 'data-message-row';
 /** Inside a message row, the element whose text is copied; the whole row when none has it. */
 export const COPY_ROOT_ATTR = 'data-copy-root';
+/** Marks a control that is a word of its sentence: a copy keeps its text. */
+export const COPY_TEXT_ATTR = 'data-copy-text';
 /**
  * A region whose selected text can be sent to the chat; the value names the region.
  * @upcoming

@@ -55,7 +55,6 @@ export function attachmentImageSrc({ mimeType, data, blobId }: FileAttachment): 
   return blobId ? `${ATTACHMENT_SCHEME}://${blobId}` : undefined;
 }
 
-/** @upcoming */
 export const renderableImages = (attachments: readonly FileAttachment[]): FileAttachment[] =>
   attachments.filter((attachment) => isImageAttachment(attachment) && attachmentImageSrc(attachment) !== undefined);
 

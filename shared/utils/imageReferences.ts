@@ -20,6 +20,9 @@ export const parseImageReferenceTags = (text: string): ImageReferenceTag[] =>
     end: start + tag.length,
   }));
 
+/** The plain words for an image: a pill's label, and what the agent and its log have in place of the tag. */
+export const imageReferenceToken = (number: number): string => `Image #${number}`;
+
 /** Tags that begin a message and name all of its images say nothing that the images themselves do not show. */
 export function stripLeadingImageReferenceTagManifest(text: string, imageCount: number): string {
   const named = new Set<number>();
