@@ -45,6 +45,9 @@ export const sessionEnvironmentSchema = z.discriminatedUnion('kind', [
 export type SessionEnvironment = z.infer<typeof sessionEnvironmentSchema>;
 export const LOCAL_SESSION_ENVIRONMENT: SessionEnvironment = Object.freeze({ kind: 'local' });
 
+export const isRemoteSession = (session: { environment?: SessionEnvironment } | undefined): boolean =>
+  session?.environment?.kind === 'remote';
+
 /** Tokens of the context window in use, and the window's size. */
 export const sessionUsageSchema = z.object({ used: z.number().nonnegative(), size: z.number().positive() });
 export type SessionUsage = z.infer<typeof sessionUsageSchema>;

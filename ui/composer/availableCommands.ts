@@ -1,0 +1,110 @@
+// The slash commands that a composer offers: the session's own, or until it has any, those of the folder it works in.
+import { useEffect, useMemo, useState } from 'react';
+import { useShallow } from 'zustand/shallow';
+import type { AvailableCommand } from '@/shared/types/capabilities';
+import { isRemoteSession, type SessionScope } from '@/shared/types/session';
+import { ipc } from '@/ui/foundation/ipc';
+import { useSessionStore } from '@/ui/foundation/session/modeSession';
+import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { useSessionConfigStore, type ReceivedCommands } from '@/ui/foundation/stores/sessionConfigStore';
+
+/** The application's own, for an agent that can compact but has no command for it. */
+export const COMPACT_COMMAND: AvailableCommand = {
+  name: 'compact',
+  description: "Compact this conversation's context",
+};
+
+/** None while they load. */
+type Commands = readonly AvailableCommand[] | undefined;
+
+interface CommandSources {
+  sessionEntry: ReceivedCommands | undefined;
+  commandsByCwd: Record<string, ReceivedCommands>;
+  /** The likeliest first. */
+  cwdCandidates: readonly string[];
+  /** A remote session borrows no list from a folder of this machine. */
+  isRemote: boolean;
+}
+
+function resolveAvailableCommandsSource({ sessionEntry, commandsByCwd, cwdCandidates, isRemote }: CommandSources) {
+  const entry = sessionEntry ?? (isRemote ? undefined : cwdCandidates.map((cwd) => commandsByCwd[cwd]).find(Boolean));
+  return { commands: entry?.commands, isLoadingCommands: !entry };
+}
+
+function injectCompactCommand(
+  commands: Commands,
+  { sessionScoped, compactSupported }: { sessionScoped: boolean; compactSupported: boolean },
+): { commands: Commands; injected: boolean } {
+  if (!sessionScoped || !compactSupported || !commands || commands.some(({ name }) => name === COMPACT_COMMAND.name)) {
+    return { commands, injected: false };
+  }
+  return { commands: [...commands, COMPACT_COMMAND], injected: true };
+}
+
+interface AvailableCommandsOptions {
+  /** Null for a session that does not exist yet; by default the active one. */
+  sessionId?: string | null;
+  /** Looked at before the session's own folders. */
+  cwd?: string | null;
+}
+
+export interface AvailableCommands {
+  availableCommands: Commands;
+  isLoadingCommands: boolean;
+  /** "/compact" is the host's to handle. */
+  compactCommandInjected: boolean;
+}
+
+export function useAvailableCommands(options: AvailableCommandsOptions = {}): AvailableCommands {
+  const { sessionId, tabs, savedSessions } = useSessionStore(
+    useShallow(({ activeSessionId, tabs, savedSessions }) => ({
+      sessionId: options.sessionId === undefined ? activeSessionId : options.sessionId,
+      tabs,
+      savedSessions,
+    })),
+  );
+  const entry = useMemo(
+    () => tabs.find(({ id }) => id === sessionId) ?? savedSessions.find(({ id }) => id === sessionId),
+    [sessionId, tabs, savedSessions],
+  );
+  const projectFolder = useProjectStore(
+    ({ projects }) => projects.find(({ id }) => id === entry?.projectId)?.folderPath,
+  );
+  const { commands, isLoadingCommands } = useSessionConfigStore(
+    useShallow((state) =>
+      resolveAvailableCommandsSource({
+        sessionEntry: sessionId ? state.availableCommandsBySession[sessionId] : undefined,
+        commandsByCwd: state.availableCommandsByCwd,
+        cwdCandidates: [options.cwd, entry?.cwd, projectFolder].flatMap((cwd) => cwd?.trim() || []),
+        isRemote: isRemoteSession(entry),
+      }),
+    ),
+  );
+  const compactSupported = useSessionConfigStore((state) => state.compactSupported);
+  const sessionScoped = Boolean(sessionId);
+  return useMemo(() => {
+    const offered = injectCompactCommand(commands, { sessionScoped, compactSupported });
+    return { availableCommands: offered.commands, isLoadingCommands, compactCommandInjected: offered.injected };
+  }, [commands, isLoadingCommands, sessionScoped, compactSupported]);
+}
+
+/** Has the commands of a new session's folder discovered, and gives that folder: null until it is known. */
+export function usePrewarmCommandDiscovery(
+  scope: SessionScope,
+  projectId?: string,
+  isWorktree?: boolean,
+): string | null {
+  const key = [scope, projectId, isWorktree].join('|');
+  const [predicted, setPredicted] = useState<{ key: string; cwd: string | null }>({ key, cwd: null });
+  if (predicted.key !== key) setPredicted({ key, cwd: null });
+  useEffect(() => {
+    let isCurrent = true;
+    ipc.prewarmCommandDiscovery({ scope, projectId, isWorktree }).then(
+      ({ cwd }) => isCurrent && setPredicted({ key, cwd }),
+      // A prompt can be written without suggestions.
+      (error: unknown) => console.warn('[availableCommands] command discovery failed:', error),
+    );
+    return () => void (isCurrent = false);
+  }, [key, scope, projectId, isWorktree]);
+  return predicted.key === key ? predicted.cwd : null;
+}
