@@ -21,6 +21,12 @@ export function relativeToCwd(cwd: string | null | undefined, absPath: string): 
   return absPath.slice(base.length + 1);
 }
 
+/** Relative, with forward slashes, where the path lies below the root; else as it is. */
+export const relativizeToRoot = (path: string, root: string | null | undefined): string =>
+  relativeToCwd(root, path)?.replaceAll('\\', '/') ?? path;
+
+export const fileBaseName = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? path;
+
 /** The path with a leading `~`, `$HOME` or `${HOME}` replaced by the home folder. */
 export const expandHomeAnchor = (path: string, home: string): string =>
   path.replace(/^(?:~|\$HOME|\$\{HOME\})(?=[/\\]|$)/, () => withoutEndSeparators(home));

@@ -1,6 +1,6 @@
 // The prompt box of every session screen. Its host owns the draft, the attachments and what becomes of a prompt; the
 // composer owns the text field, its keys, and the ways in which files get in.
-import { memo, useCallback, useImperativeHandle, useRef, type ReactNode, type Ref } from 'react';
+import { memo, useCallback, useImperativeHandle, useMemo, useRef, type ReactNode, type Ref } from 'react';
 import {
   COMPOSER_GESTURE_BINDINGS,
   type ComposerGestureBinding,
@@ -13,10 +13,11 @@ import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { showToast } from '@/ui/foundation/toast';
 import { AttachmentThumb, FileAttachmentPill } from './attachments';
 import { ComposerKeyboardHint, ComposerSendButton, ComposerToolbar, type ToolbarOptions } from './controls';
-import { RichEditor, type RichEditorHandle } from './editor/RichEditor';
+import { ComposerAttachmentsContext } from './editor/chips/attachmentChips';
+import { RichEditor, type RichEditorHandle, type SuggestionOptions } from './editor/RichEditor';
 import { useAttachFiles, type AttachFile } from './useAttachFiles';
 
-export interface ComposerProps extends ToolbarOptions {
+export interface ComposerProps extends ToolbarOptions, SuggestionOptions {
   className?: string;
   editorRef?: Ref<RichEditorHandle>;
   /** The accessible name of the text field. */
@@ -96,6 +97,10 @@ export function Composer(props: ComposerProps) {
   useImperativeHandle(editorRef, () => editor.current!);
   const { attachFiles, isAttaching } = useAttachFiles(attachments, onAttachFile);
   const isBlocked = disabled || !canSubmit || isAttaching || value.trim() === '';
+  const draftAttachments = useMemo(
+    () => ({ attachments, removeAttachment: (path: string) => onRemoveAttachment?.(path) }),
+    [attachments, onRemoveAttachment],
+  );
 
   const attach = useCallback(
     (files: readonly File[]) => {
@@ -161,19 +166,26 @@ export function Composer(props: ComposerProps) {
         {header && <div onClick={(event) => event.stopPropagation()}>{header}</div>}
         <div className="px-4 pt-3">
           <ComposerAttachmentsRow attachments={attachments} onRemove={onRemoveAttachment} isAttaching={isAttaching} />
-          <RichEditor
-            ref={editor}
-            value={value}
-            onChange={onChange}
-            onKeyDown={handleEnter}
-            onPaste={handlePaste}
-            onOversizedPaste={onAttachFile && handleOversizedPaste}
-            title={title}
-            placeholder={placeholder}
-            autoFocus={autoFocus}
-            disabled={disabled}
-            compact={compact}
-          />
+          <ComposerAttachmentsContext value={draftAttachments}>
+            <RichEditor
+              ref={editor}
+              value={value}
+              onChange={onChange}
+              onKeyDown={handleEnter}
+              onPaste={handlePaste}
+              onOversizedPaste={onAttachFile && handleOversizedPaste}
+              title={title}
+              placeholder={placeholder}
+              autoFocus={autoFocus}
+              disabled={disabled}
+              compact={compact}
+              availableCommands={props.availableCommands}
+              isLoadingCommands={props.isLoadingCommands}
+              fileSearchCwd={props.fileSearchCwd}
+              onFileSearchChange={props.onFileSearchChange}
+              onFileChipClick={props.onFileChipClick}
+            />
+          </ComposerAttachmentsContext>
         </div>
         <div className="flex items-center justify-end gap-1 px-2 pt-1.5 pb-2 @max-3xs:flex-wrap">
           <ComposerToolbar

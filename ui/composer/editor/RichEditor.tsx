@@ -9,7 +9,9 @@ import { HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin';
 import { RichTextPlugin } from '@lexical/react/LexicalRichTextPlugin';
 import { $getRoot, $getSelection, $setSelection, createEditor, HISTORY_MERGE_TAG, type LexicalEditor } from 'lexical';
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type ReactNode, type Ref } from 'react';
+import type { AvailableCommand } from '@/shared/types/capabilities';
 import { cn } from '@/ui/foundation/kit/cn';
+import { InlineObjectNode } from './chips/InlineObjectNode';
 import { HostText } from './hostText';
 import { registerPlainText, type PlainTextHost } from './plainText';
 import {
@@ -33,7 +35,19 @@ export interface RichEditorHandle {
   readonly selectionStart: number;
 }
 
-export interface RichEditorProps extends PlainTextHost {
+/** What "/" and "@" suggest, and what becomes of it. */
+export interface SuggestionOptions {
+  /** None while they load. */
+  availableCommands?: readonly AvailableCommand[];
+  isLoadingCommands?: boolean;
+  /** The folder whose files can be mentioned; by default the user's home. */
+  fileSearchCwd?: string;
+  /** Gets the text after a file has been mentioned. */
+  onFileSearchChange?(text: string): void;
+  onFileChipClick?(path: string): void;
+}
+
+export interface RichEditorProps extends PlainTextHost, SuggestionOptions {
   ref?: Ref<RichEditorHandle>;
   value?: string;
   /** Gets each text that the user has made. */
@@ -53,6 +67,7 @@ export interface RichEditorProps extends PlainTextHost {
 function createPromptEditor(value: string): LexicalEditor {
   const editor = createEditor({
     namespace: 'ComposerEditor',
+    nodes: [InlineObjectNode],
     onError: (error) => console.error('[composer-editor]', error),
   });
   editor.update(() => $setRootText(value, false), { tag: HISTORY_MERGE_TAG, discrete: true });

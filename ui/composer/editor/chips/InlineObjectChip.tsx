@@ -1,0 +1,63 @@
+// How a command or a mentioned file shows in the prompt.
+import { useLexicalNodeSelection } from '@lexical/react/useLexicalNodeSelection';
+import type { NodeKey } from 'lexical';
+import type { ComponentProps, SyntheticEvent } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
+import { renderChipIcon } from './icons';
+
+/** What every chip stands in: it carries a ring while the arrow keys have selected it. */
+export function ChipFrame({ nodeKey, className, ...props }: ComponentProps<'span'> & { nodeKey: NodeKey }) {
+  const [isSelected] = useLexicalNodeSelection(nodeKey);
+  return (
+    <span
+      data-selected={isSelected || undefined}
+      className={cn(
+        'inline-flex max-w-full rounded-md align-top data-selected:ring-2 data-selected:ring-accent',
+        className,
+      )}
+      {...props}
+    />
+  );
+}
+
+interface InlineObjectChipProps {
+  nodeKey: NodeKey;
+  objectType: string;
+  payload: string;
+  displayLabel?: string;
+  icon?: string;
+  ariaLabel?: string;
+  onClick(): void;
+}
+
+function keepFromEditor(event: SyntheticEvent): void {
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+export function InlineObjectChip(props: InlineObjectChipProps) {
+  const { nodeKey, objectType, payload, displayLabel, icon, ariaLabel, onClick } = props;
+  const label = (displayLabel ?? payload.replace(/^\//, '')).replace(':', ': ');
+  const activate = (event: SyntheticEvent) => {
+    keepFromEditor(event);
+    onClick();
+  };
+  return (
+    <ChipFrame
+      nodeKey={nodeKey}
+      role="button"
+      tabIndex={0}
+      title={payload}
+      aria-label={ariaLabel ?? `Edit ${objectType} ${label}`}
+      // The caret stays where it is.
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={activate}
+      onKeyDown={(event) => (event.key === 'Enter' || event.key === ' ') && activate(event)}
+      onKeyUp={(event) => event.key === ' ' && keepFromEditor(event)}
+      className="cursor-pointer items-center gap-1 px-0.5 text-accent underline-offset-2 -outline-offset-2 hover:underline"
+    >
+      {renderChipIcon(icon, objectType, 'size-3.5')}
+      <span className="truncate">{label}</span>
+    </ChipFrame>
+  );
+}

@@ -1,0 +1,62 @@
+// The chips that are bound to a draft's attachments: references to its images, and islands for its other files.
+import type { NodeKey } from 'lexical';
+import { createContext, use } from 'react';
+import type { FileAttachment } from '@/shared/types/attachment';
+import { isImageAttachment } from '@/shared/utils/attachments';
+import { imageReferenceToken, parseImageReferenceTags } from '@/shared/utils/imageReferences';
+import { ImageReferencePill, MissingImageReferencePill } from '@/ui/components/markdown/ImageReferencePill';
+import { openLightboxAtAttachment } from '@/ui/foundation/stores/lightboxStore';
+import { FileAttachmentPill } from '../../attachments';
+import { ChipFrame } from './InlineObjectChip';
+
+interface ComposerAttachments {
+  attachments: readonly FileAttachment[];
+  removeAttachment(path: string): void;
+}
+
+/** The composer provides it around its editor. */
+export const ComposerAttachmentsContext = createContext<ComposerAttachments | null>(null);
+
+export function ImageRefChip({ nodeKey, tag }: { nodeKey: NodeKey; tag: string }) {
+  const images = use(ComposerAttachmentsContext)?.attachments.filter(isImageAttachment) ?? [];
+  const number = parseImageReferenceTags(tag)[0]?.number;
+  if (number === undefined) return <span title={tag}>{tag}</span>;
+  const image = images[number - 1];
+  return (
+    <ChipFrame nodeKey={nodeKey} className="mt-px">
+      {image ? (
+        <ImageReferencePill
+          as="span"
+          number={number}
+          token={imageReferenceToken(number)}
+          images={images}
+          onOpen={() => openLightboxAtAttachment(images, image)}
+        />
+      ) : (
+        <MissingImageReferencePill number={number} />
+      )}
+    </ChipFrame>
+  );
+}
+
+interface FileIslandChipProps {
+  nodeKey: NodeKey;
+  attachmentId?: string;
+  displayLabel?: string;
+}
+
+export function FileIslandChip({ nodeKey, attachmentId, displayLabel }: FileIslandChipProps) {
+  const draft = use(ComposerAttachmentsContext);
+  const attachment = draft?.attachments.find(({ path }) => path === attachmentId);
+  if (!draft || !attachment) return <span title={displayLabel}>{displayLabel}</span>;
+  return (
+    <ChipFrame nodeKey={nodeKey} className="mx-0.5">
+      <FileAttachmentPill
+        attachment={attachment}
+        displayedAttachments={draft.attachments}
+        onRemove={isImageAttachment(attachment) ? undefined : draft.removeAttachment}
+        className="h-5.5 px-1.5"
+      />
+    </ChipFrame>
+  );
+}
