@@ -9,6 +9,7 @@ import { type SessionStore, useChatStore } from './session/sessionStore';
 import { streamStoreForScope, streamStoreOwningSessionId } from './session/sessionStores';
 import { useAuthStore } from './stores/authStore';
 import { useCodeTerminalStore } from './stores/codeTerminalStore';
+import { useHarnessMcpStore } from './stores/harnessMcpStore';
 import { useProjectStore } from './stores/projectStore';
 import { useSessionConfigStore } from './stores/sessionConfigStore';
 import { findSessionByAnyId, useSessionDataStore } from './stores/sessionDataStore';
@@ -131,7 +132,6 @@ const FEATURE_EVENTS: ReadonlySet<MainEventType> = new Set([
   'fullscreenChanged',
   'appearanceChanged',
   'acpReadiness',
-  'harnessRestartFailed',
 ]);
 
 export function route(event: MainEvent): void {
@@ -146,9 +146,14 @@ export function route(event: MainEvent): void {
       return routeNavigateToSession(event);
     case 'cwd':
       return routeCwd(event);
+    case 'harnessMcpConfigChanged':
+      return useHarnessMcpStore.getState().refreshConfigView(event.view);
+    case 'harnessRestartFailed':
+      return useHarnessMcpStore.getState().markRestartFailed(event.error);
     case 'harnessRestarted':
+      useHarnessMcpStore.getState().markRestartComplete(event.restartGeneration);
       useSubagentStore.getState().clearRequests();
-      // Answered by `globalCapabilities`.
+      // Answered by `globalCapabilities`. It is also what starts the next harness, for which probes wait.
       ipc.getCapabilities().catch(() => {});
       return refreshAgentCapabilities();
     default:

@@ -1,0 +1,242 @@
+// The harness's MCP file as the page sees it, the changes that wait to be written to it, and how far the save and the
+// restart of the agent that follows it have come.
+import { create } from 'zustand';
+import type { Operations } from '@/bridge/operations';
+import type {
+  HarnessMcpApplyResult,
+  HarnessMcpChange,
+  HarnessMcpConfigView,
+  HarnessMcpRedactedEntry,
+  HarnessReloadResult,
+  LegacyMcpConnectorPreview,
+} from '@/shared/mcp/config';
+import type { HarnessMcpServer } from '@/shared/mcp/servers';
+import { errorMessage } from '../errorMessage';
+import { ipc } from '../ipc';
+import { createUnsupportedConnectorFlipWatch } from './connectorFlipWatch';
+import { replacePending } from './stagedMcpChanges';
+
+export interface HarnessMcpState {
+  view: HarnessMcpConfigView | null;
+  loading: boolean;
+  saving: boolean;
+  reloading: boolean;
+  error: string | null;
+  /** They stay after a save that failed or met a conflict. */
+  pendingChanges: HarnessMcpChange[];
+  draftServer: HarnessMcpServer | null;
+  conflictMode: boolean;
+  /** The file as the conflict found it; a rebase starts from it. */
+  conflictView: HarnessMcpConfigView | null;
+  /** A written change has not reached the agent. */
+  restartRequired: boolean;
+  /** The main process restarts the agent once that is idle. */
+  restartPending: boolean;
+  lastCompletedRestartGeneration: number;
+  reloadStatus: 'idle' | HarnessReloadResult['status'];
+  legacyMcpPreview: LegacyMcpConnectorPreview[];
+  legacyMcpDismissed: boolean;
+}
+
+type RunAction = Operations['runHarnessMcpAction'];
+
+/** The actions that save never reject, and answer only when the restart has been tried. */
+interface HarnessMcpActions {
+  loadConfig(): Promise<void>;
+  refreshConfigView(view: HarnessMcpConfigView): void;
+  setDraft(server: HarnessMcpServer | null): void;
+  queueAndApply(change: HarnessMcpChange): Promise<HarnessMcpApplyResult>;
+  discardChanges(): void;
+  rebaseAndRetry(): Promise<HarnessMcpApplyResult>;
+  applyChanges(): Promise<HarnessMcpApplyResult>;
+  revealConfig(): Promise<void>;
+  /** `force` cancels whatever the agent is doing. */
+  retryRestart(options?: { force?: boolean }): Promise<HarnessReloadResult>;
+  markRestartComplete(restartGeneration?: number): void;
+  markRestartFailed(error: string): void;
+  runAction(request: Parameters<RunAction>[0]): Promise<ReturnType<RunAction>>;
+  detectLegacyMcp(): Promise<void>;
+  dismissLegacyPreview(): void;
+  confirmLegacyImport(): Promise<HarnessMcpApplyResult>;
+}
+
+export const INITIAL_HARNESS_MCP_STATE: HarnessMcpState = {
+  view: null,
+  loading: false,
+  saving: false,
+  reloading: false,
+  error: null,
+  pendingChanges: [],
+  draftServer: null,
+  conflictMode: false,
+  conflictView: null,
+  restartRequired: false,
+  restartPending: false,
+  lastCompletedRestartGeneration: 0,
+  reloadStatus: 'idle',
+  legacyMcpPreview: [],
+  legacyMcpDismissed: false,
+};
+
+export const isSavingOrReloading = ({ saving, reloading }: HarnessMcpState): boolean => saving || reloading;
+
+const RELOADED = { reloading: false, restartRequired: false, restartPending: false, reloadStatus: 'reloaded' } as const;
+const RELOAD_FAILED = { reloading: false, restartPending: false, reloadStatus: 'failed' } as const;
+const NO_CONFLICT = { conflictMode: false, conflictView: null, error: null } as const;
+
+const failure = (error: string): HarnessMcpApplyResult => ({ status: 'error', error });
+const restartFailedText = (error: string) => `Agent restart failed: ${error || 'unknown error'}`;
+
+function applyReloadResult(state: HarnessMcpState, result: HarnessReloadResult): Partial<HarnessMcpState> {
+  if (result.status === 'failed') {
+    return { ...RELOAD_FAILED, restartRequired: true, error: restartFailedText(result.error) };
+  }
+  // The event of the deferred restart can overtake the answer that announces it.
+  if (result.status === 'reloaded' || state.lastCompletedRestartGeneration > result.restartGeneration) return RELOADED;
+  return { reloading: false, restartRequired: true, restartPending: true, reloadStatus: 'busy' };
+}
+
+const namesOnly = (secrets: HarnessMcpRedactedEntry[] | undefined) =>
+  secrets?.length ? secrets.map(({ name }) => ({ name, hasStoredValue: false })) : undefined;
+
+const importChange = ({ id, server, env, headers }: LegacyMcpConnectorPreview): HarnessMcpChange => ({
+  op: 'add',
+  id,
+  server,
+  env: namesOnly(env),
+  headers: namesOnly(headers),
+});
+
+export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()((set, get) => {
+  const connectorFlipWatch = createUnsupportedConnectorFlipWatch();
+  let configLoadGeneration = 0;
+
+  /** A load that is still under way has read an older file, and its answer is dropped. */
+  function adopt(view: HarnessMcpConfigView, others?: Partial<HarnessMcpState>): void {
+    configLoadGeneration++;
+    set({ ...others, view, loading: false });
+  }
+
+  function adoptNew(view: HarnessMcpConfigView, others?: Partial<HarnessMcpState>): void {
+    adopt(view, others);
+    connectorFlipWatch.observe(view.servers);
+  }
+
+  async function reloadHarness(options: { force?: boolean }, whenThrown: string): Promise<HarnessReloadResult> {
+    try {
+      const result = await ipc.reloadHarnessForMcpChanges(options);
+      set((state) => applyReloadResult(state, result));
+      return result;
+    } catch (thrown) {
+      const error = errorMessage(thrown);
+      set({ ...RELOAD_FAILED, error: whenThrown + error });
+      return { status: 'failed', error };
+    }
+  }
+
+  function enterConflict(latest: HarnessMcpConfigView): void {
+    // The servers on disk are shown, but only a rebase lets the staged changes be written over them.
+    const revision = get().view?.revision ?? latest.revision;
+    const error =
+      'Configuration changed on disk. Your staged changes are preserved. Click Rebase to apply them against the latest version, or Discard to start fresh.';
+    adoptNew({ ...latest, revision }, { conflictMode: true, conflictView: latest, saving: false, error });
+  }
+
+  return {
+    ...INITIAL_HARNESS_MCP_STATE,
+
+    async loadConfig() {
+      const load = ++configLoadGeneration;
+      set({ loading: true, error: null });
+      try {
+        const view = await ipc.getHarnessMcpConfig();
+        if (load === configLoadGeneration) adoptNew(view);
+      } catch (thrown) {
+        if (load === configLoadGeneration) set({ loading: false, error: errorMessage(thrown) });
+      }
+    },
+
+    refreshConfigView: (view) => adoptNew(view),
+
+    setDraft: (draftServer) => set({ draftServer }),
+
+    async queueAndApply(change) {
+      if (isSavingOrReloading(get())) return failure('Another save is in progress.');
+      set({ pendingChanges: replacePending(get().pendingChanges, change) });
+      return get().applyChanges();
+    },
+
+    discardChanges: () => set({ ...NO_CONFLICT, pendingChanges: [], draftServer: null }),
+
+    async rebaseAndRetry() {
+      const { conflictView } = get();
+      if (!conflictView) return failure('No conflict to rebase.');
+      adopt(conflictView, NO_CONFLICT);
+      return get().applyChanges();
+    },
+
+    async applyChanges() {
+      const { conflictMode, view, pendingChanges: changes } = get();
+      if (conflictMode) {
+        return failure(
+          'Configuration conflict detected. Click Rebase to apply your changes against the latest version, or Discard to start fresh.',
+        );
+      }
+      if (!view || changes.length === 0) return failure('no pending changes to apply');
+
+      set({ saving: true, error: null });
+      const result = await ipc
+        .applyHarnessMcpChanges({ baseRevision: view.revision, changes })
+        .catch((thrown: unknown) => failure(errorMessage(thrown)));
+
+      if (result.status === 'error') set({ saving: false, error: result.error });
+      else if (result.status === 'conflict') enterConflict(result.view);
+      else {
+        // One write: between saving and reloading there is no moment in which a waiting probe could start.
+        adoptNew(result.view, {
+          pendingChanges: [],
+          draftServer: null,
+          saving: false,
+          reloading: true,
+          restartRequired: true,
+        });
+        await reloadHarness({}, 'config saved but reload failed: ');
+      }
+      return result;
+    },
+
+    revealConfig: () => ipc.revealHarnessMcpConfig(),
+
+    retryRestart(options = {}) {
+      set({ reloading: true, error: null });
+      return reloadHarness(options, 'Restart failed: ');
+    },
+
+    markRestartComplete: (restartGeneration = 0) =>
+      set((state) => ({
+        lastCompletedRestartGeneration: Math.max(state.lastCompletedRestartGeneration, restartGeneration),
+        ...((state.restartRequired || state.restartPending) && RELOADED),
+      })),
+
+    markRestartFailed: (error) => set({ ...RELOAD_FAILED, error: restartFailedText(error) }),
+
+    runAction: (request) => ipc.runHarnessMcpAction(request),
+
+    async detectLegacyMcp() {
+      // The import is only an offer: when the older file cannot be read, there is none.
+      set({ legacyMcpPreview: await ipc.detectLegacyMcpConnectors().catch(() => []) });
+    },
+
+    dismissLegacyPreview: () => set({ legacyMcpPreview: [], legacyMcpDismissed: true }),
+
+    async confirmLegacyImport() {
+      const { legacyMcpPreview, view, pendingChanges } = get();
+      if (legacyMcpPreview.length === 0) return failure('no legacy connectors to import');
+      if (!view) return failure('config not loaded yet');
+      set({ pendingChanges: legacyMcpPreview.map(importChange).reduce(replacePending, pendingChanges) });
+      const result = await get().applyChanges();
+      if (result.status === 'applied') get().dismissLegacyPreview();
+      return result;
+    },
+  };
+});
