@@ -45,6 +45,21 @@ export async function bestOf(
   return { value, base };
 }
 
+/** Two pieces of work in this process, with the ratio that the first should stay within. */
+export async function compare(
+  name: string,
+  aim: number,
+  measured: () => unknown,
+  compared: () => unknown,
+): Promise<Measurement> {
+  const best = await bestOf(
+    8,
+    () => timed(measured),
+    () => timed(compared),
+  );
+  return { name, unit: 'ms', ...best, aim: { ratio: aim } };
+}
+
 const folders = new Set<string>();
 
 export async function inTemporaryFolder<T>(work: (dir: string) => Promise<T>): Promise<T> {

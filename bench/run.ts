@@ -3,6 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { benchBridge } from './bridge';
 import { benchSwitching, benchTyping } from './conversations';
 import { type Measurement, removeFolders, TABLE_HEAD, tableRow } from './measurement';
+import { benchFileSearch } from './search';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchSettings } from './settings';
 import { benchIdle, benchSlowPeers, benchStart } from './start';
@@ -21,6 +22,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   typing: benchTyping,
   switching: benchSwitching,
   'opening the settings': benchSettings,
+  'searching files': benchFileSearch,
   'reading a log': benchHarnessLogParse,
   'reading the session index': benchSessionIndex,
 };

@@ -7,23 +7,7 @@ import { ProjectStore } from '@/main/sessions/projectStore';
 import { SESSION_HEAD_BYTES } from '@/main/sessions/sessionFiles';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import { readCliSessionMessagesAsync } from '@/main/sessions/transcriptReaders';
-import { bestOf, inTemporaryFolder, type Measurement, timed } from './measurement';
-
-const RUNS = 8;
-
-async function compare(
-  name: string,
-  aim: number,
-  measured: () => unknown,
-  compared: () => unknown,
-): Promise<Measurement> {
-  const best = await bestOf(
-    RUNS,
-    () => timed(measured),
-    () => timed(compared),
-  );
-  return { name, unit: 'ms', ...best, aim: { ratio: aim } };
-}
+import { compare, inTemporaryFolder, type Measurement } from './measurement';
 
 /** A conversation like those of real work: prompts, thoughts, tool calls, and outputs of a few kilobytes. */
 function* harnessLogLines(cwd: string, sessionId: string): Generator<string> {

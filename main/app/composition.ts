@@ -20,6 +20,7 @@ import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager'
 import { resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
+import { SearchService } from '@/main/workspace/searchService';
 import type { Shell } from '@/shell/contract';
 import { createAcpCore, makeAcpHandler } from './acpCore';
 
@@ -94,9 +95,12 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     sessionCwdResolver,
     prewarmCommandDiscovery,
     attachmentBlobStore,
-    getDefaultCwd: () => os.homedir(),
+    searchService: new SearchService(getDefaultCwd),
+    getDefaultCwd,
   };
 }
+
+const getDefaultCwd = (): string => os.homedir();
 
 const unsavedNotice = (title: string): string =>
   `“${title}” could not be saved. Make room on the disk or make it writable before you quit: until then nothing is lost.`;

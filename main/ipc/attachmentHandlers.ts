@@ -1,5 +1,5 @@
-// Turns files that the user attaches into attachments: short text travels in the message, a file of the session's own
-// folder is referred to, everything else is copied into the blob store.
+// Finds files to mention, and turns those that the user attaches into attachments: short text travels in the message,
+// a file of the session's own folder is referred to, everything else is copied into the blob store.
 import fs from 'node:fs/promises';
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
@@ -7,6 +7,7 @@ import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import type { PlatformHost } from '@/main/core/platformHost';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { FALLBACK_BINARY_MIME_TYPE, isBinaryFile, sniffBinaryMimeType, SNIFF_BYTES } from '@/main/workspace/mimeTypes';
+import type { SearchService } from '@/main/workspace/searchService';
 import { type FileAttachment, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
 import type { Session } from '@/shared/types/session';
 import { basenamePath, getImageMimeType, SUPPORTED_IMAGE_TYPES } from '@/shared/utils/attachments';
@@ -23,10 +24,12 @@ export interface AttachmentHandlerServices extends WorkspaceServices {
   host: WorkspaceServices['host'] & Pick<PlatformHost, 'fs'>;
   sessionStore: Pick<SessionStore, 'get' | 'update'>;
   attachmentBlobStore: AttachmentBlobStore;
+  searchService: SearchService;
 }
 
 const lineNumber = z.number().int().positive().optional();
 const text = z.string().min(1);
+const searchSchema = z.object({ query: z.string(), cwd: z.string().optional() });
 const readFileSchema = z.object({ sessionId: text, path: text, startLine: lineNumber, endLine: lineNumber });
 const readImageSchema = z.object({ sessionId: text, path: text });
 const bytesSchema = (what: string) =>
@@ -40,8 +43,12 @@ const stageFileSchema = z.object({ bytes: bytesSchema('file'), name: text });
 type FileRequest = z.output<typeof readFileSchema>;
 
 export function registerFileSearchHandlers(services: AttachmentHandlerServices): OperationName[] {
-  const { channels, emit, host, attachmentBlobStore } = services;
+  const { channels, emit, host, attachmentBlobStore, searchService } = services;
   return [
+    registerHandler(channels, 'searchFiles', (payload) => {
+      const { query, cwd } = validate('searchFiles', searchSchema, payload);
+      return searchService.searchFiles(query, cwd);
+    }),
     // These two answer with an event, which also reaches a composer that was redrawn meanwhile.
     registerHandler(channels, 'readFileForAttachment', async (payload) => {
       const request = validate('readFileForAttachment', readFileSchema, payload);

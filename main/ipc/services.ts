@@ -16,6 +16,7 @@ import type { AccountService } from '@/main/remote/api/accountService';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { SearchService } from '@/main/workspace/searchService';
 import type { Channels } from '@/shell/contract';
 
 export interface IpcServices {
@@ -35,6 +36,7 @@ export interface IpcServices {
   sessionStatusPolicy: SessionStatusPolicy;
   sessionCwdResolver: SessionCwdResolver;
   projectStore: ProjectStore;
+  searchService: SearchService;
   capabilityReader: CapabilityReader;
   prewarmCommandDiscovery: ReturnType<typeof makeCommandDiscoveryPrewarm>;
   /** The working directory of a request that names none: the user's home. */

@@ -1,0 +1,49 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { useTempDir } from '@/test/support/tempDir';
+import { SearchService } from './searchService';
+
+const dir = useTempDir();
+const search = (query: string, cwd?: string) => new SearchService(dir).searchFiles(query, cwd);
+
+function write(file: string, text = '', seconds = 1000): void {
+  const target = path.join(dir(), file);
+  fs.mkdirSync(path.dirname(target), { recursive: true });
+  fs.writeFileSync(target, text);
+  fs.utimesSync(target, seconds, seconds);
+}
+
+it('matches any part of the path in any case, in the given folder or else the home', async () => {
+  for (const file of ['src/app/Notes.txt', 'docs/NOTES.md', 'other.md']) write(file);
+  expect(await search(' notes ', '')).toEqual(['docs/NOTES.md', 'src/app/Notes.txt']);
+  expect(await search('app/no', path.join(dir(), 'src'))).toEqual(['app/Notes.txt']);
+  expect(await search('', path.join(dir(), 'gone'))).toEqual([]);
+});
+
+it("offers nothing that the fixed patterns or the root's .gitignore exclude, and no link", async () => {
+  const deepest = `${'d/'.repeat(12)}x`;
+  const offered = [deepest, 'Dist/x', 'kept.x', 'src/Library/x', 'src/local/x', 'x/build'];
+  const hidden = ['.github/x', 'a/node_modules/x', 'a/dist', 'x.log', 'x~', 'Library/x', 'a/build/x', 'y.x'];
+  for (const file of [...offered, ...hidden, `d/${deepest}`]) write(file);
+  write('.gitignore', 'build/\r\n*.x\n!kept.x\n');
+  write('src/.gitignore', 'local/');
+  fs.symlinkSync('kept.x', path.join(dir(), 'link'));
+  fs.symlinkSync('.', path.join(dir(), 'circle'));
+  expect(await search('')).toEqual(offered);
+});
+
+it('gives the thirty matches nearest to the top, and for a blank query the thirty newest', async () => {
+  const top = Array.from({ length: 70 }, (_, index) => `z${index + 10}`);
+  for (const file of top) write(file);
+  write('a/z', '', 2000);
+  expect(await search('z')).toEqual(top.slice(0, 30));
+  expect(await search('  ')).toEqual(['a/z', ...top.slice(0, 29)]);
+});
+
+it('enters no further folder once it has looked at 5,000 entries', async () => {
+  write('below/needle');
+  for (let index = 0; index < 5000; index++)
+    fs.linkSync(path.join(dir(), 'below/needle'), path.join(dir(), `${index}`));
+  expect(await search('needle')).toEqual([]);
+});

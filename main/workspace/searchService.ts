@@ -1,0 +1,91 @@
+// Finds files by name for the composer's mentions. Each search walks the folder afresh, breadth first and within
+// fixed bounds, so that even one in a home folder ends soon.
+import type { Dirent } from 'node:fs';
+import fs from 'node:fs/promises';
+import path from 'node:path';
+
+const MAX_DEPTH = 12;
+const MAX_VISITED = 5000;
+const RESULT_CAP = 30;
+const MTIME_STAT_BATCH = 64;
+
+const DEFAULT_EXCLUDES = [
+  ...['.*', '*.log', '*.tmp'],
+  ...['/Library/', '/AppData/', '/Applications/', '/$RECYCLE.BIN/', '/System Volume Information/', '/Windows/'],
+  ...['/Program Files/', '/Program Files (x86)/', '/ProgramData/', '/lost+found/'],
+  ...['Thumbs.db', 'ehthumbs.db', 'ehthumbs_vista.db', '[Dd]esktop.ini', '.DS_Store', '__MACOSX/'],
+  ...['*~', 'nohup.out', '*.stackdump'],
+  ...['.git', 'CVS/'],
+  ...['*.pyc', '*.pyo', '__pycache__/', 'node_modules', 'out', 'dist'],
+];
+
+/** Of a path below the root, with "/" between its names. */
+type ExcludeMatcher = (relativePath: string, isDirectory: boolean) => boolean;
+
+interface Walk {
+  root: string;
+  /** In lower case; empty, it matches every file. */
+  needle: string;
+  exclude: ExcludeMatcher;
+}
+
+export class SearchService {
+  constructor(private readonly getDefaultCwd: () => string) {}
+
+  /** Paths relative to the folder; for a blank query those that changed last. What cannot be read is skipped. */
+  async searchFiles(query: string, cwd?: string): Promise<string[]> {
+    const root = cwd || this.getDefaultCwd();
+    const needle = query.trim().toLowerCase();
+    const exclude = await createExcludeMatcher([...DEFAULT_EXCLUDES, await loadGitignore(root)]);
+    const matches = await walkAndCollect({ root, needle, exclude });
+    return needle ? matches.sort(byPath) : rankByModificationTime(root, matches);
+  }
+}
+
+const byPath = (one: string, other: string): number => one.localeCompare(other);
+
+const loadGitignore = (root: string): Promise<string> =>
+  fs.readFile(path.join(root, '.gitignore'), 'utf8').catch(() => '');
+
+/** Each source is one pattern or the whole text of a .gitignore. */
+async function createExcludeMatcher(sources: string[]): Promise<ExcludeMatcher> {
+  const { default: ignore } = await import('ignore');
+  // Left to itself it would take "Dist" for "dist", and throw at a name that looks like a path to it.
+  const rules = ignore({ ignorecase: false, allowRelativePaths: true }).add(sources.join('\n'));
+  return (relativePath, isDirectory) => rules.ignores(isDirectory ? `${relativePath}/` : relativePath);
+}
+
+async function walkAndCollect({ root, needle, exclude }: Walk): Promise<string[]> {
+  const matches: string[] = [];
+  const queue = [{ prefix: '', depth: 0 }];
+  let visited = 0;
+  for (const { prefix, depth } of queue) {
+    if (visited >= MAX_VISITED || depth > MAX_DEPTH) break;
+    const entries = await fs.readdir(path.join(root, prefix), { withFileTypes: true }).catch((): Dirent[] => []);
+    visited += entries.length;
+    for (const entry of entries) {
+      const relativePath = prefix + entry.name;
+      if (entry.isDirectory()) {
+        if (!exclude(relativePath, true)) queue.push({ prefix: `${relativePath}/`, depth: depth + 1 });
+      } else if (entry.isFile() && relativePath.toLowerCase().includes(needle) && !exclude(relativePath, false)) {
+        matches.push(relativePath);
+        if (needle && matches.length === RESULT_CAP) return matches;
+      }
+    }
+  }
+  return matches;
+}
+
+async function rankByModificationTime(root: string, matches: string[]): Promise<string[]> {
+  const dated = (file: string) =>
+    fs.stat(`${root}/${file}`).then(
+      ({ mtimeMs }) => ({ file, mtimeMs }),
+      () => ({ file, mtimeMs: 0 }),
+    );
+  const files = [];
+  for (let start = 0; start < matches.length; start += MTIME_STAT_BATCH) {
+    files.push(...(await Promise.all(matches.slice(start, start + MTIME_STAT_BATCH).map(dated))));
+  }
+  files.sort((one, other) => other.mtimeMs - one.mtimeMs || byPath(one.file, other.file));
+  return files.slice(0, RESULT_CAP).map(({ file }) => file);
+}
