@@ -5,6 +5,7 @@ import type { FileAttachment } from '@/shared/types/attachment';
 import { attachmentDisplayName, attachmentImageSrc, isImageAttachment } from '@/shared/utils/attachments';
 import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
+import { openLightboxAtAttachment } from '@/ui/foundation/stores/lightboxStore';
 
 interface Removable {
   attachment: FileAttachment;
@@ -20,10 +21,19 @@ interface AttachmentThumbProps extends Removable {
   /** Its place among the images of the prompt, from 1. */
   number: number;
   size?: keyof typeof SIZES;
+  /** What the lightbox pages through. */
+  lightboxImages?: readonly FileAttachment[];
   className?: string;
 }
 
-export function AttachmentThumb({ attachment, number, size = 'md', onRemove, className }: AttachmentThumbProps) {
+export function AttachmentThumb({
+  attachment,
+  number,
+  size = 'md',
+  lightboxImages = [attachment],
+  onRemove,
+  className,
+}: AttachmentThumbProps) {
   const name = attachmentDisplayName(attachment);
   const src = isImageAttachment(attachment) ? attachmentImageSrc(attachment) : undefined;
   const [failedSrc, setFailedSrc] = useState<string>();
@@ -31,11 +41,12 @@ export function AttachmentThumb({ attachment, number, size = 'md', onRemove, cla
   return (
     <span className={cn('group relative inline-flex shrink-0', className)}>
       {src && src !== failedSrc ? (
-        <span
-          role="img"
+        <button
+          type="button"
           aria-label={`Image #${number}: ${name}`}
           title={name}
-          className={cn('relative overflow-hidden border', box)}
+          onClick={() => openLightboxAtAttachment(lightboxImages, attachment)}
+          className={cn('relative cursor-zoom-in overflow-hidden border transition-colors hover:border-accent', box)}
         >
           <img
             src={src}
@@ -47,7 +58,7 @@ export function AttachmentThumb({ attachment, number, size = 'md', onRemove, cla
           <span aria-hidden className={cn('absolute bg-raised/85 text-foreground tabular-nums', badge)}>
             #{number}
           </span>
-        </span>
+        </button>
       ) : (
         <span
           role="img"

@@ -1,5 +1,6 @@
 // What is copied out of a conversation keeps its structure and loses the application's looks.
 import { useEffect, type RefObject } from 'react';
+import { COPY_TEXT_ATTR } from '@/shared/constants/app';
 
 /** No part of what is said; a selection runs over it, and its plain text leaves it out by itself. */
 const CONTROLS = 'style, button, .select-none';
@@ -8,6 +9,7 @@ const OWN_ATTRIBUTES = ['class', 'style', 'data-testid'];
 export function sanitizeCopiedFragment(fragment: DocumentFragment): string {
   const container = document.createElement('div');
   container.append(fragment);
+  for (const word of container.querySelectorAll(`[${COPY_TEXT_ATTR}]`)) word.replaceWith(word.textContent);
   for (const control of container.querySelectorAll(CONTROLS)) control.remove();
   for (const element of container.querySelectorAll('*')) {
     for (const name of OWN_ATTRIBUTES) element.removeAttribute(name);

@@ -3,6 +3,7 @@ import { lazy, Suspense, useDeferredValue, useEffect } from 'react';
 import { startEventDispatcher } from '@/ui/foundation/eventDispatcher';
 import { Snackbar } from '@/ui/foundation/kit/Snackbar';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import { Lightbox } from './lightbox/Lightbox';
 import { useFlowStepId, useOnboardingStore } from './onboarding/onboardingStore';
 import { useAppearanceSync, useAuthEvents, useDefaultAppMode, useOverlayThemeSync } from './shell/appHooks';
 import { CliOnboarding } from './shell/CliOnboarding';
@@ -42,6 +43,7 @@ function ApplicationScreen() {
       <Topbar />
       <ViewSession />
       <Snackbar />
+      <Lightbox />
     </div>
   );
 }

@@ -4,8 +4,10 @@ import type { Element } from 'hast';
 import type { Components } from 'hast-util-to-jsx-runtime';
 import { useId, useLayoutEffect, useMemo, useRef, useState, type ComponentProps, type ComponentType } from 'react';
 import { COPY_ROOT_ATTR } from '@/shared/constants/app';
+import type { FileAttachment } from '@/shared/types/attachment';
 import { MarkdownCode, MarkdownPre } from './CodeBlock';
 import { GrowingTree } from './growingTree';
+import { makeMarkdownSpan } from './imageReferences';
 import { KeepSelection } from './KeepSelection';
 import { drawWhenNear, isDrawnAtOnce } from './lateDrawing';
 import './markdown.css';
@@ -35,6 +37,8 @@ export interface MarkdownProps {
   components?: Readonly<Record<string, ComponentType<never>>>;
   /** Decides which addresses the text may carry. Keep the function the same between renders. */
   urlTransform?: UrlTransform;
+  /** The images that the text may refer to, in order. Keep the list the same between renders. */
+  imageReferences?: readonly FileAttachment[];
 }
 
 /** A wide table scrolls in a box of its own. */
@@ -64,12 +68,15 @@ export function Markdown({
   truncatedSubject = 'message',
   components,
   urlTransform = filterUrl,
+  imageReferences,
 }: MarkdownProps) {
   const id = useId();
   const view = useMemo(() => {
-    const tree = new GrowingTree(createPipeline(urlTransform, id, typed), new Set(Object.keys(components ?? {})));
-    return new MarkdownView(tree, { ...ELEMENTS, ...components } as Components);
-  }, [components, urlTransform, id, typed]);
+    const pipeline = createPipeline(urlTransform, id, typed, imageReferences?.length);
+    const pills = imageReferences && { span: makeMarkdownSpan(imageReferences) };
+    const tree = new GrowingTree(pipeline, new Set(Object.keys(components ?? {})));
+    return new MarkdownView(tree, { ...ELEMENTS, ...pills, ...components } as Components);
+  }, [components, urlTransform, id, typed, imageReferences]);
 
   const box = useRef<HTMLDivElement>(null);
   const [isNear, setIsNear] = useState(() => fadeInWords || isDrawnAtOnce(source.length));

@@ -8,6 +8,7 @@ import remarkRehype from 'remark-rehype';
 import { unified, type PluggableList } from 'unified';
 import { rehypeEmojiShortcodeGuardCleanup, remarkEmojiShortcodeGuard } from './emojiGuard';
 import { rehypeHighlight } from './highlight';
+import { rehypeImageReferences } from './imageReferences';
 import { remarkFenceState, remarkTyped } from './parserExtensions';
 import { remarkLimits } from './parserLimits';
 
@@ -61,7 +62,7 @@ export interface Pipeline {
   toHtml(tree: MarkdownRoot, source: string): HtmlRoot;
 }
 
-const createProcessor = (urlTransform: UrlTransform, idPrefix: string, typed: boolean) =>
+const createProcessor = (urlTransform: UrlTransform, idPrefix: string, typed: boolean, imageCount?: number) =>
   unified()
     .use(remarkParse)
     .use(remarkGfm)
@@ -72,15 +73,24 @@ const createProcessor = (urlTransform: UrlTransform, idPrefix: string, typed: bo
     .use(remarkEmoji)
     .use(remarkRehype, { handlers: { html: htmlAsText }, clobberPrefix: `${idPrefix}-` })
     .use(buildRehypePlugins())
+    .use(imageCount === undefined ? [] : [[rehypeImageReferences, imageCount]])
     .use(rehypeUrls, urlTransform)
     .use(rehypeReadable)
     .freeze();
 
-/** `idPrefix` keeps the footnotes of one text apart from those of another on the same page. */
-export function createPipeline(urlTransform: UrlTransform, idPrefix: string, typed = false): Pipeline {
+/**
+ * `idPrefix` keeps the footnotes of one text apart from those of another on the same page. With an `imageCount`, the text
+ * may refer to images.
+ */
+export function createPipeline(
+  urlTransform: UrlTransform,
+  idPrefix: string,
+  typed = false,
+  imageCount?: number,
+): Pipeline {
   // Built with the first use: many texts are never drawn.
   let processor: ReturnType<typeof createProcessor> | undefined;
-  const get = () => (processor ??= createProcessor(urlTransform, idPrefix, typed));
+  const get = () => (processor ??= createProcessor(urlTransform, idPrefix, typed, imageCount));
   return {
     parse: (source) => get().parse(source),
     toHtml: (tree, source) => get().runSync(tree, source),

@@ -78,7 +78,13 @@ function QueuePillRow({
         {prompt}
       </span>
       {imageAttachments.map((image, index) => (
-        <AttachmentThumb key={image.path} attachment={image} number={index + 1} size="mini" />
+        <AttachmentThumb
+          key={image.path}
+          attachment={image}
+          number={index + 1}
+          size="mini"
+          lightboxImages={imageAttachments}
+        />
       ))}
       {textAttachments.length > 0 && (
         <span className="flex items-center gap-0.5 text-xs text-muted-foreground">

@@ -1,8 +1,10 @@
 // What the user said.
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { MESSAGE_ROW_ATTR } from '@/shared/constants/app';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { partitionAttachments } from '@/shared/utils/attachments';
+import { stripLeadingImageReferenceTagManifest } from '@/shared/utils/imageReferences';
+import { stripLeadingImageReferenceManifest } from '@/ui/components/markdown/imageTokens';
 import { Markdown } from '@/ui/components/markdown/Markdown';
 import { AttachmentThumb, FileAttachmentPill } from '@/ui/composer/attachments';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -20,17 +22,23 @@ interface UserMessageProps {
   sticky?: boolean;
 }
 
+const NO_ATTACHMENTS: readonly FileAttachment[] = [];
+
+const withoutManifest = (text: string, imageCount: number): string =>
+  stripLeadingImageReferenceManifest(stripLeadingImageReferenceTagManifest(text, imageCount), imageCount);
+
 export function UserMessage({
   messageId,
   text,
-  attachments = [],
+  attachments = NO_ATTACHMENTS,
   shouldAnimate = false,
   steerPending = false,
   sticky = false,
 }: UserMessageProps) {
   const [enters] = useState(shouldAnimate && !steerPending);
   const { ref, state } = useScrollShadow();
-  const { imageAttachments, textAttachments } = partitionAttachments(attachments);
+  const { imageAttachments, textAttachments } = useMemo(() => partitionAttachments(attachments), [attachments]);
+  const shownText = withoutManifest(text, imageAttachments.length);
   // Only a bubble that may scroll is watched: a conversation has thousands that don't.
   const isLong = attachments.length > 0 || text.length > 300 || text.split('\n', 5).length === 5;
   return (
@@ -52,13 +60,18 @@ export function UserMessage({
           {imageAttachments.length > 0 && (
             <div className="flex flex-wrap gap-2">
               {imageAttachments.map((image, index) => (
-                <AttachmentThumb key={image.path} attachment={image} number={index + 1} />
+                <AttachmentThumb
+                  key={image.path}
+                  attachment={image}
+                  number={index + 1}
+                  lightboxImages={imageAttachments}
+                />
               ))}
             </div>
           )}
-          {text && (
-            <Markdown compact typed>
-              {text}
+          {shownText && (
+            <Markdown compact typed imageReferences={imageAttachments}>
+              {shownText}
             </Markdown>
           )}
           {textAttachments.length > 0 && (

@@ -1,0 +1,71 @@
+// How far the lightbox's picture is enlarged, and where it has been dragged.
+import { useMemo, useState, type PointerEvent } from 'react';
+
+export const MIN_SCALE = 1;
+const MAX_SCALE = 6;
+export const WHEEL_ZOOM_FACTOR = 1.15;
+export const BUTTON_ZOOM_FACTOR = 1.35;
+
+interface Point {
+  x: number;
+  y: number;
+}
+
+interface View {
+  scale: number;
+  /** In pixels of the screen. */
+  pan: Point;
+  /** Half of the picture's size at rest. */
+  reach: Point;
+  /** While it is dragged: where the pointer was last. */
+  pointer?: Point;
+}
+
+const AT_REST: View = { scale: MIN_SCALE, pan: { x: 0, y: 0 }, reach: { x: 0, y: 0 } };
+
+const clamp = (value: number, min: number, max: number) => Math.min(Math.max(value, min), max);
+
+/** An edge of the picture comes no further in than where it stands at rest, so the picture never leaves the view. */
+function pannedTo(view: View, x: number, y: number): View {
+  const within = (offset: number, reach: number) => clamp(offset, -reach * (view.scale - 1), reach * (view.scale - 1));
+  return { ...view, pan: { x: within(x, view.reach.x), y: within(y, view.reach.y) } };
+}
+
+/** What is in the middle of the view stays there. */
+function zoomed(view: View, factor: number): View {
+  const scale = Math.min(view.scale * factor, MAX_SCALE);
+  // Steps in and as many steps out may miss 1 by a rounding error.
+  if (scale < MIN_SCALE + 0.005) return AT_REST;
+  const growth = scale / view.scale;
+  return pannedTo({ ...view, scale }, view.pan.x * growth, view.pan.y * growth);
+}
+
+function dragged(view: View, pointer: Point): View {
+  if (!view.pointer) return view;
+  return pannedTo(
+    { ...view, pointer },
+    view.pan.x + pointer.x - view.pointer.x,
+    view.pan.y + pointer.y - view.pointer.y,
+  );
+}
+
+export function useLightboxViewport() {
+  const [{ scale, pan, pointer }, setView] = useState(AT_REST);
+  const operations = useMemo(
+    () => ({
+      onZoom: (factor: number) => setView((view) => zoomed(view, factor)),
+      onResetZoom: () => setView(AT_REST),
+      onDragStart({ currentTarget: picture, pointerId, clientX: x, clientY: y }: PointerEvent<HTMLElement>) {
+        picture.setPointerCapture(pointerId);
+        const reach = { x: picture.offsetWidth / 2, y: picture.offsetHeight / 2 };
+        setView((view) => ({ ...view, reach, pointer: { x, y } }));
+      },
+      onDragMove: ({ clientX: x, clientY: y }: PointerEvent) => setView((view) => dragged(view, { x, y })),
+      onDragEnd: () => setView((view) => ({ ...view, pointer: undefined })),
+    }),
+    [],
+  );
+  return { scale, pan, dragging: pointer !== undefined, ...operations };
+}
+
+export type LightboxViewport = ReturnType<typeof useLightboxViewport>;
