@@ -9,6 +9,7 @@ export default {
     'bridge/page/bridge.ts',
     'test/doubles/harness/main.ts',
     'test/doubles/api/main.ts',
+    'test/doubles/mcp/main.ts',
   ],
   ignoreExportsUsedInFile: true,
   // An export whose first caller is still to be written carries this tag, and loses it when that has come.
@@ -19,7 +20,11 @@ export default {
     // Read by the compiler alone.
     'shell/chromium/findBrowser.d.mts',
   ],
-  // Only its font is used, by a url() of the theme.
-  ignoreDependencies: ['country-flag-emoji-polyfill'],
+  ignoreDependencies: [
+    // Only its font is used, by a url() of the theme.
+    'country-flag-emoji-polyfill',
+    // Started by its path.
+    '@modelcontextprotocol/server-everything',
+  ],
   ignoreBinaries: ['apt-get'],
 };

@@ -49,6 +49,7 @@ const targets = {
     await chmod(`${root}/${DOUBLES}/harness.js`, 0o755);
   },
   api: () => build(nodeProgram({ api: 'test/doubles/api/main.ts' }, DOUBLES)),
+  mcp: () => build(nodeProgram({ mcp: 'test/doubles/mcp/main.ts' }, DOUBLES)),
 };
 
 const names = process.argv.slice(2);

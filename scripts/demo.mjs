@@ -1,14 +1,18 @@
-// Starts the application with doubles in place of the agent and the web API, and with data and a home of its own
-// in .demo/, so that everything can be tried without touching anything. With "--live" the page reloads as you edit.
+// Starts the application with doubles in place of the agent, the web API and MCP servers, and with data and a home of
+// its own in .demo/, so that everything can be tried without touching anything. With "--live" the page reloads as you edit.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
+import { tsImport } from 'tsx/esm/api';
+import { provideDemoData } from './demoData.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const home = `${root}.demo/home`;
+/** The same at every start, since saved servers name it. */
+const MCP_PORT = '47615';
 
 /**
  * The browser of the demo's home on Linux. The scripted agent's sign-in completes by itself, so its address needs no
@@ -46,9 +50,26 @@ const env = {
   XDG_DATA_HOME: undefined,
 };
 
-// It ends when this process does.
-const api = spawn(process.execPath, [`${root}dist/doubles/api.js`], { stdio: ['pipe', 'pipe', 'inherit'], env });
-[env.VEXEL_TEST_NORVEX_API_URL] = await once(createInterface(api.stdout), 'line');
+/** Gives the double's origin. It ends when this process does. */
+async function serve(name, ...args) {
+  const stdio = ['pipe', 'pipe', 'inherit'];
+  const double = spawn(process.execPath, [`${root}dist/doubles/${name}.js`, ...args], { stdio, env });
+  const [origin] = await once(createInterface(double.stdout), 'line');
+  return origin;
+}
+
+const [apiOrigin, mcpOrigin] = await Promise.all([serve('api'), serve('mcp', MCP_PORT)]);
+env.VEXEL_TEST_NORVEX_API_URL = apiOrigin;
+
+const { MCP_DOUBLE_TOKEN, REFERENCE_SERVER } = await tsImport('../test/doubles/mcp/facts.ts', import.meta.url);
+provideDemoData({ home, dataDir: `${env.VEXEL_USER_DATA_DIR}/app-data`, referenceServer: REFERENCE_SERVER, mcpOrigin });
+console.log(`MCP servers to add in the settings:
+  local process   command ${REFERENCE_SERVER.command}
+                  argument ${REFERENCE_SERVER.args[0]}
+  open            ${mcpOrigin}/open
+  bearer token    ${mcpOrigin}/bearer   token ${MCP_DOUBLE_TOKEN}
+  OAuth           ${mcpOrigin}/oauth
+  never answers   ${mcpOrigin}/silent`);
 
 let server;
 if (process.argv.includes('--live')) {

@@ -1,6 +1,7 @@
 // Gives a test a double as a program, bundled from the sources as they are now.
-import { createHash } from 'node:crypto';
-import { access, chmod, mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { createHash, randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { chmod, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -19,18 +20,14 @@ async function fingerprint(): Promise<string> {
 }
 
 /** The path of an executable, built only when the sources have changed. */
-export async function bundleDouble(name: 'harness' | 'api'): Promise<string> {
-  const folder = join(tmpdir(), 'vexel-doubles');
-  const path = join(folder, `${name}-${await fingerprint()}.mjs`);
-  if (
-    await access(path).then(
-      () => true,
-      () => false,
-    )
-  )
-    return path;
+export async function bundleDouble(name: 'harness' | 'api' | 'mcp'): Promise<string> {
+  const folder = join(tmpdir(), 'vexel-doubles', `${name}-${await fingerprint()}`);
+  const program = `${name}.mjs`;
+  if (existsSync(folder)) return join(folder, program);
 
-  const result = await build({
+  // Several test workers may build at once; the first to end moves its whole folder into place.
+  const fresh = `${folder}.${randomUUID()}`;
+  await build({
     configFile: false,
     root,
     logLevel: 'warn',
@@ -38,21 +35,17 @@ export async function bundleDouble(name: 'harness' | 'api'): Promise<string> {
     ssr: { noExternal: true },
     build: {
       ssr: true,
-      write: false,
+      outDir: fresh,
+      emptyOutDir: false,
       target: 'node20',
       minify: false,
       rolldownOptions: {
         input: `test/doubles/${name}/main.ts`,
-        output: { format: 'es', banner: '#!/usr/bin/env node' },
+        output: { format: 'es', entryFileNames: program, chunkFileNames: '[name].mjs', banner: '#!/usr/bin/env node' },
       },
     },
   });
-  const output = (Array.isArray(result) ? result[0] : result) as { output: { code?: string }[] };
-  // Several test workers may build at once; each moves a whole file into place.
-  const fresh = `${path}.${process.pid}`;
-  await mkdir(folder, { recursive: true });
-  await writeFile(fresh, output.output[0]?.code ?? '');
-  await chmod(fresh, 0o755);
-  await rename(fresh, path);
-  return path;
+  await chmod(join(fresh, program), 0o755);
+  await rename(fresh, folder).catch(() => rm(fresh, { recursive: true }));
+  return join(folder, program);
 }

@@ -25,7 +25,7 @@ const accountFile = () => join(agentDir(), 'scripted-agent.json');
 export const readAccount = () => readJson(accountFile()) as AccountFile;
 export const changeAccount = (change: AccountFile): void => changeJson(accountFile(), { ...change });
 
-function readJson(file: string): object {
+export function readJson(file: string): object {
   try {
     return JSON.parse(readFileSync(file, 'utf8')) as object;
   } catch {

@@ -14,6 +14,7 @@ import {
 import { Account } from './account';
 import { passGate } from './gate';
 import { readLines, SessionLog, type LogLine } from './log';
+import { McpServers } from './mcp/servers';
 import { asParams, INVALID_PARAMS, METHOD_NOT_FOUND, Peer, RpcError, type Params } from './rpc';
 import { chooseScene } from './scenarios';
 import { readScript, record } from './script';
@@ -30,6 +31,7 @@ const withoutNulls = (record: Params) =>
 
 export class Agent implements Stage {
   readonly peer: Peer;
+  readonly mcp = new McpServers();
   readonly sessions = new Map<string, Session>();
   readonly account = new Account();
   #client: Params | undefined;

@@ -10,12 +10,14 @@ import { shortId } from './log';
 import type { Params, Peer } from './rpc';
 import { readScript } from './script';
 import type { Session } from './session';
+import type { McpServers } from './mcp/servers';
 import type { Diff, ToolResult, ToolUse } from './steps';
 
 /** What turns, scenes and vendor requests use of the agent. */
 export interface Stage {
   readonly peer: Peer;
   readonly account: Account;
+  readonly mcp: McpServers;
   readonly sessions: Map<string, Session>;
   session(params: Params): Session;
   update(sessionId: string, update: Params): void;

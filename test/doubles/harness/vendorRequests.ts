@@ -127,21 +127,8 @@ export const vendorRequests = (agent: Stage): Record<string, (params: Params) =>
   },
   [EXT_LIST_RESOURCES_METHOD]: () => ({ resources: [MEMORY_RESOURCE] }),
 
-  // No server is reached: its name or address says how it is.
-  [EXT_PROBE_MCP_SERVER_METHOD]: ({ server, serverName, skipAuth }) => {
-    const { command, url } = asParams(server);
-    const what = `${String(serverName)} ${String(command ?? url)}`;
-    const needsAuth = what.includes('needs-auth') && skipAuth === true;
-    const broken = what.includes('broken');
-    const tools =
-      needsAuth || broken
-        ? []
-        : [
-            { name: 'search', description: 'Finds things' },
-            { name: 'fetch', description: 'Gets one thing' },
-          ];
-    return { tools, needsAuth, error: broken ? 'connection refused' : null };
-  },
+  [EXT_PROBE_MCP_SERVER_METHOD]: ({ server, serverName, skipAuth }) =>
+    agent.mcp.probe(text(serverName, 'serverName'), asParams(server), skipAuth !== true),
 
   [EXT_IMPORT_DISCOVER_METHOD]: () => IMPORTABLE,
   [EXT_IMPORT_APPLY_METHOD]: ({ skills = [], mcpServers = [] }) => ({

@@ -1,8 +1,18 @@
 // Scenes with tool calls.
+import { asParams } from '../rpc';
 import { markdown } from '../texts';
 import { number, type Scenes } from './scene';
 
 export const tools: Scenes = {
+  mcp: {
+    about: '`mcp <server> <tool> [JSON]`: calls a tool of a server of mcp.json',
+    play: async (turn, [server = '', tool = '', ...json]) => {
+      const input = asParams(JSON.parse(json.join(' ') || '{}'));
+      const use = { name: `${server}_${tool}`, kind: 'other', input } as const;
+      const { failed } = await turn.tool(use, () => turn.agent.mcp.call(server, tool, input));
+      await turn.say(failed ? 'The tool failed.' : 'The tool has answered.');
+    },
+  },
   tools: {
     about: 'Thought, text, two tool calls, text',
     play: async (turn) => {

@@ -1,0 +1,61 @@
+// Reaches one MCP server as its entry says: a local process over its standard streams, or a URL.
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
+import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import { asParams, type Params } from '../rpc';
+import { grantOf, signIn } from './grants';
+
+/** The agent waits for a silent server far longer than the application waits for the agent. */
+const PATIENCE_MS = 600_000;
+
+export const isUnauthorized = (error: unknown): boolean => error instanceof StreamableHTTPError && error.code === 401;
+
+/** A failed fetch tells what went wrong only in its cause. */
+export function describe(error: unknown): string {
+  if (!(error instanceof Error)) return String(error);
+  return error.cause ? `${error.message}: ${describe(error.cause)}` : error.message;
+}
+
+const texts = (record: unknown): Record<string, string> =>
+  Object.fromEntries(Object.entries(asParams(record)).map(([name, value]) => [name, String(value)]));
+
+const usesOAuth = ({ auth, oauth }: Params): boolean => oauth !== false && (auth === undefined || auth === 'oauth');
+
+function transportTo(name: string, server: Params) {
+  const { command, args, env, cwd, url, headers, auth, bearerToken, bearerTokenEnv } = server;
+  if (typeof command === 'string') {
+    return new StdioClientTransport({
+      command,
+      args: Array.isArray(args) ? args.map(String) : [],
+      env: texts(env),
+      cwd: typeof cwd === 'string' ? cwd : undefined,
+      stderr: 'ignore',
+    });
+  }
+  const given = auth !== false && auth !== 'oauth' && (bearerToken || process.env[String(bearerTokenEnv)]);
+  const token = given || (usesOAuth(server) && grantOf(name));
+  const sent = new Headers(texts(headers));
+  if (token) sent.set('Authorization', `Bearer ${String(token)}`);
+  return new StreamableHTTPClientTransport(new URL(String(url)), { requestInit: { headers: sent } });
+}
+
+/** Connects for one piece of work, after a sign-in where the server asks for one and offers it. */
+export async function withClient<T>(
+  name: string,
+  server: Params,
+  maySignIn: boolean,
+  work: (client: Client) => Promise<T>,
+): Promise<T> {
+  const client = new Client({ name: 'scripted-agent', version: '1.0.0' });
+  try {
+    await client.connect(transportTo(name, server), { timeout: PATIENCE_MS });
+    return await work(client);
+  } catch (error) {
+    const signsIn = maySignIn && isUnauthorized(error) && usesOAuth(server) && !server.bearerToken;
+    if (signsIn && (await signIn(name, String(server.url)))) return withClient(name, server, false, work);
+    throw error;
+  } finally {
+    // Closing takes a third of a second, for which the answer does not wait.
+    void client.close();
+  }
+}

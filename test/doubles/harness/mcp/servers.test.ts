@@ -1,0 +1,30 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { useTempDir } from '@/test/support/tempDir';
+import { MCP_DOUBLE_TOKEN } from '../../mcp/facts';
+import { startMcpServers } from '../../mcp/start';
+import type { ServingDouble } from '../../serve';
+import { McpServers } from './servers';
+
+const dir = useTempDir();
+let double: ServingDouble;
+beforeAll(async () => void (double = await startMcpServers()), 60_000);
+afterAll(() => double.stop());
+beforeEach(() => void vi.stubEnv('HOME', dir()));
+afterEach(() => vi.unstubAllEnvs());
+
+const probe = (path: string, maySignIn: boolean, more = {}) =>
+  new McpServers().probe('library', { url: double.url + path, ...more }, maySignIn);
+const connected = { tools: [{ name: 'search' }, { name: 'fetch' }], needsAuth: false, error: null };
+const refused = { tools: [], needsAuth: true, error: null };
+
+it('gets in with the right token only, and a server without OAuth is not signed in to', async () => {
+  expect(await probe('/bearer', true)).toEqual(refused);
+  expect(await probe('/bearer', true, { bearerToken: 'wrong' })).toEqual(refused);
+  expect(await probe('/bearer', false, { bearerToken: MCP_DOUBLE_TOKEN })).toMatchObject(connected);
+});
+
+it('signs in only when it may, and keeps the grant', async () => {
+  expect(await probe('/oauth', false)).toEqual(refused);
+  expect(await probe('/oauth', true)).toMatchObject(connected);
+  expect(await probe('/oauth', false)).toMatchObject(connected);
+});

@@ -1,0 +1,43 @@
+// The double's OAuth: it registers any client, and its user consents at once.
+import { randomUUID } from 'node:crypto';
+import { InvalidGrantError, InvalidTokenError } from '@modelcontextprotocol/sdk/server/auth/errors.js';
+import type { OAuthServerProvider } from '@modelcontextprotocol/sdk/server/auth/provider.js';
+import type { OAuthClientInformationFull } from '@modelcontextprotocol/sdk/shared/auth.js';
+
+/** A token is known by its beginning, so that a grant outlives the double's process. */
+const GRANTED = 'granted-';
+const HOUR_SECONDS = 3600;
+
+export function consentingProvider(): OAuthServerProvider {
+  const clients = new Map<string, OAuthClientInformationFull>();
+  const challenges = new Map<string, string>();
+  return {
+    clientsStore: {
+      getClient: (id) => clients.get(id),
+      registerClient(metadata) {
+        const client = { ...metadata, client_id: randomUUID() };
+        clients.set(client.client_id, client);
+        return client;
+      },
+    },
+    async authorize(_client, { codeChallenge, redirectUri }, response) {
+      const code = randomUUID();
+      challenges.set(code, codeChallenge);
+      response.redirect(`${redirectUri}?code=${code}`);
+    },
+    async challengeForAuthorizationCode(_client, code) {
+      const challenge = challenges.get(code);
+      if (!challenge) throw new InvalidGrantError('unknown code');
+      return challenge;
+    },
+    async exchangeAuthorizationCode(_client, code) {
+      challenges.delete(code);
+      return { access_token: GRANTED + randomUUID(), token_type: 'bearer' };
+    },
+    exchangeRefreshToken: () => Promise.reject(new InvalidGrantError('no token is ever refreshed')),
+    async verifyAccessToken(token) {
+      if (!token.startsWith(GRANTED)) throw new InvalidTokenError('unknown token');
+      return { token, clientId: 'any', scopes: [], expiresAt: Date.now() / 1000 + HOUR_SECONDS };
+    },
+  };
+}
