@@ -170,6 +170,7 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   await runStartupMaintenance(root, shell.dialogs);
   await root.sessionManager.restoreTabState();
   if (isAppQuitting()) return;
+  root.reattachHarnessMcpFocus(window);
   greetEveryPage(window, root);
   loadMainWindow(window);
   root.configManager.watchConfig();
@@ -179,7 +180,9 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
 
   shell.app.on('activate', () => {
     if (getCurrentWindow()) return;
-    greetEveryPage(createWindow(windowDeps), root);
+    const reopened = createWindow(windowDeps);
+    root.reattachHarnessMcpFocus(reopened);
+    greetEveryPage(reopened, root);
   });
 }
 

@@ -3,6 +3,7 @@
 import os from 'node:os';
 import path from 'node:path';
 import type { Emit } from '@/bridge/events';
+import { initHarnessMcp, registerHarnessMcpFocusListener } from '@/main/connectors/harnessMcp';
 import { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { ConfigManager } from '@/main/core/config/configManager';
 import { repairInvalidHarnessConfig } from '@/main/core/config/harnessConfigRepair';
@@ -21,7 +22,7 @@ import { resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harne
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import { SearchService } from '@/main/workspace/searchService';
-import type { Shell } from '@/shell/contract';
+import type { AppWindow, Shell } from '@/shell/contract';
 import { createAcpCore, makeAcpHandler } from './acpCore';
 
 export type CompositionRoot = ReturnType<typeof composeApp>;
@@ -76,6 +77,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     emit(event);
     if (event.type === 'agentDone') sessionSwitch.turnEnded(event.sessionId);
   });
+  const harnessMcpConfigService = initHarnessMcp(host);
   return {
     ...norvex,
     host,
@@ -95,6 +97,10 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     sessionCwdResolver,
     prewarmCommandDiscovery,
     attachmentBlobStore,
+    harnessMcpConfigService,
+    /** For each main window, the first one too. */
+    reattachHarnessMcpFocus: (window: AppWindow) =>
+      registerHarnessMcpFocusListener(window, harnessMcpConfigService, emit),
     searchService: new SearchService(getDefaultCwd),
     getDefaultCwd,
   };

@@ -5,7 +5,7 @@ import os from 'node:os';
 import path from 'node:path';
 
 export const PRIVATE_FILE_MODE = 0o600;
-const PRIVATE_DIR_MODE = 0o700;
+export const PRIVATE_DIR_MODE = 0o700;
 const STICKY = 0o1000;
 
 /** Creates the folder with its parents, or closes the one that is there. */

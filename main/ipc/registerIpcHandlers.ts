@@ -5,6 +5,7 @@ import { registerFileSearchHandlers } from './attachmentHandlers';
 import { registerAuthHandlers, registerOnboardingHandlers } from './authHandlers';
 import { registerCapabilityHandlers, registerMemoryResourceHandlers } from './capabilityHandlers';
 import { registerDesktopHandlers, registerFilePickerHandlers } from './desktopHandlers';
+import { registerMcpHandlers } from './mcpHandlers';
 import { registerMessageHandlers } from './messageHandlers';
 import { registerCommandDiscoveryHandlers, registerProjectHandlers } from './projectHandlers';
 import type { IpcServices } from './services';
@@ -33,6 +34,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerAnalyticsHandlers,
   registerOrganizationHandlers,
   registerUiStateHandlers,
+  registerMcpHandlers,
 ];
 
 /** Answers the names of all channels. Two families that claim one name end the start. */

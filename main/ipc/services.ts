@@ -1,5 +1,6 @@
 // What the handler families get: every service of the main process under one name each.
 import type { Emit } from '@/bridge/events';
+import type { HarnessMcpConfigService } from '@/main/connectors/mcpConfig/configService';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import type { ConfigManager } from '@/main/core/config/configManager';
 import type { PlatformHost } from '@/main/core/platformHost';
@@ -29,6 +30,7 @@ export interface IpcServices {
   appearanceTracker: AppearanceTracker;
   acpHandler: AcpHandler;
   account: AccountService;
+  harnessMcpConfigService: HarnessMcpConfigService;
   messageSender: MessageSender;
   sessionManager: SessionManager;
   sessionStore: SessionStore;

@@ -359,7 +359,8 @@ export interface LocalSessionProvider extends SessionProvider {
   importApply(selection: ImportSelection): Promise<ImportApplyResult>;
   getPathTrust(path: string): Promise<PathTrustInfo>;
   setPathTrust(path: string, decision: PathTrustDecision): Promise<PathTrustInfo>;
-  probeMcpServer(server: JsonRecord, serverName: string, skipAuth: boolean): Promise<ProbeMcpServerResult>;
+  /** Without `skipAuth` the harness gets none, and may start the server's sign-in. */
+  probeMcpServer(server: JsonRecord, serverName: string, skipAuth?: boolean): Promise<ProbeMcpServerResult>;
   listResources(): Promise<ListResourcesResult>;
 }
 

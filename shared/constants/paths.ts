@@ -23,6 +23,13 @@ export function resolveBaseDirs(home: string, env: Environment): BaseDirs {
   };
 }
 
+/** The harness's MCP servers. Only an automated run moves the file: the harness knows no other place. */
+export function resolveHarnessMcpConfigPath(home: string, env: Environment): string {
+  const { dataDir, harnessConfigDir } = resolveBaseDirs(home, env);
+  const isMoved = isTestMode(env) && env.VEXEL_DESKTOP_CONFIG_DIR;
+  return joinPath(isMoved ? joinPath(dataDir, 'harness') : harnessConfigDir, 'mcp.json');
+}
+
 /** The named locations. Each is asked for when it is needed, so that it follows the folders of the moment. */
 export function createPathTable(dirs: () => BaseDirs) {
   const inData = (...names: string[]) => joinPath(dirs().dataDir, ...names);
@@ -44,6 +51,8 @@ export function createPathTable(dirs: () => BaseDirs) {
     /** Where the first versions kept conversations and tasks; read once, then gone. */
     conversationsDir: () => inData('conversations'),
     tasksDir: () => inData('tasks'),
+    /** Where earlier versions kept connectors; offered for import, never written. */
+    legacyConnectorsFile: () => inData('tavrin', 'connectors.json'),
     harnessSkillsDir: () => inHarness('skills'),
     /** The user's own skills for this application; the harness gets it as a further skills folder. */
     tavrinSkillsDir: () => inData('tavrin', 'skills'),

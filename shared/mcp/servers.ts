@@ -1,7 +1,7 @@
 // One entry of the harness's MCP file: what it may hold, which kind of server it describes, and whose it is.
 import { z } from 'zod';
 import { CONNECTOR_PREFIX } from '../utils/skillCommands';
-import { isRecord } from '../utils/unknownValues';
+import { isFilledText, isRecord } from '../utils/unknownValues';
 
 export const HARNESS_MCP_LIFECYCLES = ['lazy', 'eager', 'keep-alive'] as const;
 export type HarnessMcpLifecycle = (typeof HARNESS_MCP_LIFECYCLES)[number];
@@ -14,6 +14,9 @@ export const harnessMcpSafeIdSchema = z
   .min(1)
   .max(256)
   .refine((id) => !UNSAFE_RECORD_KEYS.includes(id), 'reserved key: must not be __proto__, prototype, or constructor');
+
+/** The members of an entry that are maps whose every value is a secret. */
+export const SECRET_MAP_KEYS = ['env', 'headers'] as const;
 
 const texts = z.array(z.string()).max(1024);
 const secrets = z.record(z.string(), z.string());
@@ -61,13 +64,11 @@ export function classifyHarnessMcpServer(entry: StoredMcpServer): HarnessMcpServ
   return hasCommand ? 'stdio' : 'url';
 }
 
-const isFilled = (value: unknown) => typeof value === 'string' && value !== '';
-
 export const isHarnessStdioServer = (entry: StoredMcpServer): entry is StoredMcpServer & { command: string } =>
-  classifyHarnessMcpServer(entry) === 'stdio' && isFilled(entry.command);
+  classifyHarnessMcpServer(entry) === 'stdio' && isFilledText(entry.command);
 
 export const isHarnessUrlServer = (entry: StoredMcpServer): entry is StoredMcpServer & { url: string } =>
-  classifyHarnessMcpServer(entry) === 'url' && isFilled(entry.url);
+  classifyHarnessMcpServer(entry) === 'url' && isFilledText(entry.url);
 
 export const isSupportedHarnessMcpServer = (value: unknown): value is StoredMcpServer =>
   isRecord(value) && (isHarnessStdioServer(value) || isHarnessUrlServer(value));

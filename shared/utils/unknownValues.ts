@@ -3,6 +3,8 @@
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
+export const isFilledText = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
 /** The value when it is text, else nothing. */
 export const asText = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
 

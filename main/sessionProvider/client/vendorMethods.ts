@@ -198,7 +198,7 @@ export abstract class HarnessVendorMethods {
     );
   }
 
-  async probeMcpServer(server: JsonRecord, serverName: string, skipAuth: boolean): Promise<ProbeMcpServerResult> {
+  async probeMcpServer(server: JsonRecord, serverName: string, skipAuth?: boolean): Promise<ProbeMcpServerResult> {
     const answer = await this.request(vendor.EXT_PROBE_MCP_SERVER_METHOD, { server, serverName, skipAuth });
     if (isProbeMcpServerResult(answer)) return answer;
     throw new Error(`probe_mcp_server returned an unexpected payload: ${JSON.stringify(answer)}`);

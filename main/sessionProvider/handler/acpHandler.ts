@@ -15,6 +15,7 @@ import type {
   ListResourcesResult,
   PathTrustDecision,
   PathTrustInfo,
+  ProbeMcpServerResult,
   SsoAwaitResult,
   SsoBeginResult,
   SsoCredential,
@@ -23,6 +24,7 @@ import type {
   SubmitFeedbackResult,
 } from '@/shared/acp/results';
 import { EXT_SET_SESSION_TITLE_METHOD, type FeedbackParams } from '@/shared/acp/vendor';
+import type { StoredMcpServer } from '@/shared/mcp/servers';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { ModelInfo } from '@/shared/types/capabilities';
 import { HARNESS_STOPPED } from '../client/acpStreams';
@@ -55,6 +57,7 @@ import type {
   SteerEvent,
 } from './handlerTypes';
 import { LocalHarness } from './localHarness';
+import { type McpProbeDeps, probeMcpServer } from './mcpProbe';
 import { PermissionRequests } from './permissionRequests';
 import { createRequestHandler } from './requestHandler';
 import { busyBreakdown, RestartGate, type RestartOutcome } from './restartGate';
@@ -502,6 +505,16 @@ export class AcpHandler {
 
   importApply(selection: ImportSelection): Promise<ImportApplyResult> {
     return this.onProvider((provider) => this.gate.track('inFlightImports', () => provider.importApply(selection)));
+  }
+
+  /** Connects to the server once; restarts wait for it. Unless `skipAuth` is true, the server's sign-in may begin. */
+  probeMcpServer(server: StoredMcpServer, serverName: string, skipAuth?: boolean): Promise<ProbeMcpServerResult> {
+    const deps: McpProbeDeps = {
+      gate: this.gate,
+      getProvider: () => this.getProvider(),
+      onProvider: (step) => this.onProvider(step),
+    };
+    return probeMcpServer(deps, server, serverName, skipAuth);
   }
 
   // ---- Restarts and the end

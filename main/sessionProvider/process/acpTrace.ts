@@ -4,7 +4,7 @@ import path from 'node:path';
 import { isDebugLogging } from '@/main/core/logging';
 import { RotatingFile } from '@/main/core/rotatingFile';
 import { TOOL_KINDS, type ToolKind } from '@/shared/acp/protocol';
-import { isRecord } from '@/shared/utils/unknownValues';
+import { isFilledText, isRecord } from '@/shared/utils/unknownValues';
 import { extractPromptErrorDiagnostics, type PromptErrorDiagnostics } from '../turnErrors';
 
 export const MAX_ACP_LOG_BYTES = 10 * 1024 * 1024;
@@ -114,17 +114,15 @@ function extractParams(record: AcpTraceRecord, params: Message): void {
 
 function extractUpdate(record: AcpTraceRecord, update: Message): void {
   if (typeof update.sessionUpdate === 'string') record.updateKind = update.sessionUpdate;
-  if (isText(update.stopReason)) record.stopReason = update.stopReason;
+  if (isFilledText(update.stopReason)) record.stopReason = update.stopReason;
   if ((TOOL_KINDS as readonly unknown[]).includes(update.kind)) record.toolKind = update.kind as ToolKind;
   setParts(record, update.content);
 }
 
 function extractResult(record: AcpTraceRecord, result: Message): void {
-  if (isText(result.sessionId)) record.acpSessionId = result.sessionId;
-  if (isText(result.stopReason)) record.stopReason = result.stopReason;
+  if (isFilledText(result.sessionId)) record.acpSessionId = result.sessionId;
+  if (isFilledText(result.stopReason)) record.stopReason = result.stopReason;
 }
-
-const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
 function setParts(record: AcpTraceRecord, blocks: unknown): void {
   if (blocks === undefined) return;

@@ -1,0 +1,115 @@
+// Reads and replaces the harness's MCP file. People and other programs write it too, so nothing of it is kept: a
+// revision names the bytes that were read, and a write happens only while the file still has them.
+import { createHash, randomBytes } from 'node:crypto';
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { isEnoent } from '@/main/core/errors';
+import { PRIVATE_DIR_MODE, PRIVATE_FILE_MODE } from '@/main/core/privateFiles';
+import type { HarnessMcpConfigView } from '@/shared/mcp/config';
+import { isRecord } from '@/shared/utils/unknownValues';
+import { describeJsonFault } from './jsonFault';
+import { redactServer } from './redaction';
+
+export type McpDocument = Record<string, unknown>;
+
+export interface ConfigRead {
+  view: HarnessMcpConfigView;
+  /** With its secrets. Nothing when the file is absent or malformed. */
+  parsed?: McpDocument;
+}
+
+export class AtomicWriteConflictError extends Error {
+  override readonly name = 'AtomicWriteConflictError';
+
+  constructor() {
+    super('concurrent edit detected between revision validation and rename');
+  }
+}
+
+export const computeRevision = (bytes: Uint8Array | undefined): string | null =>
+  bytes ? createHash('sha256').update(bytes).digest('hex') : null;
+
+/** Nothing for a file that does not exist. */
+export async function readBytes(file: string): Promise<Buffer | undefined> {
+  try {
+    return await fs.readFile(file);
+  } catch (error) {
+    if (isEnoent(error)) return undefined;
+    throw error;
+  }
+}
+
+/** The older name counts only while the newer one is absent. */
+export const serverMapKey = (root: McpDocument): string =>
+  'mcp-servers' in root && !('mcpServers' in root) ? 'mcp-servers' : 'mcpServers';
+
+/** A map, since a hand-written id may be "constructor" or "__proto__". */
+export function serversOf(root: McpDocument): Map<string, unknown> {
+  const servers = root[serverMapKey(root)];
+  return new Map(isRecord(servers) ? Object.entries(servers) : []);
+}
+
+/** Fails only when the file exists and cannot be read. */
+export async function readConfig(filePath: string): Promise<ConfigRead> {
+  const raw = await readBytes(filePath);
+  const revision = computeRevision(raw);
+  if (!raw) return { view: { revision, filePath, servers: [] } };
+  const malformed = (error: string): ConfigRead => ({ view: { revision, filePath, servers: [], error } });
+
+  // Keeps a byte-order mark, which `TextDecoder` would drop: the harness cannot read a file that has one.
+  const text = raw.toString('utf8');
+  let root: unknown;
+  try {
+    root = JSON.parse(text);
+  } catch {
+    return malformed(`malformed JSON: ${describeJsonFault(text)}`);
+  }
+  if (!isRecord(root)) return malformed('config root is not a JSON object');
+  const key = serverMapKey(root);
+  if (key in root && !isRecord(root[key])) return malformed(`\`${key}\` is not a JSON object`);
+  return { view: buildView(root, filePath, revision), parsed: root };
+}
+
+export function buildView(root: McpDocument, filePath: string, revision: string | null): HarnessMcpConfigView {
+  return {
+    revision,
+    filePath,
+    servers: [...serversOf(root)].map(([id, entry]) => redactServer(entry, id)),
+    ...(Array.isArray(root.imports) && { imports: root.imports }),
+    ...('settings' in root && { settings: root.settings }),
+  };
+}
+
+/** Where a link leads, also when nothing is there yet. */
+async function followLinks(file: string): Promise<string> {
+  const link = await fs.readlink(file).catch(() => null);
+  return link === null ? file : followLinks(path.resolve(await fs.realpath(path.dirname(file)), link));
+}
+
+/** Unlike the application's own files, this one is always closed to others, flushed, and compared before the rename. */
+export async function writeAtomic(file: string, document: McpDocument, expectedRevision: string | null): Promise<void> {
+  const target = await followLinks(file);
+  await fs.mkdir(path.dirname(target), { recursive: true, mode: PRIVATE_DIR_MODE });
+  const temporary = `${target}.${process.pid}.${randomBytes(8).toString('hex')}.tmp`;
+  try {
+    await writeFlushed(temporary, JSON.stringify(document, null, 2));
+    await fs.chmod(temporary, PRIVATE_FILE_MODE);
+    if (computeRevision(await readBytes(file)) !== expectedRevision) throw new AtomicWriteConflictError();
+    await fs.rename(temporary, target);
+  } catch (error) {
+    await fs.rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+  // The content is in place, whatever comes of this.
+  await fs.chmod(target, PRIVATE_FILE_MODE).catch(() => {});
+}
+
+async function writeFlushed(file: string, text: string): Promise<void> {
+  const handle = await fs.open(file, 'wx', PRIVATE_FILE_MODE);
+  try {
+    await handle.writeFile(text);
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}

@@ -1,0 +1,92 @@
+// The one way to the harness's MCP file. It keeps nothing between calls, and a write never restarts the harness.
+import path from 'node:path';
+import { errorMessage } from '@/main/core/errors';
+import { KeyedWriteQueue } from '@/main/sessions/keyedWriteQueue';
+import type {
+  HarnessMcpApplyInput,
+  HarnessMcpApplyResult,
+  HarnessMcpConfigView,
+  LegacyMcpConnectorPreview,
+} from '@/shared/mcp/config';
+import { listInstalledSkillDirs } from '../skillDirs';
+import { AtomicWriteConflictError, type ConfigRead, readConfig, serversOf, writeAtomic } from './configFile';
+import { detectLegacyMcpConnectors } from './legacyConnectors';
+import { applyOperations } from './operations';
+import { validateChange } from './validateChange';
+
+export interface HarnessMcpConfigOptions {
+  filePath: string;
+  /** The older connectors file. */
+  connectorsFilePath?: string;
+  /** Shows a path in the system's file manager. */
+  revealPath(file: string): Promise<void>;
+}
+
+const refused = (error: string): HarnessMcpApplyResult => ({ status: 'error', error });
+
+export class HarnessMcpConfigService {
+  private readonly writes = new KeyedWriteQueue();
+
+  constructor(private readonly options: HarnessMcpConfigOptions) {}
+
+  async getConfig(): Promise<HarnessMcpConfigView> {
+    return (await readConfig(this.options.filePath)).view;
+  }
+
+  async listInstalledSkillNames(): Promise<string[]> {
+    const dirs = await listInstalledSkillDirs(path.join(path.dirname(this.options.filePath), 'skills'));
+    return dirs.map((dir) => path.posix.basename(dir));
+  }
+
+  /** The entry with its secrets, or nothing. It must stay in the main process. */
+  async getRawServer(serverId: string): Promise<unknown> {
+    const { parsed } = await readConfig(this.options.filePath);
+    return parsed && serversOf(parsed).get(serverId);
+  }
+
+  /** Writes all of the changes or none. Fails only when the file cannot be read back afterwards. */
+  async applyChanges(input: HarnessMcpApplyInput): Promise<HarnessMcpApplyResult> {
+    for (const change of input.changes) {
+      const problem = validateChange(change);
+      if (problem) return refused(problem);
+    }
+    return this.writes.enqueue(this.options.filePath, () => this.applyAlone(input));
+  }
+
+  private async applyAlone({ baseRevision, changes }: HarnessMcpApplyInput): Promise<HarnessMcpApplyResult> {
+    const { filePath } = this.options;
+    let current: ConfigRead;
+    try {
+      current = await readConfig(filePath);
+    } catch (error) {
+      return refused(`failed to read config: ${errorMessage(error)}`);
+    }
+    if (current.view.error) return refused(current.view.error);
+    if (current.view.revision !== baseRevision) return { status: 'conflict', view: current.view };
+
+    const outcome = applyOperations(current.parsed ?? {}, changes);
+    if ('error' in outcome) return refused(outcome.error);
+    try {
+      await writeAtomic(filePath, outcome.document, baseRevision);
+    } catch (error) {
+      if (error instanceof AtomicWriteConflictError) return { status: 'conflict', view: await this.getConfig() };
+      return refused(`failed to write config: ${errorMessage(error)}`);
+    }
+    const view = await this.getConfig();
+    return view.error ? refused(view.error) : { status: 'applied', view };
+  }
+
+  revealConfigFile(): Promise<void> {
+    return this.options.revealPath(this.options.filePath);
+  }
+
+  /** Never fails: an older file that cannot be read has nothing to offer. */
+  async detectLegacyMcpConnectors(): Promise<LegacyMcpConnectorPreview[]> {
+    const { connectorsFilePath } = this.options;
+    return connectorsFilePath ? detectLegacyMcpConnectors(connectorsFilePath).catch(() => []) : [];
+  }
+}
+
+/** Does not touch the disk. */
+export const createHarnessMcpConfigService = (options: HarnessMcpConfigOptions): HarnessMcpConfigService =>
+  new HarnessMcpConfigService(options);

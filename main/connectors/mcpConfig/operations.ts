@@ -1,0 +1,122 @@
+// What a list of checked changes makes of the file's document. The page never has a stored secret, so an update
+// keeps each one that no patch names; it also keeps every key that the server form does not own.
+import type { HarnessMcpChange, HarnessMcpRedactedEntry, HarnessMcpRedactedSecret } from '@/shared/mcp/config';
+import {
+  classifyHarnessMcpServer,
+  harnessMcpServerEnvelopeSchema,
+  SECRET_MAP_KEYS,
+  type StoredMcpServer,
+} from '@/shared/mcp/servers';
+import { asText, isRecord } from '@/shared/utils/unknownValues';
+import { type McpDocument, serverMapKey, serversOf } from './configFile';
+
+type Members = Record<string, unknown>;
+type ServerChange = Extract<HarnessMcpChange, { server: unknown }>;
+
+/** The server form owns these: an update replaces them as a set. */
+const MANAGED_KEYS = Object.keys(harnessMcpServerEnvelopeSchema.shape);
+/** Their stored secrets change through patches alone. */
+const SECRET_PATCH_KEYS = [...SECRET_MAP_KEYS, 'bearerToken', 'oauth'];
+const MANAGED_OAUTH_METADATA_KEYS = ['grantType', 'clientId', 'scope', 'redirectUri'];
+const BEARER_KEYS = ['bearerToken', 'bearerTokenEnv'];
+
+const membersOf = (value: unknown): Members => (isRecord(value) ? value : {});
+
+const without = (members: Members, keys: readonly string[]): Members =>
+  Object.fromEntries(Object.entries(members).filter(([key]) => !keys.includes(key)));
+
+/** A member that stays keeps its place; one without a value goes. */
+const withMember = (members: Members, key: string, value: unknown): Members =>
+  value === undefined ? without(members, [key]) : { ...members, [key]: value };
+
+const unlessEmpty = (members: Members): Members | undefined => (Object.keys(members).length > 0 ? members : undefined);
+
+/** All or nothing; the given document stays as it is. */
+export function applyOperations(
+  root: McpDocument,
+  changes: readonly HarnessMcpChange[],
+): { document: McpDocument } | { error: string } {
+  const servers = serversOf(root);
+  for (const change of changes) {
+    const error = applySingleChange(servers, change);
+    if (error) return { error };
+  }
+  return { document: { ...root, [serverMapKey(root)]: Object.fromEntries(servers) } };
+}
+
+function applySingleChange(servers: Map<string, unknown>, change: HarnessMcpChange): string | undefined {
+  const { id } = change;
+  const stored = servers.get(id);
+  if (change.op === 'remove') {
+    servers.delete(id);
+  } else if (change.op === 'add') {
+    if (servers.has(id)) return `server id already exists: ${id}`;
+    servers.set(id, applySecretPatches(change.server, change));
+  } else {
+    if (!isRecord(stored)) return `server id does not exist: ${id}`;
+    servers.set(id, applySecretPatches(mergeServerUpdate(stored, change.server), change));
+  }
+  return undefined;
+}
+
+function mergeServerUpdate(stored: StoredMcpServer, incoming: StoredMcpServer): StoredMcpServer {
+  let merged = without(stored, MANAGED_KEYS);
+  for (const [key, value] of Object.entries(incoming)) {
+    merged = withMember(merged, key, applyManagedField(key, stored[key], value));
+  }
+  for (const key of SECRET_PATCH_KEYS) {
+    if (!(key in merged)) merged = withMember(merged, key, stored[key]);
+  }
+  return merged;
+}
+
+function applyManagedField(key: string, stored: unknown, incoming: unknown): unknown {
+  if (key === 'oauth') return incoming === false ? false : mergeOauthMetadata(membersOf(stored), membersOf(incoming));
+  return SECRET_PATCH_KEYS.includes(key) ? stored : incoming;
+}
+
+function mergeOauthMetadata(stored: Members, incoming: Members): Members {
+  // An empty secret is the blank of a view that has come back, and must not take the stored one's place.
+  const given = incoming.clientSecret === '' ? without(incoming, ['clientSecret']) : incoming;
+  return { ...without(stored, MANAGED_OAUTH_METADATA_KEYS), ...given };
+}
+
+function applySecretPatches(entry: StoredMcpServer, change: ServerChange): StoredMcpServer {
+  let patched = entry;
+  if (classifyHarnessMcpServer(entry) === 'stdio') {
+    patched = withMember(patched, 'env', applySecretPatchMap(entry.env, change.env));
+  } else {
+    patched = withMember(patched, 'headers', applySecretPatchMap(entry.headers, change.headers));
+    patched = withMember(patched, 'bearerToken', patchedValue(asText(entry.bearerToken), change.bearerToken));
+    if (entry.oauth !== false) {
+      const oauth = membersOf(entry.oauth);
+      const clientSecret = patchedValue(oauth.clientSecret, change.oauthClientSecret);
+      patched = withMember(patched, 'oauth', unlessEmpty(withMember(oauth, 'clientSecret', clientSecret)));
+    }
+  }
+  return cleanupIncompatibleFields(patched, change);
+}
+
+const patchedValue = (stored: unknown, patch: HarnessMcpRedactedSecret | undefined): unknown =>
+  patch?.clear ? undefined : (patch?.replacement ?? stored);
+
+/** Stored members that are no text stay too: people write `"PORT": 3000`. */
+function applySecretPatchMap(stored: unknown, patches: HarnessMcpRedactedEntry[] = []): Members | undefined {
+  const values = new Map(Object.entries(membersOf(stored)));
+  for (const { name, clear, replacement } of patches) {
+    if (clear) values.delete(name);
+    else if (replacement !== undefined) values.set(name, replacement);
+  }
+  return unlessEmpty(Object.fromEntries(values));
+}
+
+/** No secret stays behind for a kind of server, or a way of signing in, that the entry has left. */
+function cleanupIncompatibleFields(entry: StoredMcpServer, change: ServerChange): StoredMcpServer {
+  if (classifyHarnessMcpServer(entry) === 'stdio') return without(entry, ['headers', 'auth', ...BEARER_KEYS, 'oauth']);
+  const { auth, oauth } = entry;
+  return without(entry, [
+    ...(change.env ? [] : ['env']),
+    ...(auth === false || auth === 'oauth' ? BEARER_KEYS : []),
+    ...(auth === 'bearer' || (auth === false && oauth !== false) ? ['oauth'] : []),
+  ]);
+}

@@ -1,0 +1,24 @@
+// The page has no stored secret, so a server that it asks to probe gets them here. What it has typed wins.
+import { SECRET_MAP_KEYS, type StoredMcpServer } from '@/shared/mcp/servers';
+import { isRecord } from '@/shared/utils/unknownValues';
+
+/** `raw` is the stored entry, or nothing for a server that is not saved. The result is for the harness alone. */
+export function mergeServerConfig(submitted: StoredMcpServer, raw: unknown): StoredMcpServer {
+  if (!isRecord(raw)) return submitted;
+  const merged = fillScalarSecret(submitted, raw, 'bearerToken');
+  for (const key of SECRET_MAP_KEYS) mergeObjectSecret(merged, raw, key);
+  if (isRecord(merged.oauth) && isRecord(raw.oauth)) {
+    merged.oauth = fillScalarSecret(merged.oauth, raw.oauth, 'clientSecret');
+  }
+  return merged;
+}
+
+function mergeObjectSecret(merged: StoredMcpServer, raw: StoredMcpServer, key: string): void {
+  const [given, stored] = [merged[key], raw[key]];
+  if (isRecord(stored)) merged[key] = { ...stored, ...(isRecord(given) && given) };
+}
+
+const fillScalarSecret = (given: StoredMcpServer, stored: StoredMcpServer, key: string): StoredMcpServer => ({
+  ...given,
+  ...(!given[key] && !!stored[key] && { [key]: stored[key] }),
+});

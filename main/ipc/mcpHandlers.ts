@@ -1,0 +1,87 @@
+// The harness's MCP servers: their file, the restart that takes a change up, and probes through the harness.
+import { z } from 'zod';
+import type { OperationName } from '@/bridge/operations';
+import { restartHarness, toReloadResult } from '@/main/connectors/harnessReload';
+import { mergeServerConfig } from '@/main/connectors/mergeServerConfig';
+import { errorMessage } from '@/main/core/errors';
+import { ACP_CONNECTION_CLOSED_ERROR } from '@/shared/constants/app';
+import { harnessMcpChangeSchema } from '@/shared/mcp/config';
+import {
+  harnessMcpSafeIdSchema,
+  harnessMcpServerEnvelopeSchema,
+  isSupportedHarnessMcpServer,
+} from '@/shared/mcp/servers';
+import { InvalidIpcPayloadError, registerHandler, registerPlainHandler, validate } from './registerHandler';
+import type { IpcServices } from './services';
+
+const applySchema = z.object({ baseRevision: z.string().nullable(), changes: z.array(harnessMcpChangeSchema) });
+const reloadSchema = z.looseObject({ force: z.boolean().optional() });
+const actionSchema = z.object({ action: z.literal('authenticate'), serverId: z.string().min(1) });
+const probeSchema = z.object({
+  serverId: harnessMcpSafeIdSchema,
+  server: harnessMcpServerEnvelopeSchema,
+  skipAuth: z.boolean().optional(),
+});
+
+const UNSUPPORTED_SHAPE = 'server must have either a non-empty `command` (stdio) or a `url` (url), not both';
+
+/** How a probe ends when a forced restart takes its harness away. */
+const isAcpConnectionClosedError = (error: unknown): boolean =>
+  errorMessage(error).toLowerCase().includes(ACP_CONNECTION_CLOSED_ERROR.toLowerCase());
+
+export function registerMcpHandlers(services: IpcServices): OperationName[] {
+  const { channels, harnessMcpConfigService: config, acpHandler } = services;
+  return [
+    registerPlainHandler(channels, 'getHarnessMcpConfig', () => config.getConfig()),
+    registerPlainHandler(channels, 'detectLegacyMcpConnectors', () => config.detectLegacyMcpConnectors()),
+    registerHandler(channels, 'applyHarnessMcpChanges', (payload) => {
+      const input = validate('applyHarnessMcpChanges', applySchema, payload);
+      const unsupported = input.changes.find(
+        (change) => change.op !== 'remove' && !isSupportedHarnessMcpServer(change.server),
+      );
+      if (unsupported) {
+        const issue = `change for server "${unsupported.id}": ${UNSUPPORTED_SHAPE}`;
+        throw new InvalidIpcPayloadError('applyHarnessMcpChanges', [issue]);
+      }
+      return config.applyChanges(input);
+    }),
+    registerHandler(channels, 'reloadHarnessForMcpChanges', async (payload) => {
+      const { force } = validate('reloadHarnessForMcpChanges', reloadSchema, payload ?? {});
+      try {
+        return toReloadResult(await restartHarness(services, force), services);
+      } catch (error) {
+        return { status: 'failed' as const, error: errorMessage(error) };
+      }
+    }),
+    registerPlainHandler(channels, 'revealHarnessMcpConfig', () => config.revealConfigFile()),
+    // Lasts as long as the user needs in the browser; a forced restart ends a sign-in that was abandoned.
+    registerHandler(channels, 'runHarnessMcpAction', async (payload) => {
+      const { serverId } = validate('runHarnessMcpAction', actionSchema, payload);
+      const raw = await config.getRawServer(serverId);
+      if (!isSupportedHarnessMcpServer(raw)) {
+        const issue = `authenticate: server "${serverId}" not found in mcp.json or has an unsupported shape`;
+        throw new InvalidIpcPayloadError('runHarnessMcpAction', [issue]);
+      }
+      try {
+        await acpHandler.probeMcpServer(raw, serverId, false);
+        return { status: 'dispatched' as const };
+      } catch (error) {
+        if (isAcpConnectionClosedError(error)) return { status: 'no-session' as const };
+        throw error;
+      }
+    }),
+    registerHandler(channels, 'probeMcpServer', async (payload) => {
+      const { serverId, server, skipAuth } = validate('probeMcpServer', probeSchema, payload);
+      const merged = mergeServerConfig(server, await config.getRawServer(serverId));
+      if (!isSupportedHarnessMcpServer(merged)) throw new InvalidIpcPayloadError('probeMcpServer', [UNSUPPORTED_SHAPE]);
+      try {
+        return await acpHandler.probeMcpServer(merged, serverId, skipAuth);
+      } catch (error) {
+        if (isAcpConnectionClosedError(error))
+          return { tools: [], needsAuth: false, error: ACP_CONNECTION_CLOSED_ERROR };
+        throw error;
+      }
+    }),
+    registerPlainHandler(channels, 'getAcpReadiness', () => acpHandler.isReady()),
+  ];
+}
