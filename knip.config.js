@@ -20,11 +20,7 @@ export default {
     // Read by the compiler alone.
     'shell/chromium/findBrowser.d.mts',
   ],
-  ignoreDependencies: [
-    // Only its font is used, by a url() of the theme.
-    'country-flag-emoji-polyfill',
-    // Started by its path.
-    '@modelcontextprotocol/server-everything',
-  ],
+  // Only its font is used, by a url() of the theme.
+  ignoreDependencies: ['country-flag-emoji-polyfill'],
   ignoreBinaries: ['apt-get'],
 };

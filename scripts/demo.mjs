@@ -1,5 +1,6 @@
 // Starts the application with doubles in place of the agent, the web API and MCP servers, and with data and a home of
-// its own in .demo/, so that everything can be tried without touching anything. With "--live" the page reloads as you edit.
+// its own in .demo/, so that everything can be tried without touching anything.
+// With "--live" the page reloads as you edit.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
