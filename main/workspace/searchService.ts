@@ -37,8 +37,11 @@ export class SearchService {
     const root = cwd || this.getDefaultCwd();
     const needle = query.trim().toLowerCase();
     const exclude = await createExcludeMatcher([...DEFAULT_EXCLUDES, await loadGitignore(root)]);
-    const matches = await walkAndCollect({ root, needle, exclude });
-    return needle ? matches.sort(byPath) : rankByModificationTime(root, matches);
+    if (needle) return (await walkAndCollect({ root, needle, exclude })).sort(byPath);
+    // Holding thousands of files against the patterns costs more than dating those few that they exclude.
+    const onlyFolders: ExcludeMatcher = (relativePath, isDirectory) => isDirectory && exclude(relativePath, true);
+    const files = await walkAndCollect({ root, needle, exclude: onlyFolders });
+    return rankByModificationTime(root, files, exclude);
   }
 }
 
@@ -76,7 +79,7 @@ async function walkAndCollect({ root, needle, exclude }: Walk): Promise<string[]
   return matches;
 }
 
-async function rankByModificationTime(root: string, matches: string[]): Promise<string[]> {
+async function rankByModificationTime(root: string, matches: string[], exclude: ExcludeMatcher): Promise<string[]> {
   const dated = (file: string) =>
     fs.stat(`${root}/${file}`).then(
       ({ mtimeMs }) => ({ file, mtimeMs }),
@@ -87,5 +90,9 @@ async function rankByModificationTime(root: string, matches: string[]): Promise<
     files.push(...(await Promise.all(matches.slice(start, start + MTIME_STAT_BATCH).map(dated))));
   }
   files.sort((one, other) => other.mtimeMs - one.mtimeMs || byPath(one.file, other.file));
-  return files.slice(0, RESULT_CAP).map(({ file }) => file);
+  const newest: string[] = [];
+  for (const { file } of files) {
+    if (!exclude(file, false) && newest.push(file) === RESULT_CAP) break;
+  }
+  return newest;
 }
