@@ -1,0 +1,152 @@
+// The dialog in which an MCP server is added or edited.
+import { useRef, type FocusEvent } from 'react';
+import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
+import { Button } from '@/ui/foundation/kit/Button';
+import { cn } from '@/ui/foundation/kit/cn';
+import { ConfirmDialog } from '@/ui/foundation/kit/ConfirmDialog';
+import {
+  Dialog,
+  DialogCloseButton,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '@/ui/foundation/kit/Dialog';
+import { SettingsField } from '../../layout';
+import { AdvancedSettingsSection } from './AdvancedSettingsSection';
+import { TextField } from './controls';
+import type { McpServerFormState, ServerKind } from './formState';
+import { StdioServerFields } from './StdioServerFields';
+import { focusOAuthFields, UrlServerFields } from './UrlServerFields';
+import { useMcpServerForm, type FormUpdates, type McpServerFormProps } from './useMcpServerForm';
+import { useProbeTools } from './useProbeTools';
+import { computeHttpWarning } from './validation';
+
+const KINDS = [
+  { kind: 'url', label: 'Remote URL' },
+  { kind: 'stdio', label: 'Local process (stdio)' },
+] as const;
+
+const KindSelector = ({ value, onChange }: { value: ServerKind; onChange: (kind: ServerKind) => void }) => (
+  <SettingsField label="Connection">
+    <div role="group" aria-label="Connection" className="grid grid-cols-2 gap-2">
+      {KINDS.map(({ kind, label }) => (
+        <Button
+          key={kind}
+          variant="outline"
+          aria-pressed={kind === value}
+          className={cn(kind === value ? 'border-accent bg-accent-soft' : 'font-normal text-muted-foreground')}
+          onClick={() => onChange(kind)}
+        >
+          {label}
+        </Button>
+      ))}
+    </div>
+  </SettingsField>
+);
+
+/** Lives for one opening of the dialog, and its probe with it. */
+function FormBody({ form, update }: { form: McpServerFormState; update: FormUpdates }) {
+  const body = useRef<HTMLDivElement>(null);
+  const probe = useProbeTools(form);
+  const warning = computeHttpWarning(form);
+
+  // Only going on in the form says that the URL is meant. Another window or a closing dialog may leave it half typed,
+  // and a probe would hold up the restart that a submit asks for.
+  function onUrlBlur({ relatedTarget }: FocusEvent): void {
+    if (body.current?.contains(relatedTarget)) probe.urlLeft();
+  }
+
+  return (
+    <div
+      ref={body}
+      tabIndex={-1}
+      className="@container min-h-0 overflow-y-auto py-4 pr-2.5 pl-5 outline-none [scrollbar-gutter:stable]"
+    >
+      <div className="flex flex-col gap-3">
+        <TextField
+          label="Name"
+          placeholder="my-mcp-server"
+          disabled={!form.isNew}
+          value={form.id}
+          onChange={(id) => update.common({ id })}
+        />
+        {form.isNew && <KindSelector value={form.kind} onChange={update.kind} />}
+        {form.kind === 'stdio' ? (
+          <StdioServerFields form={form} update={update.stdio} />
+        ) : (
+          <UrlServerFields form={form} update={update.url} onUrlBlur={onUrlBlur} />
+        )}
+        <AdvancedSettingsSection
+          form={form}
+          update={update}
+          probe={probe}
+          onGoToOAuth={() => focusOAuthFields(body.current)}
+        />
+        {warning && (
+          <Alert variant="warning">
+            <AlertDescription>{warning}</AlertDescription>
+          </Alert>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function submitButtonLabel(isNew: boolean, applying: boolean): string {
+  if (applying) return isNew ? 'Adding…' : 'Saving…';
+  return isNew ? 'Add server' : 'Update server';
+}
+
+function focusFirstField(event: Event): void {
+  if (!(event.target instanceof Element)) return;
+  event.preventDefault();
+  event.target.querySelector<HTMLElement>('input:enabled')?.focus();
+}
+
+export function McpServerForm(props: McpServerFormProps) {
+  const { form, update, error, applying, busy, question, answerQuestion, submitMcpServerForm, closeMcpServerForm } =
+    useMcpServerForm(props);
+  return (
+    <Dialog open={props.open} onOpenChange={closeMcpServerForm}>
+      <DialogContent
+        testId="mcp-server-form"
+        preventCloseOnBackdropClick
+        onOpenAutoFocus={focusFirstField}
+        className="max-w-150 gap-0 overflow-clip p-0"
+      >
+        <DialogHeader className="relative top-0 mx-5 my-0 pb-1">
+          <DialogTitle>{form.isNew ? 'Add MCP server' : 'Edit MCP server'}</DialogTitle>
+          <DialogDescription>Vexel saves this server and safely reloads the agent.</DialogDescription>
+          <DialogCloseButton onClose={closeMcpServerForm} />
+        </DialogHeader>
+        <FormBody form={form} update={update} />
+        {/* Outside what scrolls, so that a refusal is seen wherever the form stands. */}
+        {error && (
+          <p
+            role="alert"
+            className="max-h-24 shrink-0 overflow-y-auto border-t bg-destructive/8 px-5 py-2 wrap-anywhere text-destructive"
+          >
+            {error}
+          </p>
+        )}
+        <DialogFooter className="static m-0 border-t px-5 py-3">
+          <Button variant="outline" disabled={busy} onClick={closeMcpServerForm}>
+            Cancel
+          </Button>
+          <Button disabled={busy} onClick={() => void submitMcpServerForm()}>
+            {submitButtonLabel(form.isNew, applying)}
+          </Button>
+        </DialogFooter>
+        <ConfirmDialog
+          open={question.open}
+          title={question.text}
+          confirmLabel="OK"
+          onConfirm={() => answerQuestion(true)}
+          onCancel={() => answerQuestion(false)}
+        />
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,58 @@
+// Environment variables and headers: rows of a name and a secret value.
+import { Button } from '@/ui/foundation/kit/Button';
+import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
+import { RowList, STORED_PLACEHOLDER, TextInput } from './controls';
+import { NEW_SECRET_ROW, type SecretEntryRow } from './formState';
+
+const TEXTS = {
+  env: {
+    row: 'Environment variable',
+    name: 'KEY',
+    value: 'value',
+    add: '+ Add env var',
+    remove: 'Remove environment variable',
+  },
+  headers: { row: 'HTTP header', name: 'Header', value: 'Value', add: '+ Add header', remove: 'Remove header' },
+};
+
+interface SecretRowsProps {
+  of: keyof typeof TEXTS;
+  rows: SecretEntryRow[];
+  onChange: (rows: SecretEntryRow[]) => void;
+}
+
+export function SecretRows({ of, rows, onChange }: SecretRowsProps) {
+  const texts = TEXTS[of];
+  return (
+    <RowList rows={rows} onChange={onChange} newRow={NEW_SECRET_ROW} addLabel={texts.add} removeLabel={texts.remove}>
+      {(row, number, setRow) => (
+        <>
+          <TextInput
+            label={`${texts.row} ${number} name`}
+            placeholder={texts.name}
+            value={row.name}
+            onChange={(name) => setRow({ ...row, name })}
+          />
+          <TextInput
+            type="password"
+            label={`${texts.row} ${number} value`}
+            placeholder={row.hasStoredValue ? STORED_PLACEHOLDER : texts.value}
+            className={row.clear ? 'placeholder:line-through' : undefined}
+            value={row.value}
+            onChange={(value) => setRow({ ...row, value, clear: false })}
+          />
+          <Button
+            variant="ghost"
+            size="xs"
+            className="w-14 text-muted-foreground"
+            disabled={of === 'env' && !row.hasStoredValue && !row.value}
+            // "Cancel" turns into "Clear" under the pointer: a double click must not delete the stored value.
+            {...oncePerGesture(() => setRow({ ...row, value: '', clear: !row.value }))}
+          >
+            {row.value ? 'Cancel' : 'Clear'}
+          </Button>
+        </>
+      )}
+    </RowList>
+  );
+}

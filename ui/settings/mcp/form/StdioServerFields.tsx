@@ -1,0 +1,52 @@
+// The fields of a server that runs as a local process.
+import { TriangleAlert } from 'lucide-react';
+import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
+import { SettingsField } from '../../layout';
+import { RowList, TextField, TextInput } from './controls';
+import type { StdioFormState } from './formState';
+import { SecretRows } from './SecretRows';
+import type { FormUpdates } from './useMcpServerForm';
+
+interface StdioFieldsProps {
+  form: StdioFormState;
+  update: FormUpdates['stdio'];
+}
+
+export const StdioServerFields = ({ form, update }: StdioFieldsProps) => (
+  <>
+    <Alert variant="warning" role="note">
+      <TriangleAlert aria-hidden />
+      <AlertDescription>
+        This command will run on your computer when Vexel connects to the server. Only add MCP servers you trust.
+      </AlertDescription>
+    </Alert>
+    <TextField label="Command" placeholder="npx" value={form.command} onChange={(command) => update({ command })} />
+    <SettingsField label="Arguments">
+      <RowList
+        rows={form.args}
+        onChange={(args) => update({ args })}
+        newRow=""
+        addLabel="+ Add argument"
+        removeLabel="Remove argument"
+      >
+        {(argument, number, setArgument) => (
+          <TextInput label={`Argument ${number}`} placeholder="argument" value={argument} onChange={setArgument} />
+        )}
+      </RowList>
+    </SettingsField>
+  </>
+);
+
+export const StdioAdvancedFields = ({ form, update }: StdioFieldsProps) => (
+  <>
+    <TextField
+      label="Working directory (optional)"
+      placeholder="/absolute/path"
+      value={form.cwd}
+      onChange={(cwd) => update({ cwd })}
+    />
+    <SettingsField label="Environment variables">
+      <SecretRows of="env" rows={form.env} onChange={(env) => update({ env })} />
+    </SettingsField>
+  </>
+);

@@ -1,0 +1,37 @@
+// The server as the form holds it, for a probe before it is saved. The main process fills in the stored secrets.
+import type { HarnessMcpServer } from '@/shared/mcp/servers';
+import { applyAuthMode, buildOauthObject, whenFilled } from './buildChange';
+import type { McpServerFormState, SecretEntryRow, UrlFormState } from './formState';
+
+function getTransportFields(state: McpServerFormState): HarnessMcpServer {
+  if (state.kind === 'url') return { url: state.url.trim() };
+  const args = state.args.filter((argument) => argument.trim());
+  return { command: state.command.trim(), ...(args.length > 0 && { args }) };
+}
+
+function buildSecretRecord(key: 'env' | 'headers', rows: SecretEntryRow[]): HarnessMcpServer {
+  const pairs = rows.map(({ name, value }) => [name.trim(), value.trim()] as const);
+  const filled = pairs.filter(([name, value]) => name && value);
+  return filled.length > 0 ? { [key]: Object.fromEntries(filled) } : {};
+}
+
+const applyAuthToServer = (state: UrlFormState): HarnessMcpServer => ({
+  ...applyAuthMode(state),
+  ...(state.authMode === 'bearer' && whenFilled('bearerToken', state.bearerToken)),
+  ...(state.authMode === 'oauth' && {
+    oauth: { ...buildOauthObject(state), ...whenFilled('clientSecret', state.oauthClientSecret) },
+  }),
+});
+
+export const buildServerConfig = (state: McpServerFormState): HarnessMcpServer => ({
+  ...getTransportFields(state),
+  ...(state.kind === 'stdio'
+    ? { ...whenFilled('cwd', state.cwd), ...buildSecretRecord('env', state.env) }
+    : { ...applyAuthToServer(state), ...buildSecretRecord('headers', state.headers) }),
+});
+
+/** Names what a probe would reach; null while there is nothing to reach. */
+export function deriveCacheKey(state: McpServerFormState): string | null {
+  const transport = getTransportFields(state);
+  return transport.command || transport.url ? JSON.stringify({ type: state.kind, ...transport }) : null;
+}

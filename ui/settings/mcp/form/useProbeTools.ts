@@ -1,0 +1,124 @@
+// Discovers the tools of the server in the form. A probe runs the command, or sends the secrets to the URL, so none
+// starts for text that is still being typed.
+import { useEffect, useLayoutEffect, useState } from 'react';
+import type { ProbeMcpServerResult } from '@/shared/acp/results';
+import { classifyProbeResult } from '@/shared/mcp/probe';
+import { errorMessage } from '@/ui/foundation/errorMessage';
+import { ipc } from '@/ui/foundation/ipc';
+import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import type { McpServerFormState } from './formState';
+import { buildServerConfig, deriveCacheKey } from './probeConfig';
+
+export interface ProbeToolsSnapshot {
+  state: 'idle' | 'probing' | 'ready' | 'needs-auth' | 'error';
+  error: string | null;
+  tools: ProbeMcpServerResult['tools'];
+}
+
+const IDLE_SNAPSHOT: ProbeToolsSnapshot = { state: 'idle', error: null, tools: [] };
+const DRAFT_SERVER_ID = '__draft__';
+
+function snapshotFromResult(result: ProbeMcpServerResult): ProbeToolsSnapshot {
+  const state = classifyProbeResult(result);
+  return state === 'ok'
+    ? { state: 'ready', error: null, tools: result.tools }
+    : { state, error: result.error, tools: [] };
+}
+
+/** A probe gets the stored secrets of its id: a new server must not borrow those of a saved one. */
+function probeIdOf({ isNew, id }: McpServerFormState): string {
+  if (!isNew) return id;
+  const saved = useHarnessMcpStore.getState().view?.servers ?? [];
+  return !id || saved.some((server) => server.id === id || server.id === id.trim()) ? DRAFT_SERVER_ID : id;
+}
+
+class ToolProbe {
+  private mounted = false;
+  private key: string | null;
+  private cached: ProbeToolsSnapshot | null = null;
+  private inFlight = false;
+  /** A probe of the present transport was asked for while another was in flight. */
+  private waiting = false;
+  /** The transport changed since it was last probed or its field was left. */
+  private edited = false;
+  /** It changed under a running probe, so the user is still owed an answer. */
+  private overtaken = false;
+
+  constructor(
+    private form: McpServerFormState,
+    private readonly show: (snapshot: ProbeToolsSnapshot) => void,
+  ) {
+    this.key = deriveCacheKey(form);
+  }
+
+  follow(form: McpServerFormState): void {
+    const becameSelected = form.directToolsMode === 'selected' && this.form.directToolsMode !== 'selected';
+    const key = deriveCacheKey(form);
+    this.form = form;
+    if (key !== this.key) {
+      this.key = key;
+      this.cached = null;
+      this.waiting = false;
+      this.edited = true;
+      if (this.inFlight) this.overtaken = true;
+      else this.show(IDLE_SNAPSHOT);
+    }
+    if (becameSelected) this.request();
+  }
+
+  urlLeft(): void {
+    if (this.edited && (this.form.directToolsMode === 'selected' || this.overtaken)) this.request();
+    this.edited = false;
+  }
+
+  request({ force = false } = {}): void {
+    if (this.inFlight) this.waiting = true;
+    else if (this.key === null) this.show(IDLE_SNAPSHOT);
+    else if (this.cached && !force) this.show(this.cached);
+    else void this.run();
+  }
+
+  private async run(): Promise<void> {
+    const { key, form } = this;
+    this.inFlight = true;
+    this.waiting = this.edited = this.overtaken = false;
+    this.show({ ...IDLE_SNAPSHOT, state: 'probing' });
+    const { snapshot, answered } = await ipc
+      .probeMcpServer({ serverId: probeIdOf(form), server: buildServerConfig(form) })
+      .then(
+        (result) => ({ snapshot: snapshotFromResult(result), answered: true }),
+        (error: unknown) => ({
+          snapshot: { ...IDLE_SNAPSHOT, state: 'error' as const, error: errorMessage(error) },
+          answered: false,
+        }),
+      );
+    this.inFlight = false;
+    if (!this.mounted) return;
+    if (key === this.key) {
+      if (answered) this.cached = snapshot;
+      this.show(snapshot);
+    } else if (this.waiting) this.request();
+    else this.show(IDLE_SNAPSHOT);
+  }
+
+  /** Gives the function that ends it: what arrives after that starts nothing more. */
+  mount(): () => void {
+    this.mounted = true;
+    return () => void (this.mounted = false);
+  }
+}
+
+export function useProbeTools(form: McpServerFormState) {
+  const [snapshot, setSnapshot] = useState(IDLE_SNAPSHOT);
+  const [probe] = useState(() => new ToolProbe(form, setSnapshot));
+  useEffect(() => probe.mount(), [probe]);
+  useLayoutEffect(() => probe.follow(form), [probe, form]);
+  return {
+    snapshot,
+    discover: () => probe.request(),
+    retry: () => probe.request({ force: true }),
+    urlLeft: () => probe.urlLeft(),
+  };
+}
+
+export type ProbeTools = ReturnType<typeof useProbeTools>;
