@@ -1,5 +1,5 @@
 // The composer of a session that does not exist yet: its first prompt, and how it starts.
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { LOCAL_SESSION_ENVIRONMENT, type PermissionMode } from '@/shared/types/session';
 import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage } from '@/ui/foundation/errorMessage';
@@ -9,6 +9,8 @@ import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { composeDraft, useSlotAttachments, useSlotChoices } from './composeDraft';
 import { Composer } from './Composer';
+import type { RichEditorHandle } from './editor/RichEditor';
+import { makeInlineAttachHandler } from './inlineAttach';
 import type { NewSessionInput } from './newSession';
 import { stageAttachment } from './stageAttachments';
 
@@ -37,7 +39,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   useEffect(() => draft.leave, [draft]);
   const [isSubmitting, setSubmitting] = useState(false);
 
-  const attachFile = useCallback(
+  const editor = useRef<RichEditorHandle>(null);
+  const stage = useCallback(
     async (file: File, name: string) => {
       const attachment = await stageAttachment(file, name);
       draft.attach(attachment);
@@ -45,6 +48,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     },
     [draft],
   );
+  const attachFile = (file: File, name: string) => makeInlineAttachHandler(editor, undefined, stage)(file, name);
 
   async function submit() {
     if (isSubmitting || text.trim() === '') return;
@@ -73,6 +77,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
       <Composer
         scope={mode}
         {...MODE_COPY[mode]}
+        editorRef={editor}
         autoFocus
         value={text}
         onChange={draft.setText}

@@ -11,12 +11,16 @@ import { $getRoot, $getSelection, $setSelection, createEditor, HISTORY_MERGE_TAG
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type ReactNode, type Ref } from 'react';
 import type { AvailableCommand } from '@/shared/types/capabilities';
 import { cn } from '@/ui/foundation/kit/cn';
+import { registerChipKeys } from './chips/chipKeys';
 import { InlineObjectNode } from './chips/InlineObjectNode';
+import { CommandChipPlugin, CommandTriggerPlugin } from './commands/commandPlugins';
+import { FileChipPlugin, FileMentionPlugin } from './fileMentions';
 import { HostText } from './hostText';
 import { registerPlainText, type PlainTextHost } from './plainText';
 import {
   $setRootText,
   createRangeSelectionAtOffsets,
+  focusEditor,
   getRootTextContent,
   getSelectionAnchorOffsetInRoot,
   resolvePointAtOffset,
@@ -91,6 +95,7 @@ export function RichEditor(props: RichEditorProps) {
     latest.current = props;
   });
   useLayoutEffect(() => registerPlainText(editor, () => latest.current), [editor]);
+  useLayoutEffect(() => registerChipKeys(editor), [editor]);
   useLayoutEffect(() => hostText.listen((text) => latest.current.onChange?.(text)), [hostText]);
   useLayoutEffect(() => hostText.accept(value), [hostText, value]);
   useLayoutEffect(() => editor.setEditable(!disabled), [editor, disabled]);
@@ -125,15 +130,14 @@ export function RichEditor(props: RichEditorProps) {
           ErrorBoundary={EditorErrorBoundary}
         />
         <HistoryPlugin />
+        <CommandTriggerPlugin commands={props.availableCommands} isLoading={props.isLoadingCommands} />
+        <CommandChipPlugin commands={props.availableCommands} />
+        <FileMentionPlugin cwd={props.fileSearchCwd} onChange={props.onFileSearchChange} />
+        <FileChipPlugin onClick={props.onFileChipClick} />
         {plugins}
       </div>
     </LexicalComposerContext>
   );
-}
-
-function focusEditor(editor: LexicalEditor): void {
-  editor.focus();
-  editor.getRootElement()?.focus({ preventScroll: true });
 }
 
 function editorHandle(editor: LexicalEditor): RichEditorHandle {

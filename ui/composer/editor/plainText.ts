@@ -2,8 +2,11 @@
 // in as text.
 import {
   $getSelection,
+  $isNodeSelection,
   $isRangeSelection,
+  COMMAND_PRIORITY_CRITICAL,
   COMMAND_PRIORITY_HIGH,
+  COMMAND_PRIORITY_LOW,
   COMMAND_PRIORITY_NORMAL,
   CONTROLLED_TEXT_INSERTION_COMMAND,
   FORMAT_TEXT_COMMAND,
@@ -21,9 +24,9 @@ import {
 /** The longest text that a paste puts into the prompt. */
 export const MAX_INLINE_PASTE_CHARS = 32_768;
 
-/** Enter and what sends. */
-export const SEND_PRIORITY = COMMAND_PRIORITY_NORMAL;
-/** An open list of suggestions sees keys before the editor's own handlers, and pastes are seen before the surface's. */
+// A key goes to the open list of suggestions, then to the selected chip, then to what sends, then to the surface.
+const SEND_PRIORITY = COMMAND_PRIORITY_LOW;
+export const CHIP_PRIORITY = COMMAND_PRIORITY_NORMAL;
 export const DROPDOWN_PRIORITY = COMMAND_PRIORITY_HIGH;
 
 export interface PlainTextHost {
@@ -38,9 +41,10 @@ const dataOf = (event: ClipboardEvent | InputEvent | KeyboardEvent | null): Data
   return 'dataTransfer' in event ? event.dataTransfer : null;
 };
 
-/** Line breaks and tabs stay what they are. */
+/** Line breaks and tabs stay what they are; copied chips arrive as their text. */
 function $insertText(text: string): boolean {
-  const selection = $getSelection();
+  const selected = $getSelection();
+  const selection = $isNodeSelection(selected) ? selected.getNodes().at(-1)?.selectNext(0, 0) : selected;
   if (!$isRangeSelection(selection)) return false;
   if (text !== '') selection.insertRawText(text);
   return true;
@@ -49,12 +53,12 @@ function $insertText(text: string): boolean {
 /** `host` is asked at every event, for it changes with each render. */
 export const registerPlainText = (editor: LexicalEditor, host: () => PlainTextHost): (() => void) =>
   mergeRegister(
+    // It ends a composition, and says nothing else to anyone.
+    editor.registerCommand(KEY_ENTER_COMMAND, (event) => event?.isComposing === true, COMMAND_PRIORITY_CRITICAL),
     editor.registerCommand(
       KEY_ENTER_COMMAND,
       (event) => {
         if (event?.shiftKey) return false;
-        // It ends a composition, and says nothing else.
-        if (event?.isComposing) return true;
         event?.preventDefault();
         if (event) host().onKeyDown?.(event);
         return true;

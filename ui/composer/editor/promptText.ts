@@ -130,15 +130,16 @@ export function createRangeSelectionAtOffsets(root: LexicalNode, start: number, 
 export const isEditorFocused = (editor: LexicalEditor): boolean =>
   editor.getRootElement()?.contains(document.activeElement) ?? false;
 
+export function focusEditor(editor: LexicalEditor): void {
+  editor.focus();
+  editor.getRootElement()?.focus({ preventScroll: true });
+}
+
 // ---- Around an object in the text
 
-/** @upcoming */
 export const needsSeparatingSpace = (before: string): boolean => /\S$/.test(before);
 
-/**
- * The caret goes behind the space that follows the object, which is made when there is none.
- * @upcoming
- */
+/** The caret goes behind the space that follows the object, which is made when there is none. */
 export function insertSpaceAfterNodeAndSelect(node: LexicalNode): void {
   const next = node.getNextSibling();
   if ($isTextNode(next) && next.getTextContent().startsWith(' ')) {

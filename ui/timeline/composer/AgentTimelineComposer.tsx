@@ -23,6 +23,7 @@ import { changeModel, changePermissionMode, selectNextTurn } from './nextTurn';
 import { ReadOnlyAgentTimelineComposer, type ReadOnlyComposerProps } from './ReadOnlyAgentTimelineComposer';
 import { hasCompactionActivity, routeComposerAction, type ComposerRoute } from './routeComposerAction';
 import { TimelineComposerHeader } from './TimelineComposerHeader';
+import { useMentionSearchCwd } from './useMentionSearchCwd';
 
 interface ActiveComposerProps {
   placeholder?: string;
@@ -117,6 +118,8 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
     [store, sessionId, route],
   );
 
+  const fileSearchCwd = useMentionSearchCwd();
+
   const editor = useRef<RichEditorHandle>(null);
   const focusEditor = useCallback(() => editor.current?.focus(), []);
   useEffect(() => {
@@ -147,6 +150,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       isModelTurnPending={isPending}
       permissionMode={permissionMode}
       attachments={session.attachments}
+      fileSearchCwd={fileSearchCwd}
       contextUsage={session.usage}
       showContextGauge
       header={session.hasQueue && <TimelineComposerHeader sessionId={sessionId} onTaken={focusEditor} />}

@@ -1,0 +1,102 @@
+// Keeps a prompt's command chip true: a known command at the very start is a chip, and an unknown one is text.
+import {
+  $addUpdateTag,
+  $createTextNode,
+  $getNodeByKey,
+  $getRoot,
+  $getSelection,
+  $hasUpdateTag,
+  $isElementNode,
+  $isRangeSelection,
+  $isTextNode,
+  $nodesOfType,
+  HISTORY_MERGE_TAG,
+  RootNode,
+  SKIP_DOM_SELECTION_TAG,
+  type LexicalEditor,
+  type NodeKey,
+  type TextNode,
+} from 'lexical';
+import type { AvailableCommand } from '@/shared/types/capabilities';
+import { $createInlineObjectNode, $isInlineObjectNode, InlineObjectNode } from '../chips/InlineObjectNode';
+import { CONTROLLED_VALUE_TAG } from '../hostText';
+import {
+  getRootTextContent,
+  getSelectionAnchorOffsetInRoot,
+  insertSpaceAfterNodeAndSelect,
+  isEditorFocused,
+} from '../promptText';
+import { COMMAND_TOKEN_REGEX, findValidCommand, isSkillQuery, type Commands } from './commandTokens';
+
+function getCommandIcon({ name }: AvailableCommand): string {
+  if (isSkillQuery(name)) return 'skill';
+  return name === 'bug' || name === 'compact' ? name : 'command';
+}
+
+export const createCommandNode = (command: AvailableCommand): InlineObjectNode =>
+  $createInlineObjectNode({
+    objectType: 'command',
+    payload: `/${command.name}`,
+    displayLabel: command.name,
+    icon: getCommandIcon(command),
+  });
+
+/** The text that begins the prompt; an island before it counts for nothing. */
+function $leadingText(): TextNode | undefined {
+  const paragraph = $getRoot().getFirstChild();
+  let node = $isElementNode(paragraph) ? paragraph.getFirstChild() : null;
+  while (node?.getTextContentSize() === 0) node = node.getNextSibling();
+  return $isTextNode(node) ? node : undefined;
+}
+
+function $caretOffset(): number {
+  const selection = $getSelection();
+  return $isRangeSelection(selection) ? getSelectionAnchorOffsetInRoot(selection) : getRootTextContent().length;
+}
+
+/** A caret in the text behind the token stays there, where the user may be typing, unless `takesCaret` is set. */
+function $chipLeadingCommand(commands: Commands, takesCaret: boolean): void {
+  const text = $leadingText();
+  if (!text || text.isComposing()) return;
+  const token = COMMAND_TOKEN_REGEX.exec(text.getTextContent())?.[0];
+  const command = token && findValidCommand(token, commands);
+  if (!command) return;
+  // The host would not learn of the added slash, and would send a text where a command shows.
+  if (!token.startsWith('/') && $hasUpdateTag(CONTROLLED_VALUE_TAG)) return;
+  const movesCaret = takesCaret || $caretOffset() <= token.length;
+  const chip = text.splitText(token.length)[0]!.replace(createCommandNode(command));
+  if (movesCaret) insertSpaceAfterNodeAndSelect(chip);
+}
+
+function $unchipUnknownCommands(commands: Commands): void {
+  for (const chip of $nodesOfType(InlineObjectNode)) {
+    if (chip.getObjectType() === 'command' && !findValidCommand(chip.getPayload(), commands)) {
+      chip.replace($createTextNode(chip.getPayload()));
+    }
+  }
+}
+
+/** Brings the prompt in line with a list, which is no edit, and keeps it so until the returned function is called. */
+export function registerCommandChips(editor: LexicalEditor, commands: Commands): () => void {
+  let unregister = () => {};
+  // An edit that is still on its way is committed first, or it would pass for the host's and never be reported.
+  editor.read(() => {});
+  editor.update(
+    () => {
+      if (!isEditorFocused(editor)) $addUpdateTag(SKIP_DOM_SELECTION_TAG);
+      if (!editor.isComposing()) $unchipUnknownCommands(commands);
+      $chipLeadingCommand(commands, false);
+      unregister = editor.registerNodeTransform(RootNode, () =>
+        $chipLeadingCommand(commands, $hasUpdateTag(CONTROLLED_VALUE_TAG)),
+      );
+    },
+    { tag: [CONTROLLED_VALUE_TAG, HISTORY_MERGE_TAG], discrete: true },
+  );
+  return () => unregister();
+}
+
+export function $replaceCommandChip(nodeKey: NodeKey, command: AvailableCommand): void {
+  const chip = $getNodeByKey(nodeKey);
+  if (!$isInlineObjectNode(chip) || chip.getPayload() === `/${command.name}`) return;
+  insertSpaceAfterNodeAndSelect(chip.replace(createCommandNode(command)));
+}

@@ -1,0 +1,84 @@
+// Slash commands in the editor: "/" at the start suggests them, and an activated chip can be swapped for another.
+import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
+import { memo, useEffect, useLayoutEffect, useState } from 'react';
+import { SKILL_COMMAND_PREFIX } from '@/shared/utils/skillCommands';
+import type { InlineObjectActivation } from '../chips/InlineObjectNode';
+import { useChipActivation } from '../chips/useChipActivation';
+import { focusEditor } from '../promptText';
+import { InlineObjectDropdown } from '../typeahead/InlineObjectDropdown';
+import { InlineTextTrigger } from '../typeahead/InlineTextTrigger';
+import type { Trigger } from '../typeahead/triggerMatch';
+import { $replaceCommandChip, createCommandNode, registerCommandChips } from './commandChips';
+import { detectCommandFromText, filterCommands, isSkillQuery, toCommandItem, type Commands } from './commandTokens';
+
+const NO_COMMANDS: Commands = [];
+
+const COMMAND_TRIGGER: Trigger = { detect: detectCommandFromText, allowPosition: 'start-only' };
+
+interface CommandsProps {
+  /** None while they load. */
+  commands?: Commands;
+}
+
+export const CommandTriggerPlugin = memo(function CommandTriggerPlugin({
+  commands = NO_COMMANDS,
+  isLoading,
+}: CommandsProps & { isLoading?: boolean }) {
+  return (
+    <InlineTextTrigger
+      label="Commands"
+      trigger={COMMAND_TRIGGER}
+      resolve={(query) => filterCommands(commands, query).map(toCommandItem)}
+      createNode={createCommandNode}
+      isLoading={isLoading}
+    />
+  );
+});
+
+export const CommandChipPlugin = memo(function CommandChipPlugin({ commands = NO_COMMANDS }: CommandsProps) {
+  const [editor] = useLexicalComposerContext();
+  const [replaced, setReplaced] = useState<InlineObjectActivation>();
+  useLayoutEffect(() => registerCommandChips(editor, commands), [editor, commands]);
+  useChipActivation(editor, 'command', (chip) =>
+    setReplaced((open) => (open?.nodeKey === chip.nodeKey ? undefined : chip)),
+  );
+  if (!replaced) return null;
+  return (
+    <InlineObjectReplacementDropdown
+      key={replaced.nodeKey}
+      chip={replaced}
+      commands={commands}
+      onClose={() => setReplaced(undefined)}
+    />
+  );
+});
+
+interface ReplacementProps {
+  chip: InlineObjectActivation;
+  commands: Commands;
+  onClose(): void;
+}
+
+function InlineObjectReplacementDropdown({ chip, commands, onClose }: ReplacementProps) {
+  const [editor] = useLexicalComposerContext();
+  const name = chip.payload.slice(1);
+  const chipElement = () => editor.getElementByKey(chip.nodeKey);
+  // Whoever writes on has left the choice, and means their next Enter to send.
+  useEffect(() => editor.registerTextContentListener(onClose), [editor, onClose]);
+  return (
+    <InlineObjectDropdown
+      label="Commands"
+      items={filterCommands(commands, isSkillQuery(name) ? SKILL_COMMAND_PREFIX : '').map(toCommandItem)}
+      selectedId={name}
+      getAnchorRect={() => chipElement()?.getBoundingClientRect()}
+      onSelect={({ object }) => {
+        editor.update(() => $replaceCommandChip(chip.nodeKey, object));
+        onClose();
+        focusEditor(editor);
+      }}
+      onEscape={onClose}
+      // A click on the chip itself closes the list as its second activation.
+      onLeave={(target) => chipElement()?.contains(target) || onClose()}
+    />
+  );
+}

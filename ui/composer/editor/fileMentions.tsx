@@ -1,0 +1,95 @@
+// Files that a prompt names by their path: "@" suggests them, and each stands in the text as a chip.
+import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
+import { $createTextNode, $getRoot, $getSelection, $isRangeSelection, type LexicalEditor } from 'lexical';
+import { memo, useEffect, useRef, useState } from 'react';
+import { fileBaseName } from '@/shared/utils/filePaths';
+import { ipc } from '@/ui/foundation/ipc';
+import { fileIconKey, renderFileIcon } from './chips/icons';
+import { $createInlineObjectNode, type InlineObjectNode } from './chips/InlineObjectNode';
+import { useChipActivation } from './chips/useChipActivation';
+import { getNodeOffsetInRoot, insertSpaceAfterNodeAndSelect, needsSeparatingSpace } from './promptText';
+import { InlineTextTrigger } from './typeahead/InlineTextTrigger';
+import type { Trigger, TriggerMatch } from './typeahead/triggerMatch';
+
+const DEFAULT_DEBOUNCE_MS = 150;
+
+function detectMention(text: string, caret: number): TriggerMatch | undefined {
+  const query = /(?<!\S)@([^\s@]*)$/.exec(text.slice(0, caret))?.[1];
+  return query === undefined ? undefined : { start: caret - query.length - 1, end: caret, query };
+}
+
+const MENTION_TRIGGER: Trigger = { detect: detectMention, allowPosition: 'anywhere' };
+
+function createFileChipNode(path: string): InlineObjectNode {
+  const label = fileBaseName(path);
+  return $createInlineObjectNode({
+    objectType: 'file',
+    payload: path,
+    displayLabel: label,
+    icon: fileIconKey(path),
+    ariaLabel: `Open file ${label}`,
+  });
+}
+
+/** At the caret, or else at the end; blanks keep the path apart from the words around it. */
+export function insertFileChipIntoEditor(editor: LexicalEditor, path: string): void {
+  editor.update(() => {
+    const chip = createFileChipNode(path);
+    const selection = $getSelection();
+    ($isRangeSelection(selection) ? selection : $getRoot().selectEnd()).insertNodes([chip]);
+    const before = $getRoot().getTextContent().slice(0, getNodeOffsetInRoot(chip));
+    if (needsSeparatingSpace(before)) chip.insertBefore($createTextNode(' '));
+    insertSpaceAfterNodeAndSelect(chip);
+  });
+  editor.focus();
+}
+
+/** What the latest search in the folder found. It stays while the next is on its way, and when that fails. */
+function useFoundFiles(query: string | undefined, cwd: string | undefined): readonly string[] {
+  const [found, setFound] = useState({ cwd, search: 0, paths: [] as readonly string[] });
+  const searches = useRef(0);
+  useEffect(() => {
+    if (query === undefined) return;
+    const find = () => {
+      const search = ++searches.current;
+      ipc.searchFiles(query, cwd).then(
+        (paths) => setFound((known) => (known.search > search ? known : { cwd, search, paths })),
+        (error: unknown) => console.warn('[FileMentionPlugin] search failed:', error),
+      );
+    };
+    if (query === '') return find();
+    const timer = setTimeout(find, DEFAULT_DEBOUNCE_MS);
+    return () => clearTimeout(timer);
+  }, [query, cwd]);
+  return found.cwd === cwd ? found.paths : [];
+}
+
+interface FileMentionPluginProps {
+  cwd?: string;
+  onChange?(text: string): void;
+}
+
+export const FileMentionPlugin = memo(function FileMentionPlugin({ cwd, onChange }: FileMentionPluginProps) {
+  const [query, setQuery] = useState<string>();
+  const paths = useFoundFiles(query, cwd);
+  const resolve = (typed: string) =>
+    paths
+      .filter((path) => path.toLowerCase().includes(typed.toLowerCase()))
+      .map((path) => ({ id: path, label: path, object: path, icon: renderFileIcon(fileIconKey(path), 'size-3.5') }));
+  return (
+    <InlineTextTrigger
+      label="Files"
+      trigger={MENTION_TRIGGER}
+      resolve={resolve}
+      createNode={createFileChipNode}
+      onQueryChange={setQuery}
+      onChange={onChange}
+    />
+  );
+});
+
+export function FileChipPlugin({ onClick }: { onClick?(path: string): void }): null {
+  const [editor] = useLexicalComposerContext();
+  useChipActivation(editor, 'file', ({ payload }) => onClick?.(payload));
+  return null;
+}

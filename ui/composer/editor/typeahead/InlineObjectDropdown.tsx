@@ -1,0 +1,165 @@
+// The list of suggestions that floats above the caret or a chip. The focus never leaves the editor, so no key is lost
+// and no composition is cut off.
+import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
+import { Popover } from 'radix-ui';
+import { useEffect, useId, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
+import { MENU_ITEM, MENU_SURFACE } from '@/ui/foundation/kit/menuClasses';
+import { BrowserOverlayGuard } from '@/ui/foundation/kit/overlayGuard';
+import { Spinner } from '@/ui/foundation/kit/Spinner';
+import { useInlineObjectDropdown, type DropdownKeys, type InlineObjectItem } from './useInlineObjectDropdown';
+
+const optionId = (id: string): string => `inline-object-option-${encodeURIComponent(id)}`;
+
+interface InlineObjectDropdownProps<T> extends DropdownKeys<T> {
+  /** The accessible name. */
+  label: string;
+  /** Marked in the labels. */
+  query?: string;
+  /** The item that is in force; it is highlighted first. */
+  selectedId?: string;
+  isLoading?: boolean;
+  /** While it gives none, the list stays where it was. */
+  getAnchorRect(): DOMRect | undefined;
+  /** The user pressed the pointer on, or moved the focus to, something else. */
+  onLeave(target: Node): void;
+}
+
+/** Open for as long as it is mounted; with nothing to show it draws nothing, but keeps its keys. */
+export function InlineObjectDropdown<T>(props: InlineObjectDropdownProps<T>) {
+  const { label, items, query, selectedId, isLoading, onSelect, onLeave } = props;
+  const [editor] = useLexicalComposerContext();
+  const listId = useId();
+  const anchor = useAnchor(props.getAnchorRect);
+  const selectedIndex = items.findIndex(({ id }) => id === selectedId);
+  const { highlight, pointAt } = useInlineObjectDropdown(editor, props, Math.max(selectedIndex, 0));
+  const highlighted = items[highlight.index];
+  const activeId = highlighted && optionId(highlighted.id);
+
+  useEffect(() => {
+    const field = editor.getRootElement();
+    if (!field || !activeId) return;
+    field.setAttribute('aria-controls', listId);
+    field.setAttribute('aria-activedescendant', activeId);
+    return () => {
+      field.removeAttribute('aria-controls');
+      field.removeAttribute('aria-activedescendant');
+    };
+  }, [editor, listId, activeId]);
+
+  if (items.length === 0 && !isLoading) return null;
+  return (
+    <Popover.Root open>
+      <Popover.Anchor virtualRef={anchor} />
+      <Popover.Portal>
+        <Popover.Content
+          id={listId}
+          role="listbox"
+          aria-label={label}
+          aria-busy={isLoading}
+          side="top"
+          align="start"
+          sideOffset={6}
+          collisionPadding={8}
+          updatePositionStrategy="always"
+          onOpenAutoFocus={stayInEditor}
+          onCloseAutoFocus={stayInEditor}
+          onMouseDown={stayInEditor}
+          onPointerDownOutside={({ target }) => target instanceof Node && onLeave(target)}
+          onFocusOutside={({ target }) => {
+            if (target instanceof Node && !editor.getRootElement()?.contains(target)) onLeave(target);
+          }}
+          className={cn(
+            MENU_SURFACE,
+            'max-h-[min(15rem,var(--radix-popover-content-available-height))] w-96 max-w-[calc(100vw-1rem)] scroll-py-1',
+          )}
+        >
+          <BrowserOverlayGuard />
+          {items.map((item, index) => (
+            <Option
+              key={item.id}
+              item={item}
+              query={query}
+              isSelected={index === selectedIndex}
+              isHighlighted={item === highlighted}
+              scrollsIntoView={item === highlighted && !highlight.byPointer}
+              onPoint={() => pointAt(index)}
+              onClick={() => onSelect(item)}
+            />
+          ))}
+          {isLoading && (
+            <div className="grid h-7 place-items-center text-muted-foreground">
+              <Spinner />
+            </div>
+          )}
+        </Popover.Content>
+      </Popover.Portal>
+    </Popover.Root>
+  );
+}
+
+const stayInEditor = (event: { preventDefault(): void }) => event.preventDefault();
+
+function useAnchor(getRect: () => DOMRect | undefined) {
+  const latest = useRef(getRect);
+  useLayoutEffect(() => {
+    latest.current = getRect;
+  });
+  const [anchor] = useState(() => {
+    let rect = new DOMRect();
+    return { current: { getBoundingClientRect: () => (rect = latest.current() ?? rect) } };
+  });
+  return anchor;
+}
+
+interface OptionProps {
+  item: InlineObjectItem<unknown>;
+  query?: string;
+  isSelected: boolean;
+  isHighlighted: boolean;
+  scrollsIntoView: boolean;
+  onPoint(): void;
+  onClick(): void;
+}
+
+const scrollIntoView = (option: HTMLElement | null) => void option?.scrollIntoView({ block: 'nearest' });
+
+function Option({ item, query, isSelected, isHighlighted, scrollsIntoView, onPoint, onClick }: OptionProps) {
+  return (
+    <div
+      ref={scrollsIntoView ? scrollIntoView : undefined}
+      id={optionId(item.id)}
+      role="option"
+      aria-selected={isHighlighted}
+      aria-current={isSelected || undefined}
+      data-highlighted={isHighlighted || undefined}
+      onPointerMove={onPoint}
+      onClick={onClick}
+      className={cn(MENU_ITEM, isSelected && !isHighlighted && 'bg-accent-soft')}
+    >
+      {item.icon}
+      <div className="min-w-0 flex-1">
+        {/* Cut at its start, for the end of a path says the most. */}
+        <div dir="rtl" title={item.label} className="truncate text-left">
+          <bdi dir="ltr">
+            <HighlightedLabel label={item.label} query={query} />
+          </bdi>
+        </div>
+        {item.description && <div className="line-clamp-2 text-xs text-muted-foreground">{item.description}</div>}
+      </div>
+    </div>
+  );
+}
+
+function HighlightedLabel({ label, query }: { label: string; query?: string }): ReactNode {
+  const start = query ? label.toLowerCase().indexOf(query.toLowerCase()) : -1;
+  if (!query || start < 0) return label;
+  const end = start + query.length;
+  return (
+    <>
+      {label.slice(0, start)}
+      <mark className="bg-transparent font-medium text-accent">{label.slice(start, end)}</mark>
+      {label.slice(end)}
+    </>
+  );
+}

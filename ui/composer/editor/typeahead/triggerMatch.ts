@@ -1,0 +1,79 @@
+// Finds a trigger, such as "@rea", in what was typed before the caret, and follows it as the user goes on.
+import { $getRoot, $getSelection, $isRangeSelection, $isTextNode, type LexicalEditor, type TextNode } from 'lexical';
+import { getNodeOffsetInRoot, isEditorFocused, needsSeparatingSpace } from '../promptText';
+
+/** A chosen item replaces the text from `start` up to `end`. */
+export interface TriggerMatch {
+  start: number;
+  end: number;
+  query: string;
+}
+
+export interface Trigger {
+  /** Gets only the piece of text that holds the caret, so that a chip's payload never triggers anything. */
+  detect(text: string, caret: number): TriggerMatch | undefined;
+  allowPosition: 'start-only' | 'anywhere';
+}
+
+/** The trigger at the caret, in positions of the whole prompt, with the text that holds it and where that begins. */
+export function $findTrigger(trigger: Trigger): { match: TriggerMatch; node: TextNode; offset: number } | undefined {
+  const selection = $getSelection();
+  if (!$isRangeSelection(selection) || !selection.isCollapsed()) return undefined;
+  const node = selection.anchor.getNode();
+  if (!$isTextNode(node)) return undefined;
+  const found = trigger.detect(node.getTextContent(), selection.anchor.offset);
+  if (!found) return undefined;
+  const offset = getNodeOffsetInRoot(node);
+  const start = offset + found.start;
+  if (trigger.allowPosition === 'start-only' && start > 0) return undefined;
+  if (
+    needsSeparatingSpace(
+      $getRoot()
+        .getTextContent()
+        .charAt(start - 1),
+    )
+  )
+    return undefined;
+  return { match: { start, end: offset + found.end, query: found.query }, node, offset };
+}
+
+const isSameTriggerMatch = (a: TriggerMatch | undefined, b: TriggerMatch | undefined): boolean =>
+  a !== undefined && a.start === b?.start && a.end === b.end && a.query === b.query;
+
+/** Which match has its list open. Typing that triggers nothing changes nothing here, and so draws nothing. */
+export class TriggerWatch {
+  #open: TriggerMatch | undefined;
+  #dismissed: TriggerMatch | undefined;
+  #notify = () => {};
+
+  constructor(
+    private readonly editor: LexicalEditor,
+    private readonly trigger: Trigger,
+  ) {}
+
+  getOpenMatch = (): TriggerMatch | undefined => this.#open;
+
+  subscribe = (notify: () => void): (() => void) => {
+    this.#notify = notify;
+    return this.editor.registerUpdateListener(({ editorState }) => {
+      const match = editorState.read(() => $findTrigger(this.trigger)?.match, { editor: this.editor });
+      if (!isSameTriggerMatch(match, this.#dismissed)) this.#dismissed = undefined;
+      this.#show(match && !this.#dismissed && isEditorFocused(this.editor) ? match : undefined);
+    });
+  };
+
+  /** Until the editor's next update. */
+  close = (): void => this.#show(undefined);
+
+  /** Until the match changes. */
+  dismiss = (): void => {
+    this.#dismissed = this.#open;
+    this.close();
+  };
+
+  #show(match: TriggerMatch | undefined): void {
+    if (match === this.#open || isSameTriggerMatch(match, this.#open)) return;
+    this.#open = match;
+    this.#notify();
+  }
+}

@@ -1,0 +1,24 @@
+// In a prompt that has no session yet, a file that lies on the disk is named by its path, for the agent to read itself.
+import type { RefObject } from 'react';
+import { isSupportedImagePath } from '@/shared/utils/attachments';
+import { relativizeToRoot } from '@/shared/utils/filePaths';
+import { ipc } from '@/ui/foundation/ipc';
+import { insertFileChipIntoEditor } from './editor/fileMentions';
+import type { RichEditorHandle } from './editor/RichEditor';
+import type { AttachFile } from './useAttachFiles';
+
+type EditorRef = RefObject<RichEditorHandle | null>;
+
+async function insertChipIfInlineAttachable(file: File, editorRef: EditorRef, cwd?: string): Promise<boolean> {
+  if (isSupportedImagePath(file.name)) return false;
+  const path = await ipc.getPathForFile(file);
+  if (!path || !editorRef.current) return false;
+  insertFileChipIntoEditor(editorRef.current.getEditor(), relativizeToRoot(path, cwd));
+  return true;
+}
+
+/** Images, and data that only the page holds, go to `onFallback`. */
+export const makeInlineAttachHandler =
+  (editorRef: EditorRef, cwd: string | undefined, onFallback: AttachFile): AttachFile =>
+  async (file, suggestedName) =>
+    (await insertChipIfInlineAttachable(file, editorRef, cwd)) ? undefined : onFallback(file, suggestedName);
