@@ -1,0 +1,146 @@
+// MCP servers through the whole main process: what a probe carries to the agent, and when the agent is replaced.
+import fs from 'node:fs';
+import path from 'node:path';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
+import { registerLogSink } from '@/main/core/logging';
+import { flushAcpTrace, setAcpLogDir } from '@/main/sessionProvider/process/acpTrace';
+import { EXT_PROBE_MCP_SERVER_METHOD as PROBE } from '@/shared/acp/vendor';
+import { resolveHarnessMcpConfigPath } from '@/shared/constants/paths';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { fakeWindow } from '@/test/support/fakeWindow';
+import { useScriptedMain } from '@/test/support/scriptedMain';
+
+const { dir, start, setScript, received } = useScriptedMain();
+afterEach(() => setAcpLogDir(undefined));
+
+const connected = { tools: [{ name: 'search' }], needsAuth: false, error: null };
+const remote = { url: 'https://mcp.example' };
+const saved = {
+  ...remote,
+  headers: { Authorization: 'Basic secret-of-header', Team: 'secret-of-"team"' },
+  bearerToken: 'secret-of-bearer',
+  oauth: { clientId: 'id', clientSecret: 'secret-of-client' },
+};
+
+function writeServers(mcpServers: object): void {
+  fs.mkdirSync(path.join(dir(), 'data', 'harness'), { recursive: true });
+  fs.writeFileSync(path.join(dir(), 'data', 'harness', 'mcp.json'), JSON.stringify({ mcpServers }));
+}
+
+it('looks for the file where the agent does, unless a test has moved both', () => {
+  const env = { VEXEL_DESKTOP_CONFIG_DIR: '/data' };
+  expect(resolveHarnessMcpConfigPath('/home', env)).toBe('/home/.config/vexel/harness/mcp.json');
+  expect(resolveHarnessMcpConfigPath('/home', { ...env, VEXEL_E2E: '1' })).toBe('/data/harness/mcp.json');
+});
+
+it('pushes the view at each focus of the window', async () => {
+  const { root, next } = await start();
+  const window = fakeWindow({}, {});
+  root.reattachHarnessMcpFocus(window);
+  window.raise('focus');
+  expect((await next('harnessMcpConfigChanged')).view.revision).toBeNull();
+  writeServers({ saved });
+  window.raise('focus');
+  expect((await next('harnessMcpConfigChanged')).view.servers).toMatchObject([{ id: 'saved' }]);
+});
+
+it('fills the stored secrets into a probe, under those that were typed, and passes skipAuth on as it came', async () => {
+  const { ask } = await start({ methods: { [PROBE]: { result: connected } } });
+  writeServers({ saved });
+  const { server } = (await ask('getHarnessMcpConfig')).servers[0]!;
+  const typed = { ...remote, headers: { Team: 'new' }, bearerToken: 'new', oauth: { clientSecret: 'new' } };
+
+  expect(await ask('probeMcpServer', { serverId: 'saved', server, skipAuth: true })).toEqual(connected);
+  await ask('probeMcpServer', { serverId: 'saved', server: typed });
+  await ask('probeMcpServer', { serverId: '__draft__', server: remote, skipAuth: false });
+  expect(await ask('runHarnessMcpAction', { action: 'authenticate', serverId: 'saved' })).toEqual({
+    status: 'dispatched',
+  });
+  expect(received(PROBE).map(({ params }) => params)).toStrictEqual([
+    { serverName: 'saved', server: saved, skipAuth: true },
+    { serverName: 'saved', server: { ...typed, headers: { ...saved.headers, Team: 'new' } } },
+    { serverName: '__draft__', server: remote, skipAuth: false },
+    { serverName: 'saved', server: saved, skipAuth: false },
+  ]);
+});
+
+it('refuses a server that cannot be run, before the agent or the file is touched', async () => {
+  const { ask } = await start();
+  const both = { ...remote, command: 'run' };
+  writeServers({ both });
+  await expect(
+    ask('applyHarnessMcpChanges', { baseRevision: null, changes: [{ op: 'add', id: 'a', server: both }] }),
+  ).rejects.toThrow('change for server "a": server must have either a non-empty `command`');
+  await expect(ask('probeMcpServer', { serverId: 'both', server: both })).rejects.toThrow('server must have either');
+  await expect(ask('probeMcpServer', { serverId: 'constructor', server: remote })).rejects.toThrow('reserved key');
+  await expect(ask('runHarnessMcpAction', { action: 'authenticate', serverId: 'both' })).rejects.toThrow(
+    'authenticate: server "both" not found in mcp.json or has an unsupported shape',
+  );
+  expect(received(PROBE)).toEqual([]);
+});
+
+it('keeps secrets that a failure quotes from the page, the log and the trace', async () => {
+  const logged = vi.fn();
+  onTestFinished(registerLogSink(logged));
+  setAcpLogDir(dir());
+  const { ask } = await start();
+  writeServers({ saved });
+  const quote = `secret-of-header, secret-of-"team" and secret-of-bearer were refused for secret-of-client`;
+  const hidden = '***, *** and *** were refused for ***';
+  const probeAnswered = (answer: object) => {
+    setScript({ methods: { [PROBE]: answer } });
+    return ask('probeMcpServer', { serverId: 'saved', server: { ...remote, oauth: {} } });
+  };
+
+  expect(await probeAnswered({ result: { ...connected, error: quote } })).toMatchObject({ error: hidden });
+  await expect(probeAnswered({ error: { code: -32603, message: quote } })).rejects.toThrow(hidden);
+  await expect(probeAnswered({ result: { quote } })).rejects.toThrow(`unexpected payload: {"quote":"${hidden}"}`);
+
+  flushAcpTrace();
+  const written = JSON.stringify(logged.mock.calls) + fs.readFileSync(path.join(dir(), 'logs', 'acp.jsonl'), 'utf8');
+  expect(written).toContain(hidden);
+  expect(written).toContain(PROBE);
+  expect(written).not.toContain('secret-of');
+});
+
+type Main = Awaited<ReturnType<typeof start>>;
+
+it.each<[string, string, (main: Main) => Promise<unknown>]>([
+  ['a turn', 'session/prompt', ({ send }) => send('Hello')],
+  ['a probe', PROBE, ({ ask }) => ask('probeMcpServer', { serverId: 'a', server: { command: '/none' } })],
+])('restarts the agent once %s has ended, and not before', async (_name, method, begin) => {
+  const gate = gateIn(dir());
+  const main = await start({ methods: { [method]: { gate: gate.file } } });
+  const work = begin(main);
+  await expect.poll(() => received(method)).toHaveLength(1);
+
+  expect(await main.ask('reloadHarnessForMcpChanges')).toEqual({ status: 'busy', restartGeneration: 0 });
+  expect(await main.ask('getAcpReadiness')).toBe(true);
+  gate.open();
+  await work;
+  expect(await main.next('harnessRestarted')).toMatchObject({ restartGeneration: 1 });
+  expect(await main.ask('getAcpReadiness')).toBe(false);
+});
+
+it('ends open probes with a result when the restart is forced, and drops the restart that waited', async () => {
+  const { ask, events } = await start({ methods: { [PROBE]: { never: true } } });
+  writeServers({ saved });
+  const open = Promise.all([
+    ask('probeMcpServer', { serverId: 'saved', server: remote }),
+    ask('runHarnessMcpAction', { action: 'authenticate', serverId: 'saved' }),
+  ]);
+  await expect.poll(() => received(PROBE)).toHaveLength(2);
+
+  expect(await ask('reloadHarnessForMcpChanges', { force: false })).toMatchObject({ status: 'busy' });
+  expect(await ask('reloadHarnessForMcpChanges', { force: true })).toEqual({
+    status: 'reloaded',
+    restartGeneration: 1,
+  });
+  expect(await open).toEqual([
+    { tools: [], needsAuth: false, error: 'ACP connection closed' },
+    { status: 'no-session' },
+  ]);
+  expect(events.filter(({ type }) => type === 'harnessRestarted')).toEqual([
+    { type: 'harnessRestarted', restartGeneration: 1 },
+  ]);
+});
