@@ -5,6 +5,7 @@ export default {
     'main/main.ts',
     'main/sessions/testing/writeSessions.ts',
     'ui/main.tsx',
+    'ui/components/markdown/mermaid/frame/main.ts',
     'ui/public/themeBoot.js',
     'bridge/page/bridge.ts',
     'test/doubles/harness/main.ts',

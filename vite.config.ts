@@ -6,6 +6,9 @@ import { defineConfig, type Plugin } from 'vite';
 
 const root = fileURLToPath(new URL('.', import.meta.url)).replace(/\/$/, '');
 
+const PAGE = `${root}/ui/index.html`;
+const DIAGRAM_FRAME = `${root}/ui/components/markdown/mermaid/frame/mermaid-frame.html`;
+
 /**
  * Has the two fonts on their way before the first text is drawn, so that no text changes its shape. In the head they
  * would hold up the first paint, which needs none.
@@ -14,8 +17,8 @@ const preloadFonts = (): Plugin => ({
   name: 'preload-fonts',
   transformIndexHtml: {
     order: 'post',
-    handler: (_html, { bundle }) =>
-      Object.keys(bundle ?? {})
+    handler: (_html, { bundle, filename }) =>
+      Object.keys((filename === PAGE && bundle) || {})
         .filter((file) => /geist(-mono)?-latin-wght-normal.*\.woff2$/.test(file))
         .map((file) => ({
           tag: 'link',
@@ -25,14 +28,31 @@ const preloadFonts = (): Plugin => ({
   },
 });
 
+/**
+ * The sandboxed frame's origin is "null", which any web page can give itself too. So the development server lets that
+ * origin run its scripts, but not read them or any other file.
+ */
+const serveSandboxedFrame = (): Plugin => ({
+  name: 'serve-sandboxed-frame',
+  configureServer({ middlewares }) {
+    middlewares.use(({ headers, url = '' }, response, next) => {
+      const isPlainScript =
+        headers['sec-fetch-dest'] === 'script' && /^(?:[^?]+\.(?:m?js|ts)|\/@[\w/-]+)(?:\?[tv]=\w+)?$/.test(url);
+      if (headers.origin === 'null' && isPlainScript) response.setHeader('access-control-allow-origin', 'null');
+      next();
+    });
+  },
+});
+
 export default defineConfig({
   root: `${root}/ui`,
-  plugins: [react(), tailwindcss(), preloadFonts()],
+  plugins: [react(), tailwindcss(), preloadFonts(), serveSandboxedFrame()],
   resolve: { alias: { '@': root } },
   server: { fs: { allow: [root] } },
   build: {
     outDir: `${root}/dist/ui`,
     emptyOutDir: true,
+    rolldownOptions: { input: { index: PAGE, 'mermaid-frame': DIAGRAM_FRAME } },
     // The window is always a current Chromium.
     target: 'chrome120',
     modulePreload: { polyfill: false },

@@ -162,7 +162,7 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   registerVexelFileProtocolHandler(shell.schemes, async (sessionId) => (await root.sessionStore.get(sessionId))?.cwd);
   const callbackUrl = extractOrgConnectorCallbackUrl(process.argv);
   if (callbackUrl) queueOrgConnectorCallbackUrl(callbackUrl);
-  registerIpcHandlers({ ...root, channels: shell.channels, appearanceTracker });
+  registerIpcHandlers({ ...root, channels: shell.channels, clipboard: shell.clipboard, appearanceTracker });
   prewarmCapabilities(root).catch((error: unknown) => startupLog.warn('capabilities pre-warm failed', error));
   installWindowInputGuard(window);
 

@@ -319,6 +319,8 @@ export interface Dialogs {
 
 export interface Clipboard {
   writeText(text: string): Promise<void>;
+  /** False for bytes that are no PNG; the clipboard then keeps what it had. */
+  writeImage(png: Uint8Array): Promise<boolean>;
 }
 
 export type Power = Emits<{ resume: void }>;

@@ -18,10 +18,11 @@ import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { SearchService } from '@/main/workspace/searchService';
-import type { Channels } from '@/shell/contract';
+import type { Channels, Clipboard } from '@/shell/contract';
 
 export interface IpcServices {
   channels: Channels;
+  clipboard: Pick<Clipboard, 'writeImage'>;
   emit: Emit;
   host: PlatformHost;
   configManager: ConfigManager;

@@ -1,4 +1,4 @@
-// The window and the system: full screen, light or dark, and the address check that a page can make.
+// The window and the system: full screen, light or dark, the clipboard, and the address check that a page can make.
 import { z } from 'zod';
 import { CHOSEN_THEME_KEY, getCurrentWindow } from '@/main/core/window/mainWindow';
 import { APP_VERSION } from '@/shared/constants/build';
@@ -7,12 +7,18 @@ import type { IpcServices } from './services';
 
 const overlayThemeSchema = z.object({ resolvedTheme: z.enum(['dark', 'light']) });
 
+const PNG_DATA_URL = /^data:image\/png;base64,[A-Za-z0-9+/=]+$/;
+const MAX_PNG_DATA_URL_CHARS = 64 * 1024 * 1024;
+const copyPngSchema = z.object({
+  dataUrl: z.string().max(MAX_PNG_DATA_URL_CHARS).regex(PNG_DATA_URL, 'dataUrl must be a base64 PNG data URL'),
+});
+
 function liveWindow() {
   const window = getCurrentWindow();
   return window && !window.isDestroyed() ? window : null;
 }
 
-export function registerSystemHandlers({ channels, host, appearanceTracker }: IpcServices): string[] {
+export function registerSystemHandlers({ channels, clipboard, host, appearanceTracker }: IpcServices): string[] {
   return [
     registerHandler(channels, 'ping', () => 'pong'),
     registerHandler(channels, 'toggleFullscreen', () => {
@@ -26,6 +32,11 @@ export function registerSystemHandlers({ channels, host, appearanceTracker }: Ip
       const { resolvedTheme } = validate('setWindowOverlayTheme', overlayThemeSchema, payload);
       const chosen = resolvedTheme === appearanceTracker.getAppearance() ? undefined : resolvedTheme;
       if (host.state.get(CHOSEN_THEME_KEY) !== chosen) await host.state.set(CHOSEN_THEME_KEY, chosen);
+    }),
+    registerHandler(channels, 'copyPng', async (payload) => {
+      const { dataUrl } = validate('copyPng', copyPngSchema, payload);
+      const png = Buffer.from(dataUrl.slice(dataUrl.indexOf(',') + 1), 'base64');
+      if (!(await clipboard.writeImage(png))) throw new Error('copyPng: dataUrl did not decode to an image');
     }),
     registerHandler(channels, 'getAppVersion', () => APP_VERSION),
   ];

@@ -5,7 +5,7 @@ import { isAppPage, toAppUrl, toBrowserUrl } from './addresses';
 import type { ChannelRegistry } from './channels';
 import type { Params, Session } from './connection';
 import { Emitter } from './emitter';
-import { PageStream } from './pageStream';
+import { PageStream, toBase64 } from './pageStream';
 
 /** How often the page is asked for a sign of life, and how many are missed until it counts as hung. */
 const HEARTBEAT_MS = 1000;
@@ -18,6 +18,18 @@ const TAKE_INBOX = `(() => {
   delete globalThis[key];
   return inbox;
 })()`;
+
+const WRITE_PNG = `async (base64) => {
+  const text = atob(base64);
+  const png = new Blob([new Uint8Array(text.length).map((_, at) => text.charCodeAt(at))], { type: 'image/png' });
+  try {
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })]);
+    return true;
+  } catch (error) {
+    if (error.name === 'DataError') return false;
+    throw error;
+  }
+}`;
 
 /** The reasons that Chromium gives, in its words. */
 const GONE_REASONS: Record<string, PageEvents['gone']['reason']> = {
@@ -220,14 +232,23 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.session?.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
 
-  /** Puts text on the clipboard, which Chromium allows to a focused page that the user acts on. */
   async copy(text: string): Promise<void> {
+    await this.withClipboard('text', `navigator.clipboard.writeText(${JSON.stringify(text)})`);
+  }
+
+  /** False for bytes that are no PNG. */
+  async copyImage(png: Uint8Array): Promise<boolean> {
+    return (await this.withClipboard('image', `(${WRITE_PNG})("${toBase64(png)}")`)) === true;
+  }
+
+  /** Chromium opens the clipboard only to a focused page that the user acts on. */
+  private async withClipboard(what: string, expression: string): Promise<unknown> {
     const session = await this.attached;
     await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
     try {
-      const expression = `navigator.clipboard.writeText(${JSON.stringify(text)})`;
       const answer = await session.send('Runtime.evaluate', { expression, userGesture: true, awaitPromise: true });
-      if (answer.exceptionDetails) throw new Error('The text could not be copied.');
+      if (answer.exceptionDetails) throw new Error(`The ${what} could not be copied.`);
+      return (answer.result as { value?: unknown }).value;
     } finally {
       session.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
     }

@@ -132,7 +132,10 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     appearance,
     menus,
     dialogs,
-    clipboard: { writeText: async (text) => openWindow()?.page.copy(text) },
+    clipboard: {
+      writeText: async (text) => openWindow()?.page.copy(text),
+      writeImage: async (png) => openWindow()?.page.copyImage(png) ?? Promise.reject(new Error('No window is open.')),
+    },
     power: new PowerWatch(),
     system: systemOpener,
     store,

@@ -60,6 +60,7 @@ export async function startMainProcess(dir: string, script: Script = {}): Promis
   registerIpcHandlers({
     ...root,
     channels,
+    clipboard: { writeImage: async () => true },
     appearanceTracker: { getAppearance: () => 'dark', start() {}, dispose() {} },
   });
   await runStartupMaintenance(root, shell.dialogs);

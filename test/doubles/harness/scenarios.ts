@@ -2,6 +2,7 @@
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { asking } from './scenes/asking';
 import type { Scenes } from './scenes/scene';
+import { diagrams } from './scenes/diagrams';
 import { talk } from './scenes/talk';
 import { things } from './scenes/things';
 import { tools } from './scenes/tools';
@@ -14,6 +15,7 @@ type Play = (turn: Turn) => Promise<void>;
 
 const scenarios: Scenes = {
   ...talk,
+  ...diagrams,
   ...tools,
   ...asking,
   ...things,

@@ -31,10 +31,6 @@ export function CodeBlockPre({ children, cornerActions, rootClassName, testId, .
   );
 }
 
-export const MarkdownPre = ({ node: _node, ...attributes }: ComponentProps<'pre'> & { node?: Element }) => (
-  <CodeBlockPre {...attributes} />
-);
-
 export function MarkdownCode({ node: _node, className, ...attributes }: ComponentProps<'code'> & { node?: Element }) {
   const isBlock = useContext(InsidePreContext);
   return <code {...attributes} className={clsx(isBlock ? 'hljs' : 'markdown-inline-code', className)} />;

@@ -6,6 +6,7 @@ import { cloneElement, createElement, Fragment, type ReactElement, type ReactNod
 import { jsx, jsxs } from 'react/jsx-runtime';
 import { isSameList } from '@/ui/foundation/isSameList';
 import type { GrowingTree } from './growingTree';
+import { limitDiagrams } from './mermaid/claim';
 import type { Part, TreeBlock } from './treeBlocks';
 import {
   advanceRevealed,
@@ -20,6 +21,8 @@ interface DrawnPart {
   node: Part;
   drawn: ReactNode;
   words: number;
+  /** How many diagrams it holds. */
+  diagrams?: number;
   /** When it can be drawn without word spans (epoch milliseconds); 0 once it is. */
   fadesUntil: number;
   /** For a block: its frame as it was drawn, and what stands in it. */
@@ -84,6 +87,8 @@ export class MarkdownView {
   #drawn: ReactNode[] = [];
   /** A text that could not be drawn; what only adds to it is not tried. */
   #undrawable: string | undefined;
+  /** How many diagrams stand before the part that is drawn next. */
+  #diagrams = 0;
   readonly #queue = createWordFadeQueue();
 
   constructor(
@@ -116,6 +121,7 @@ export class MarkdownView {
     this.#fading = fading;
 
     this.#queue.total = 0;
+    this.#diagrams = 0;
     // Only a text that fades counts its words.
     const known = switchedOn ? [] : this.#blocks;
     this.#blocks = this.tree
@@ -130,8 +136,17 @@ export class MarkdownView {
   #drawPart(node: Part, isFinal: boolean, known: DrawnPart | undefined, now: number): DrawnPart {
     if (known?.node === node && known.fadesUntil === 0) {
       this.#queue.total += known.words;
+      this.#diagrams += known.diagrams ?? 0;
       return known;
     }
+    const before = this.#diagrams;
+    if (node.type !== 'block') this.#diagrams += limitDiagrams(node, before);
+    const part = this.#drawChanged(node, isFinal, known, now);
+    part.diagrams = this.#diagrams - before;
+    return part;
+  }
+
+  #drawChanged(node: Part, isFinal: boolean, known: DrawnPart | undefined, now: number): DrawnPart {
     if (node.type === 'block') return this.#drawBlock(node, isFinal, known, now);
     if (this.#fading) return this.#drawFading(node, isFinal, known, now);
     if (known?.fadesUntil === 0 && known.node.type !== 'block' && isSameNode(known.node, node)) return known;

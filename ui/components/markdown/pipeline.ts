@@ -9,6 +9,7 @@ import { unified, type PluggableList } from 'unified';
 import { rehypeEmojiShortcodeGuardCleanup, remarkEmojiShortcodeGuard } from './emojiGuard';
 import { rehypeHighlight } from './highlight';
 import { rehypeImageReferences } from './imageReferences';
+import { codeWithFenceState, rehypeMermaidBlocks } from './mermaid/claim';
 import { remarkFenceState, remarkTyped } from './parserExtensions';
 import { remarkLimits } from './parserLimits';
 
@@ -17,7 +18,11 @@ export type UrlTransform = (url: string, attribute: string) => string;
 const URL_ATTRIBUTES = ['href', 'src', 'cite'];
 
 /** The stages on the HTML tree that do not depend on time; the word fade comes after them, part by part. */
-export const buildRehypePlugins = (): PluggableList => [rehypeEmojiShortcodeGuardCleanup, rehypeHighlight];
+export const buildRehypePlugins = (): PluggableList => [
+  rehypeEmojiShortcodeGuardCleanup,
+  rehypeMermaidBlocks,
+  rehypeHighlight,
+];
 
 function rehypeUrls(transform: UrlTransform) {
   const visit = (node: HtmlNode): void => {
@@ -71,7 +76,7 @@ const createProcessor = (urlTransform: UrlTransform, idPrefix: string, typed: bo
     .use(typed ? [remarkTyped] : [])
     .use(remarkEmojiShortcodeGuard)
     .use(remarkEmoji)
-    .use(remarkRehype, { handlers: { html: htmlAsText }, clobberPrefix: `${idPrefix}-` })
+    .use(remarkRehype, { handlers: { code: codeWithFenceState, html: htmlAsText }, clobberPrefix: `${idPrefix}-` })
     .use(buildRehypePlugins())
     .use(imageCount === undefined ? [] : [[rehypeImageReferences, imageCount]])
     .use(rehypeUrls, urlTransform)

@@ -1,0 +1,96 @@
+// A diagram in a Markdown text: empty room while it is drawn, then the picture, or its source and why that failed.
+import { TriangleAlert } from 'lucide-react';
+import { memo, useEffect, useState, type ReactNode } from 'react';
+import { errorMessage } from '@/ui/foundation/errorMessage';
+import { Tooltip } from '@/ui/foundation/kit/Tooltip';
+import { useLightboxStore } from '@/ui/foundation/stores/lightboxStore';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { CodeBlockPre } from '../CodeBlock';
+import { DiagramCopyMenu } from './DiagramCopyMenu';
+import { MAX_MERMAID_SOURCE_CHARS, SOURCE_TOO_LARGE_REASON } from './limits';
+import type { MermaidTheme } from './protocol';
+import { renderMermaid } from './renderClient';
+import { scrubMermaidSvg } from './svg';
+
+type DiagramOutcome = { source: string; theme: MermaidTheme } & (
+  { failed?: false; svg: string } | { failed: true; error: string }
+);
+
+interface MermaidDiagramProps {
+  source: string;
+  /** Why it is not to be drawn at all. */
+  guardReason?: string;
+}
+
+export const MermaidDiagram = memo(function MermaidDiagram({ source, guardReason }: MermaidDiagramProps) {
+  const theme = useUiStore((state) => state.resolvedTheme);
+  const guard = guardReason ?? (source.length > MAX_MERMAID_SOURCE_CHARS ? SOURCE_TOO_LARGE_REASON : undefined);
+  const [outcome, setOutcome] = useState<DiagramOutcome>();
+
+  useEffect(() => {
+    if (guard !== undefined) return undefined;
+    let isWanted = true;
+    renderMermaid(source, theme).then(
+      (svg) => isWanted && setOutcome({ source, theme, svg: scrubMermaidSvg(svg) }),
+      (error: unknown) => isWanted && setOutcome({ source, theme, failed: true, error: errorMessage(error) }),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [source, theme, guard]);
+
+  return renderDiagram(guard === undefined ? outcome : { source, theme, failed: true, error: guard }, source, theme);
+});
+
+function renderDiagram(outcome: DiagramOutcome | undefined, source: string, theme: MermaidTheme): ReactNode {
+  if (outcome?.source !== source) return <div className="markdown-diagram" aria-busy />;
+  // What was shown in the other theme keeps its room, so that the text around it stays where it is.
+  const isLoading = outcome.theme !== theme;
+  if (outcome.failed) {
+    return (
+      <CodeBlockPre
+        rootClassName={isLoading ? 'invisible' : undefined}
+        cornerActions={<MermaidErrorBadge error={outcome.error} />}
+      >
+        <code>{source}</code>
+      </CodeBlockPre>
+    );
+  }
+  return (
+    <div className="markdown-diagram" aria-busy={isLoading}>
+      <button
+        type="button"
+        aria-label="Open diagram full screen"
+        className="markdown-diagram-picture"
+        onClick={() => openFullScreen(outcome.svg)}
+        dangerouslySetInnerHTML={{ __html: outcome.svg }}
+      />
+      <DiagramCopyMenu source={source} svg={outcome.svg} className="markdown-diagram-menu size-7 p-0" />
+    </div>
+  );
+}
+
+function openFullScreen(svg: string): void {
+  const title = 'Mermaid diagram';
+  useLightboxStore
+    .getState()
+    .open([{ id: 'mermaid-diagram', title, alt: title, source: { kind: 'svg', svg } }], 0, 'viewport');
+}
+
+function MermaidErrorBadge({ error }: { error: string }) {
+  return (
+    // A syntax error points at its place with a caret on the next line.
+    <Tooltip
+      content={`Diagram could not be rendered: ${error}`}
+      contentClassName="max-w-[min(36rem,90vw)] font-mono whitespace-pre-wrap"
+    >
+      <button
+        type="button"
+        aria-label="Diagram could not be rendered"
+        className="grid size-7 place-items-center rounded-md text-attention"
+      >
+        <TriangleAlert className="size-3.5" />
+      </button>
+    </Tooltip>
+  );
+}

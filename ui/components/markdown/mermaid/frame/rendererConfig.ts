@@ -1,0 +1,120 @@
+// What the diagram renderer is told: what no diagram may change, and the colours of one request.
+import type { InitializeConfig } from 'mermaid';
+import { MAX_MERMAID_SOURCE_CHARS } from '../limits';
+import type { MermaidTheme, MermaidThemeTokens } from '../protocol';
+
+/** Labels are always SVG text, and the renderer writes no markup that would need a sanitiser. */
+export const FIXED_CONFIG: InitializeConfig = {
+  startOnLoad: false,
+  maxTextSize: MAX_MERMAID_SOURCE_CHARS,
+  securityLevel: 'strict',
+  suppressErrorRendering: true,
+  // Plain colours, so that a copy looks the same in other programs.
+  output: { cssVariables: false },
+  secure: [
+    'secure',
+    'securityLevel',
+    'startOnLoad',
+    'maxTextSize',
+    'maxEdges',
+    'suppressErrorRendering',
+    'theme',
+    'themeCSS',
+    'themeVariables',
+    'fontFamily',
+    'darkMode',
+    'htmlLabels',
+  ],
+};
+
+/** A diagram states its own size; the page scales it down. */
+const SIZING_CONFIG = { useMaxWidth: false };
+
+const SIZED_KINDS = [
+  'flowchart',
+  'sequence',
+  'class',
+  'state',
+  'er',
+  'journey',
+  'gantt',
+  'pie',
+  'mindmap',
+  'timeline',
+  'gitGraph',
+  'c4',
+];
+
+/** The renderer would make these from the colour of a node, and from a white one they all come out alike. */
+function paletteVariables(palette: readonly string[], tokens: MermaidThemeTokens): Record<string, string | undefined> {
+  if (palette.length === 0) return {};
+  const tint = (colour: string | undefined, percent: number) =>
+    `color-mix(in srgb, ${colour} ${percent}%, ${tokens.card})`;
+  const variables: Record<string, string | undefined> = {
+    activeTaskBkgColor: tint(palette[0], 30),
+    activeTaskBorderColor: palette[0],
+    critBkgColor: tint(palette.at(-1), 30),
+    critBorderColor: palette.at(-1),
+  };
+  for (let index = 0; index < 12; index += 1) {
+    const colour = palette[index % palette.length];
+    const isFirstRound = index < palette.length;
+    variables[`pie${index + 1}`] = tint(colour, isFirstRound ? 45 : 22);
+    variables[`cScale${index}`] = tint(colour, isFirstRound ? 30 : 15);
+    variables[`cScaleLabel${index}`] = tokens.foreground;
+    variables[`fillType${index}`] = tint(colour, 20);
+    variables[`git${index}`] = colour;
+    variables[`gitBranchLabel${index}`] = tokens.card;
+  }
+  return variables;
+}
+
+export function themeConfig(
+  theme: MermaidTheme,
+  tokens: MermaidThemeTokens,
+  palette: readonly string[],
+): InitializeConfig {
+  const { card, foreground, background, border, muted, nodeBorder, line } = tokens;
+  return {
+    theme: 'base',
+    darkMode: theme === 'dark',
+    ...Object.fromEntries(SIZED_KINDS.map((kind) => [kind, SIZING_CONFIG])),
+    themeVariables: {
+      fontSize: '14px',
+      primaryColor: card,
+      primaryBorderColor: nodeBorder,
+      primaryTextColor: foreground,
+      lineColor: line,
+      edgeLabelBackground: background,
+      labelBackgroundColor: background,
+      clusterBkg: muted,
+      clusterBorder: border,
+      titleColor: foreground,
+      actorBkg: card,
+      actorBorder: nodeBorder,
+      actorTextColor: foreground,
+      actorLineColor: line,
+      noteBkgColor: muted,
+      noteBorderColor: border,
+      noteTextColor: foreground,
+      activationBkgColor: muted,
+      activationBorderColor: border,
+      // The renderer's own choices for these suit only a light page.
+      background,
+      rowOdd: card,
+      rowEven: muted,
+      erMarkerFill: background,
+      sequenceNumberColor: background,
+      pieStrokeColor: background,
+      pieOuterStrokeColor: background,
+      pieOpacity: '1',
+      gridColor: nodeBorder,
+      sectionBkgColor: nodeBorder,
+      altSectionBkgColor: background,
+      doneTaskBkgColor: border,
+      doneTaskBorderColor: nodeBorder,
+      critTextColor: foreground,
+      ...paletteVariables(palette, tokens),
+    },
+  };
+}

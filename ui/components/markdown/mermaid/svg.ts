@@ -1,0 +1,84 @@
+// What the page does with the SVG of a diagram: takes out whatever leads elsewhere, measures it, and makes a PNG of it.
+
+const URL_ATTRS = ['href', 'xlink:href'];
+
+function parseXml(svg: string): Element | null {
+  const parsed = new DOMParser().parseFromString(svg, 'image/svg+xml');
+  return parsed.querySelector('parsererror') ? null : parsed.documentElement;
+}
+
+/** The HTML parser forgives more. To it `xmlns` is a plain attribute, which would be written twice. */
+function repairSvg(svg: string): Element | null {
+  const root = new DOMParser().parseFromString(svg, 'text/html').querySelector('svg');
+  for (const element of root ? withDescendants(root) : []) {
+    if (element.getAttribute('xmlns') === element.namespaceURI) element.removeAttribute('xmlns');
+  }
+  return root;
+}
+
+const parseSvg = (svg: string): Element | null => parseXml(svg) ?? repairSvg(svg);
+
+const withDescendants = (root: Element): Element[] => [root, ...root.querySelectorAll('*')];
+
+/** All but a part of the picture itself. Also an image from the web: fetching it unasked tells its host what it names. */
+const isUnsafeUrl = (value: string): boolean => !value.trim().startsWith('#');
+
+/** Markup that may stand in the page; empty for what cannot be read. */
+export function scrubMermaidSvg(svg: string): string {
+  const root = parseSvg(svg);
+  if (!root) return '';
+  for (const link of root.querySelectorAll('a')) link.replaceWith(...link.childNodes);
+  for (const element of withDescendants(root)) {
+    for (const name of URL_ATTRS) {
+      if (isUnsafeUrl(element.getAttribute(name) ?? '#')) element.removeAttribute(name);
+    }
+  }
+  return new XMLSerializer().serializeToString(root);
+}
+
+export interface SvgSize {
+  width: number;
+  height: number;
+}
+
+function toSize(width: number, height: number): SvgSize | undefined {
+  return [width, height].every((side) => Number.isFinite(side) && side > 0) ? { width, height } : undefined;
+}
+
+const plainNumber = (text: string | null): number => (/^(?:\d+\.?\d*|\.\d+)$/.test(text ?? '') ? Number(text) : 0);
+
+export function svgIntrinsicSize(svg: string): SvgSize | undefined {
+  const root = parseXml(svg);
+  if (!root) return undefined;
+  const box = (root.getAttribute('viewBox') ?? '').trim().split(/[\s,]+/);
+  return (
+    toSize(plainNumber(root.getAttribute('width')), plainNumber(root.getAttribute('height'))) ??
+    (box.length === 4 ? toSize(Number(box[2]), Number(box[3])) : undefined)
+  );
+}
+
+/** Gives a data address. */
+export async function rasterizeSvgToPng(
+  svg: string,
+  { scale, background }: { scale: number; background?: string },
+): Promise<string> {
+  const size = svgIntrinsicSize(svg);
+  if (!size) throw new Error('diagram SVG has no resolvable width/height');
+  const image = new Image();
+  image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`;
+  await image.decode().catch((cause: unknown) => {
+    throw new Error('diagram SVG failed to decode for rasterization', { cause });
+  });
+
+  const canvas = document.createElement('canvas');
+  canvas.width = Math.ceil(size.width * scale);
+  canvas.height = Math.ceil(size.height * scale);
+  const context = canvas.getContext('2d');
+  if (!context) throw new Error('canvas 2d context unavailable');
+  if (background) {
+    context.fillStyle = background;
+    context.fillRect(0, 0, canvas.width, canvas.height);
+  }
+  context.drawImage(image, 0, 0, canvas.width, canvas.height);
+  return canvas.toDataURL('image/png');
+}
