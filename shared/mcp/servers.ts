@@ -82,6 +82,12 @@ export function describeUnsupportedHarnessMcpServer(value: unknown): string {
     : because('it has neither a `command` nor a `url` key, but exactly one of the two is required');
 }
 
+export const MALFORMED_MCP_SERVER_PRESENTATION = {
+  label: 'Invalid entry',
+  detail: 'Saved server entry is malformed — it can never be probed. Fix the config file, then Retry.',
+  cta: 'Retry',
+} as const;
+
 export const ORG_GATEWAY_MCP_SERVER_ID = 'vexel-mcp-gateway';
 export const UNPREFIXED_CONNECTOR_SERVER_IDS: readonly string[] = [
   'norvex',

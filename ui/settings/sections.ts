@@ -1,6 +1,6 @@
 // The sections of the settings, in the order of the sidebar. A new section is a new row.
-import { Bell, Code, type LucideIcon, MessageSquare, SlidersHorizontal, User } from 'lucide-react';
-import type { ComponentType } from 'react';
+import { Bell, Code, type LucideIcon, MessageSquare, Server, SlidersHorizontal, User } from 'lucide-react';
+import { type ComponentType, lazy } from 'react';
 import type { SettingsSection } from '@/ui/foundation/stores/settingsStore';
 import { AccountSectionHeader, AccountSectionPanel } from './account/AccountSection';
 import { ChatSectionHeader, ChatSectionPanel } from './chat/ChatSection';
@@ -8,6 +8,8 @@ import { CodeSectionHeader, CodeSectionPanel } from './CodeSection';
 import { GeneralSectionHeader, GeneralSectionPanel } from './GeneralSection';
 import type { SectionHeaderProps, SectionPanelProps } from './layout';
 import { NotificationsSectionHeader, NotificationsSectionPanel } from './NotificationsSection';
+
+const mcpSection = () => import('./mcp/McpSection');
 
 /** The sidebar's headings. One without rows is not shown. */
 export const SECTION_GROUPS = ['Settings', 'Customize'] as const;
@@ -70,5 +72,13 @@ export const SECTIONS: readonly [Section, ...Section[]] = [
     icon: Bell,
     Header: NotificationsSectionHeader,
     Panel: NotificationsSectionPanel,
+  },
+  {
+    id: 'mcp',
+    group: 'Customize',
+    label: 'MCP Servers',
+    icon: Server,
+    Header: lazy(async () => ({ default: (await mcpSection()).McpSectionHeader })),
+    Panel: lazy(async () => ({ default: (await mcpSection()).McpSectionPanel })),
   },
 ];

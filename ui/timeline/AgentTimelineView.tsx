@@ -1,6 +1,8 @@
 // The conversation of the active session: its messages, and below them what waits for the user and the composer.
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import { useActiveSession } from './activeSession';
+import { ConfigStatusBanner } from './banners/ConfigStatusBanner';
+import { RestartPendingBanner } from './banners/RestartPendingBanner';
 import { AgentTimelineComposer } from './composer/AgentTimelineComposer';
 import { AgentConversationLayout } from './layout/AgentConversationLayout';
 import { MessageList } from './MessageList';
@@ -23,24 +25,28 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages }: Agen
   const isLive = useActiveSession((session) => session !== undefined && isTurnLive(session));
 
   return (
-    <AgentConversationLayout
-      deps={[rowCount, scrollSignal, streamPhase]}
-      resetKey={sessionId}
-      awaitingResponse={awaitingResponse}
-      smoothFollow={isLive}
-      footer={
-        <div className="flex min-h-0 flex-col pb-5">
-          {/* In a low window these scroll, so that the composer stays. Their shadows need the room at the sides. */}
-          <div className="-mx-4 flex min-h-0 flex-col overflow-y-auto px-4 [scrollbar-width:none] *:mb-2 *:shrink-0">
-            <PermissionPrompt />
-            <TodosPanel />
-            <TurnErrorPopup />
+    <>
+      <ConfigStatusBanner />
+      <AgentConversationLayout
+        deps={[rowCount, scrollSignal, streamPhase]}
+        resetKey={sessionId}
+        awaitingResponse={awaitingResponse}
+        smoothFollow={isLive}
+        footer={
+          <div className="flex min-h-0 flex-col pb-5">
+            {/* In a low window these scroll, so that the composer stays. Their shadows need the room at the sides. */}
+            <div className="-mx-4 flex min-h-0 flex-col overflow-y-auto px-4 [scrollbar-width:none] *:mb-2 *:shrink-0">
+              <PermissionPrompt />
+              <TodosPanel />
+              <TurnErrorPopup />
+              <RestartPendingBanner />
+            </div>
+            <AgentTimelineComposer placeholder={composerPlaceholder} />
           </div>
-          <AgentTimelineComposer placeholder={composerPlaceholder} />
-        </div>
-      }
-    >
-      <MessageList pinUserMessages={pinUserMessages} />
-    </AgentConversationLayout>
+        }
+      >
+        <MessageList pinUserMessages={pinUserMessages} />
+      </AgentConversationLayout>
+    </>
   );
 }

@@ -9,6 +9,8 @@ import type { SessionStoreState } from '@/ui/foundation/session/types';
 import { useHasSubagentResumeInvocations } from '@/ui/foundation/session/useSubagentResume';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
+import { ConfigStatusBanner } from '@/ui/timeline/banners/ConfigStatusBanner';
+import { RestartPendingBanner } from '@/ui/timeline/banners/RestartPendingBanner';
 import { SidebarExpandButton } from '../sessions/sidebarControls';
 import { handleNewChat } from './newChat';
 
@@ -41,9 +43,19 @@ export const ChatView = memo(function ChatView({ hasSidebar }: { hasSidebar: boo
         </div>
       )}
       {begins ? (
-        <div className={cn(GUTTERED_COLUMN_CLASS, 'min-h-0 flex-1', atStart && AFTER_A_MOMENT)}>
-          <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />
-        </div>
+        <>
+          <ConfigStatusBanner />
+          <div
+            className={cn(
+              GUTTERED_COLUMN_CLASS,
+              'min-h-0 flex-1 justify-center *:flex-initial',
+              atStart && AFTER_A_MOMENT,
+            )}
+          >
+            <RestartPendingBanner />
+            <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />
+          </div>
+        </>
       ) : (
         <AgentTimelineView />
       )}

@@ -16,9 +16,11 @@ import {
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
+import { Badge, type BadgeVariant } from '@/ui/foundation/kit/Badge';
 import { Button, type ButtonSize, type ButtonVariant } from '@/ui/foundation/kit/Button';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '@/ui/foundation/kit/Collapsible';
+import { ConfirmDialog } from '@/ui/foundation/kit/ConfirmDialog';
 import {
   Dialog,
   DialogCloseButton,
@@ -52,12 +54,14 @@ import { THEME_OPTIONS } from '@/ui/foundation/kit/themeOptions';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
+import { ConfigStatusStrip } from '@/ui/timeline/banners/ConfigStatusBanner';
 import { Fields, Row, Section } from './layout';
 import { Look } from './Look';
 
 const LONG = 'A name that is far too long for the room it gets, as names tend to be in real projects';
 
 const VARIANTS: ButtonVariant[] = ['default', 'outline', 'secondary', 'ghost', 'destructive', 'link'];
+const BADGES: BadgeVariant[] = ['default', 'secondary', 'outline', 'success', 'warning', 'destructive'];
 const SIZES: ButtonSize[] = ['default', 'sm', 'xs'];
 
 const MODELS = [
@@ -262,7 +266,7 @@ function Menus() {
 }
 
 function Dialogs() {
-  const [open, setOpen] = useState<'' | 'short' | 'long' | 'empty'>('');
+  const [open, setOpen] = useState<'' | 'short' | 'long' | 'empty' | 'question'>('');
   const close = () => setOpen('');
   return (
     <Section title="Dialogs">
@@ -276,7 +280,20 @@ function Dialogs() {
         <Button variant="outline" testId="gallery-dialog-empty" onClick={() => setOpen('empty')}>
           An empty one
         </Button>
+        <Button variant="outline" onClick={() => setOpen('question')}>
+          A question
+        </Button>
       </Row>
+      <ConfirmDialog
+        open={open === 'question'}
+        title="Remove this folder?"
+        description="It is taken off the list."
+        alert="Two sessions still work in it."
+        confirmLabel="Remove"
+        confirmVariant="destructive"
+        onConfirm={close}
+        onCancel={close}
+      />
       <Dialog open={open === 'empty'} onOpenChange={close}>
         <DialogContent aria-describedby={undefined}>
           <DialogTitle>Empty</DialogTitle>
@@ -364,6 +381,15 @@ function Notices() {
         <CircleX />
         <AlertDescription>The server did not answer. Check its address, then try again.</AlertDescription>
       </Alert>
+      <ConfigStatusStrip configValid />
+      <ConfigStatusStrip configValid={false} />
+      <Row label="badges">
+        {BADGES.map((variant) => (
+          <Badge key={variant} variant={variant}>
+            {variant}
+          </Badge>
+        ))}
+      </Row>
     </Section>
   );
 }

@@ -1,0 +1,158 @@
+// One server of the list: what it is, whether the harness reaches it, and what can be done with it.
+import { EllipsisVertical, Pencil, Trash2 } from 'lucide-react';
+import { useId } from 'react';
+import type { HarnessMcpServerView } from '@/shared/mcp/config';
+import { Badge } from '@/ui/foundation/kit/Badge';
+import { Button, type ButtonVariant } from '@/ui/foundation/kit/Button';
+import { cn } from '@/ui/foundation/kit/cn';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '@/ui/foundation/kit/DropdownMenu';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
+import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
+import { Tooltip } from '@/ui/foundation/kit/Tooltip';
+import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import { ServerStatusDot } from './probes/ServerStatusDot';
+import { failureReason, statusPresentation, toolCountLabel } from './probes/statusPresentation';
+import { type ServerStatusResult, useServerStatus } from './probes/useServerStatus';
+import { openEditForm } from './sectionStore';
+import { deriveMutationsDisabled, describeServer, directToolsLabel, kindBadge, lifecycleLabel } from './serverList';
+import type { SaveActions } from './useSaveActions';
+
+interface StatusAction {
+  caption: string;
+  variant: ButtonVariant;
+  run(): void;
+}
+
+function statusAction(serverId: string, result: ServerStatusResult): StatusAction {
+  const { status, trigger, cancel } = result;
+  const refresh = () => trigger({ skipAuth: true });
+  // Whatever became of the sign-in, the probe after it tells.
+  const signIn = () =>
+    void useHarnessMcpStore.getState().runAction({ action: 'authenticate', serverId }).then(refresh, refresh);
+  if (status === 'probing') return { caption: 'Cancel', variant: 'ghost', run: cancel };
+  if (status === 'needs-auth') return { caption: 'Sign in', variant: 'default', run: signIn };
+  const caption = statusPresentation(result).cta;
+  if (status === 'ok') return { caption, variant: 'outline', run: refresh };
+  return { caption, variant: 'secondary', run: () => trigger() };
+}
+
+function ServerStatusIcon({ serverId, result }: { serverId: string; result: ServerStatusResult }) {
+  const { label, detail } = statusPresentation(result);
+  const { caption, variant, run } = statusAction(serverId, result);
+  return (
+    <div className="mt-auto flex items-center justify-between gap-2 pt-2">
+      <Tooltip content={detail}>
+        <span role="img" aria-label={`${label}. ${detail}`} className="flex min-w-0 items-center gap-2 text-xs">
+          {/* The chip has the tooltip; the dot's own would show beside it. */}
+          <span aria-hidden className="pointer-events-none flex">
+            <ServerStatusDot serverId={serverId} status={result.status} />
+          </span>
+          <span className="truncate font-medium">{label}</span>
+        </span>
+      </Tooltip>
+      {/* One button for all, so that it keeps the focus; the rest of a double click must not cancel what it began. */}
+      <Button variant={variant} size="xs" aria-label={`${caption} ${serverId}`} {...oncePerGesture(run)}>
+        {caption}
+      </Button>
+    </div>
+  );
+}
+
+function ServerMenu({ server, onRemove }: { server: HarnessMcpServerView; onRemove: () => void }) {
+  const disabled = useHarnessMcpStore(deriveMutationsDisabled);
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild disabled={disabled}>
+        <IconButton
+          label={`Actions for ${server.id}`}
+          icon={<EllipsisVertical />}
+          size="sm"
+          withTooltip={false}
+          className="-mr-1 ml-auto"
+        />
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        {server.kind !== 'unsupported' && (
+          <DropdownMenuItem disabled={disabled} onSelect={() => openEditForm(server)}>
+            <Pencil />
+            Edit
+          </DropdownMenuItem>
+        )}
+        <DropdownMenuItem disabled={disabled} onSelect={onRemove}>
+          <Trash2 />
+          Remove
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+const Setting = ({ name, value }: { name: string; value: string | undefined }) =>
+  value && (
+    <span className="truncate">
+      {name}: <strong className="font-semibold">{value}</strong>
+    </span>
+  );
+
+interface ServerCardProps {
+  server: HarnessMcpServerView;
+  actions: Pick<SaveActions, 'autoConnect' | 'acknowledgeAutoConnect'>;
+  onRemove: () => void;
+}
+
+export function ServerCard({ server, actions: { autoConnect, acknowledgeAutoConnect }, onRemove }: ServerCardProps) {
+  const titleId = useId();
+  const isStaged = useHarnessMcpStore((state) => state.pendingChanges.some(({ id }) => id === server.id));
+  const target = autoConnect?.id === server.id ? autoConnect : undefined;
+  const result = useServerStatus(server, {
+    autoProbe: server.kind !== 'unsupported' && !isStaged && target?.due !== false,
+    autoProbeSkipAuth: !target,
+    outdated: target?.due,
+    onAutoProbeStarted: target && acknowledgeAutoConnect,
+  });
+  const [tools, kind, reason] = [toolCountLabel(result), kindBadge(server), failureReason(result)];
+  const [description, lifecycle, directTools] = [
+    describeServer(server),
+    lifecycleLabel(server),
+    directToolsLabel(server),
+  ];
+
+  return (
+    <SettingsCard aria-labelledby={titleId} className="flex min-w-0 flex-col gap-1 p-3">
+      <div className="flex items-center gap-2">
+        <h3 id={titleId} title={server.id} className="truncate font-semibold">
+          {server.id}
+        </h3>
+        {tools && <span className="shrink-0 text-xs text-muted-foreground">{tools}</span>}
+        {kind && <Badge variant="secondary">{kind}</Badge>}
+        <ServerMenu server={server} onRemove={onRemove} />
+      </div>
+      <p title={description} className="truncate font-mono text-xs text-muted-foreground">
+        {description}
+      </p>
+      {(lifecycle || directTools) && (
+        <p className="flex flex-wrap gap-x-3 text-xs text-muted-foreground">
+          <Setting name="lifecycle" value={lifecycle} />
+          <Setting name="directTools" value={directTools} />
+        </p>
+      )}
+      {reason && (
+        <p
+          className={cn(
+            'line-clamp-3 text-xs wrap-anywhere',
+            result.status === 'needs-auth' ? 'text-muted-foreground' : 'text-destructive',
+          )}
+        >
+          {reason}
+        </p>
+      )}
+      <ServerStatusIcon serverId={server.id} result={result} />
+    </SettingsCard>
+  );
+}

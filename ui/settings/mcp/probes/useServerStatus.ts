@@ -1,0 +1,137 @@
+// Whether the harness can reach one saved server: probes it, by itself or when asked, and tells what is known.
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import type { HarnessMcpServerView } from '@/shared/mcp/config';
+import type { ProbeResultClass } from '@/shared/mcp/probe';
+import { describeUnsupportedHarnessMcpServer, isSupportedHarnessMcpServer } from '@/shared/mcp/servers';
+import { errorMessage } from '@/ui/foundation/errorMessage';
+import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import { useProbeCoordinator } from './ProbeCoordinator';
+import { PROBE_CANCELLED } from './probeQueue';
+import {
+  recordServerStatus,
+  type ServerStatusEntry,
+  stableJsonStringify,
+  useServerStatusStore,
+} from './serverStatusStore';
+
+export type ServerStatus = ProbeResultClass | 'unknown' | 'probing' | 'malformed';
+
+interface TriggerOptions {
+  skipAuth?: boolean;
+  /** Does not show as "probing" over an outcome that is known. */
+  background?: boolean;
+}
+
+export interface ServerStatusResult {
+  status: ServerStatus;
+  probeable: boolean;
+  toolCount: number | null;
+  enabledToolCount: number | null;
+  message: string | null;
+  tools: ServerStatusEntry['tools'];
+  /** For an entry that cannot be probed it reads the file again. */
+  trigger(options?: TriggerOptions): void;
+  cancel(): void;
+}
+
+interface ServerStatusOptions {
+  /** One probe for each form that the entry takes. */
+  autoProbe?: boolean;
+  autoProbeSkipAuth?: boolean;
+  /**
+   * What is known is out of date though the entry may look the same, as after a change of a secret: one more automatic
+   * probe runs, visibly. The caller takes this back in `onAutoProbeStarted`.
+   */
+  outdated?: boolean;
+  onAutoProbeStarted?: () => void;
+}
+
+interface PendingProbe {
+  configKey: string;
+  manual: boolean;
+}
+
+export function deriveEnabledToolCount(directTools: unknown, tools: readonly { name: string }[]): number {
+  if (!Array.isArray(directTools)) return tools.length;
+  return new Set(directTools.filter((name) => tools.some((tool) => tool.name === name))).size;
+}
+
+function probeStatus(probeable: boolean, showProbing: boolean, entryStatus?: ProbeResultClass): ServerStatus {
+  if (!probeable) return 'malformed';
+  return showProbing ? 'probing' : (entryStatus ?? 'unknown');
+}
+
+const outcomeOf = (entry: ServerStatusEntry | undefined, configKey: string) =>
+  entry?.configKey === configKey ? entry : undefined;
+
+export function useServerStatus(
+  { id, server }: HarnessMcpServerView,
+  { autoProbe = false, autoProbeSkipAuth = false, outdated = false, onAutoProbeStarted }: ServerStatusOptions = {},
+): ServerStatusResult {
+  const { enqueueProbe, cancelProbe } = useProbeCoordinator();
+  const probeable = isSupportedHarnessMcpServer(server);
+  const configKey = useMemo(() => stableJsonStringify(server), [server]);
+  const entry = useServerStatusStore(({ results }) => outcomeOf(results.get(id), configKey));
+
+  // Twice: for drawing, and for a second request that comes before the next drawing.
+  const [shownPending, setShownPending] = useState<PendingProbe>();
+  const pending = useRef<PendingProbe>(undefined);
+  function setPending(probe: PendingProbe | undefined): void {
+    pending.current = probe;
+    setShownPending(probe);
+  }
+
+  function cancel(): void {
+    cancelProbe(id);
+    setPending(undefined);
+  }
+
+  async function probe({ skipAuth, background }: TriggerOptions): Promise<void> {
+    // Also one of an older form of the entry: sent later, it would take today's secrets to yesterday's address.
+    if (pending.current) cancel();
+    if (!probeable) return useHarnessMcpStore.getState().loadConfig();
+    const mine = { configKey, manual: !background };
+    setPending(mine);
+    const result = await enqueueProbe(server, id, skipAuth).catch((thrown: unknown) => {
+      const error = errorMessage(thrown);
+      if (error === PROBE_CANCELLED) return undefined;
+      // A request that failed says nothing about the server's wish for a sign-in.
+      const known = outcomeOf(useServerStatusStore.getState().results.get(id), configKey);
+      return { tools: [], needsAuth: known?.needsAuth ?? false, error };
+    });
+    if (pending.current !== mine) return;
+    if (result) recordServerStatus(id, configKey, result);
+    setPending(undefined);
+  }
+
+  function trigger(options: TriggerOptions = {}): void {
+    if (pending.current?.manual && pending.current.configKey === configKey) return;
+    void probe(options);
+  }
+
+  const lastAutoProbe = useRef<{ id: string; configKey: string }>(undefined);
+  const probeAutomatically = useEffectEvent(() => {
+    if (!outdated && lastAutoProbe.current?.id === id && lastAutoProbe.current.configKey === configKey) return;
+    lastAutoProbe.current = { id, configKey };
+    onAutoProbeStarted?.();
+    const skipAuth = autoProbeSkipAuth || undefined;
+    if (outdated) void probe({ skipAuth });
+    else trigger({ skipAuth, background: true });
+  });
+  useEffect(() => {
+    if (autoProbe) probeAutomatically();
+  }, [autoProbe, id, configKey, outdated]);
+
+  const showProbing = shownPending?.configKey === configKey && (shownPending.manual || !entry);
+  const tools = entry?.tools ?? null;
+  return {
+    status: probeStatus(probeable, showProbing, entry?.status),
+    probeable,
+    tools,
+    toolCount: tools && tools.length,
+    enabledToolCount: tools && deriveEnabledToolCount(server.directTools, tools),
+    message: probeable ? (entry?.message ?? null) : describeUnsupportedHarnessMcpServer(server),
+    trigger,
+    cancel,
+  };
+}

@@ -1,0 +1,46 @@
+// The screen's ways to save: each says why it failed, or has the saved server probed once the agent has reloaded.
+import { useState } from 'react';
+import type { HarnessMcpApplyResult, HarnessMcpChange } from '@/shared/mcp/config';
+import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+
+function summarizeFailure(result: HarnessMcpApplyResult): string | undefined {
+  if (result.status === 'error') return `Couldn't save: ${result.error}`;
+  if (result.status === 'applied') return undefined;
+  return 'Configuration changed on disk. Click Rebase & retry or Discard change to recover.';
+}
+
+/** Several changes are an import, which must not open a sign-in for each of its servers. */
+const savedServerId = ([change, ...others]: readonly HarnessMcpChange[]) =>
+  change && change.op !== 'remove' && others.length === 0 ? change.id : undefined;
+
+export function useSaveActions() {
+  const [actionMessage, setActionMessage] = useState<string>();
+  /** The server whose next probe may sign in, and which is not probed before the save has answered. */
+  const [autoConnect, setAutoConnect] = useState<{ id: string | undefined; due: boolean }>();
+  const store = useHarnessMcpStore.getState;
+
+  async function save(changes: readonly HarnessMcpChange[], apply: () => Promise<HarnessMcpApplyResult>) {
+    const id = savedServerId(changes);
+    setActionMessage(undefined);
+    setAutoConnect({ id, due: false });
+    const result = await apply();
+    setActionMessage(summarizeFailure(result));
+    setAutoConnect(result.status === 'applied' ? { id, due: true } : undefined);
+    return result;
+  }
+
+  return {
+    actionMessage,
+    autoConnect,
+    acknowledgeAutoConnect: () => setAutoConnect(undefined),
+    applyChange: (change: HarnessMcpChange) => save([change], () => store().queueAndApply(change)),
+    retrySave: () => void save(store().pendingChanges, store().applyChanges),
+    rebaseAndRetrySave: () => void save(store().pendingChanges, store().rebaseAndRetry),
+    discardChanges(): void {
+      setActionMessage(undefined);
+      store().discardChanges();
+    },
+  };
+}
+
+export type SaveActions = ReturnType<typeof useSaveActions>;
