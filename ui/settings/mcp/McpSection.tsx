@@ -137,7 +137,6 @@ function McpServersSettingsContent() {
       <ConfigError filePath={filePath} configError={view?.error} />
       <SaveOutcome actions={actions} />
       <McpServerForm
-        key={editingServer ? `edit ${editingServer.id}` : 'new'}
         open={formOpen}
         onOpenChange={(open) => !open && closeForm()}
         server={editingServer}

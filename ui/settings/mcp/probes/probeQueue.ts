@@ -2,7 +2,7 @@
 // harness goes on with it, and its answer is dropped.
 import { createStore } from 'zustand';
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
-import { ACP_CONNECTION_CLOSED_ERROR } from '@/shared/constants/app';
+import { saysConnectionClosed } from '@/shared/mcp/probe';
 import type { StoredMcpServer } from '@/shared/mcp/servers';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
@@ -88,7 +88,7 @@ export class ProbeQueue {
       .probeMcpServer({ server, serverId, skipAuth })
       .catch((thrown: unknown) => {
         const error = errorMessage(thrown);
-        if (!error.toLowerCase().includes(ACP_CONNECTION_CLOSED_ERROR.toLowerCase())) throw thrown;
+        if (!saysConnectionClosed(error)) throw thrown;
         return { tools: [], needsAuth: false, error };
       })
       .then(

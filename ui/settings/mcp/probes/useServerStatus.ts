@@ -1,5 +1,6 @@
 // Whether the harness can reach one saved server: probes it, by itself or when asked, and tells what is known.
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { createStore, useStore } from 'zustand';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
 import type { ProbeResultClass } from '@/shared/mcp/probe';
 import { describeUnsupportedHarnessMcpServer, isSupportedHarnessMcpServer } from '@/shared/mcp/servers';
@@ -73,25 +74,21 @@ export function useServerStatus(
   const configKey = useMemo(() => stableJsonStringify(server), [server]);
   const entry = useServerStatusStore(({ results }) => outcomeOf(results.get(id), configKey));
 
-  // Twice: for drawing, and for a second request that comes before the next drawing.
-  const [shownPending, setShownPending] = useState<PendingProbe>();
-  const pending = useRef<PendingProbe>(undefined);
-  function setPending(probe: PendingProbe | undefined): void {
-    pending.current = probe;
-    setShownPending(probe);
-  }
+  // A store, so that a second request sees the first before the next drawing.
+  const [pending] = useState(() => createStore<PendingProbe | null>(() => null));
+  const shownPending = useStore(pending);
 
   function cancel(): void {
     cancelProbe(id);
-    setPending(undefined);
+    pending.setState(null, true);
   }
 
   async function probe({ skipAuth, background }: TriggerOptions): Promise<void> {
     // Also one of an older form of the entry: sent later, it would take today's secrets to yesterday's address.
-    if (pending.current) cancel();
+    if (pending.getState()) cancel();
     if (!probeable) return useHarnessMcpStore.getState().loadConfig();
     const mine = { configKey, manual: !background };
-    setPending(mine);
+    pending.setState(mine, true);
     const result = await enqueueProbe(server, id, skipAuth).catch((thrown: unknown) => {
       const error = errorMessage(thrown);
       if (error === PROBE_CANCELLED) return undefined;
@@ -99,13 +96,14 @@ export function useServerStatus(
       const known = outcomeOf(useServerStatusStore.getState().results.get(id), configKey);
       return { tools: [], needsAuth: known?.needsAuth ?? false, error };
     });
-    if (pending.current !== mine) return;
+    if (pending.getState() !== mine) return;
     if (result) recordServerStatus(id, configKey, result);
-    setPending(undefined);
+    pending.setState(null, true);
   }
 
   function trigger(options: TriggerOptions = {}): void {
-    if (pending.current?.manual && pending.current.configKey === configKey) return;
+    const underWay = pending.getState();
+    if (underWay?.manual && underWay.configKey === configKey) return;
     void probe(options);
   }
 
