@@ -35,6 +35,10 @@ export function stripLeadingImageReferenceTagManifest(text: string, imageCount: 
   return text;
 }
 
+/** For a text whose images have changed places. */
+export const renumberImageReferenceTags = (text: string, renumber: (number: number) => number): string =>
+  text.replace(TAG, (_tag, number: string) => imageReferenceTag(renumber(Number(number))));
+
 /** A prompt's text as the agent gets it and echoes it: the tags become plain words. */
 export const imageReferenceWireText = (text: string): string => text.replace(TAG, 'Image #$1');
 

@@ -4,7 +4,7 @@ import type { FileAttachment } from '@/shared/types/attachment';
 import type { PermissionMode } from '@/shared/types/session';
 import { composeDraftKey } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
-import { restoreSteerAttachments, restoreSteerDraft } from '@/ui/foundation/session/steering';
+import { restoreDraft } from '@/ui/foundation/session/steering';
 
 type Attachments = readonly FileAttachment[];
 
@@ -51,9 +51,10 @@ export function composeDraft(store: SessionStore, projectId?: string) {
       return taken;
     },
     /** Puts something back, ahead of what has come since. */
-    giveBack({ text, attachments }: ReturnType<typeof read>) {
-      setComposeDraft(key, restoreSteerDraft(getComposeDraft(key), text));
-      setAttachments((current) => restoreSteerAttachments(current, attachments));
+    giveBack(taken: ReturnType<typeof read>) {
+      const { text, attachments } = restoreDraft(read(), taken);
+      setComposeDraft(key, text);
+      setAttachments(() => attachments);
     },
     /** What was typed on while the session was being made belongs to its composer. */
     moveTo(sessionId: string) {

@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { sameSteerText } from '@/shared/utils/imageReferences';
 import { authoritativeDraft } from './drafts';
-import { restoreSteerAttachments } from './steering';
+import { restoreDraft } from './steering';
 import { testSession } from './testing/testSession';
 import { lastTimelineMessageId } from './timelineRows';
 
@@ -80,14 +80,15 @@ it('gives two steers back in order, ahead of what was typed since', () => {
   expect([session().draft, session().attachments.length]).toEqual(['A\nB\nC', 3]);
 });
 
-it('keeps two pasted images apart that have the same name, and reads a file on the disk once', () => {
+it('keeps two pasted images apart that have the same name, each with its tag, and reads a file on the disk once', () => {
   const image = (blobId: string): FileAttachment => ({ path: 'image.png', mimeType: 'image/png', blobId });
   const file = (size: number): FileAttachment => ({ path: '/tmp/a.txt', size });
-  expect(restoreSteerAttachments([image('new'), file(2)], [image('old'), image('new'), file(1)])).toEqual([
-    { ...image('old'), path: 'image (1).png' },
-    image('new'),
-    file(2),
-  ]);
+  const current = { text: 'typed ⟦Image 1⟧', attachments: [image('new'), file(2)] };
+  const restored = { text: 'new ⟦Image 1⟧ old ⟦Image 2⟧', attachments: [file(1), image('new'), image('old')] };
+  expect(restoreDraft(current, restored)).toEqual({
+    text: 'new ⟦Image 2⟧ old ⟦Image 1⟧\ntyped ⟦Image 2⟧',
+    attachments: [{ ...image('old'), path: 'image (1).png' }, image('new'), file(2)],
+  });
 });
 
 it('gives a refused prompt back, and the main process cannot replace it', () => {

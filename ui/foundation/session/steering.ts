@@ -3,9 +3,9 @@
 // any order; each steer ends as one bubble or as text in the composer.
 import type { MainEventOf } from '@/bridge/events';
 import type { FileAttachment } from '@/shared/types/attachment';
-import { makeUniqueAttachmentPath } from '@/shared/utils/attachments';
+import { isImageAttachment, makeUniqueAttachmentPath } from '@/shared/utils/attachments';
 import { isAbsolutePath } from '@/shared/utils/filePaths';
-import { sameSteerText } from '@/shared/utils/imageReferences';
+import { renumberImageReferenceTags, sameSteerText } from '@/shared/utils/imageReferences';
 import { withoutPrompts } from './prompts';
 import { isTurnLive } from './sessionRecord';
 import { isPendingSteer, nextUserId, withoutMessages } from './timelineRows';
@@ -59,8 +59,7 @@ export function withoutSteerSubmission(
   const dropped = indexOfSteer(session.droppedSteerSubmissions, text);
   if (submitted < 0 && dropped < 0) return session;
   return {
-    ...session,
-    attachments: restoreSteerAttachments(session.attachments, attachments),
+    ...withRestoredDraft(session, '', attachments),
     pendingSteerSubmissions: without(session.pendingSteerSubmissions, submitted),
     droppedSteerSubmissions: without(session.droppedSteerSubmissions, dropped),
   };
@@ -159,17 +158,38 @@ export const withBouncedDraft = (
 });
 
 /** Puts text and attachments back into the composer, ahead of what was typed since. */
-export const withRestoredDraft = (
+export function withRestoredDraft(
   session: SessionViewState,
   text: string,
   attachments: readonly FileAttachment[],
-): SessionViewState => ({
-  ...session,
-  draft: restoreSteerDraft(session.draft, text),
-  attachments: restoreSteerAttachments(session.attachments, attachments),
-});
+): SessionViewState {
+  const restored = restoreDraft({ text: session.draft, attachments: session.attachments }, { text, attachments });
+  return { ...session, draft: restored.text, attachments: restored.attachments };
+}
 
-export function restoreSteerDraft(draft: string, text: string): string {
+interface Draft {
+  text: string;
+  attachments: readonly FileAttachment[];
+}
+
+/** Both texts count their images from 1; in the joined draft each tag still names the image that it meant. */
+export function restoreDraft(current: Draft, restored: Draft): Draft {
+  const placed = restoreSteerAttachments(current.attachments, restored.attachments);
+  const missing = placed.filter((attachment) => !current.attachments.includes(attachment));
+  const attachments = missing.length > 0 ? [...missing, ...current.attachments] : current.attachments;
+  const images = attachments.filter(isImageAttachment);
+  const renumbered = (text: string, own: readonly FileAttachment[]) =>
+    renumberImageReferenceTags(text, (number) => {
+      const image = own.filter(isImageAttachment)[number - 1];
+      return image ? images.indexOf(image) + 1 : number;
+    });
+  return {
+    text: restoreSteerDraft(renumbered(current.text, current.attachments), renumbered(restored.text, placed)),
+    attachments,
+  };
+}
+
+function restoreSteerDraft(draft: string, text: string): string {
   if (text === '') return draft;
   if (draft === '') return text;
   const lines = draft.split('\n');
@@ -179,20 +199,24 @@ export function restoreSteerDraft(draft: string, text: string): string {
   return lines.some((_, start) => standsAt(start)) ? draft : `${text}\n${draft}`;
 }
 
-/** Of a file on the disk the newer reading stays. What was pasted only shares its name with another, and gets a new one. */
-export function restoreSteerAttachments(
+/**
+ * What stands for each restored attachment beside the current ones. Of a file on the disk the newer reading stays. What
+ * was pasted only shares its name with another, and gets a new one.
+ */
+function restoreSteerAttachments(
   current: readonly FileAttachment[],
   restored: readonly FileAttachment[],
 ): readonly FileAttachment[] {
-  const missing: FileAttachment[] = [];
+  const placed: FileAttachment[] = [];
   for (const attachment of restored) {
     const { path } = attachment;
     const isThere = (other: FileAttachment) =>
       isSameAttachment(attachment, other) || (other.path === path && isAbsolutePath(path));
-    if (current.some(isThere)) continue;
-    missing.push({ ...attachment, path: makeUniqueAttachmentPath(path, [...current, ...missing]) });
+    placed.push(
+      current.find(isThere) ?? { ...attachment, path: makeUniqueAttachmentPath(path, [...current, ...placed]) },
+    );
   }
-  return missing.length > 0 ? [...missing, ...current] : current;
+  return placed;
 }
 
 function isSameAttachment(a: FileAttachment, b: FileAttachment): boolean {
