@@ -1,4 +1,5 @@
 // Texts and ids that both halves make for sessions, in the same way.
+import { imageReferenceWireText } from './imageReferences';
 
 const MAX_TITLE_CHARS = 80;
 export const DEFAULT_SESSION_TITLE = 'New session';
@@ -6,7 +7,7 @@ export const DEFAULT_SESSION_TITLE = 'New session';
 /** The first line that says something, cut when long. */
 export function deriveSessionTitle(description: string): string {
   const line =
-    description
+    imageReferenceWireText(description)
       .split('\n')
       .map((text) => text.trim())
       .find(Boolean) ?? DEFAULT_SESSION_TITLE;

@@ -43,6 +43,7 @@ it.each([
   ['x'.repeat(80), 'x'.repeat(80)],
   ['x'.repeat(81), `${'x'.repeat(80)}…`],
   ['\n  Fix the import \r\nand more', 'Fix the import'],
+  ['What is ⟦Image 1⟧?', 'What is Image #1?'],
 ])('titles a session from %j', (text, title) => expect(deriveSessionTitle(text)).toBe(title));
 
 it('names and orders projects', () => {

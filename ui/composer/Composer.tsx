@@ -11,9 +11,10 @@ import { isSupportedImagePath, partitionAttachments } from '@/shared/utils/attac
 import { cn } from '@/ui/foundation/kit/cn';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { showToast } from '@/ui/foundation/toast';
-import { AttachmentThumb, FileAttachmentPill } from './attachments';
+import { AttachmentThumb } from './attachments';
 import { ComposerKeyboardHint, ComposerSendButton, ComposerToolbar, type ToolbarOptions } from './controls';
 import { ComposerAttachmentsContext } from './editor/chips/attachmentChips';
+import { ImageReferencePlugin } from './editor/chips/ImageReferencePlugin';
 import { RichEditor, type RichEditorHandle, type SuggestionOptions } from './editor/RichEditor';
 import { useAttachFiles, type AttachFile } from './useAttachFiles';
 
@@ -95,7 +96,7 @@ export function Composer(props: ComposerProps) {
   } = props;
   const editor = useRef<RichEditorHandle>(null);
   useImperativeHandle(editorRef, () => editor.current!);
-  const { attachFiles, isAttaching } = useAttachFiles(attachments, onAttachFile);
+  const { attachFiles, isAttaching, pendingRefPaths, onRefsInserted } = useAttachFiles(attachments, onAttachFile);
   const isBlocked = disabled || !canSubmit || isAttaching || value.trim() === '';
   const draftAttachments = useMemo(
     () => ({ attachments, removeAttachment: (path: string) => onRemoveAttachment?.(path) }),
@@ -184,6 +185,13 @@ export function Composer(props: ComposerProps) {
               fileSearchCwd={props.fileSearchCwd}
               onFileSearchChange={props.onFileSearchChange}
               onFileChipClick={props.onFileChipClick}
+              plugins={
+                <ImageReferencePlugin
+                  attachments={attachments}
+                  pendingRefPaths={pendingRefPaths}
+                  onRefsInserted={onRefsInserted}
+                />
+              }
             />
           </ComposerAttachmentsContext>
         </div>
@@ -237,18 +245,16 @@ const ComposerAttachmentsRow = memo(function ComposerAttachmentsRow({
   onRemove,
   isAttaching,
 }: ComposerAttachmentsRowProps) {
-  if (attachments.length === 0 && !isAttaching) return null;
-  const { imageAttachments, textAttachments } = partitionAttachments(attachments);
+  const { imageAttachments } = partitionAttachments(attachments);
+  if (imageAttachments.length === 0 && !isAttaching) return null;
   return (
     <div className="flex max-h-30 flex-wrap items-center gap-2 overflow-y-auto pt-1.5 pb-2.5">
       {imageAttachments.map((image, index) => (
-        <AttachmentThumb key={image.path} attachment={image} number={index + 1} onRemove={onRemove} />
-      ))}
-      {textAttachments.map((file) => (
-        <FileAttachmentPill
-          key={file.path}
-          attachment={file}
-          displayedAttachments={textAttachments}
+        <AttachmentThumb
+          key={image.path}
+          attachment={image}
+          number={index + 1}
+          lightboxImages={imageAttachments}
           onRemove={onRemove}
         />
       ))}

@@ -16,6 +16,12 @@ export function useAttachFiles(attachments: readonly FileAttachment[], onAttachF
   });
   const before = useRef<Promise<unknown>>(Promise.resolve());
   const [running, setRunning] = useState(0);
+  /** What has been attached and is not yet named in the prompt. They go with the composer, never to another draft. */
+  const [pendingRefPaths, setPendingRefPaths] = useState<readonly string[]>([]);
+  const onRefsInserted = useCallback(
+    (settled: readonly string[]) => setPendingRefPaths((paths) => paths.filter((path) => !settled.includes(path))),
+    [],
+  );
 
   /** Fails with the first file that cannot be attached; those before it stay. */
   const attachFiles = useCallback((files: readonly File[]): Promise<void> => {
@@ -27,7 +33,8 @@ export function useAttachFiles(attachments: readonly FileAttachment[], onAttachF
           ...given,
         ]);
         given.push({ path: name });
-        await latest.current.onAttachFile?.(file, name);
+        const path = await latest.current.onAttachFile?.(file, name);
+        if (path !== undefined) setPendingRefPaths((paths) => [...paths, path]);
       }
     };
     setRunning((count) => count + 1);
@@ -36,5 +43,5 @@ export function useAttachFiles(attachments: readonly FileAttachment[], onAttachF
     return run;
   }, []);
 
-  return { attachFiles, isAttaching: running > 0 };
+  return { attachFiles, isAttaching: running > 0, pendingRefPaths, onRefsInserted };
 }

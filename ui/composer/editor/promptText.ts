@@ -151,15 +151,14 @@ export function insertSpaceAfterNodeAndSelect(node: LexicalNode): void {
   space.selectEnd();
 }
 
-/** @upcoming */
 export function selectAfterNode(node: LexicalNode): void {
   const index = node.getIndexWithinParent() + 1;
   node.getParent()?.select(index, index);
 }
 
-/** @upcoming */
 export function removeNodeAndOneTrailingSpace(node: LexicalNode): void {
   const next = node.getNextSibling();
   node.remove();
-  if ($isTextNode(next) && next.getTextContent().startsWith(' ')) next.spliceText(0, 1, '');
+  // Split off, not cut out: that way the caret keeps its place in the text.
+  if ($isTextNode(next) && next.getTextContent().startsWith(' ')) next.splitText(1)[0]?.remove();
 }

@@ -1,0 +1,93 @@
+// Images and files in a prompt: how they are named, what the agent gets, and what the conversation shows of them.
+import { createHash } from 'node:crypto';
+import { readdirSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { beginChats, button, messages, promptField, tabs, turnEnded, useChats } from './conversation';
+
+const { start } = useChats();
+
+/** Pastes a picture of one colour, and gives its bytes. */
+async function pasteImage(page: Page, colour: string): Promise<Buffer> {
+  const bytes = await promptField(page).evaluate(async (field, fill) => {
+    const canvas = new OffscreenCanvas(64, 48);
+    Object.assign(canvas.getContext('2d')!, { fillStyle: fill }).fillRect(0, 0, 64, 48);
+    const blob = await canvas.convertToBlob();
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([blob], `${fill}.png`, { type: blob.type }));
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    return [...new Uint8Array(await blob.arrayBuffer())];
+  }, colour);
+  await promptField(page)
+    .getByRole('button', { name: `${colour}.png` })
+    .waitFor();
+  return Buffer.from(bytes);
+}
+
+/** What a copy of the first prompt puts on the clipboard. */
+const copyPrompt = (page: Page) =>
+  messages(page)
+    .first()
+    .evaluate((row) => {
+      getSelection()!.selectAllChildren(row);
+      const clipboardData = new DataTransfer();
+      row.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true }));
+      const html = new DOMParser().parseFromString(clipboardData.getData('text/html'), 'text/html');
+      return [clipboardData.getData('text/plain').trim(), html.body.textContent.trim()];
+    });
+
+it('counts pasted images alike in the composer, for the agent and in the conversation', async () => {
+  const first = await start();
+  await promptField(first.page).click();
+  const pictures: Buffer[] = [];
+  for (const [words, colour] of Object.entries({ Compare: 'red', the: 'green', with: 'blue' })) {
+    await first.page.keyboard.type(words);
+    pictures.push(await pasteImage(first.page, colour));
+  }
+  await first.page.keyboard.type('please');
+  await button(first.page, 'Remove red.png').click();
+  await button(first.page, 'Image #2: blue.png').waitFor();
+  await button(first.page, 'Image 2: blue.png').waitFor();
+  await button(first.page, 'Send message').click();
+  const sentence = 'Compare the Image #1 with Image #2 please';
+  await expect.poll(first.prompts).toEqual([sentence]);
+  const blocks = first.received().find(({ method }) => method === 'session/prompt')!.params!.prompt!;
+  expect(blocks.slice(1).map(({ data }) => data)).toEqual(pictures.slice(1).map((bytes) => bytes.toString('base64')));
+  await first.page.getByText('You wrote').waitFor();
+  await turnEnded(first.page);
+  expect(await copyPrompt(first.page)).toEqual([sentence, sentence]);
+  await first.quit();
+
+  const blobs = path.join(first.dataDir, 'attachments');
+  const green = createHash('sha256').update(pictures[1]!).digest('hex');
+  for (const name of readdirSync(blobs)) if (name.startsWith(green)) rmSync(path.join(blobs, name));
+  const { page } = await start();
+  await page.getByRole('img', { name: 'green.png missing' }).waitFor();
+  await button(page, 'Image 2: blue.png').click();
+  const picture = page.getByRole('dialog', { name: 'blue.png' }).getByAltText('blue.png');
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(64);
+});
+
+it('shows an attached file until its own button removes it', async () => {
+  const { page } = await start();
+  await beginChats(page, 'Other', 'Work');
+  const field = promptField(page);
+  await page.keyboard.type('Read');
+  await page
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('Hi') });
+  await expect.poll(() => field.textContent()).toBe('Readnotes.txt');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.press('Backspace');
+  await expect.poll(() => field.textContent()).toBe('Reanotes.txt');
+  await page.keyboard.press('ControlOrMeta+a');
+  await page.keyboard.press('Delete');
+  await page.keyboard.type('See');
+  await expect.poll(() => field.textContent()).toBe('Seenotes.txt');
+  await tabs(page).filter({ hasText: 'Other' }).click();
+  await expect.poll(() => field.textContent()).toBe('');
+  await tabs(page).filter({ hasText: 'Work' }).click();
+  await button(page, 'Remove notes.txt').click();
+  await expect.poll(() => field.textContent()).toBe('See');
+});

@@ -1,0 +1,127 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { $getRoot, $getSelection, $isRangeSelection, $nodesOfType, HISTORY_PUSH_TAG, UNDO_COMMAND } from 'lexical';
+import { createRef } from 'react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { create } from 'zustand';
+import type { FileAttachment } from '@/shared/types/attachment';
+import { imageReferenceTag as tag } from '@/shared/utils/imageReferences';
+import { Composer } from '../../Composer';
+import type { RichEditorHandle } from '../RichEditor';
+import { InlineObjectNode } from './InlineObjectNode';
+
+afterEach(cleanup);
+
+const image = (path: string): FileAttachment => ({ path, mimeType: 'image/png', blobId: path });
+const [a, b, c] = [image('a.png'), image('b.png'), image('c.png')];
+const NOTES: FileAttachment = { path: 'notes.txt', content: '' };
+
+async function compose(value: string, attachments: readonly FileAttachment[] = []) {
+  const useDraft = create(() => ({ value, attachments }));
+  const onChange = vi.fn((text: string) => useDraft.setState({ value: text }));
+  const handle = createRef<RichEditorHandle>();
+  async function onAttachFile(_file: File, path: string) {
+    const attachment = path.endsWith('.png') ? image(path) : { path, content: '' };
+    useDraft.setState((draft) => ({ attachments: [...draft.attachments, attachment] }));
+    return path;
+  }
+  const Host = () => <Composer scope="chat" editorRef={handle} {...useDraft()} {...{ onChange, onAttachFile }} />;
+  await act(async () => void render(<Host />));
+  const editor = handle.current!.getEditor();
+  const edit = (change: () => void) => act(async () => editor.update(change, { tag: HISTORY_PUSH_TAG }));
+  return {
+    onChange,
+    edit,
+    value: () => useDraft.getState().value,
+    caret: () => handle.current!.selectionStart,
+    set: (draft: Partial<ReturnType<typeof useDraft.getState>>) => act(async () => useDraft.setState(draft)),
+    undo: () => act(async () => void editor.dispatchCommand(UNDO_COMMAND, undefined)),
+    type: (text: string) => edit(() => $getRoot().selectEnd().insertText(text)),
+    /** The attachment that each chip is bound to. */
+    chips: () =>
+      editor.read(() =>
+        $nodesOfType(InlineObjectNode)
+          .sort((x, y) => x.getIndexWithinParent() - y.getIndexWithinParent())
+          .map((chip) => chip.getAttachmentId()),
+      ),
+    placeCaret: (offset: number) =>
+      act(async () => {
+        screen.getByRole('textbox').tabIndex = 0;
+        handle.current!.focus();
+        handle.current!.setSelectionRange(offset);
+      }),
+    drop: (...names: string[]) =>
+      act(async () => {
+        const files = names.map((name) => new File(['1'], name));
+        fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: { files, types: ['Files'] } });
+      }),
+  };
+}
+
+it('names new images at the caret, and counts again when one goes', async () => {
+  const draft = await compose('beforeafter');
+  await draft.placeCaret(6);
+  await draft.drop('a.png', 'b.png');
+  expect(draft.value()).toBe(`before ${tag(1)} ${tag(2)} after`);
+  expect(draft.value().slice(draft.caret())).toBe('after');
+  await draft.set({ attachments: [b] });
+  expect([draft.value(), draft.chips()]).toEqual([`before ${tag(1)} after`, ['b.png']]);
+  await draft.set({ attachments: [] });
+  expect([draft.value(), draft.value().slice(draft.caret())]).toEqual(['before after', 'after']);
+});
+
+it('names an image at the end while the focus is elsewhere, apart from the words before an island', async () => {
+  const draft = await compose('look');
+  await draft.drop('notes.txt', 'a.png');
+  expect([draft.value(), draft.chips()]).toEqual([`look ${tag(1)} `, ['notes.txt', 'a.png']]);
+  expect(document.activeElement).toBe(document.body);
+});
+
+it('leaves a typed reference its number, and makes a token a chip once its image is there', async () => {
+  const draft = await compose('', [a]);
+  await draft.type(`${tag(3)} and image #2.`);
+  expect(draft.value()).toBe(`${tag(3)} and image #2.`);
+  screen.getByRole('img', { name: 'Image 3 missing' });
+  await draft.drop('b.png');
+  expect(draft.value()).toBe(`${tag(3)} and ${tag(2)}.`);
+  await draft.set({ attachments: [b] });
+  expect(draft.value()).toBe(`${tag(3)} and ${tag(2)}.`);
+});
+
+it("makes chips of the host's text without an edit, and binds them when the images come", async () => {
+  const draft = await compose(`${tag(1)} `.repeat(150), [a]);
+  expect(draft.chips()).toHaveLength(150);
+  await draft.set({ value: `${tag(1)} or ${tag(2)}`, attachments: [] });
+  await draft.set({ attachments: [b, c, NOTES] });
+  await draft.undo();
+  expect([draft.chips(), draft.onChange.mock.calls]).toEqual([['b.png', 'c.png', 'notes.txt'], []]);
+  await draft.set({ attachments: [c] });
+  expect(draft.value()).toBe(`or ${tag(1)}`);
+});
+
+it('undoes the last edit after a renumbering, and brings back nothing that is no longer attached', async () => {
+  const draft = await compose(`${tag(1)} ${tag(2)} one`, [a, b, NOTES]);
+  await draft.placeCaret(Infinity);
+  await draft.type(' two');
+  await draft.type(' three');
+  await draft.set({ attachments: [b] });
+  await draft.undo();
+  expect([draft.value(), draft.chips()]).toEqual([`${tag(1)} one two`, ['b.png']]);
+  await draft.undo();
+  expect([draft.value(), draft.chips()]).toEqual([`${tag(1)} one`, ['b.png']]);
+});
+
+it('shows an attached file whatever becomes of the text', async () => {
+  const draft = await compose('words', [NOTES]);
+  await draft.edit(() => {
+    const selection = $getRoot().getAllTextNodes()[0]!.getParentOrThrow().select(0, 2);
+    selection.removeText();
+  });
+  expect([draft.value(), draft.chips()]).toEqual(['', ['notes.txt']]);
+  await draft.set({ value: 'returned' });
+  expect(draft.chips()).toEqual(['notes.txt']);
+  await draft.edit(() => {
+    const selection = $getSelection();
+    if ($isRangeSelection(selection)) selection.insertText('!');
+  });
+  expect(screen.getByRole('textbox').textContent).toBe('returned!notes.txt');
+});

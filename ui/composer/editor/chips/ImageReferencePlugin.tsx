@@ -1,0 +1,113 @@
+// Keeps a prompt and its attachments in step: the text names each image by its number, and every other file has an island
+// for as long as it is attached, so that nothing is sent that does not show.
+import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
+import {
+  $addUpdateTag,
+  $getRoot,
+  $hasUpdateTag,
+  HISTORY_MERGE_TAG,
+  mergeRegister,
+  RootNode,
+  SKIP_DOM_SELECTION_TAG,
+  TextNode,
+  type LexicalEditor,
+  type NodeKey,
+} from 'lexical';
+import { useEffect, useLayoutEffect, useState } from 'react';
+import type { FileAttachment } from '@/shared/types/attachment';
+import { partitionAttachments } from '@/shared/utils/attachments';
+import { CONTROLLED_VALUE_TAG } from '../hostText';
+import { getRootTextContent, isEditorFocused, selectAfterNode } from '../promptText';
+import { $decorateReferences, $insertImageRefs, $reconcileFileIslands, $reconcileImageRefs } from './attachmentNodes';
+
+class AttachmentChips {
+  #images: readonly FileAttachment[] = [];
+  #files: readonly FileAttachment[] = [];
+  /** The references that the user wrote. */
+  readonly #typed = new Set<NodeKey>();
+
+  constructor(private readonly editor: LexicalEditor) {}
+
+  setAttachments(attachments: readonly FileAttachment[]): void {
+    ({ imageAttachments: this.#images, textAttachments: this.#files } = partitionAttachments(attachments));
+  }
+
+  /** From here on every change of the document ends in step: a deletion, an undo, a text from the host. */
+  register(): () => void {
+    const { editor } = this;
+    let unregister = () => {};
+    // Registering runs the transforms over what is there, which is the host's text.
+    this.#update(() => {
+      $addUpdateTag(CONTROLLED_VALUE_TAG);
+      unregister = mergeRegister(
+        editor.registerNodeTransform(TextNode, (node) => this.#decorate(node)),
+        editor.registerNodeTransform(RootNode, () => {
+          if (editor.isComposing()) return;
+          $reconcileImageRefs(this.#images, this.#typed);
+          $reconcileFileIslands(this.#files);
+        }),
+      );
+    });
+    return () => unregister();
+  }
+
+  /** Takes up a change of the attachments; the images among `newPaths` get a reference. */
+  follow(newPaths: readonly string[]): void {
+    const isFocused = isEditorFocused(this.editor);
+    this.#update(() => {
+      const before = getRootTextContent();
+      for (const node of $getRoot().getAllTextNodes()) this.#decorate(node);
+      $reconcileImageRefs(this.#images, this.#typed);
+      $insertImageRefs(newPaths, this.#images, isFocused);
+      const island = $reconcileFileIslands(this.#files).at(-1);
+      if (island && isFocused) selectAfterNode(island);
+      if (getRootTextContent() === before) $addUpdateTag(CONTROLLED_VALUE_TAG);
+    });
+  }
+
+  #decorate(node: TextNode): void {
+    const chips = $decorateReferences(node, this.#images);
+    if (!$hasUpdateTag(CONTROLLED_VALUE_TAG)) for (const chip of chips) this.#typed.add(chip.getKey());
+  }
+
+  /** A change that is part of the last undo step, and leaves the focus where it is. */
+  #update(change: () => void): void {
+    const { editor } = this;
+    // Commits what the user has just typed, which must not share the tags.
+    editor.read(() => {});
+    const tag = isEditorFocused(editor) ? HISTORY_MERGE_TAG : [HISTORY_MERGE_TAG, SKIP_DOM_SELECTION_TAG];
+    editor.update(change, { tag, discrete: true });
+  }
+}
+
+function useIsComposing(editor: LexicalEditor): boolean {
+  const [isComposing, setComposing] = useState(false);
+  useEffect(() => editor.registerUpdateListener(() => setComposing(editor.isComposing())), [editor]);
+  return isComposing;
+}
+
+interface ImageReferencePluginProps {
+  attachments: readonly FileAttachment[];
+  /** Of files that the user has just attached; each waits for its attachment to arrive. */
+  pendingRefPaths: readonly string[];
+  /** Gets the paths that wait no more. */
+  onRefsInserted(paths: readonly string[]): void;
+}
+
+export function ImageReferencePlugin({ attachments, pendingRefPaths, onRefsInserted }: ImageReferencePluginProps) {
+  const [editor] = useLexicalComposerContext();
+  const [chips] = useState(() => new AttachmentChips(editor));
+  const isComposing = useIsComposing(editor);
+
+  // Before the editor takes a text that the host has set together with them.
+  useLayoutEffect(() => chips.setAttachments(attachments), [chips, attachments]);
+  useLayoutEffect(() => chips.register(), [chips]);
+  useEffect(() => {
+    // A change of the document would cut off the characters that are being composed.
+    if (isComposing) return;
+    const arrived = pendingRefPaths.filter((path) => attachments.some((attachment) => attachment.path === path));
+    chips.follow(arrived);
+    if (arrived.length > 0) onRefsInserted(arrived);
+  }, [chips, attachments, pendingRefPaths, onRefsInserted, isComposing]);
+  return null;
+}
