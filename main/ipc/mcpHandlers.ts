@@ -6,6 +6,7 @@ import { mergeServerConfig } from '@/main/connectors/mergeServerConfig';
 import { errorMessage } from '@/main/core/errors';
 import { ACP_CONNECTION_CLOSED_ERROR } from '@/shared/constants/app';
 import { harnessMcpChangeSchema } from '@/shared/mcp/config';
+import { saysConnectionClosed } from '@/shared/mcp/probe';
 import {
   harnessMcpSafeIdSchema,
   harnessMcpServerEnvelopeSchema,
@@ -25,9 +26,7 @@ const probeSchema = z.object({
 
 const UNSUPPORTED_SHAPE = 'server must have either a non-empty `command` (stdio) or a `url` (url), not both';
 
-/** How a probe ends when a forced restart takes its harness away. */
-const isAcpConnectionClosedError = (error: unknown): boolean =>
-  errorMessage(error).toLowerCase().includes(ACP_CONNECTION_CLOSED_ERROR.toLowerCase());
+const isAcpConnectionClosedError = (error: unknown): boolean => saysConnectionClosed(errorMessage(error));
 
 export function registerMcpHandlers(services: IpcServices): OperationName[] {
   const { channels, harnessMcpConfigService: config, acpHandler } = services;
