@@ -2,6 +2,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { benchBridge } from './bridge';
 import { benchSwitching, benchTyping } from './conversations';
+import { benchLineDiff } from './diff';
 import { type Measurement, removeFolders, TABLE_HEAD, tableRow } from './measurement';
 import { benchFileSearch } from './search';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
@@ -23,6 +24,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   switching: benchSwitching,
   'opening the settings': benchSettings,
   'searching files': benchFileSearch,
+  'comparing two texts': benchLineDiff,
   'reading a log': benchHarnessLogParse,
   'reading the session index': benchSessionIndex,
 };

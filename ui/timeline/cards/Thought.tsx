@@ -8,7 +8,7 @@ import { ToolCallHeader } from '../controls/ToolCallHeader';
 import { useAutoCollapse } from '../controls/useAutoCollapse';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 import { LongText } from './LongText';
-import { ToolCallShell, ToolCallTitle, type WorkCardProps } from './ToolCall';
+import { ToolCallShell, ToolCallTitle, type WorkCardProps } from './cardParts';
 
 export function Thought({ messageId, ...props }: WorkCardProps & { messageId: string }) {
   const thought = useSessionRow('thoughts', messageId);

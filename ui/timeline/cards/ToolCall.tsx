@@ -1,9 +1,6 @@
 // One tool call of the agent: what it does, on what, and on demand what went in and came out.
-import { useState, type ReactNode } from 'react';
 import { isTodoToolName } from '@/shared/tools/toolNames';
 import { extractCommand } from '@/ui/components/markdown/fileReferences';
-import { cn } from '@/ui/foundation/kit/cn';
-import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
 import type { ToolCallState } from '@/ui/foundation/session/types';
 import { useAutoScrollBottom } from '@/ui/foundation/useAutoScrollBottom';
@@ -11,64 +8,37 @@ import { useActiveSession } from '../activeSession';
 import { AnimatedCollapse } from '../controls/AnimatedCollapse';
 import { ToolCallHeader } from '../controls/ToolCallHeader';
 import { useAutoCollapse } from '../controls/useAutoCollapse';
+import {
+  hasErrorText,
+  SummaryLine,
+  ToolCallShell,
+  ToolCallTitle,
+  useDetailsToggle,
+  type WorkCardProps,
+} from './cardParts';
+import { EditToolCard } from './EditToolCard';
 import { ToolCallIO } from './ToolCallIO';
 import { toolSummary } from './toolSummary';
-import { EXECUTE_NAMES, toolTitle } from './toolVerbs';
-
-export interface WorkCardProps {
-  /** The card comes in with a movement; only its first value counts. */
-  animate?: boolean;
-  /** The user opened the card; closing it isn't told. */
-  onUserExpand?: () => void;
-}
+import { EDIT_NAMES, EXECUTE_NAMES } from './toolVerbs';
 
 const THINK_NAME = 'think';
-
-/** The frame of every card. */
-export function ToolCallShell({ animate = false, children }: { animate?: boolean; children: ReactNode }) {
-  const [enters] = useState(animate);
-  return <div className={cn('flex min-w-0 flex-col', enters && 'animate-rise-in')}>{children}</div>;
-}
-
-export function ToolCallTitle({ call }: { call: Pick<ToolCallState, 'name' | 'status' | 'args'> }) {
-  const isWorking = call.status === 'pending' || call.status === 'running';
-  return (
-    <>
-      <span className="truncate">{toolTitle(call)}</span>
-      {call.status === 'error' && <span className="text-destructive">Error</span>}
-      {isWorking && <Spinner size="sm" className="text-muted-foreground" />}
-    </>
-  );
-}
-
-/** One line of a command or path, cut where the room ends. */
-const SummaryLine = ({ text, title = text }: { text: string; title?: string }) => (
-  <div title={title} className="truncate font-mono text-xs leading-5 text-muted-foreground">
-    {text}
-  </div>
-);
-
-const hasErrorText = ({ status, content }: ToolCallState): boolean => status === 'error' && content.trim() !== '';
 
 export function ToolCall({ toolCallId, ...props }: WorkCardProps & { toolCallId: string }) {
   const call = useSessionRow('toolCalls', toolCallId);
   if (!call || call.name === THINK_NAME) return null;
+  if (EDIT_NAMES.includes(call.name)) return <EditToolCard call={call} {...props} />;
   const Card = EXECUTE_NAMES.includes(call.name) ? ExecuteToolCall : GenericToolCall;
   return <Card call={call} {...props} />;
 }
 
 function GenericToolCall({ call, animate, onUserExpand }: WorkCardProps & { call: ToolCallState }) {
   const cwd = useActiveSession((session) => session?.cwd);
-  const [open, setOpen] = useState(false);
+  const [open, toggle] = useDetailsToggle(onUserExpand);
   const isTitleOnly = isTodoToolName(call.name) && call.status !== 'error';
   const hasArgs = Object.keys(call.args).length > 0;
   const hasDetails = !isTitleOnly && (hasArgs || call.content !== '');
   const { text, fileRef } = isTitleOnly ? {} : toolSummary(call, cwd);
 
-  const toggle = () => {
-    if (!open) onUserExpand?.();
-    setOpen(!open);
-  };
   return (
     <ToolCallShell animate={animate}>
       <ToolCallHeader open={open} onToggle={toggle} status={call.status} expandable={hasDetails}>

@@ -92,3 +92,13 @@ export function ToolCallIO({
     </div>
   );
 }
+
+export function truncate(text: string, max: number): string {
+  const trimmed = text.trim();
+  return trimmed.length > max ? `${trimmed.slice(0, max)}…` : trimmed;
+}
+
+/** The beginning of what a failed call said. */
+export const ToolCallError = ({ content, maxChars = 240 }: { content: string; maxChars?: number }) => (
+  <ToolCallIO output={truncate(content, maxChars)} showInput={false} showLabels={false} isError />
+);

@@ -5,7 +5,7 @@ import type { ToolCallState, ToolCallStatus } from '@/ui/foundation/session/type
 
 /** Families of tools. */
 export const EXECUTE_NAMES: readonly string[] = ['execute', 'bash'];
-const EDIT_NAMES: readonly string[] = ['edit', 'write'];
+export const EDIT_NAMES: readonly string[] = ['edit', 'write'];
 
 const verbsOf = (name: string) => TOOL_VERBS[isToolName(name) ? name : 'other'];
 

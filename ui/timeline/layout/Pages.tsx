@@ -47,7 +47,7 @@ interface PageProps {
   children: (isPlain: boolean) => ReactNode;
 }
 
-function Page({ isNear, isOnly, height, gap, children }: PageProps) {
+export function Page({ isNear, isOnly, height, gap, children }: PageProps) {
   const [isDrawn, setDrawn] = useState(isNear);
   const isFilled = useDeferredValue(true, isNear);
 

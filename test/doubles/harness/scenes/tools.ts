@@ -1,7 +1,31 @@
 // Scenes with tool calls.
 import { asParams } from '../rpc';
+import type { Diff, ToolResult } from '../steps';
 import { markdown } from '../texts';
+import type { Turn } from '../turn';
 import { number, type Scenes } from './scene';
+
+const sourceLines = (count: number): string[] =>
+  Array.from({ length: count }, (_, index) => `export const limit${index + 1} = ${(index + 1) * 10};`);
+
+/** A file of so many lines, changed near its start and near its end. */
+function changedAtBothEnds(path: string, count: number): Diff {
+  const lines = sourceLines(count);
+  const changed = lines.with(1, 'export const retries = 5;').with(-2, 'export const timeout = 30_000;');
+  return { path, oldText: `${lines.join('\n')}\n`, newText: `${changed.join('\n')}\n` };
+}
+
+const PAGE_DIFF: Diff = {
+  path: 'index.html',
+  oldText: '<body>\n  <div id="root"></div>\n</body>\n',
+  newText: '<body>\n  <div id="root"></div>\n  <script>document.title = "Ready & waiting";</script>\n</body>\n',
+};
+
+const edit = (turn: Turn, diffs: Diff[], result: ToolResult = { text: 'Edited' }) =>
+  turn.tool({ name: 'edit', kind: 'edit', title: 'Edit', input: { path: diffs[0]?.path } }, () => ({
+    ...result,
+    diffs,
+  }));
 
 export const tools: Scenes = {
   mcp: {
@@ -52,6 +76,27 @@ export const tools: Scenes = {
         },
       );
       await turn.say('The loader now retries **five** times and has a timeout.');
+    },
+  },
+  edits: {
+    about: 'An edit of two files',
+    play: async (turn) => {
+      await edit(turn, [changedAtBothEnds('src/limits.ts', 30), PAGE_DIFF]);
+      await turn.say('Both files are changed.');
+    },
+  },
+  'failed edit': {
+    about: 'An edit that fails',
+    play: async (turn) => {
+      await edit(turn, [PAGE_DIFF], { failed: true, text: 'index.html is read-only.' });
+      await turn.say('I could not change the page.');
+    },
+  },
+  'large edit': {
+    about: 'An edit of a long file: `large edit [lines]`',
+    play: async (turn, [lines]) => {
+      await edit(turn, [changedAtBothEnds('src/limits.ts', number(lines, 4000))]);
+      await turn.say('The long file is changed.');
     },
   },
   'many tools': {

@@ -1,0 +1,83 @@
+import { expect, it } from 'vitest';
+import { parseUnifiedDiff } from './unifiedDiff';
+
+const OUTPUT = String.raw`* Unmerged path both.txt
+diff --git a/a/query.sql b/a/query.sql
+index 1111111..2222222 100644
+--- a/a/query.sql
++++ b/a/query.sql
+@@ -1,2 +1,3 @@
+--- old remark
++-- new remark
++-- and another
+ select 1;
+@@ -20,2 +21,2 @@ select 1;
+ select 2;
+-end
+\ No newline at end of file
++end;
+diff --git "a/B\303\274ro.txt" "b/B\303\274ro.txt"
+new file mode 100644
+index 0000000..3333333
+--- /dev/null
++++ "b/B\303\274ro.txt"
+@@ -0,0 +1 @@
++Hallo
+* Unmerged path gone.txt
+diff --git a/gone.txt b/gone.txt
+deleted file mode 100644
+index 4444444..0000000
+--- a/gone.txt
++++ /dev/null
+@@ -1 +0,0 @@
+-Bye
+diff --git a/old name.txt b/new name.txt
+similarity index 100%
+rename from old name.txt
+rename to new name.txt
+diff --git a/logo.png b/logo.png
+index 5555555..6666666 100644
+Binary files a/logo.png and b/logo.png differ
+`;
+
+it('reads the files of a diff with their names, counts and numbered rows', () => {
+  const files = parseUnifiedDiff(OUTPUT);
+  expect(files.map(({ lines: _lines, ...file }) => file)).toStrictEqual([
+    { path: 'a/query.sql', additions: 3, deletions: 2 },
+    { path: 'Büro.txt', additions: 1, deletions: 0 },
+    { path: 'gone.txt', additions: 0, deletions: 1 },
+    { path: 'new name.txt', oldPath: 'old name.txt', additions: 0, deletions: 0 },
+    { path: 'logo.png', additions: 0, deletions: 0 },
+  ]);
+  expect(files[0]!.lines.map(({ type, ln, code }) => `${type} ${ln} ${code}`)).toEqual([
+    'del 1 -- old remark',
+    'add 1 -- new remark',
+    'add 2 -- and another',
+    'ctx 3 select 1;',
+    'ctx 21 select 2;',
+    'del 21 end',
+    'add 22 end;',
+  ]);
+});
+
+it.each([undefined, ' \n', '* Unmerged path both.txt\n'])('finds no file in %j', (raw) => {
+  expect(parseUnifiedDiff(raw)).toEqual([]);
+});
+
+it('gives only true names and rows, wherever the output was cut', () => {
+  const whole = parseUnifiedDiff(OUTPUT);
+  for (let length = 0; length < OUTPUT.length; length++) {
+    const files = parseUnifiedDiff(`${OUTPUT.slice(0, length)}\n[truncated]\n`);
+    const begun = OUTPUT.slice(0, length).match(/^diff --git .*\n/gm)?.length ?? 0;
+    expect(files.length).toBeGreaterThanOrEqual(begun - 1);
+    files.forEach(({ path, lines }, index) => {
+      expect(path).toBe(whole[index]!.path);
+      expect(lines).toEqual(whole[index]!.lines.slice(0, lines.length));
+    });
+  }
+});
+
+it('leaves out a last hunk that is cut short, and throws on one that is broken earlier', () => {
+  expect(parseUnifiedDiff(OUTPUT.slice(0, OUTPUT.indexOf('-end')))).toMatchObject([{ additions: 2, deletions: 1 }]);
+  expect(() => parseUnifiedDiff(OUTPUT.replace(' select 1;\n', ''))).toThrow();
+});

@@ -1,0 +1,68 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { diffTextsToFileModel } from '@/ui/components/diff/lineDiff';
+import { ModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { loaded, testSession } from '@/ui/foundation/session/testing/testSession';
+import { ToolCall } from './ToolCall';
+
+vi.mock('@/ui/components/diff/lineDiff', { spy: true });
+
+let test: ReturnType<typeof testSession>;
+const tell: typeof test.tell = (...events) => act(() => test.tell(...events));
+const onUserExpand = vi.fn();
+const show = () =>
+  render(
+    <ModeSessionProvider value={{ store: test.store, scope: 'chat' }}>
+      <ToolCall toolCallId="c" onUserExpand={onUserExpand} />
+    </ModeSessionProvider>,
+  );
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  test = testSession();
+  test.actions.setActiveSession(test.id);
+  const args = { path: '/work/a.ts', start: 3, end: 9 };
+  tell(loaded([], { cwd: '/work' }), { type: 'toolCall', toolCallId: 'c', name: 'edit', args });
+});
+
+afterEach(cleanup);
+
+const diffs = () => [
+  { path: '/work/a.ts', oldText: 'one\n', newText: 'two\n' },
+  { path: '/elsewhere/b.html', oldText: '', newText: '<b>bold</b>\n&amp;\n' },
+];
+
+it('shows each file with its counts, its lines as text on demand, and the beginning of the error', () => {
+  tell({ type: 'toolCallResult', toolCallId: 'c', success: false, content: ` ${'x'.repeat(300)}`, diffs: diffs() });
+  show();
+  const headers = screen.getAllByRole('button');
+  expect(headers.map(({ textContent }) => textContent)).toEqual(['EditError+1 -1', 'EditError+2']);
+  for (const text of ['a.ts', '/elsewhere/b.html', `${'x'.repeat(240)}…`]) screen.getByText(text);
+  expect(screen.queryByRole('group')).toBeNull();
+
+  fireEvent.click(headers[1]!);
+  expect(screen.getByRole('group').textContent).toBe('1+<b>bold</b>2+&amp;');
+  fireEvent.click(headers[1]!);
+  expect(onUserExpand).toHaveBeenCalledOnce();
+});
+
+it('compares the texts of a diff once, however often its card is drawn or built', () => {
+  tell({ type: 'toolCallUpdate', toolCallId: 'c', diffs: diffs() });
+  const { unmount } = show();
+  tell({ type: 'toolCallResult', toolCallId: 'c', success: true });
+  unmount();
+  show();
+  expect(diffTextsToFileModel).toHaveBeenCalledTimes(2);
+});
+
+it('counts from the output of an edit without diffs, and opens only for an error', () => {
+  const { container } = show();
+  tell({ type: 'toolCallResult', toolCallId: 'c', success: true, content: '--- a\n+++ b\n-x\n+y\n+z' });
+  expect(container.textContent).toBe('Edited+2 -1a.ts:3-9');
+  expect(screen.queryByRole('button')).toBeNull();
+
+  tell({ type: 'toolCallResult', toolCallId: 'c', success: false, content: 'No match' });
+  expect(screen.queryByText('No match')).toBeNull();
+  fireEvent.click(screen.getByRole('button'));
+  screen.getByText('No match');
+});

@@ -1,0 +1,108 @@
+// An edit of the agent: for each file what changed in it, or only its path while the agent has told no more.
+import type { ToolDiff } from '@/shared/types/transcript';
+import { DiffCounts } from '@/ui/components/diff/DiffCounts';
+import { diffTextsToFileModel, type FileDiffModel } from '@/ui/components/diff/lineDiff';
+import {
+  absoluteFileRefPath,
+  countDiffLines,
+  extractLineRange,
+  extractPath,
+  formatFileRef,
+  stripCwdPrefix,
+} from '@/ui/components/markdown/fileReferences';
+import type { ToolCallState } from '@/ui/foundation/session/types';
+import { useActiveSession } from '../activeSession';
+import { AnimatedCollapse } from '../controls/AnimatedCollapse';
+import { ToolCallHeader } from '../controls/ToolCallHeader';
+import {
+  FilePath,
+  hasErrorText,
+  ToolCallShell,
+  ToolCallTitle,
+  useDetailsToggle,
+  type WorkCardProps,
+} from './cardParts';
+import { DiffRows } from './DiffRows';
+import { ToolCallError } from './ToolCallIO';
+
+interface EditProps extends Pick<WorkCardProps, 'onUserExpand'> {
+  call: ToolCallState;
+  cwd: string | undefined;
+}
+
+export function EditToolCard({ call, animate, onUserExpand }: WorkCardProps & { call: ToolCallState }) {
+  const cwd = useActiveSession((session) => session?.cwd);
+  const Body = call.diffs?.length ? ToolDiffBody : EditToolCallBody;
+  return (
+    <ToolCallShell animate={animate}>
+      <Body call={call} cwd={cwd} onUserExpand={onUserExpand} />
+    </ToolCallShell>
+  );
+}
+
+/** Outside the card, which is built anew whenever its run of work unfolds or its session comes back. */
+const models = new WeakMap<ToolDiff, FileDiffModel>();
+
+function modelOf(diff: ToolDiff): FileDiffModel {
+  const model = models.get(diff) ?? diffTextsToFileModel(diff.path, diff.oldText, diff.newText);
+  models.set(diff, model);
+  return model;
+}
+
+function ToolDiffBody(props: EditProps) {
+  const { call } = props;
+  return (
+    <>
+      <div className="flex flex-col gap-3">
+        {call.diffs?.map((diff, index) => (
+          <FileDiff key={index} file={modelOf(diff)} {...props} />
+        ))}
+      </div>
+      {hasErrorText(call) && <ToolCallError content={call.content} />}
+    </>
+  );
+}
+
+function FileDiff({ file, call, cwd, onUserExpand }: EditProps & { file: FileDiffModel }) {
+  const [open, toggle] = useDetailsToggle(onUserExpand);
+  const path = stripCwdPrefix(file.path, cwd);
+  return (
+    <div className="flex flex-col">
+      <ToolCallHeader open={open} onToggle={toggle} status={call.status}>
+        <ToolCallTitle call={call} />
+        <DiffCounts additions={file.additions} deletions={file.deletions} />
+      </ToolCallHeader>
+      <FilePath path={path} />
+      <AnimatedCollapse open={open}>
+        <DiffRows lines={file.lines} label={`Changes in ${path}`} />
+      </AnimatedCollapse>
+    </div>
+  );
+}
+
+function EditToolCallBody({ call, cwd, onUserExpand }: EditProps) {
+  const [open, toggle] = useDetailsToggle(onUserExpand);
+  const counts = countDiffLines(call.content);
+  const hasError = hasErrorText(call);
+  return (
+    <>
+      <ToolCallHeader open={open} onToggle={toggle} status={call.status} expandable={hasError}>
+        <ToolCallTitle call={call} />
+        {counts && <DiffCounts additions={counts.added} deletions={counts.removed} />}
+      </ToolCallHeader>
+      <EditPathLink call={call} cwd={cwd} />
+      {hasError && (
+        <AnimatedCollapse open={open}>
+          <ToolCallError content={call.content} />
+        </AnimatedCollapse>
+      )}
+    </>
+  );
+}
+
+function EditPathLink({ call: { args, locations }, cwd }: EditProps) {
+  const path = extractPath(args, cwd);
+  if (path === undefined) return null;
+  const isLocated = absoluteFileRefPath(args, locations, cwd) !== undefined;
+  return <FilePath path={isLocated ? formatFileRef(path, extractLineRange(args, locations)) : path} />;
+}
