@@ -96,7 +96,7 @@ interface MainEvents {
     subagentSessionId?: string;
     kind: 'confirm' | 'select' | 'multiSelect' | 'input';
     title: string;
-    options?: unknown[];
+    options?: string[];
     placeholder?: string;
   };
   elicitationCancelled: { sessionId: string; subagentSessionId?: string; requestId?: string };

@@ -286,6 +286,22 @@ describe('permission requests', () => {
   });
 });
 
+it("shows a new page a subagent's question that outlived the parent's turn, with the subagent's title", async () => {
+  await start();
+  const child = { sessionUpdate: 'subagent_update', sessionId: 'child', title: 'Scout', state: { state: 'running' } };
+  const params = { sessionId: 'child', mode: 'form', message: 'Which?', requestedSchema: { type: 'object' } };
+  await send([
+    { update: child },
+    { line: JSON.stringify({ jsonrpc: '2.0', id: 'q', method: 'elicitation/create', params }) },
+  ]);
+  await newChat();
+  main.root.sessionSwitch.pageReplaced();
+  await main.ask('requestTabState', 'chat');
+  const [question] = eventsOf('elicitationRequest');
+  expect(eventsOf('elicitationRequest')).toEqual([question, question]);
+  expect(eventsOf('subagentUpdate').at(-1)).toHaveProperty('update', { sessionId: 'child', title: 'Scout' });
+});
+
 it("answers the agent's question when its turn is stopped, since the window takes it away", async () => {
   await start();
   const params = { sessionId: '$SESSION', mode: 'form', message: 'Which?', requestedSchema: { type: 'object' } };

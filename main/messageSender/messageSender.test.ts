@@ -114,7 +114,6 @@ function startServices(): void {
   handler = new AcpHandler({ getConfig: () => config }, new TerminalManager(), host, {
     registry,
     sessionStore: store,
-    providerOptions: { elicitation: true },
     createSessionStart: (deps) =>
       new SessionStartWorkflow(
         new LocalSessionCreator({ registry, ...deps }),

@@ -1,12 +1,12 @@
 // The one service through which the user's words reach an agent: prompts, stops, answers to permission requests, the
 // choice of model and permission mode, commands. It holds what is live: the turns, and the runs that agents begin.
-import type { MainEventOf } from '@/bridge/events';
+import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import { describeElicitation } from '@/main/orchestration/elicitationForm';
 import type { PendingApprovals, SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import { settledWithin } from '@/main/sessionProvider/settledWithin';
 import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
-import type { ElicitationReply, SessionState } from '@/main/sessionProvider/types';
+import type { ElicitationReply, PendingElicitation, SessionState } from '@/main/sessionProvider/types';
 import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
@@ -27,6 +27,14 @@ export const STEER_SETTLE_TIMEOUT_MS = 500;
 
 /** How long a stop waits for a starting send to leave its session to the next one. */
 const STOPPED_START_TIMEOUT_MS = 2000;
+
+const questionEvent = (
+  sessionId: string,
+  { requestId, params }: PendingElicitation,
+): MainEventOf<'elicitationRequest'> => ({
+  type: 'elicitationRequest',
+  ...describeElicitation(requestId, sessionId, params),
+});
 
 export class MessageSender {
   private readonly streamContexts = new Map<string, StreamContext>();
@@ -109,10 +117,22 @@ export class MessageSender {
   /** The same for the questions that wait. */
   getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[] {
     const questions = this.deps.acpHandler.getPendingElicitations(sessionId);
-    return questions.map(({ requestId, params }) => ({
-      type: 'elicitationRequest',
-      ...describeElicitation(requestId, sessionId, params),
-    }));
+    return questions.map((question) => questionEvent(sessionId, question));
+  }
+
+  /** The same for what the subagents of all sessions ask, after the titles by which the page names them. */
+  getPendingSubagentMessages(): MainEvent[] {
+    const { acpHandler } = this.deps;
+    const requests = [
+      ...this.getPendingApprovalMessages(),
+      ...acpHandler.getPendingSubagentElicitations().map((question) => questionEvent(question.sessionId, question)),
+    ];
+    return requests.flatMap((request): MainEvent[] => {
+      const { sessionId, subagentSessionId } = request;
+      if (!sessionId || !subagentSessionId) return [];
+      const update = { sessionId: subagentSessionId, title: acpHandler.getSubagentTitle(subagentSessionId) };
+      return [{ type: 'subagentUpdate', sessionId, update }, request];
+    });
   }
 
   /** Tells the page what the harness offers in this folder. */
@@ -228,9 +248,8 @@ export class MessageSender {
   /** The session waits for the user until the last request is answered. */
   private promptAnswered(sessionId: string): void {
     const { acpHandler, sessionStatusPolicy } = this.deps;
-    const waiting =
-      this.getPendingApprovalMessages(sessionId).length + acpHandler.getPendingElicitations(sessionId).length;
-    if (waiting > 0) return;
+    const questions = acpHandler.getPendingElicitations(sessionId).filter(({ stale }) => !stale);
+    if (this.getPendingApprovalMessages(sessionId).length + questions.length > 0) return;
     if (this.isStreaming(sessionId)) void sessionStatusPolicy.promptAnswered(sessionId);
     else void sessionStatusPolicy.promptAnsweredBetweenTurns(sessionId);
   }

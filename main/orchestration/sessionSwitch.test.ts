@@ -30,6 +30,7 @@ const messageSender = {
   getOpenToolCallMessages: () => [],
   getPendingApprovalMessages: () => [],
   getPendingElicitationMessages: () => [],
+  getPendingSubagentMessages: () => [],
 };
 
 beforeEach(async () => {

@@ -1,6 +1,6 @@
 // Brings a session onto the screen: its tab, its conversation, its draft, and what of it still waits for the user.
 // Requests run one after the other in the order of the clicks, so that the last one has the last word.
-import type { MainEventOf } from '@/bridge/events';
+import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import { buildEmitContext, loadNonStreamingMessages, maybeSyncSessionTitle } from '@/main/sessions/loadConversation';
 import type { SessionStore } from '@/main/sessions/sessionStore';
@@ -19,8 +19,9 @@ export interface LiveTurns {
   /** Also true for a send that has not reached the agent yet. */
   isBusy(sessionId: string): boolean;
   getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall'>[];
-  getPendingApprovalMessages(sessionId?: string): MainEventOf<'requestApproval'>[];
+  getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[];
   getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[];
+  getPendingSubagentMessages(): MainEvent[];
   /** Writes what the running turns have streamed so far. */
   saveStreamContexts(): Promise<void>;
   /** The page that would take an unsent prompt back is gone. */
@@ -181,7 +182,7 @@ export class SessionSwitchService {
     const { emit, messageSender } = this.deps;
     this.unseenTurns = new Set(messageSender.streamingSessionIds);
     // What subagents ask shows above every conversation, not only above their parent's.
-    for (const request of messageSender.getPendingApprovalMessages()) if (request.subagentSessionId) emit(request);
+    for (const event of messageSender.getPendingSubagentMessages()) emit(event);
   }
 
   /** Completes a conversation that was shown in the middle of its turn, unless its next turn has begun already. */

@@ -146,6 +146,8 @@ export interface ElicitationParams {
 export interface PendingElicitation {
   requestId: string;
   params: ElicitationParams;
+  /** Its turn is over. */
+  stale?: boolean;
 }
 
 export interface ElicitationReply {
@@ -280,6 +282,7 @@ export interface ModelThinkingResult {
 export interface SubagentContext {
   parentSessionId: string;
   cwd?: string;
+  title?: string;
 }
 
 export interface OpenSessionOptions {
@@ -299,8 +302,8 @@ export interface SessionProvider {
   getSubagentContext(childSessionId: string): SubagentContext | undefined;
   nextSubagentReplayAttempt(parentSessionId: string): number;
   discardPendingSubagentReplay(parentSessionId: string, replayAttempt: number): void;
-  /** What the running turn of a session, or its subagents, wait for the user to answer. */
-  getPendingElicitations(sessionId: string): PendingElicitation[];
+  /** What a session and its subagents wait for the user to answer; without an id, every session's. */
+  getPendingElicitations(sessionId?: string): PendingElicitation[];
   /** Answers the session that had asked, or null when nothing waits under this id. */
   resolveElicitation(requestId: string, reply: ElicitationReply): string | null;
   rejectElicitation(requestId: string, error: Error): boolean;
@@ -372,6 +375,4 @@ export interface HarnessConfig {
 export interface LocalProviderOptions {
   /** The user's application skills root; created before each start. */
   userSkillsDir: string;
-  /** The window has question cards: without them a question would wait unseen. */
-  elicitation?: boolean;
 }

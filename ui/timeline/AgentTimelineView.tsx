@@ -5,8 +5,10 @@ import { ConfigStatusBanner } from './banners/ConfigStatusBanner';
 import { RestartPendingBanner } from './banners/RestartPendingBanner';
 import { AgentTimelineComposer } from './composer/AgentTimelineComposer';
 import { AgentConversationLayout } from './layout/AgentConversationLayout';
+import { CornerRoom } from './layout/cornerRoom';
 import { MessageList } from './MessageList';
 import { PermissionPrompt } from './PermissionPrompt';
+import { Elicitation } from './questions/Elicitation';
 import { TodosPanel } from './TodosPanel';
 import { TurnErrorPopup } from './TurnErrorPopup';
 
@@ -37,11 +39,13 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages }: Agen
             {/* In a low window these scroll, so that the composer stays. Their shadows need the room at the sides. */}
             <div className="-mx-4 flex min-h-0 flex-col overflow-y-auto px-4 [scrollbar-width:none] *:mb-2 *:shrink-0">
               <PermissionPrompt />
+              <Elicitation />
               <TodosPanel />
               <TurnErrorPopup />
               <RestartPendingBanner />
             </div>
             <AgentTimelineComposer placeholder={composerPlaceholder} />
+            <CornerRoom />
           </div>
         }
       >

@@ -1,18 +1,18 @@
 // The card in which the user allows or refuses what the agent wants to do.
-import { memo, useId, useMemo, useState, type MouseEvent } from 'react';
+import { memo, useMemo, type MouseEvent } from 'react';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import { isToolName, TOOL_LABELS } from '@/shared/tools/toolNames';
 import { Markdown } from '@/ui/components/markdown/Markdown';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
+import { cn } from '@/ui/foundation/kit/cn';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import type { ApprovalRequest } from '@/ui/foundation/session/types';
 import { approvalKey } from '@/ui/foundation/session/prompts';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { showToast } from '@/ui/foundation/toast';
 import { ActionOptionButton } from './controls/ActionOptionButton';
-import { AnimatedCollapse } from './controls/AnimatedCollapse';
-import { FoldChevron } from './controls/FoldChevron';
+import { REQUEST_CARD_CLASS, RequestContent } from './controls/RequestCard';
 import { fadedEdges, useScrollShadow } from './layout/useScrollShadow';
 
 export interface PermissionPromptProps {
@@ -28,13 +28,11 @@ export const PermissionPrompt = memo(function PermissionPrompt(props: Permission
   const approval = props.approval ?? pending;
   if (!approval || !sessionId) return null;
   // Each request is a card of its own, so that it opens expanded.
-  return <RequestCard key={approvalKey(approval)} sessionId={sessionId} approval={approval} />;
+  return <PermissionCard key={approvalKey(approval)} sessionId={sessionId} approval={approval} />;
 });
 
-function RequestCard({ sessionId, approval }: Required<PermissionPromptProps>) {
+function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>) {
   const { toolCallId, approvalId, subagentSessionId, name = 'other', args = {}, options } = approval;
-  const [collapsed, setCollapsed] = useState(false);
-  const bodyId = useId();
   const store = useSessionStoreRef();
   const label = isToolName(name) ? TOOL_LABELS[name] : name;
 
@@ -57,22 +55,18 @@ function RequestCard({ sessionId, approval }: Required<PermissionPromptProps>) {
   };
 
   return (
-    <section className="animate-rise-in rounded-xl border bg-surface p-3 shadow-md">
-      {subagentSessionId && <ChildLine parentId={sessionId} childId={subagentSessionId} />}
-      <button
-        type="button"
-        aria-expanded={!collapsed}
-        aria-controls={collapsed ? undefined : bodyId}
-        aria-label={`${collapsed ? 'Expand' : 'Collapse'} permission request for ${label}`}
-        onClick={() => setCollapsed(!collapsed)}
-        className="flex w-full items-center gap-2 rounded-sm px-1 text-left text-sm"
+    <section className={cn(REQUEST_CARD_CLASS, 'p-3')}>
+      <RequestContent
+        sessionId={sessionId}
+        subagentSessionId={subagentSessionId}
+        name={`permission request for ${label}`}
+        heading={
+          <>
+            <span className="truncate font-medium">{label}</span>
+            <span className="max-w-2/3 shrink-0 truncate text-muted-foreground">requests permission</span>
+          </>
+        }
       >
-        <span aria-hidden className="size-1.5 shrink-0 rounded-full bg-attention" />
-        <span className="truncate font-medium">{label}</span>
-        <span className="max-w-2/3 shrink-0 truncate text-muted-foreground">requests permission</span>
-        <FoldChevron open={!collapsed} />
-      </button>
-      <AnimatedCollapse open={!collapsed} keepMounted id={bodyId}>
         <Arguments args={args} />
         <div role="group" aria-label="Permission options" className="mt-3 flex flex-wrap gap-2">
           {options.map(({ kind, label: text }, index) => (
@@ -86,14 +80,9 @@ function RequestCard({ sessionId, approval }: Required<PermissionPromptProps>) {
             </ActionOptionButton>
           ))}
         </div>
-      </AnimatedCollapse>
+      </RequestContent>
     </section>
   );
-}
-
-function ChildLine({ parentId, childId }: { parentId: string; childId: string }) {
-  const title = useSubagentStore(({ parents }) => parents[parentId]?.children[childId]?.association.title);
-  return <div className="mb-1 truncate px-1 text-xs text-muted-foreground">{`Child: ${title || childId}`}</div>;
 }
 
 export function summariseArgs(args: unknown): { text: string; isJson: boolean } {

@@ -8,7 +8,7 @@ import type { Script } from '@/test/doubles/harness/script';
 import { sessionCallbackSpies } from '@/test/support/sessionCallbackSpies';
 import { useTempDir } from '@/test/support/tempDir';
 import { flushAcpTrace, setAcpLogDir } from '../process/acpTrace';
-import type { AcpRequestHandler, LocalProviderOptions, StreamCallbacks } from '../types';
+import type { AcpRequestHandler, StreamCallbacks } from '../types';
 import { AcpSessionProvider } from './acpSessionProvider';
 
 const tempDir = useTempDir();
@@ -27,7 +27,7 @@ afterEach(async () => {
 });
 
 /** `script` is what the agent does, or a file with it that may change meanwhile. */
-function start(script: Script | string = {}, options: Partial<LocalProviderOptions> = {}, command = executable) {
+function start(script: Script | string = {}, command = executable) {
   const callbacks = sessionCallbackSpies();
   const record = path.join(tempDir(), 'record.jsonl');
   const env = {
@@ -38,7 +38,6 @@ function start(script: Script | string = {}, options: Partial<LocalProviderOptio
   const userSkillsDir = path.join(tempDir(), 'skills');
   const provider = new AcpSessionProvider({ vexel: { executablePath: command, env } }, tempDir(), callbacks, true, {
     userSkillsDir,
-    ...options,
   });
   providers.push(provider);
   const records = () =>
@@ -113,10 +112,9 @@ describe('a running harness', () => {
     });
     const initialize = messages.filter(({ method }) => method === 'initialize');
     expect(initialize).toHaveLength(1);
-    // Nothing in the window could show a question.
     const { clientCapabilities } = initialize[0]!.params as { clientCapabilities: object };
-    expect(clientCapabilities).not.toHaveProperty('elicitation');
     expect(clientCapabilities).toMatchObject({
+      elicitation: { form: {} },
       subagents: {},
       terminal: true,
       _meta: { vexel: { backgroundRuns: true } },
@@ -179,14 +177,18 @@ describe('a running harness', () => {
     );
     // The children may go on asking between turns.
     provider.setRequestHandler(sessionId, null);
-    expect(provider.getSubagentContext(child)).toEqual({ parentSessionId: sessionId, cwd: tempDir() });
+    expect(provider.getSubagentContext(child)).toEqual({
+      title: 'Run the tests',
+      parentSessionId: sessionId,
+      cwd: tempDir(),
+    });
   });
 
   it('hands questions over, and forgets the one that the harness takes back', async () => {
-    const { provider, callbacks } = start({}, { elicitation: true });
+    const { provider, callbacks } = start();
     const { sessionId } = await provider.newSession(tempDir());
     callbacks.onElicitation.mockImplementationOnce((id: string) =>
-      provider.resolveElicitation(id, { value: 'green', cancelled: false }),
+      provider.resolveElicitation(id, { value: 'Green', cancelled: false }),
     );
     expect((await send(provider, sessionId, '/script question select')).text).toContain('"green"');
     expect((await send(provider, sessionId, '/script withdrawn question')).text).toContain('Never mind');
@@ -268,7 +270,7 @@ describe('a harness that fails', () => {
     ['ends before it answers', { exitAtStart: 2 }, undefined, 'exit code: 2; signal: none'],
     ['is not there', {}, '/nowhere/vexel', 'exit code: unknown; signal: none'],
   ])('tells every caller when it %s', async (_, script, missing, reason) => {
-    const { provider, callbacks } = start(script, {}, missing);
+    const { provider, callbacks } = start(script, missing);
     const opening = provider.newSession(tempDir());
     const [status] = await Promise.all([
       provider.getAuthStatus(),

@@ -217,7 +217,8 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
   getSubagentContext(childSessionId: string): SubagentContext | undefined {
     const parentSessionId = this.client.subagents.getParentSessionId(childSessionId);
     if (parentSessionId === undefined) return undefined;
-    return { parentSessionId, cwd: this.client.subagents.getLatestUpdate(childSessionId)?.cwd };
+    const { cwd, title } = this.client.subagents.getLatestUpdate(childSessionId) ?? {};
+    return { parentSessionId, cwd, title };
   }
 
   nextSubagentReplayAttempt(parentSessionId: string): number {
@@ -240,10 +241,10 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     return [...elicitationResolvers.values(), ...extMethodResolvers.values()].filter(({ stale }) => !stale);
   }
 
-  getPendingElicitations(sessionId: string): PendingElicitation[] {
+  getPendingElicitations(sessionId?: string): PendingElicitation[] {
     return [...this.client.elicitationResolvers]
-      .filter(([, { acpSessionId, stale }]) => !stale && parentOf(this.client, acpSessionId) === sessionId)
-      .map(([requestId, { params }]) => ({ requestId, params }));
+      .filter(([, { acpSessionId }]) => sessionId === undefined || parentOf(this.client, acpSessionId) === sessionId)
+      .map(([requestId, { params, stale }]) => ({ requestId, params, stale }));
   }
 
   resolveElicitation(requestId: string, reply: ElicitationReply): string | null {

@@ -242,9 +242,17 @@ export function elicitationResultFromValue(
 ): CreateElicitationResponse {
   if (cancelled) return { action: 'cancel' };
   const required: unknown = Array.isArray(schema.required) ? schema.required[0] : undefined;
-  const fields = isRecord(schema.properties) ? Object.keys(schema.properties) : [];
-  const key = typeof required === 'string' ? required : fields[0];
-  return { action: 'accept', content: key === undefined ? {} : { [key]: value ?? '' } };
+  const fields = isRecord(schema.properties) ? schema.properties : {};
+  const key = typeof required === 'string' ? required : Object.keys(fields)[0];
+  if (key === undefined) return { action: 'accept', content: {} };
+  return { action: 'accept', content: { [key]: valueOfChoice(fields[key], value) ?? value ?? '' } };
+}
+
+/** The user chooses among the titles of a `oneOf`; the form allows only the values behind them. */
+function valueOfChoice(field: unknown, shown: ElicitationReply['value']): string | undefined {
+  if (!isRecord(field) || !Array.isArray(field.oneOf) || shown === undefined) return undefined;
+  const value = field.oneOf.filter(isRecord).find(({ title }) => title === shown)?.const;
+  return typeof value === 'string' ? value : undefined;
 }
 
 // ---- Vendor requests

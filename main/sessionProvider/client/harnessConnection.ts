@@ -121,7 +121,7 @@ export class HarnessConnection {
       peer = await this.createPeer(signal);
       this.adopt(peer);
       signal.throwIfAborted();
-      this.readDeclarations(await peer.connection.initialize(initializeParams(this.deps)));
+      this.readDeclarations(await peer.connection.initialize(initializeParams()));
       // Stopped while it answered.
       signal.throwIfAborted();
     } catch (cause) {
@@ -210,7 +210,7 @@ function tell(what: string, listener: () => void): void {
   }
 }
 
-function initializeParams({ elicitation }: LocalProviderOptions): InitializeRequest {
+function initializeParams(): InitializeRequest {
   return {
     protocolVersion: PROTOCOL_VERSION,
     clientInfo: { name: CLIENT_NAME, title: APP_NAME, version: CLIENT_VERSION },
@@ -218,7 +218,7 @@ function initializeParams({ elicitation }: LocalProviderOptions): InitializeRequ
       fs: { readTextFile: true, writeTextFile: true },
       terminal: true,
       subagents: {},
-      ...(elicitation && { elicitation: { form: {} } }),
+      elicitation: { form: {} },
       _meta: { [VENDOR_KEY]: CLIENT_OPT_INS },
     },
   };

@@ -323,6 +323,21 @@ export class AcpHandler {
     return this.bindings.sessionProvider(acpSessionId)?.getPendingElicitations(acpSessionId) ?? [];
   }
 
+  /** The same for the subagents of all sessions, each with the session that it works for. */
+  getPendingSubagentElicitations(): (PendingElicitation & { sessionId: string })[] {
+    return this.bindings.allProviders
+      .flatMap((provider) => provider.getPendingElicitations())
+      .flatMap((question) => {
+        const { subagentSessionId } = question.params;
+        const sessionId = subagentSessionId && this.bindings.requestingSessionId(subagentSessionId);
+        return sessionId ? [{ ...question, sessionId }] : [];
+      });
+  }
+
+  getSubagentTitle(childSessionId: string): string | undefined {
+    return this.bindings.findSubagentContext(childSessionId)?.title;
+  }
+
   /** Answers a question of the harness; null when it waits no more, or its session is bound no more. */
   resolveElicitation(requestId: string, reply: ElicitationReply): string | null {
     for (const provider of this.bindings.allProviders) {

@@ -8,7 +8,6 @@ import type { DesktopConfig } from '@/shared/types/config';
 import type { Session } from '@/shared/types/session';
 import type {
   JsonRecord,
-  LocalProviderOptions,
   LocalSessionProvider,
   SessionCallbacks,
   SessionProvider,
@@ -59,8 +58,6 @@ export interface AcpHandlerOptions {
   /** A sign-in or a sign-out has completed. */
   onAuthenticationChanged?(): void;
   getCurrentOrganization?(): Promise<Organization | undefined>;
-  /** What the window can show. */
-  providerOptions?: Omit<LocalProviderOptions, 'userSkillsDir'>;
   /** Replaces the harness's client, in tests. */
   createProvider?(config: DesktopConfig, callbacks: SessionCallbacks): LocalSessionProvider;
 }

@@ -84,7 +84,7 @@ export class LocalHarness {
   }
 
   private createProvider(config: DesktopConfig, sessionCallbacks: SessionCallbacks): LocalSessionProvider {
-    const { registry, host, providerOptions, onReadiness } = this.deps;
+    const { registry, host, onReadiness } = this.deps;
     // One that is being stopped must not speak for the one that has replaced it.
     const isReplaced = () => this.current !== null && this.current.provider !== provider;
     const callbacks: SessionCallbacks = {
@@ -101,7 +101,7 @@ export class LocalHarness {
         if (!isReplaced()) this.connectionLost(acpSessionIds);
       },
     };
-    const options = { ...providerOptions, userSkillsDir: host.paths.tavrinSkillsDir() };
+    const options = { userSkillsDir: host.paths.tavrinSkillsDir() };
     // One process serves every project, so it runs in the application's own folder.
     const provider: LocalSessionProvider =
       this.deps.createProvider?.(config, callbacks) ??

@@ -72,7 +72,7 @@ export class SessionBindings {
 
   // ---- Where a request of the harness belongs: a subagent's session to its parent's
 
-  private findSubagentContext(acpSessionId: string): SubagentContext | undefined {
+  findSubagentContext(acpSessionId: string): SubagentContext | undefined {
     for (const provider of this.allProviders) {
       const context = provider.getSubagentContext(acpSessionId);
       if (context) return context;

@@ -15,6 +15,7 @@ import { ipc } from '@/ui/foundation/ipc';
 import { useSessionScope, useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { makeAttachHandler } from './attachFile';
@@ -94,6 +95,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
         isLive: shown !== undefined && isTurnLive(shown),
         isCompacting: hasCompactionActivity(shown),
         approval: shown?.pendingApproval,
+        question: shown?.pendingElicitation,
         error: shown?.error,
       };
     }),
@@ -120,6 +122,9 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
 
   const fileSearchCwd = useMentionSearchCwd();
 
+  const subagentRequests = useSubagentStore(
+    (state) => state.pendingApprovals.length + state.pendingElicitations.length,
+  );
   const editor = useRef<RichEditorHandle>(null);
   const focusEditor = useCallback(() => editor.current?.focus(), []);
   useEffect(() => {
@@ -129,7 +134,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
   useEffect(() => {
     // What had the focus is gone: an answered request, the stop button, a dismissed error.
     if (document.activeElement === document.body && document.getSelection()?.isCollapsed !== false) focusEditor();
-  }, [focusEditor, session.isLive, session.approval, session.error]);
+  }, [focusEditor, session.isLive, session.approval, session.question, subagentRequests, session.error]);
 
   return (
     <Composer

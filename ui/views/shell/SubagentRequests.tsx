@@ -3,13 +3,17 @@
 import { cn } from '@/ui/foundation/kit/cn';
 import { approvalKey } from '@/ui/foundation/session/prompts';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
+import { occupyCorner } from '@/ui/timeline/layout/cornerRoom';
 import { PermissionPrompt } from '@/ui/timeline/PermissionPrompt';
+import { Elicitation } from '@/ui/timeline/questions/Elicitation';
 
 export function SubagentRequests() {
   const approvals = useSubagentStore((state) => state.pendingApprovals);
-  if (approvals.length === 0) return null;
+  const questions = useSubagentStore((state) => state.pendingElicitations);
+  if (approvals.length + questions.length === 0) return null;
   return (
     <aside
+      ref={occupyCorner}
       aria-label="Requests of subagents"
       className={cn(
         'fixed right-4 bottom-4 z-40 flex max-h-[calc(100vh-2rem)]',
@@ -22,6 +26,9 @@ export function SubagentRequests() {
           sessionId={approval.sessionId}
           approval={approval}
         />
+      ))}
+      {questions.map((question) => (
+        <Elicitation key={question.id} sessionId={question.sessionId ?? undefined} elicitation={question} />
       ))}
     </aside>
   );

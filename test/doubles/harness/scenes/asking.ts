@@ -1,6 +1,7 @@
 // Scenes that wait for the user.
 import type { Params } from '../rpc';
 import type { Scenes } from './scene';
+import { askingSubagents } from './subagents';
 
 export const asking: Scenes = {
   permission: {
@@ -43,6 +44,17 @@ export const asking: Scenes = {
       await turn.say(answer === undefined ? 'I got no answer.' : `The answer was ${JSON.stringify(answer)}.`);
     },
   },
+  'two questions': {
+    about: 'Two questions at the same moment',
+    play: async (turn) => {
+      const answers = await Promise.all([
+        turn.ask('Shall I keep the old name?', { confirm: { type: 'boolean' } }),
+        turn.ask('Shall I write a test?', { confirm: { type: 'boolean' } }),
+      ]);
+      await turn.say(`The answers were ${JSON.stringify(answers)}.`);
+    },
+  },
+  'asking subagents': { about: 'One subagent asks for permission, another a question', play: askingSubagents },
   'withdrawn question': {
     about: 'Asks, and takes the question back after two seconds',
     play: async (turn) => {

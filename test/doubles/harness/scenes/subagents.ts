@@ -72,3 +72,17 @@ export async function subagents(turn: Turn): Promise<void> {
   ]);
   await turn.say('Both are back: the loader is found, and the tests pass.');
 }
+
+export async function askingSubagents(turn: Turn): Promise<void> {
+  let hasRun = false;
+  let name: unknown;
+  await Promise.all([
+    runChild(turn, 'Run the tests', async (child) => {
+      hasRun = !(await child.run('echo "12 tests passed"', 'always')).failed;
+    }),
+    runChild(turn, 'Name the module', async (child) => {
+      name = await child.ask('What should it be called?', { name: { type: 'string', description: 'a short name' } });
+    }),
+  ]);
+  await turn.say(`The tests ${hasRun ? 'have run' : 'did not run'}, and the name is ${JSON.stringify(name ?? null)}.`);
+}

@@ -1,0 +1,46 @@
+// What a card that waits for the user holds: the subagent that asks, a line that folds the card, and the rest below.
+import { useId, useState, type ReactNode } from 'react';
+import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
+import { AnimatedCollapse } from './AnimatedCollapse';
+import { FoldChevron } from './FoldChevron';
+
+export const REQUEST_CARD_CLASS = 'shrink-0 animate-rise-in rounded-xl border bg-surface shadow-md';
+
+interface RequestContentProps {
+  sessionId: string;
+  subagentSessionId?: string;
+  /** Follows "Collapse" or "Expand" in the name of the line. */
+  name: string;
+  heading: ReactNode;
+  children: ReactNode;
+}
+
+export function RequestContent({ sessionId, subagentSessionId, name, heading, children }: RequestContentProps) {
+  const [open, setOpen] = useState(true);
+  const bodyId = useId();
+  return (
+    <>
+      {subagentSessionId && <ChildLine parentId={sessionId} childId={subagentSessionId} />}
+      <button
+        type="button"
+        aria-expanded={open}
+        aria-controls={open ? bodyId : undefined}
+        aria-label={`${open ? 'Collapse' : 'Expand'} ${name}`}
+        onClick={() => setOpen(!open)}
+        className="group flex w-full items-start gap-2 rounded-sm px-1 text-left text-sm [&>svg]:mt-0.5"
+      >
+        <span aria-hidden className="mt-1.75 size-1.5 shrink-0 rounded-full bg-attention" />
+        {heading}
+        <FoldChevron open={open} />
+      </button>
+      <AnimatedCollapse open={open} keepMounted id={bodyId}>
+        {children}
+      </AnimatedCollapse>
+    </>
+  );
+}
+
+function ChildLine({ parentId, childId }: { parentId: string; childId: string }) {
+  const title = useSubagentStore(({ parents }) => parents[parentId]?.children[childId]?.association.title);
+  return <div className="mb-1 truncate px-1 text-xs text-muted-foreground">{`Child: ${title || childId}`}</div>;
+}

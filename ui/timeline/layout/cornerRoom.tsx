@@ -1,0 +1,21 @@
+// What floats in the window's lower right corner would lie on the composer's Stop and Send. It says how high it is, and
+// the conversation leaves that much room below its composer.
+import { create } from 'zustand';
+
+const useCornerHeight = create<number>(() => 0);
+
+/** The `ref` of what floats there. */
+export function occupyCorner(element: HTMLElement): () => void {
+  const resizes = new ResizeObserver(() => useCornerHeight.setState(element.offsetHeight));
+  resizes.observe(element);
+  return () => {
+    resizes.disconnect();
+    useCornerHeight.setState(0);
+  };
+}
+
+/** In a low window it gives way before anything else does. */
+export function CornerRoom() {
+  const height = useCornerHeight();
+  return <div style={{ height: height && height + 4 }} className="shrink-1000 transition-[height] duration-200" />;
+}

@@ -1,0 +1,98 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { ModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
+import type { ElicitationRequest } from '@/ui/foundation/session/types';
+import { showToast } from '@/ui/foundation/toast';
+import { Elicitation } from './Elicitation';
+
+vi.mock('@/ui/foundation/toast');
+
+let test: ReturnType<typeof testSession>;
+let questions = 0;
+
+function ask(kind: ElicitationRequest['kind']): string {
+  const id = `question ${++questions}`;
+  act(() => test.tell({ type: 'elicitationRequest', id, kind, title: id, options: ['A', 'B', 'C'] }));
+  return id;
+}
+const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name });
+const click = (name: string, detail = 1) => fireEvent.click(button(name), { detail });
+const field = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Type your answer below:' });
+const type = (value: string) => fireEvent.change(field(), { target: { value } });
+
+beforeEach(() => {
+  test = testSession();
+  test.actions.setActiveSession(test.id);
+  render(
+    <ModeSessionProvider value={{ store: test.store, scope: 'chat' }}>
+      <Elicitation />
+    </ModeSessionProvider>,
+  );
+});
+
+afterEach(cleanup);
+
+it.each([
+  ['confirm', ['Yes'], { value: true, cancelled: false }],
+  ['confirm', ['No'], { value: false, cancelled: false }],
+  ['select', ['Submit', 'A', 'B', 'B', 'Submit'], { value: 'B', cancelled: false }],
+  ['select', ['A', 'Cancel'], { cancelled: true }],
+  ['multiSelect', ['C', 'B', 'A', 'B', 'Submit'], { value: 'A, C', cancelled: false }],
+  ['multiSelect', ['Submit'], { value: '', cancelled: false }],
+  ['input', ['Submit'], { value: '', cancelled: false }],
+] as const)('answers a %s after %j', (kind, clicks, reply) => {
+  const calls = stubBridge();
+  const id = ask(kind);
+  for (const name of clicks) click(name);
+  expect(calls).toStrictEqual([['elicitationResponse', id, reply]]);
+  expect(screen.queryByRole('dialog')).toBeNull();
+});
+
+it('sends the text as typed with Enter, but not with Shift, a held key or the end of a composition', () => {
+  const calls = stubBridge();
+  const id = ask('input');
+  expect(document.activeElement).toBe(field());
+  type('  two\nlines ');
+  for (const how of [{ shiftKey: true }, { repeat: true }, { isComposing: true }])
+    fireEvent.keyDown(field(), { key: 'Enter', ...how });
+  expect(calls).toEqual([]);
+  fireEvent.keyDown(field(), { key: 'Enter' });
+  expect(calls).toEqual([['elicitationResponse', id, { value: '  two\nlines ', cancelled: false }]]);
+});
+
+it.each([
+  ['confirm', 'Yes'],
+  ['multiSelect', 'Submit'],
+  ['input', 'Cancel'],
+] as const)('asks in turn; a double click answers only the first %s', (kind, name) => {
+  const calls = stubBridge();
+  const [first, second] = [ask(kind), ask(kind)];
+  click(name);
+  click(name, 2);
+  expect(calls.map(([, id]) => id)).toEqual([first]);
+  screen.getByRole('dialog', { name: second });
+});
+
+it('keeps the text while folded, and opens the next question unfolded and empty', () => {
+  const [first, second] = [ask('input'), ask('input')];
+  type('half');
+  click(`Collapse question: ${first}`);
+  click(`Expand question: ${first}`);
+  expect(field().value).toBe('half');
+  click(`Collapse question: ${first}`);
+  act(() => test.tell({ type: 'elicitationCancelled', requestId: first }));
+  button(`Collapse question: ${second}`);
+  expect(field().value).toBe('');
+});
+
+it('asks again, with what was typed, when the answer did not get through', async () => {
+  stubBridge({ elicitationResponse: () => Promise.reject(new Error('The bridge is down')) });
+  ask('input');
+  type('A long answer');
+  click('Submit');
+  expect(screen.queryByRole('dialog')).toBeNull();
+  await screen.findByRole('dialog');
+  expect(field().value).toBe('A long answer');
+  expect(showToast).toHaveBeenCalledWith('error', expect.stringContaining('The bridge is down'));
+});

@@ -1,0 +1,72 @@
+// The card in which the user answers a question of the agent.
+import { memo } from 'react';
+import { errorMessage } from '@/ui/foundation/errorMessage';
+import { ipc } from '@/ui/foundation/ipc';
+import { cn } from '@/ui/foundation/kit/cn';
+import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
+import type { ElicitationRequest } from '@/ui/foundation/session/types';
+import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
+import { showToast } from '@/ui/foundation/toast';
+import { REQUEST_CARD_CLASS, RequestContent } from '../controls/RequestCard';
+import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
+import { forgetAnswerDraft } from './answerDrafts';
+import { ElicitationBody } from './ElicitationBody';
+
+export interface ElicitationProps {
+  /** The session to answer for; by default the one on screen. */
+  sessionId?: string;
+  /** The question to show; by default the session's first one. */
+  elicitation?: ElicitationRequest;
+}
+
+export const Elicitation = memo(function Elicitation(props: ElicitationProps) {
+  const sessionId = useSessionStore((state) => props.sessionId ?? state.activeSessionId);
+  const pending = useSessionStore((state) => state.sessions[sessionId ?? '']?.pendingElicitation);
+  const elicitation = props.elicitation ?? pending;
+  if (!elicitation || !sessionId) return null;
+  // Each question is a card of its own, so that it opens expanded and without the answer to the one before.
+  return <QuestionCard key={elicitation.id} sessionId={sessionId} elicitation={elicitation} />;
+});
+
+function QuestionCard({ sessionId, elicitation }: Required<ElicitationProps>) {
+  const { id, subagentSessionId, title } = elicitation;
+  const store = useSessionStoreRef();
+  const { ref, state } = useScrollShadow();
+
+  const answer = (reply: { value?: string | boolean; cancelled: boolean }) => {
+    ipc.elicitationResponse(id, reply).then(
+      () => forgetAnswerDraft(id),
+      (error: unknown) => {
+        // The agent still waits, so the question comes back.
+        showToast('error', errorMessage(error));
+        if (subagentSessionId) useSubagentStore.getState().requestElicitation(elicitation);
+        else store.getState().applyEvent(elicitation);
+      },
+    );
+    if (subagentSessionId) useSubagentStore.getState().clearElicitation(sessionId, subagentSessionId, id);
+    else store.getState().clearElicitation(sessionId, id);
+  };
+
+  return (
+    <section role="dialog" aria-label={title} className={cn(REQUEST_CARD_CLASS, 'flex max-h-[50vh] overflow-hidden')}>
+      <div ref={ref} {...fadedEdges(state)} className="min-w-0 flex-1 overflow-y-auto p-3">
+        <RequestContent
+          sessionId={sessionId}
+          subagentSessionId={subagentSessionId}
+          name={`question: ${title}`}
+          heading={
+            <span className="line-clamp-1 font-medium wrap-anywhere whitespace-pre-wrap group-aria-expanded:line-clamp-none">
+              {title}
+            </span>
+          }
+        >
+          <ElicitationBody
+            elicitation={elicitation}
+            onSubmit={(value) => answer({ value, cancelled: false })}
+            onCancel={() => answer({ cancelled: true })}
+          />
+        </RequestContent>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,162 @@
+// The four ways to answer a question: yes or no, one choice, several choices, free text.
+import { Check } from 'lucide-react';
+import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
+import { Button } from '@/ui/foundation/kit/Button';
+import { cn } from '@/ui/foundation/kit/cn';
+import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
+import type { ElicitationRequest } from '@/ui/foundation/session/types';
+import { ActionOptionButton } from '../controls/ActionOptionButton';
+import { useAnswerDraft } from './answerDrafts';
+
+interface BodyProps {
+  elicitation: ElicitationRequest;
+  onSubmit: (value: string | boolean) => void;
+  onCancel: () => void;
+}
+
+const BODIES = { confirm: ConfirmBody, select: SelectBody, multiSelect: MultiSelectBody, input: InputBody };
+
+export function ElicitationBody(props: BodyProps) {
+  const Body = BODIES[props.elicitation.kind];
+  return <Body {...props} />;
+}
+
+/** It falls on the question that has just taken the place of the answered one. */
+const isSecondClick = (event: MouseEvent): boolean => event.detail > 1;
+
+function ConfirmBody({ onSubmit }: BodyProps) {
+  return (
+    <div role="group" aria-label="Confirm" className="mt-3 flex gap-2 *:min-w-20 *:justify-center">
+      {[true, false].map((value) => (
+        <ActionOptionButton key={String(value)} onClick={oncePerGesture(() => onSubmit(value)).onClick}>
+          {value ? 'Yes' : 'No'}
+        </ActionOptionButton>
+      ))}
+    </div>
+  );
+}
+
+function SelectBody({ elicitation: { id, options = [] }, onSubmit, onCancel }: BodyProps) {
+  const [{ chosen }, update] = useAnswerDraft(id);
+  const answer = options.find((_, index) => chosen.includes(index));
+  return (
+    <AnswerForm answer={answer} onSubmit={onSubmit} onCancel={onCancel}>
+      <Options
+        label="Select an option"
+        options={options}
+        chosen={chosen}
+        onPick={(index) => update({ chosen: [index] })}
+      />
+    </AnswerForm>
+  );
+}
+
+function MultiSelectBody({ elicitation: { id, options = [] }, onSubmit, onCancel }: BodyProps) {
+  const [{ chosen }, update] = useAnswerDraft(id);
+  const answer = options.filter((_, index) => chosen.includes(index)).join(', ');
+  const toggle = (index: number) =>
+    update({ chosen: chosen.includes(index) ? chosen.filter((other) => other !== index) : [...chosen, index] });
+  return (
+    <AnswerForm answer={answer} onSubmit={onSubmit} onCancel={onCancel}>
+      <Options label="Select options" several options={options} chosen={chosen} onPick={toggle} />
+    </AnswerForm>
+  );
+}
+
+interface OptionsProps {
+  label: string;
+  /** More than one may be chosen. */
+  several?: boolean;
+  options: readonly string[];
+  chosen: readonly number[];
+  onPick: (index: number) => void;
+}
+
+const Options = ({ label, several, options, chosen, onPick }: OptionsProps) => (
+  <div role="group" aria-label={label} className="flex flex-col gap-1">
+    {options.map((option, index) => {
+      const isChosen = chosen.includes(index);
+      return (
+        <ActionOptionButton key={index} active={isChosen} ariaPressed={isChosen} onClick={() => onPick(index)}>
+          <span
+            aria-hidden
+            className={cn(
+              'mt-0.5 mr-1 grid size-4 shrink-0 place-items-center self-start border',
+              several ? 'rounded-sm' : 'rounded-full',
+              isChosen ? 'border-accent bg-accent text-on-accent' : 'border-faint',
+            )}
+          >
+            {isChosen && <Check className="size-3 stroke-3" />}
+          </span>
+          {option}
+        </ActionOptionButton>
+      );
+    })}
+  </div>
+);
+
+/** A question that comes back is typed on at its end. */
+function takeFocus(field: HTMLTextAreaElement | null): void {
+  field?.focus();
+  field?.setSelectionRange(field.value.length, field.value.length);
+}
+
+function InputBody({ elicitation: { id, placeholder }, onSubmit, onCancel }: BodyProps) {
+  const [{ text }, update] = useAnswerDraft(id);
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    // A key that is held would answer the next question too.
+    if (!event.repeat) onSubmit(text);
+  };
+  return (
+    <AnswerForm answer={text} onSubmit={onSubmit} onCancel={onCancel}>
+      <textarea
+        ref={takeFocus}
+        rows={2}
+        aria-label="Type your answer below:"
+        placeholder={placeholder}
+        value={text}
+        onChange={(event) => update({ text: event.target.value })}
+        onKeyDown={onKeyDown}
+        className="block w-full resize-none rounded-md border border-border-emphasis bg-surface px-2.5 py-1.5 text-sm -outline-offset-1"
+      />
+    </AnswerForm>
+  );
+}
+
+interface AnswerFormProps extends Omit<BodyProps, 'elicitation'> {
+  /** Without one, nothing can be submitted. */
+  answer: string | undefined;
+  children: ReactNode;
+}
+
+const AnswerForm = ({ answer, onSubmit, onCancel, children }: AnswerFormProps) => (
+  <form
+    className="mt-3"
+    onSubmit={(event) => {
+      event.preventDefault();
+      if (answer !== undefined) onSubmit(answer);
+    }}
+  >
+    {children}
+    <Actions submitDisabled={answer === undefined} onCancel={onCancel} />
+  </form>
+);
+
+const Actions = ({ submitDisabled, onCancel }: { submitDisabled: boolean; onCancel: () => void }) => (
+  <div className="mt-3 flex justify-between gap-2">
+    <Button type="button" variant="secondary" size="sm" {...oncePerGesture(onCancel)}>
+      Cancel
+    </Button>
+    <Button
+      type="submit"
+      size="sm"
+      disabled={submitDisabled}
+      onClick={(event) => isSecondClick(event) && event.preventDefault()}
+      className="min-w-20"
+    >
+      Submit
+    </Button>
+  </div>
+);
