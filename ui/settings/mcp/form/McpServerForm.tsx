@@ -143,6 +143,7 @@ export function McpServerForm(props: McpServerFormProps) {
           open={question.open}
           title={question.text}
           confirmLabel="OK"
+          confirmVariant="destructive"
           onConfirm={() => answerQuestion(true)}
           onCancel={() => answerQuestion(false)}
         />

@@ -51,8 +51,8 @@ function validateOAuthRedirectUri(typed: string): string | null {
   if (!typed.trim()) return null;
   const substituted = substituteDynamicPort(typed.trim());
   if ('error' in substituted) return substituted.error;
-  const url = URL.parse(substituted.uri);
-  if (!url) return 'Redirect URI is not a valid URL.';
+  if (!URL.canParse(substituted.uri)) return 'Redirect URI is not a valid URL.';
+  const url = new URL(substituted.uri);
   if (url.username || url.password) return 'Redirect URI must not include credentials.';
   if (url.hash) return 'Redirect URI must not include a fragment.';
 
@@ -97,8 +97,8 @@ export const validateForm = (state: McpServerFormState): string | null =>
   validateIdleTimeout(state.idleTimeout);
 
 export function computeHttpWarning(state: McpServerFormState): string | null {
-  if (state.kind !== 'url' || !state.url.trim().startsWith('http://')) return null;
-  const host = URL.parse(state.url.trim())?.hostname;
-  if (host === undefined || host === '0.0.0.0' || LOOPBACK_HOSTS.includes(host)) return null;
+  const url = state.kind === 'url' ? state.url.trim() : '';
+  if (!url.startsWith('http://') || !URL.canParse(url)) return null;
+  if ([...LOOPBACK_HOSTS, '0.0.0.0'].includes(new URL(url).hostname)) return null;
   return 'Warning: plain HTTP to a non-loopback host is unencrypted. Consider using HTTPS, especially if sending secrets.';
 }
