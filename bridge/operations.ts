@@ -4,6 +4,7 @@
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type {
   AuthStatusInfo,
+  CompactResult,
   ListResourcesResult,
   ProbeMcpServerResult,
   SsoAwaitResult,
@@ -88,7 +89,7 @@ export interface Operations {
   steer(sessionId: string, steerPrompt: string, attachments?: FileAttachment[]): { status: string };
   submitFeedback(sessionId: string, sentiment: 'positive' | 'negative', reason?: string): unknown;
   abort(sessionId: string): void;
-  compactSession(sessionId: string, instructions?: string): { status: 'completed' | 'cancelled' | 'failed' };
+  compactSession(sessionId: string, instructions?: string): CompactResult;
   abortCompaction(sessionId: string): { status: 'aborted' | 'notCompacting' };
   newSession(
     draft: string | undefined,

@@ -1,23 +1,12 @@
 // A session's configuration options as the harness reports them: which model, which permission mode, how
 // much thinking. The readers take what they know and ignore the rest, since the list comes from outside.
-import type { ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
+import type { ModelInfo, ModelThinking, PermissionModeInfo, ThinkingAvailability } from '@/shared/types/capabilities';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { vendorMeta } from './capabilities';
 
 export const MODEL_OPTION_ID = 'model';
 export const PERMISSION_MODE_OPTION_ID = 'mode';
 export const THINKING_OPTION_ID = 'thinking';
-
-export type ThinkingAvailability = 'multiple' | 'fixed' | 'provider-controlled' | 'unsupported' | 'routed';
-
-/** Thinking levels of one model; travels in `_meta.vexel.thinking` of the model's choice. */
-export type ModelThinking = {
-  availability: ThinkingAvailability;
-  levels: string[];
-  currentValue?: string;
-  /** Marks the automatic model router. */
-  virtual?: 'auto';
-};
 
 interface Choice {
   value: string;

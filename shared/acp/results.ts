@@ -10,7 +10,10 @@ export type SteerResult = z.infer<typeof steerResultSchema>;
 /** The `status` of a steer that joined the running turn. */
 export const STEER_INJECTED = 'injected';
 
-export const compactResultSchema = z.looseObject({ status: z.enum(['completed', 'cancelled', 'failed']) });
+export const compactResultSchema = z.looseObject({
+  status: z.enum(['completed', 'cancelled', 'failed']),
+  errorMessage: z.string().optional().catch(undefined),
+});
 export type CompactResult = z.infer<typeof compactResultSchema>;
 
 export const compactAbortResultSchema = z.looseObject({ status: z.enum(['aborted', 'notCompacting']) });

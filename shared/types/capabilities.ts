@@ -1,11 +1,21 @@
 // What the agent says can be chosen for a session: models, permission modes, slash commands.
 
+export type ThinkingAvailability = 'multiple' | 'fixed' | 'provider-controlled' | 'unsupported' | 'routed';
+
+/** Thinking levels of one model; travels in `_meta.vexel.thinking` of the model's choice. */
+export type ModelThinking = {
+  availability: ThinkingAvailability;
+  levels: string[];
+  currentValue?: string;
+  /** Marks the automatic model router. */
+  virtual?: 'auto';
+};
+
 export interface ModelInfo {
   modelId: string;
   name: string;
   description?: string;
-  /** How the model thinks, as the agent describes it; `virtual` is "auto" for the automatic router. */
-  thinking?: { virtual?: string; [field: string]: unknown };
+  thinking?: ModelThinking;
 }
 
 export interface PermissionModeInfo {

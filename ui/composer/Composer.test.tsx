@@ -11,7 +11,7 @@ import { composeDraft } from './composeDraft';
 import { Composer, type ComposerProps } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { EmptyStateComposer } from './EmptyStateComposer';
-import { PermissionModeSelector } from './PermissionModeSelector';
+import { PermissionModeSelector } from './selectors/PermissionModeSelector';
 
 const toast = vi.hoisted(() => vi.fn());
 vi.mock('@/ui/foundation/toast', () => ({ showToast: toast }));
@@ -75,6 +75,20 @@ it.each([
   expect(called).toEqual(expected);
 });
 
+it.each([
+  { value: '/compact', called: [], compacted: [[undefined]] },
+  { value: '/compact  keep names\n', called: [], compacted: [['keep names']] },
+  { value: '/compacted', called: ['steer'], compacted: [] },
+  { value: ' /compact', called: ['steer'], compacted: [] },
+  { value: '/compact', isTaken: false, called: ['steer'], compacted: [] },
+])('takes $value for a compaction, or not: $compacted', async ({ value, isTaken = true, ...expected }) => {
+  const [onCompactCommand, onChange] = [vi.fn(), vi.fn()];
+  const { called, press } = compose({ value, onChange, ...(isTaken && { onCompactCommand }) });
+  await press({ ctrlKey: true });
+  expect({ called, compacted: onCompactCommand.mock.calls }).toEqual(expected);
+  expect(onChange.mock.calls).toEqual(expected.compacted.map(() => ['']));
+});
+
 it('shows what its buttons and keys do', () => {
   const { change, called } = compose({});
   const labels = () => screen.getAllByRole('button').map((button) => button.getAttribute('aria-label'));
@@ -129,6 +143,7 @@ it('empties the composer of a new chat at once, and brings a prompt back that ma
   globalThis.vexel = {
     onMessage: () => () => {},
     getConfig: async () => ({ ok: true, data: {} }),
+    prewarmCommandDiscovery: async () => ({ ok: true, data: { cwd: null } }),
   } as unknown as VexelApi;
   const draft = composeDraft(useChatStore);
   draft.setText(' first words ');

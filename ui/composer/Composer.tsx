@@ -3,6 +3,7 @@
 import { memo, useCallback, useImperativeHandle, useMemo, useRef, type ReactNode, type Ref } from 'react';
 import {
   COMPOSER_GESTURE_BINDINGS,
+  type ComposerAction,
   type ComposerGestureBinding,
   DEFAULT_COMPOSER_GESTURE,
 } from '@/shared/constants/preferences';
@@ -12,6 +13,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { showToast } from '@/ui/foundation/toast';
 import { AttachmentThumb } from './attachments';
+import { extractCompactInstructions } from './clientCommands';
 import { ComposerKeyboardHint, ComposerSendButton, ComposerToolbar, type ToolbarOptions } from './controls';
 import { ComposerAttachmentsContext } from './editor/chips/attachmentChips';
 import { ImageReferencePlugin } from './editor/chips/ImageReferencePlugin';
@@ -35,6 +37,8 @@ export interface ComposerProps extends ToolbarOptions, SuggestionOptions {
   /** The "steer" key; without it that submits. */
   onSteer?(): void;
   onAbort?(): void;
+  /** Takes a draft that begins with "/compact"; without it that is a prompt like any other. */
+  onCompactCommand?(instructions?: string): void;
   canSubmit?: boolean;
   /** A turn runs, or is being stopped. */
   isStreaming?: boolean;
@@ -73,6 +77,7 @@ export function Composer(props: ComposerProps) {
     onSubmit,
     onSteer,
     onAbort,
+    onCompactCommand,
     canSubmit = true,
     disabled = false,
     isStreaming = false,
@@ -84,6 +89,7 @@ export function Composer(props: ComposerProps) {
     modelTurnPair,
     isModelTurnPending,
     onModelChange,
+    onModelThinkingChange,
     permissionMode,
     permissionModes,
     onPermissionModeChange,
@@ -92,6 +98,7 @@ export function Composer(props: ComposerProps) {
     onRemoveAttachment,
     header,
     contextUsage,
+    contextCompaction,
     showContextGauge = false,
   } = props;
   const editor = useRef<RichEditorHandle>(null);
@@ -114,11 +121,17 @@ export function Composer(props: ComposerProps) {
     [attachFiles],
   );
 
-  function handleEnter({ metaKey, ctrlKey }: KeyboardEvent) {
-    if (isBlocked) return;
-    const action = metaKey || ctrlKey ? keyBinding.secondaryAction : keyBinding.primaryAction;
-    if (action === 'steer' && onSteer) onSteer();
+  function submit(action: ComposerAction) {
+    const instructions = extractCompactInstructions(editor.current?.getText() ?? value);
+    if (onCompactCommand && instructions !== null) {
+      onCompactCommand(instructions || undefined);
+      onChange?.('');
+    } else if (action === 'steer' && onSteer) onSteer();
     else onSubmit?.();
+  }
+
+  function handleEnter({ metaKey, ctrlKey }: KeyboardEvent) {
+    if (!isBlocked) submit(metaKey || ctrlKey ? keyBinding.secondaryAction : keyBinding.primaryAction);
   }
 
   function handlePaste(event: React.ClipboardEvent) {
@@ -150,7 +163,7 @@ export function Composer(props: ComposerProps) {
       onClick={({ target, currentTarget }) => {
         // Clicks in a menu get here too; and the text field sets its caret itself.
         const isOwn = target instanceof Element && currentTarget.contains(target);
-        if (isOwn && !target.closest('button, input, [contenteditable]')) editor.current?.focus();
+        if (isOwn && !target.closest('button, input, [contenteditable], [data-context-gauge]')) editor.current?.focus();
       }}
     >
       <div
@@ -206,10 +219,12 @@ export function Composer(props: ComposerProps) {
             modelTurnPair={modelTurnPair}
             isModelTurnPending={isModelTurnPending}
             onModelChange={onModelChange}
+            onModelThinkingChange={onModelThinkingChange}
             permissionMode={permissionMode}
             permissionModes={permissionModes}
             onPermissionModeChange={onPermissionModeChange}
             contextUsage={contextUsage}
+            contextCompaction={contextCompaction}
             showContextGauge={showContextGauge}
           />
           {(isStreaming || queueing) && canSubmit && (
@@ -224,7 +239,7 @@ export function Composer(props: ComposerProps) {
               editor.current?.focus();
             }}
             onSubmit={() => {
-              onSubmit?.();
+              submit('queue');
               editor.current?.focus();
             }}
           />

@@ -1,11 +1,32 @@
-// How much of the agent's context window the session fills.
+// How much of the agent's context window the session fills, and in its tooltip the way to make room.
+import { useRef, useState, type ReactNode } from 'react';
 import type { SessionUsage } from '@/shared/types/session';
+import { Button } from '@/ui/foundation/kit/Button';
+import { cn } from '@/ui/foundation/kit/cn';
+import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
+import { Separator } from '@/ui/foundation/kit/Separator';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 
-const RADIUS = 7.5;
-/** The share is a slice inside the ring, since an arc on it looks like a spinner: a stroke that reaches the centre. */
-const SLICE_RADIUS = 2.75;
-const CIRCUMFERENCE = 2 * Math.PI * SLICE_RADIUS;
+export type CompactionControl =
+  | { kind: 'hidden' }
+  | { kind: 'compact'; disabled: boolean }
+  /** Asked for, and not begun yet. */
+  | { kind: 'compacting' }
+  | { kind: 'abort' };
+
+export interface ContextCompaction {
+  control: CompactionControl;
+  /** A compaction runs or was asked for. */
+  inFlight: boolean;
+  /** One has just ended without a failure. */
+  settled: boolean;
+  onCompact(instructions?: string): void;
+  onAbort(): void;
+}
+
+const RADIUS = 8;
+const CIRCUMFERENCE = 2 * Math.PI * RADIUS;
+const SWEEP_LENGTH = 8;
 
 const percent = new Intl.NumberFormat('en-US', { style: 'percent', maximumFractionDigits: 0 });
 const compact = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 });
@@ -20,52 +41,113 @@ const isKnown = (usage: SessionUsage | undefined): usage is SessionUsage =>
   usage.used >= 0 &&
   usage.size > 0;
 
-const Ring = (props: React.SVGProps<SVGCircleElement>) => (
-  <circle cx={10} cy={10} r={RADIUS} fill="none" stroke="currentColor" strokeWidth={1.25} {...props} />
-);
+const shareText = ({ used, size }: SessionUsage) => `${percent.format(used / size)} context used`;
+const tokensText = ({ used, size }: SessionUsage) => `${formatCompact(used)} / ${formatCompact(size)} tokens`;
+const usageAriaLabel = (usage: SessionUsage) => `${shareText(usage)}, ${tokensText(usage)}`;
 
-export function ContextGauge({ usage }: { usage: SessionUsage | undefined }) {
-  if (!isKnown(usage)) {
-    return (
-      <svg
-        aria-hidden
-        viewBox="0 0 20 20"
-        data-empty
-        className="mx-1 size-5 shrink-0 @max-xs:hidden text-muted-foreground/40"
-      >
-        <Ring />
-      </svg>
-    );
-  }
-  const ratio = usage.used / usage.size;
-  const tokens = `${formatCompact(usage.used)} / ${formatCompact(usage.size)} tokens`;
+const hasAction = (compaction: ContextCompaction | undefined): compaction is ContextCompaction =>
+  compaction !== undefined && compaction.control.kind !== 'hidden';
+
+interface ContextGaugeProps {
+  usage: SessionUsage | undefined;
+  compaction?: ContextCompaction;
+}
+
+export function ContextGauge({ usage: reported, compaction }: ContextGaugeProps) {
+  const usage = isKnown(reported) ? reported : undefined;
+  const label = usage && usageAriaLabel(usage);
+  const gauge = useRef<SVGSVGElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const content = buildTooltipContent(usage, compaction);
+  if (isOpen && !content) setOpen(false);
   return (
     <Tooltip
-      content={
-        <span className="flex flex-col">
-          {`${percent.format(ratio)} context used`}
-          <span className="text-muted-foreground">{tokens}</span>
-        </span>
-      }
+      content={content}
+      contentAriaLabel={hasAction(compaction) ? (label ?? 'Context usage') : undefined}
+      open={isOpen}
+      // Whoever presses the gauge is looking for its button, so the tooltip stays.
+      onOpenChange={(next) => setOpen(next || gauge.current?.matches(':active') === true)}
     >
       <svg
-        role="img"
-        aria-label={`${percent.format(ratio)} context used, ${tokens}`}
+        ref={gauge}
         viewBox="0 0 20 20"
-        className="mx-1 size-5 shrink-0 @max-xs:hidden text-muted-foreground"
-      >
-        <Ring />
-        <circle cx={10} cy={10} r={2 * SLICE_RADIUS} fill="currentColor" opacity={0.15} />
-        {ratio > 0 && (
-          <Ring
-            strokeDasharray={CIRCUMFERENCE}
-            strokeDashoffset={CIRCUMFERENCE * (1 - Math.min(ratio, 1))}
-            r={SLICE_RADIUS}
-            strokeWidth={2 * SLICE_RADIUS}
-            transform="rotate(-90 10 10)"
-          />
+        data-context-gauge
+        {...(usage ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true, 'data-empty': true })}
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={(event) => {
+          event.preventDefault();
+          setOpen(true);
+        }}
+        className={cn(
+          'box-content size-5 shrink-0 p-1 text-accent @max-xs:hidden',
+          usage && compaction?.settled && 'animate-settle',
         )}
+      >
+        <GaugeRing className={usage ? 'text-muted-foreground/30' : 'text-muted-foreground/40'} />
+        {usage && (compaction?.inFlight ? <Sweep /> : <UsageArc ratio={Math.min(usage.used / usage.size, 1)} />)}
       </svg>
     </Tooltip>
+  );
+}
+
+const GaugeRing = (props: React.SVGProps<SVGCircleElement>) => (
+  <circle
+    cx={10}
+    cy={10}
+    r={RADIUS}
+    fill="none"
+    stroke="currentColor"
+    strokeWidth={2}
+    strokeLinecap="round"
+    {...props}
+  />
+);
+
+const UsageArc = ({ ratio }: { ratio: number }) =>
+  ratio > 0 && (
+    <GaugeRing
+      strokeDasharray={CIRCUMFERENCE}
+      strokeDashoffset={CIRCUMFERENCE * (1 - ratio)}
+      transform="rotate(-90 10 10)"
+    />
+  );
+
+const Sweep = () => (
+  <GaugeRing
+    data-sweep
+    strokeDasharray={`${SWEEP_LENGTH} ${CIRCUMFERENCE - SWEEP_LENGTH}`}
+    className="origin-center animate-spin motion-reduce:hidden"
+  />
+);
+
+function buildTooltipContent(usage: SessionUsage | undefined, compaction: ContextCompaction | undefined): ReactNode {
+  if (!usage && !hasAction(compaction)) return undefined;
+  return (
+    <div className="flex flex-col">
+      {usage && shareText(usage)}
+      {usage && <span className="text-muted-foreground">{tokensText(usage)}</span>}
+      {usage && hasAction(compaction) && <Separator className="mt-1.5 mb-1" />}
+      {hasAction(compaction) && <CompactionButton compaction={compaction} />}
+    </div>
+  );
+}
+
+const BUTTON_LABELS = { compact: 'Compact', compacting: 'Compacting…', abort: 'Abort compaction' };
+
+function CompactionButton({ compaction: { control, onCompact, onAbort } }: { compaction: ContextCompaction }) {
+  if (control.kind === 'hidden') return null;
+  return (
+    <Button
+      type="button"
+      variant="outline"
+      size="xs"
+      disabled={control.kind === 'compacting' || (control.kind === 'compact' && control.disabled)}
+      // The caret stays in the text, where the next prompt is written meanwhile.
+      onMouseDown={(event) => event.preventDefault()}
+      {...oncePerGesture(() => (control.kind === 'abort' ? onAbort() : onCompact()))}
+      className="my-1"
+    >
+      {BUTTON_LABELS[control.kind]}
+    </Button>
   );
 }

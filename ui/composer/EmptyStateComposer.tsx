@@ -7,6 +7,7 @@ import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
+import { useAvailableCommands, usePrewarmCommandDiscovery } from './availableCommands';
 import { composeDraft, useSlotAttachments, useSlotChoices } from './composeDraft';
 import { Composer } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
@@ -36,6 +37,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const { codeDefaults, chatDefaults } = useConfig();
   const defaults = resolveModeDefaults(mode, codeDefaults, chatDefaults);
   const { model = defaults.model, permissionMode = defaults.permissionMode } = useSlotChoices(draft.slot);
+  const cwd = usePrewarmCommandDiscovery(mode);
+  const { availableCommands, isLoadingCommands } = useAvailableCommands({ sessionId: null, cwd });
   useEffect(() => draft.leave, [draft]);
   const [isSubmitting, setSubmitting] = useState(false);
 
@@ -83,6 +86,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         onChange={draft.setText}
         onSubmit={() => void submit()}
         canSubmit={!isSubmitting}
+        availableCommands={availableCommands}
+        isLoadingCommands={isLoadingCommands}
         model={model}
         onModelChange={(chosen) => draft.choose({ model: chosen })}
         permissionMode={permissionMode}

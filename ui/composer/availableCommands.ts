@@ -99,11 +99,13 @@ export function usePrewarmCommandDiscovery(
   if (predicted.key !== key) setPredicted({ key, cwd: null });
   useEffect(() => {
     let isCurrent = true;
-    ipc.prewarmCommandDiscovery({ scope, projectId, isWorktree }).then(
-      ({ cwd }) => isCurrent && setPredicted({ key, cwd }),
-      // A prompt can be written without suggestions.
-      (error: unknown) => console.warn('[availableCommands] command discovery failed:', error),
-    );
+    ipc
+      .prewarmCommandDiscovery({ scope, projectId, isWorktree })
+      .then(({ cwd }) => isCurrent && setPredicted({ key, cwd }))
+      .catch(
+        // A prompt can be written without suggestions.
+        (error: unknown) => console.warn('[availableCommands] command discovery failed:', error),
+      );
     return () => void (isCurrent = false);
   }, [key, scope, projectId, isWorktree]);
   return predicted.key === key ? predicted.cwd : null;

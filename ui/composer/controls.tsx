@@ -1,6 +1,6 @@
 // The row below a composer's text: what goes with the prompt on the left, its buttons on the right.
 import { ArrowUp, Plus, Square } from 'lucide-react';
-import { memo, useRef } from 'react';
+import { memo, useRef, useState } from 'react';
 import type { ComposerAction, ComposerGestureBinding } from '@/shared/constants/preferences';
 import type { ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 import type { SessionScope, SessionUsage } from '@/shared/types/session';
@@ -9,9 +9,9 @@ import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { MOD_ENTER_LABELS } from '@/ui/foundation/kit/platform';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import type { ModelTurnPair } from '@/ui/foundation/stores/sessionConfigStore';
-import { ContextGauge } from './ContextGauge';
-import { ModelSelector } from './ModelSelector';
-import { PermissionModeSelector } from './PermissionModeSelector';
+import { ContextGauge, type ContextCompaction } from './ContextGauge';
+import { ModelSelector } from './selectors/ModelSelector';
+import { PermissionModeSelector } from './selectors/PermissionModeSelector';
 
 /** What the composer's host says about the toolbar. */
 export interface ToolbarOptions {
@@ -24,11 +24,13 @@ export interface ToolbarOptions {
   modelTurnPair?: ModelTurnPair;
   isModelTurnPending?: boolean;
   onModelChange?(modelId: string): void;
+  onModelThinkingChange?(modelId: string, level: string): void;
   /** The menu of permission modes shows when this is given. */
   permissionMode?: string;
   permissionModes?: readonly PermissionModeInfo[];
   onPermissionModeChange?(modeId: string): void;
   contextUsage?: SessionUsage;
+  contextCompaction?: ContextCompaction;
   showContextGauge?: boolean;
 }
 
@@ -40,6 +42,8 @@ interface ComposerToolbarProps extends ToolbarOptions {
 export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerToolbarProps) {
   const { scope, sessionId, disabled, onFiles, model, permissionMode, contextUsage, showContextGauge } = props;
   const picker = useRef<HTMLInputElement>(null);
+  const [isModelMenuOpen, setModelMenuOpen] = useState(false);
+  const [isPermissionMenuOpen, setPermissionMenuOpen] = useState(false);
   return (
     <div className="flex min-w-0 flex-1 items-center gap-0.5 @max-3xs:basis-full @max-3xs:flex-wrap">
       <IconButton
@@ -67,6 +71,8 @@ export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerTool
           sessionId={sessionId}
           permissionModes={props.permissionModes}
           onChange={props.onPermissionModeChange}
+          open={isPermissionMenuOpen}
+          onOpenChange={setPermissionMenuOpen}
           disabled={disabled}
         />
       )}
@@ -79,10 +85,13 @@ export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerTool
           modelTurnPair={props.modelTurnPair}
           isModelTurnPending={props.isModelTurnPending}
           onChange={props.onModelChange}
+          onThinkingChange={props.onModelThinkingChange}
+          open={isModelMenuOpen}
+          onOpenChange={setModelMenuOpen}
           disabled={disabled}
         />
       )}
-      {showContextGauge && <ContextGauge usage={contextUsage} />}
+      {showContextGauge && <ContextGauge usage={contextUsage} compaction={props.contextCompaction} />}
     </div>
   );
 });

@@ -206,7 +206,7 @@ export abstract class HarnessVendorMethods {
 
   // ---- An open session
 
-  /** Attachments are part of the prompt's text already. */
+  /** The request carries text only. */
   steer(sessionId: string, prompt: string, _attachments?: unknown[]): Promise<SteerResult> {
     return this.extMethodResult('steer', vendor.EXT_STEERING_METHOD, { sessionId, prompt }, steerResultSchema);
   }

@@ -1,15 +1,11 @@
 // One session of the scripted agent: its settings, its log and what it has queued.
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import {
-  MODEL_OPTION_ID,
-  PERMISSION_MODE_OPTION_ID,
-  THINKING_OPTION_ID,
-  type ModelThinking,
-} from '@/shared/acp/configOptions';
+import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID, THINKING_OPTION_ID } from '@/shared/acp/configOptions';
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { PERMISSION_MODE_RECORD } from '@/shared/acp/sessionLog';
 import { AUTO_MODEL_REF, DEEPSEEK_MODEL_REF } from '@/shared/constants/models';
+import type { ModelThinking } from '@/shared/types/capabilities';
 import { agentDir, SessionLog, type LogLine } from './log';
 import { INVALID_PARAMS, RpcError, type Params } from './rpc';
 

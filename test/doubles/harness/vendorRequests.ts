@@ -17,7 +17,9 @@ import {
   EXT_SET_SESSION_TITLE_METHOD,
   EXT_STEERING_METHOD,
 } from '@/shared/acp/vendor';
+import { passGate } from './gate';
 import { asParams, INVALID_PARAMS, RpcError, type Params } from './rpc';
+import { readScript } from './script';
 import type { Session } from './session';
 import type { Stage } from './turn';
 
@@ -27,14 +29,17 @@ const text = (value: unknown, name: string): string => {
 };
 
 /** Compacts the context and answers how that ended; a second request during the first fails. */
-export async function compact(agent: Stage, session: Session, reason: string, ms = 600): Promise<string> {
-  if (session.compaction) return 'failed';
+export async function compact(agent: Stage, session: Session, reason: string, ms = 600): Promise<Params> {
+  if (session.compaction) return { status: 'failed', errorMessage: 'A compaction is running already' };
+  const { gate, errorMessage } = readScript().compaction ?? {};
   const activity = (fields: Params) =>
     agent.peer.notify(EXT_AGENT_ACTIVITY_NOTIFICATION, { sessionId: session.id, ...fields });
   activity({ kind: 'compaction_start', reason });
   const status = await new Promise<string>((settle) => {
     session.compaction = { settle };
-    setTimeout(() => settle('completed'), ms);
+    const finish = () => settle(errorMessage ? 'failed' : 'completed');
+    if (gate) void passGate(gate).then(finish);
+    else setTimeout(finish, ms);
   });
   session.compaction = undefined;
   if (status === 'completed') {
@@ -47,10 +52,13 @@ export async function compact(agent: Stage, session: Session, reason: string, ms
       result: { summary: 'What was decided so far.', tokensBefore, firstKeptEntryId },
     });
     agent.update(session.id, { sessionUpdate: 'usage_update', used: session.used, size: session.size });
+  } else if (status === 'failed') {
+    activity({ kind: 'compaction_end', reason, errorMessage });
+    return { status, errorMessage };
   } else {
     activity({ kind: 'compaction_end', reason, aborted: true });
   }
-  return status;
+  return { status };
 }
 
 const IMPORTABLE = {
@@ -93,7 +101,7 @@ export const vendorRequests = (agent: Stage): Record<string, (params: Params) =>
     return { status: 'injected' };
   },
 
-  [EXT_COMPACT_METHOD]: async (params) => ({ status: await compact(agent, agent.session(params), 'manual') }),
+  [EXT_COMPACT_METHOD]: (params) => compact(agent, agent.session(params), 'manual', 2000),
   [EXT_COMPACT_ABORT_METHOD]: (params) => {
     const { compaction } = agent.session(params);
     compaction?.settle('cancelled');

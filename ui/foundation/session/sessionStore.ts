@@ -96,8 +96,7 @@ export function createSessionStore(scope: SessionScope): SessionStore {
             pendingSteerSubmissions: [...session.pendingSteerSubmissions, text],
           })),
         ),
-      dropSteerSubmit: (sessionId, text, attachments) =>
-        change(sessionId, (session) => withoutSteerSubmission(session, text, attachments)),
+      dropSteerSubmit: (sessionId, text) => change(sessionId, (session) => withoutSteerSubmission(session, text)),
 
       clearApproval: (sessionId, key) =>
         change(sessionId, (session) =>

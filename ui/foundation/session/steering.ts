@@ -50,16 +50,12 @@ export function withUserMessage(
 }
 
 /** The request ended without a bubble. */
-export function withoutSteerSubmission(
-  session: SessionViewState,
-  text: string,
-  attachments: readonly FileAttachment[] = [],
-): SessionViewState {
+export function withoutSteerSubmission(session: SessionViewState, text: string): SessionViewState {
   const submitted = session.pendingSteerSubmissions.indexOf(text);
   const dropped = indexOfSteer(session.droppedSteerSubmissions, text);
   if (submitted < 0 && dropped < 0) return session;
   return {
-    ...withRestoredDraft(session, '', attachments),
+    ...session,
     pendingSteerSubmissions: without(session.pendingSteerSubmissions, submitted),
     droppedSteerSubmissions: without(session.droppedSteerSubmissions, dropped),
   };

@@ -4,7 +4,7 @@ import { compactionMarkerId } from '@/shared/utils/sessions';
 import { failUnfinished } from './toolCallEvents';
 import type { RetryActivity, SessionViewState, ShownTurnError, TurnActivity } from './types';
 
-const COMPACTION_FAILED = 'compaction_failed';
+export const COMPACTION_FAILED = 'compaction_failed';
 
 export function turnFailed(session: SessionViewState, event: MainEventOf<'error'>): SessionViewState {
   const failed: SessionViewState = {

@@ -275,8 +275,8 @@ export interface SessionStoreActions {
   recoverBouncedDraft(sessionId: string, bounced: BouncedDraft): void;
   /** Makes the record when it is missing. */
   trackSteerSubmit(sessionId: string, text: string): void;
-  /** The request ended without a bubble. Attachments that are given follow the text into the composer. */
-  dropSteerSubmit(sessionId: string, text: string, attachments?: readonly FileAttachment[]): void;
+  /** The request ended without a bubble. */
+  dropSteerSubmit(sessionId: string, text: string): void;
 
   /** Takes an answered request away, by default the one that shows. */
   clearApproval(sessionId: string, approvalKey?: string): void;

@@ -12,6 +12,10 @@ export interface EffectiveModels {
 export const isAutoRouter = ({ modelId, thinking }: ModelInfo): boolean =>
   thinking ? thinking.virtual === 'auto' : modelId === AUTO_MODEL_REF;
 
+/** It has several thinking levels to choose from. */
+export const hasThinkingChoice = ({ thinking }: ModelInfo): boolean =>
+  thinking?.availability === 'multiple' && thinking.levels.length > 1;
+
 /** "Auto (best model per task)" shows as "Auto". */
 export const labelBeforeParen = (name: string): string => {
   const label = name.split('(', 1)[0]!.trim();

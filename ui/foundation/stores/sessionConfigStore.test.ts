@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
+import type { ModelInfo } from '@/shared/types/capabilities';
 import {
   INITIAL_SESSION_CONFIG_STORE_STATE,
   selectEffectiveModels,
@@ -22,7 +23,10 @@ const namesFor = (sessionId?: string) =>
 beforeEach(() => store.setState(INITIAL_SESSION_CONFIG_STORE_STATE));
 
 it('offers the automatic router first in code and not at all in chats', () => {
-  const auto = { ...model('router', 'Auto (best model per task)'), thinking: { virtual: 'auto' } };
+  const auto: ModelInfo = {
+    ...model('router', 'Auto (best model per task)'),
+    thinking: { availability: 'routed', levels: [], virtual: 'auto' },
+  };
   applyEvent({ type: 'globalCapabilities', models: [model('fast'), auto, model('deep')] });
   expect(namesFor()).toEqual(['Auto', 'fast', 'deep']);
   expect(store.getState().capabilitiesState.chatModels.map(({ name }) => name)).toEqual(['fast', 'deep']);

@@ -225,12 +225,14 @@ export const useSessionConfigStore = create<SessionConfigState>()((set) => ({
   ...INITIAL_SESSION_CONFIG_STORE_STATE,
 
   previewModelTurnPair: (sessionId, currentPair, selectedPair) =>
-    set(({ modelTurnBySession }) => ({
-      modelTurnBySession: {
-        ...modelTurnBySession,
-        [sessionId]: { ...(modelTurnBySession[sessionId] ?? { currentPair }), selectedPair },
-      },
-    })),
+    set(({ modelTurnBySession }) => {
+      const record = modelTurnBySession[sessionId];
+      // The last chance to learn the level of a turn that began before the agent had told of any.
+      const lacksLevel =
+        record?.currentPair.modelId === currentPair.modelId && record.currentPair.thinkingLevel === null;
+      const next = record && !lacksLevel ? { ...record, selectedPair } : { ...record, currentPair, selectedPair };
+      return { modelTurnBySession: { ...modelTurnBySession, [sessionId]: next } };
+    }),
   noteModelTurnSubmitted: (sessionId, pair) =>
     set(({ modelTurnBySession }) => ({
       modelTurnBySession: {

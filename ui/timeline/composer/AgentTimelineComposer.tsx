@@ -7,6 +7,7 @@ import {
   DEFAULT_COMPOSER_GESTURE,
 } from '@/shared/constants/preferences';
 import type { PermissionMode } from '@/shared/types/session';
+import { useAvailableCommands } from '@/ui/composer/availableCommands';
 import { Composer } from '@/ui/composer/Composer';
 import type { RichEditorHandle } from '@/ui/composer/editor/RichEditor';
 import { type ModeDefaults, resolveComposerGesture, resolveModeDefaults } from '@/ui/foundation/configDefaults';
@@ -19,10 +20,12 @@ import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { makeAttachHandler } from './attachFile';
+import { useRunningBackgroundTasks } from './BackgroundTasks';
+import { useCompactionControl } from './compactionControl';
 import { runAfterModelSync } from './modelSync';
-import { changeModel, changePermissionMode, selectNextTurn } from './nextTurn';
+import { changeModel, changePermissionMode, changeThinkingLevel, selectNextTurn } from './nextTurn';
 import { ReadOnlyAgentTimelineComposer, type ReadOnlyComposerProps } from './ReadOnlyAgentTimelineComposer';
-import { hasCompactionActivity, routeComposerAction, type ComposerRoute } from './routeComposerAction';
+import { routeComposerAction, type ComposerRoute } from './routeComposerAction';
 import { TimelineComposerHeader } from './TimelineComposerHeader';
 import { useMentionSearchCwd } from './useMentionSearchCwd';
 
@@ -93,7 +96,6 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
         streamPhase: shown?.streamPhase,
         // From the moment of sending, so that the user can stop a turn that is still starting.
         isLive: shown !== undefined && isTurnLive(shown),
-        isCompacting: hasCompactionActivity(shown),
         approval: shown?.pendingApproval,
         question: shown?.pendingElicitation,
         error: shown?.error,
@@ -105,6 +107,9 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
     useShallow((state) => selectNextTurn(state, route)),
   );
   const modelTurnPair = useMemo(() => ({ modelId, thinkingLevel }), [modelId, thinkingLevel]);
+  const { compactCommandInjected, ...commands } = useAvailableCommands({ sessionId });
+  const compaction = useCompactionControl(sessionId);
+  const backgroundTasks = useRunningBackgroundTasks(sessionId);
 
   const handlers = useMemo(
     () => ({
@@ -113,6 +118,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       onSteer: () => runAfterModelSync(sessionId, () => routeComposerAction(route, 'steer')),
       onAbort: () => void ipc.abort(sessionId).catch((error: unknown) => showToast('error', errorMessage(error))),
       onModelChange: (id: string) => changeModel(route, id),
+      onModelThinkingChange: (id: string, level: string) => changeThinkingLevel(route, id, level),
       onPermissionModeChange: (mode: string) => changePermissionMode(route, mode as PermissionMode),
       onAttachFile: makeAttachHandler(store, sessionId),
       onRemoveAttachment: (path: string) => store.getState().removeAttachment(sessionId, path),
@@ -145,9 +151,11 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       compact
       value={session.draft}
       {...handlers}
+      {...commands}
+      onCompactCommand={compactCommandInjected ? compaction.onCompact : undefined}
       canSubmit={session.streamPhase !== 'cancelling'}
       isStreaming={session.isLive}
-      queueing={session.isCompacting}
+      queueing={compaction.inFlight}
       steeringSupported={steeringSupported && session.streamPhase === 'streaming'}
       keyBinding={keyBinding}
       model={modelId}
@@ -157,8 +165,13 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       attachments={session.attachments}
       fileSearchCwd={fileSearchCwd}
       contextUsage={session.usage}
+      contextCompaction={compaction}
       showContextGauge
-      header={session.hasQueue && <TimelineComposerHeader sessionId={sessionId} onTaken={focusEditor} />}
+      header={
+        (session.hasQueue || backgroundTasks.length > 0) && (
+          <TimelineComposerHeader sessionId={sessionId} backgroundTasks={backgroundTasks} onTaken={focusEditor} />
+        )
+      }
     />
   );
 }

@@ -1,6 +1,5 @@
 // The prompts that wait for the running turn to end, above the composer's text.
-import { ChevronDown, CornerDownRight, Paperclip, Pencil, Trash2 } from 'lucide-react';
-import { useId, useState } from 'react';
+import { CornerDownRight, Paperclip, Pencil, Trash2 } from 'lucide-react';
 import type { QueuedMessage } from '@/shared/types/session';
 import { partitionAttachments } from '@/shared/utils/attachments';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
@@ -9,7 +8,7 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
-import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
+import { HeaderList } from './HeaderList';
 
 interface RowActions {
   /** The agent takes prompts into a running turn. */
@@ -25,40 +24,13 @@ interface QueuePillProps extends RowActions {
 }
 
 export function QueuePill({ queuedMessages, ...actions }: QueuePillProps) {
-  const [isOpen, setOpen] = useState(false);
-  const listId = useId();
-  const { ref, state } = useScrollShadow<HTMLUListElement>();
   if (queuedMessages.length === 0) return null;
   return (
-    <div className="border-b px-2 py-1.5 text-sm">
-      <button
-        type="button"
-        aria-expanded={isOpen}
-        aria-controls={isOpen ? listId : undefined}
-        onClick={() => setOpen(!isOpen)}
-        className={cn(
-          'flex h-6 items-center gap-1.5 rounded-md px-2 text-muted-foreground',
-          'transition-colors hover:bg-hover hover:text-foreground',
-        )}
-      >
-        {`${queuedMessages.length} queued`}
-        <ChevronDown aria-hidden className={cn('size-3 transition-transform', !isOpen && 'rotate-180')} />
-      </button>
-      {isOpen && (
-        <ul
-          ref={ref}
-          id={listId}
-          tabIndex={0}
-          aria-label="Queued messages"
-          {...fadedEdges(state)}
-          className="mt-1 max-h-[min(12rem,35vh)] overflow-y-auto"
-        >
-          {queuedMessages.map((message) => (
-            <QueuePillRow key={message.id} message={message} {...actions} />
-          ))}
-        </ul>
-      )}
-    </div>
+    <HeaderList summary={`${queuedMessages.length} queued`} label="Queued messages">
+      {queuedMessages.map((message) => (
+        <QueuePillRow key={message.id} message={message} {...actions} />
+      ))}
+    </HeaderList>
   );
 }
 
@@ -71,6 +43,7 @@ function QueuePillRow({
   onDelete,
 }: RowActions & { message: QueuedMessage }) {
   const prompt = imageReferenceWireText(message.prompt);
+  const hasAttachments = message.attachments.length > 0;
   const { imageAttachments, textAttachments } = partitionAttachments(message.attachments);
   return (
     <li className="group flex h-8 items-center gap-2 rounded-md px-2 hover:bg-hover">
@@ -102,7 +75,8 @@ function QueuePillRow({
           <RowButton
             hint="Steer into the running turn"
             prompt={prompt}
-            disabled={!turnRunning}
+            disabled={!turnRunning || hasAttachments}
+            whyNot={hasAttachments ? "Attachments can't join a running turn" : undefined}
             onClick={() => onSteer?.(message)}
           >
             <CornerDownRight />
@@ -122,20 +96,26 @@ function QueuePillRow({
 
 interface RowButtonProps extends React.ComponentProps<'button'> {
   hint: string;
+  /** The tooltip of a disabled button. */
+  whyNot?: string;
   prompt: string;
   onClick(): void;
 }
 
-const RowButton = ({ hint, prompt, onClick, ...props }: RowButtonProps) => (
-  <Tooltip content={hint}>
-    <Button
-      type="button"
-      variant="ghost"
-      size="xs"
-      aria-label={`${hint}: ${prompt}`}
-      className="min-w-6 px-1 font-normal text-muted-foreground hover:bg-selected hover:text-foreground"
-      {...oncePerGesture(onClick)}
-      {...props}
-    />
+const RowButton = ({ hint, whyNot, prompt, onClick, ...props }: RowButtonProps) => (
+  <Tooltip content={whyNot ?? hint}>
+    {/* A disabled button does not notice the pointer. */}
+    <span className="flex">
+      <Button
+        type="button"
+        variant="ghost"
+        size="xs"
+        aria-label={`${hint}: ${prompt}`}
+        aria-description={whyNot}
+        className="min-w-6 px-1 font-normal text-muted-foreground hover:bg-selected hover:text-foreground"
+        {...oncePerGesture(onClick)}
+        {...props}
+      />
+    </span>
   </Tooltip>
 );

@@ -1,13 +1,16 @@
-// What goes on beside the conversation, across the top of its composer: the prompts that wait.
+// What goes on beside the conversation, across the top of its composer: background tasks, and the prompts that wait.
 import { memo } from 'react';
 import type { QueuedMessage } from '@/shared/types/session';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
+import type { BackgroundTask } from '@/ui/foundation/session/toolCallEvents';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import { BackgroundTasksIndicator } from './BackgroundTasks';
 import { QueuePill } from './QueuePill';
 import { steerQueued } from './submitSteer';
 
 interface TimelineComposerHeaderProps {
   sessionId: string;
+  backgroundTasks: readonly BackgroundTask[];
   /** The prompt that had the focus is no longer in the queue. */
   onTaken(): void;
 }
@@ -15,6 +18,7 @@ interface TimelineComposerHeaderProps {
 /** Not drawn again while the user types. */
 export const TimelineComposerHeader = memo(function TimelineComposerHeader({
   sessionId,
+  backgroundTasks,
   onTaken,
 }: TimelineComposerHeaderProps) {
   const store = useSessionStoreRef();
@@ -27,15 +31,18 @@ export const TimelineComposerHeader = memo(function TimelineComposerHeader({
     onTaken();
   };
   return (
-    queuedMessages && (
-      <QueuePill
-        queuedMessages={queuedMessages}
-        canSteer={canSteer}
-        turnRunning={turnRunning}
-        onSteer={then((message) => steerQueued(store, sessionId, message))}
-        onEdit={then(({ id }) => popQueuedMessageForEdit(sessionId, id))}
-        onDelete={then(({ id }) => deleteQueuedMessage(sessionId, id))}
-      />
-    )
+    <>
+      <BackgroundTasksIndicator tasks={backgroundTasks} />
+      {queuedMessages && (
+        <QueuePill
+          queuedMessages={queuedMessages}
+          canSteer={canSteer}
+          turnRunning={turnRunning}
+          onSteer={then((message) => steerQueued(store, sessionId, message))}
+          onEdit={then(({ id }) => popQueuedMessageForEdit(sessionId, id))}
+          onDelete={then(({ id }) => deleteQueuedMessage(sessionId, id))}
+        />
+      )}
+    </>
   );
 });

@@ -1,10 +1,10 @@
 // What a session's next turn runs with: its model, thinking level and permission mode, and the user's changes of them.
-import type { ModelThinking } from '@/shared/acp/configOptions';
 import type { ModelInfo } from '@/shared/types/capabilities';
 import type { PermissionMode, SessionScope } from '@/shared/types/session';
 import type { ModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
+import { hasThinkingChoice } from '@/ui/foundation/stores/modelLists';
 import {
   sameModelTurnPair,
   selectEffectiveModels,
@@ -35,9 +35,9 @@ export function resolveModelTurnPair(
   modelId: string,
   thinkingSupported: boolean,
 ): ModelTurnPair {
-  const thinking = models.find((model) => model.modelId === modelId)?.thinking as ModelThinking | undefined;
-  const isChoice = thinkingSupported && thinking?.availability === 'multiple' && thinking.levels.length > 1;
-  return { modelId, thinkingLevel: (isChoice && thinking.currentValue) || null };
+  const model = models.find((offered) => offered.modelId === modelId);
+  const isChoice = thinkingSupported && model !== undefined && hasThinkingChoice(model);
+  return { modelId, thinkingLevel: (isChoice && model.thinking?.currentValue) || null };
 }
 
 function pairOf(state: SessionConfigState, { sessionId, scope }: SessionTarget, modelId: string): ModelTurnPair {
@@ -54,11 +54,10 @@ export function selectNextTurn(state: SessionConfigState, target: SessionTarget)
   // The model may have changed since by another hand, a queued prompt's or the agent's; then that one holds.
   if (record?.selectedPair.modelId !== modelId)
     return { ...pairOf(state, target, modelId), permissionMode, isPending: false };
-  return {
-    ...record.selectedPair,
-    permissionMode,
-    isPending: !sameModelTurnPair(record.selectedPair, record.currentPair),
-  };
+  // A turn may have begun before the agent told of any levels; it runs with the one in force.
+  const withLevel = (pair: ModelTurnPair) => (pair.thinkingLevel === null ? pairOf(state, target, pair.modelId) : pair);
+  const selected = withLevel(record.selectedPair);
+  return { ...selected, permissionMode, isPending: !sameModelTurnPair(selected, withLevel(record.currentPair)) };
 }
 
 const currentPair = (target: SessionTarget): ModelTurnPair => {
@@ -69,15 +68,11 @@ const currentPair = (target: SessionTarget): ModelTurnPair => {
 export function changeModel(target: SessionTarget, modelId: string): void {
   const { sessionId } = target;
   const config = useSessionConfigStore.getState();
-  const running = config.modelTurnBySession[sessionId]?.currentPair;
-  // A turn may have begun before the agent told of any levels: coming back to its model is no change.
-  const isBack = running?.modelId === modelId && running.thinkingLevel === null;
-  config.previewModelTurnPair(sessionId, currentPair(target), isBack ? running : pairOf(config, target, modelId));
+  config.previewModelTurnPair(sessionId, currentPair(target), pairOf(config, target, modelId));
   config.setSessionModel(sessionId, modelId);
   queueModelSync(sessionId, () => ipc.setModel(modelId, sessionId));
 }
 
-/** @upcoming */
 export function changeThinkingLevel(target: SessionTarget, modelId: string, thinkingLevel: string): void {
   const { sessionId } = target;
   useSessionConfigStore.getState().previewModelTurnPair(sessionId, currentPair(target), { modelId, thinkingLevel });

@@ -1,10 +1,14 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import type { ModelThinking } from '@/shared/types/capabilities';
 import { stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
 import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { runAfterModelSync } from './modelSync';
-import { changeModel, selectNextTurn } from './nextTurn';
+import { changeModel, changeThinkingLevel, selectNextTurn } from './nextTurn';
 import { makeQueuedMessage, routeComposerAction } from './routeComposerAction';
 import { steerQueued } from './submitSteer';
+
+const toast = vi.hoisted(() => vi.fn());
+vi.mock('@/ui/foundation/toast', () => ({ showToast: toast }));
 
 beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -92,6 +96,17 @@ it('steers a running turn once, and leaves the composer alone until the agent ha
   expect([session().attachments, made('send')]).toEqual([[image], []]);
 });
 
+it('queues a draft with attachments in place of steering it, and does not steer it from the queue', () => {
+  const { submit, state, made, id, store, actions, session, tell } = compose('look');
+  tell({ type: 'streamStart' });
+  actions.addAttachment(id, image);
+  submit('steer');
+  expect(toast).toHaveBeenCalledWith('info', "Attachments can't join a running turn, so this message was queued.");
+  steerQueued(store, id, session().queuedMessages[0]!);
+  expect([state(), made('steer')]).toEqual([{ draft: '', rows: [], queue: ['look'] }, []]);
+  expect(session()).toMatchObject({ attachments: [], queuedMessages: [{ attachments: [image] }] });
+});
+
 it('has one place for a steer that comes back while its answer is on the way', async () => {
   const { submit, state, settle, tell, session } = compose('go on');
   tell({ type: 'streamStart' });
@@ -138,13 +153,13 @@ it.each([
     drop: { type: 'steerQueueDropped', steering: ['steer'] as string[] },
   } as const;
   tell({ type: 'streamStart' });
-  actions.enqueueMessage(id, makeQueuedMessage('steer', [image], { modelId: 'm', permissionMode: 'default' }));
+  actions.enqueueMessage(id, makeQueuedMessage('steer', [], { modelId: 'm', permissionMode: 'default' }));
   steerQueued(store, id, session().queuedMessages[0]!);
   tell(...order.map((name) => events[name]));
   settle.steer!.resolve({ status: 'injected' });
   await vi.waitFor(() => expect(session().pendingSteerSubmissions).toEqual([]));
   expect(state()).toEqual({ ...place, queue: [] });
-  expect(session()).toMatchObject({ awaitingResponse: false, attachments: place.draft ? [image] : [] });
+  expect(session().awaitingResponse).toBe(false);
 });
 
 it('sends after the change of the model, once, and in the session in which it was submitted', async () => {
@@ -164,19 +179,32 @@ it('sends after the change of the model, once, and in the session in which it wa
   expect(chosen()).toMatchObject({ modelId: 'b', isPending: false });
 });
 
-it('has no change pending once the model of the running turn is chosen again, whose levels came after it began', () => {
+it('knows the level of a turn that began before the agent told of any, and when a choice differs from it', () => {
   const { route, submit, tell } = compose();
   submit();
   tell({ type: 'streamStart' });
-  const thinking = { availability: 'multiple', levels: ['low', 'high'], currentValue: 'low' };
-  const models = [{ modelId: 'm', name: 'M', thinking }];
-  const { applyEvent } = useSessionConfigStore.getState();
-  applyEvent({ type: 'sessionCapabilities', sessionId: route.sessionId, models, modelThinkingSupported: true });
-  const isPendingAfter = (modelId: string) => {
-    changeModel(route, modelId);
-    return selectNextTurn(useSessionConfigStore.getState(), route).isPending;
+  const tellLevel = (currentValue: string) => {
+    const thinking: ModelThinking = { availability: 'multiple', levels: ['low', 'high'], currentValue };
+    const models = [{ modelId: 'm', name: 'M', thinking }];
+    const { applyEvent } = useSessionConfigStore.getState();
+    applyEvent({ type: 'sessionCapabilities', sessionId: route.sessionId, models, modelThinkingSupported: true });
   };
-  expect(['b', 'm'].map(isPendingAfter)).toEqual([true, false]);
+  const next = () => {
+    const { modelId, thinkingLevel, isPending } = selectNextTurn(useSessionConfigStore.getState(), route);
+    return [modelId, thinkingLevel, isPending];
+  };
+  tellLevel('low');
+  expect(next()).toEqual(['m', 'low', false]);
+  changeThinkingLevel(route, 'm', 'high');
+  tellLevel('high');
+  expect(next()).toEqual(['m', 'high', true]);
+  changeThinkingLevel(route, 'm', 'low');
+  tellLevel('low');
+  expect(next()).toEqual(['m', 'low', false]);
+  changeModel(route, 'b');
+  expect(next()).toEqual(['b', null, true]);
+  changeModel(route, 'm');
+  expect(next()).toEqual(['m', 'low', false]);
 });
 
 it('keeps the text when the change before it failed', async () => {

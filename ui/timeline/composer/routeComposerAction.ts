@@ -6,6 +6,7 @@ import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import type { SessionViewState } from '@/ui/foundation/session/types';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
+import { showToast } from '@/ui/foundation/toast';
 import { selectNextTurn, type SessionTarget } from './nextTurn';
 import { sendPrompt } from './sendPrompt';
 import { submitSteer } from './submitSteer';
@@ -40,16 +41,17 @@ export function routeComposerAction(route: ComposerRoute, action: ComposerAction
   const { draft, attachments, streamPhase } = session;
   const config = useSessionConfigStore.getState();
 
-  if (action === 'steer' && streamPhase === 'streaming' && config.steeringSupported) {
+  const steers = action === 'steer' && streamPhase === 'streaming' && config.steeringSupported;
+  if (steers && attachments.length > 0) {
+    showToast('info', "Attachments can't join a running turn, so this message was queued.");
+  } else if (steers) {
     // The draft stays until the agent has taken it, so that the key may be pressed twice.
     if (session.pendingSteerSubmissions.includes(draft)) return;
     void submitSteer({
       store,
       sessionId,
       prompt: draft,
-      attachments,
       onInjected() {
-        for (const { path } of attachments) actions.removeAttachment(sessionId, path);
         if (store.getState().sessions[sessionId]?.draft === draft) actions.setDraft(sessionId, '');
         actions.consumeQueueEditIndex(sessionId);
       },

@@ -1,5 +1,4 @@
-// A prompt that joins the running turn.
-import type { FileAttachment } from '@/shared/types/attachment';
+// A prompt that joins the running turn. Only text can: the agent's request has no place for attachments.
 import type { QueuedMessage } from '@/shared/types/session';
 import { sameSteerText } from '@/shared/utils/imageReferences';
 import { ipc } from '@/ui/foundation/ipc';
@@ -10,7 +9,6 @@ interface Steer {
   store: SessionStore;
   sessionId: string;
   prompt: string;
-  attachments: readonly FileAttachment[];
   /** It has its place in the conversation. */
   onInjected?(): void;
   /** The agent did not take it; nothing has changed. */
@@ -18,19 +16,12 @@ interface Steer {
 }
 
 /** Never fails. */
-export async function submitSteer({
-  store,
-  sessionId,
-  prompt,
-  attachments,
-  onInjected,
-  onFailure,
-}: Steer): Promise<void> {
+export async function submitSteer({ store, sessionId, prompt, onInjected, onFailure }: Steer): Promise<void> {
   const { trackSteerSubmit, dropSteerSubmit, addUserMessage } = store.getState();
   trackSteerSubmit(sessionId, prompt);
   let status: string | undefined;
   try {
-    ({ status } = await ipc.steer(sessionId, prompt, [...attachments]));
+    ({ status } = await ipc.steer(sessionId, prompt, []));
   } catch (error) {
     console.error('[steerSubmit] steer failed:', error);
   }
@@ -44,10 +35,10 @@ export async function submitSteer({
   const wasStopped = session?.streamPhase === 'cancelling' && !session.pendingSteerAcks.some(isThis);
   // Taken back meanwhile: the text returns to the composer by itself.
   if (wasStopped || session?.droppedSteerSubmissions.some(isThis)) {
-    dropSteerSubmit(sessionId, prompt, attachments);
+    dropSteerSubmit(sessionId, prompt);
     return;
   }
-  addUserMessage(sessionId, prompt, { steerPending: true, attachments });
+  addUserMessage(sessionId, prompt, { steerPending: true });
   onInjected?.();
 }
 
@@ -56,6 +47,7 @@ export function steerQueued(store: SessionStore, sessionId: string, message: Que
   const { sessions, promoteQueuedMessage, restoreQueuedMessage } = store.getState();
   const session = sessions[sessionId];
   if (session?.streamPhase !== 'streaming' || !useSessionConfigStore.getState().steeringSupported) return;
+  if (message.attachments.length > 0) return;
   const index = session.queuedMessages.findIndex(({ id }) => id === message.id);
   const shiftsEditSlot = session.queueEditIndex !== undefined && index < session.queueEditIndex;
   if (!promoteQueuedMessage(sessionId, message.id)) return;
@@ -63,7 +55,6 @@ export function steerQueued(store: SessionStore, sessionId: string, message: Que
     store,
     sessionId,
     prompt: message.prompt,
-    attachments: message.attachments,
     onFailure: () => restoreQueuedMessage(sessionId, message, index, shiftsEditSlot),
   });
 }

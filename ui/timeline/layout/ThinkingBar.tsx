@@ -7,10 +7,10 @@ import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import type { RetryActivity, ToolCallState } from '@/ui/foundation/session/types';
 import { useActiveSession } from '../activeSession';
 import { describeToolVerb } from '../cards/toolVerbs';
+import { TICK_INTERVAL_MS, useCounter } from '../controls/useCounter';
 import { COMPACTION_FRAME, COOKING_FRAMES } from './thinkingFrames';
 import { TimelineFade } from './TimelineFade';
 
-const TICK_INTERVAL_MS = 1000;
 const MESSAGE_CYCLE_MS = 6000;
 const TOOL_DEBOUNCE_MS = 500;
 const FADE_EXIT_MS = 200;
@@ -49,16 +49,6 @@ function useDisplayedTool(): ToolCallState | undefined {
     return () => clearTimeout(timer);
   }, [displayed, pending]);
   return useSessionRow('toolCalls', displayed);
-}
-
-/** Counts up at an interval while the component is there. */
-function useCounter(intervalMs: number, start: () => number = () => 0): number {
-  const [count, setCount] = useState(start);
-  useEffect(() => {
-    const timer = setInterval(() => setCount((before) => before + 1), intervalMs);
-    return () => clearInterval(timer);
-  }, [intervalMs]);
-  return count;
 }
 
 function Spinner({ frames, intervalMs }: { frames: readonly string[]; intervalMs: number }) {

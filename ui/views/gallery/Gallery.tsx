@@ -47,6 +47,7 @@ import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { RichSelect, type RichSelectOption } from '@/ui/foundation/kit/RichSelect';
 import { SelectMenu } from '@/ui/foundation/kit/SelectMenu';
+import { Separator } from '@/ui/foundation/kit/Separator';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
 import { SettingsChipGroup } from '@/ui/foundation/kit/SettingsChipGroup';
 import { Snackbar } from '@/ui/foundation/kit/Snackbar';
@@ -252,6 +253,7 @@ function Menus() {
             <DropdownMenuItem inset>{LONG}</DropdownMenuItem>
           </DropdownMenuContent>
         </DropdownMenu>
+        <Separator orientation="vertical" className="h-5" />
         {(['top', 'right', 'bottom', 'left'] as const).map((side) => (
           <Tooltip key={side} content={`Opens to the ${side}`} side={side} arrow>
             <Button variant="ghost">{side}</Button>

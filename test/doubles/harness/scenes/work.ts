@@ -33,6 +33,32 @@ async function afterTurn(turn: Turn, ms: number, gate?: string): Promise<void> {
   while (turn.session.turn);
 }
 
+/** Starts a command that lasts some seconds or until a gate opens. Gives what waits for its end and tells of it. */
+async function handOff(turn: Turn, end: string): Promise<() => Promise<void>> {
+  const seconds = Number(end);
+  const gate = Number.isNaN(seconds) ? end : undefined;
+  const command = gate ? `wait-for ${gate}` : `sleep ${seconds}`;
+  let handed: ToolCall | undefined;
+  await turn.tool(
+    { name: 'bash', kind: 'execute', title: command, input: { command, run_in_background: true } },
+    (call) => {
+      handed = call;
+      return { background: true, text: 'Runs in the background', details: { handoff: true } };
+    },
+  );
+  return async () => {
+    await afterTurn(turn, gate ? 20 : seconds * 1000, gate);
+    beginRun(turn, 'background-task-complete', async (run) => {
+      handed?.progress({
+        status: 'completed',
+        content: [{ type: 'content', content: { type: 'text', text: 'done' } }],
+      });
+      run.session.log.custom(BASH_BACKGROUND_SETTLE, { toolCallId: handed?.id, isError: false });
+      await run.say('The command in the background is done.');
+    });
+  };
+}
+
 export const work: Scenes = {
   steer: {
     about: 'Works in short steps and takes up guidance after each: `steer [steps]`',
@@ -59,28 +85,12 @@ export const work: Scenes = {
   subagent: { about: 'Two subagents side by side; one asks for permission', play: subagents },
   background: {
     about:
-      'Hands a command off to the background, ends the turn, and goes on when the command is done: `background [seconds]`',
-    play: async (turn, [seconds]) => {
-      const command = `sleep ${number(seconds, 4)}`;
-      let handed: ToolCall | undefined;
-      await turn.tool(
-        { name: 'bash', kind: 'execute', title: command, input: { command, run_in_background: true } },
-        (call) => {
-          handed = call;
-          return { background: true, text: 'Runs in the background', details: { handoff: true } };
-        },
-      );
+      'Hands commands off to the background, ends the turn, and goes on when each is done: `background [seconds or gate …]`',
+    play: async (turn, ends) => {
+      const followUps = [];
+      for (const end of ends.length > 0 ? ends : ['4']) followUps.push(await handOff(turn, end));
       await turn.say('I tell you when it is done.');
-      void afterTurn(turn, number(seconds, 4) * 1000).then(() => {
-        beginRun(turn, 'background-task-complete', async (run) => {
-          handed?.progress({
-            status: 'completed',
-            content: [{ type: 'content', content: { type: 'text', text: 'done' } }],
-          });
-          run.session.log.custom(BASH_BACKGROUND_SETTLE, { toolCallId: handed?.id, isError: false });
-          await run.say('The command in the background is done.');
-        });
-      });
+      for (const followUp of followUps) void followUp();
     },
   },
   'background wait': {

@@ -6,14 +6,14 @@ import {
   useSessionConfigStore,
 } from '@/ui/foundation/stores/sessionConfigStore';
 import { ChoiceMenu } from './ChoiceMenu';
+import type { OpenStateProps } from './SelectorFrame';
 
 const LOADING_LABEL = 'Loading modes…';
 
-interface PermissionModeSelectorProps {
+interface PermissionModeSelectorProps extends OpenStateProps {
   value: string;
   sessionId?: string;
   onChange?(modeId: string): void;
-  disabled?: boolean;
   /** In place of what the agent offers. */
   permissionModes?: readonly PermissionModeInfo[];
 }
@@ -22,8 +22,8 @@ export function PermissionModeSelector({
   value,
   sessionId,
   onChange,
-  disabled,
   permissionModes,
+  ...openState
 }: PermissionModeSelectorProps) {
   const offered = useSessionConfigStore((state) => selectEffectivePermissionModes(state, sessionId));
   const isLoaded = useSessionConfigStore((state) => selectPermissionModesLoaded(state, sessionId));
@@ -39,7 +39,7 @@ export function PermissionModeSelector({
       choices={choices}
       value={value}
       onChange={onChange}
-      disabled={disabled}
+      {...openState}
       // Where room is short, the model's name gives way first.
       className="max-w-36 @xs:shrink-0"
     />

@@ -1,0 +1,74 @@
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { SessionMetaView } from '@/bridge/events';
+import type { Project } from '@/shared/types/project';
+import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
+import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import { useAvailableCommands, usePrewarmCommandDiscovery } from './availableCommands';
+
+const { applyEvent } = useSessionConfigStore.getState();
+const named = (name: string) => [{ name, description: '' }];
+const tellFolder = (cwd: string) => act(() => applyEvent({ type: 'cwdAvailableCommands', cwd, commands: named(cwd) }));
+const tellSession = (name: string) =>
+  act(() => applyEvent({ type: 'sessionAvailableCommands', sessionId: 's', commands: named(name) }));
+
+function offered(options: Parameters<typeof useAvailableCommands>[0], kind = 'local') {
+  const entry = { id: 's', cwd: ' /own ', projectId: 'p', environment: { kind } } as SessionMetaView;
+  useChatSessionStore.setState({ activeSessionId: 's', savedSessions: [entry] });
+  const { result } = renderHook(() => useAvailableCommands(options), { wrapper: ChatModeSessionProvider });
+  return () => {
+    const { availableCommands, isLoadingCommands, compactCommandInjected } = result.current;
+    if (isLoadingCommands) return 'loading';
+    return availableCommands?.map(({ name }) => name).join() + (compactCommandInjected ? ' (added)' : '');
+  };
+}
+
+beforeEach(() => {
+  useSessionConfigStore.setState(INITIAL_SESSION_CONFIG_STORE_STATE);
+  useProjectStore.setState({ projects: [{ id: 'p', folderPath: '/project' } as Project] });
+});
+afterEach(cleanup);
+
+it.each([
+  ['local', ['/project', '/own', '/given']],
+  ['remote', ['loading', 'loading', 'loading']],
+])('gives a %s session the likeliest list until its own comes', (kind, borrowed) => {
+  const names = offered({ cwd: '/given' }, kind);
+  expect(names()).toBe('loading');
+  expect(['/project', '/own', '/given'].map((cwd) => (tellFolder(cwd), names()))).toEqual(borrowed);
+  tellSession('its');
+  expect(names()).toBe('its');
+});
+
+it('adds "compact" only for a session whose agent can compact and has no such command', () => {
+  useSessionConfigStore.setState({ compactSupported: true });
+  const [open, toCome] = [offered({}), offered({ sessionId: null, cwd: '/given' })];
+  tellFolder('/given');
+  expect([open(), toCome()]).toEqual(['loading', '/given']);
+  tellSession('init');
+  expect([open(), toCome()]).toEqual(['init,compact (added)', '/given']);
+  tellSession('compact');
+  expect(open()).toBe('compact');
+});
+
+it('never gives the folder of another project', async () => {
+  const answer: Record<string, () => void> = {};
+  stubBridge({
+    prewarmCommandDiscovery: ({ projectId }: { projectId: string }) =>
+      new Promise((resolve) => (answer[projectId] = () => resolve({ cwd: `/${projectId}` }))),
+  });
+  const { result, rerender } = renderHook((id: string) => usePrewarmCommandDiscovery('code', id), {
+    initialProps: 'a',
+  });
+  await act(async () => answer.a!());
+  expect(result.current).toBe('/a');
+  rerender('b');
+  expect(result.current).toBeNull();
+  rerender('c');
+  await act(async () => answer.c!());
+  await act(async () => answer.b!());
+  expect(result.current).toBe('/c');
+});

@@ -1,0 +1,57 @@
+// A plain menu of choices in the composer's toolbar.
+import { Check } from 'lucide-react';
+import { cn } from '@/ui/foundation/kit/cn';
+import { DropdownMenuItem } from '@/ui/foundation/kit/DropdownMenu';
+import { SelectorFrame, useDropdownOpenState, type OpenStateProps, type TriggerProps } from './SelectorFrame';
+
+export interface Choice {
+  id: string;
+  label: string;
+  description?: string;
+  disabled?: boolean;
+}
+
+interface ChoiceMenuProps extends TriggerProps, OpenStateProps {
+  choices: readonly Choice[];
+  value: string;
+  onChange?(id: string): void;
+}
+
+export function ChoiceMenu({ choices, value, onChange, open, onOpenChange, ...trigger }: ChoiceMenuProps) {
+  const openState = useDropdownOpenState(open, onOpenChange, trigger.disabled);
+  return (
+    <SelectorFrame {...trigger} {...openState}>
+      {choices.map((choice) => {
+        const isChosen = choice.id === value;
+        return (
+          <DropdownMenuItem
+            key={choice.id}
+            disabled={choice.disabled}
+            aria-current={isChosen || undefined}
+            onSelect={() => !isChosen && onChange?.(choice.id)}
+          >
+            <ChoiceText choice={choice} />
+            <ChoiceMark isChosen={isChosen} />
+          </DropdownMenuItem>
+        );
+      })}
+    </SelectorFrame>
+  );
+}
+
+/** `aside` stands at the right of the name. */
+export const ChoiceText = ({ choice, aside }: { choice: Choice; aside?: string }) => (
+  <span className="min-w-0 flex-1">
+    <span className="flex items-baseline justify-between gap-2">
+      <span className="truncate font-medium">{choice.label}</span>
+      {aside && <span className="shrink-0 text-xs text-muted-foreground">{aside}</span>}
+    </span>
+    {choice.description && (
+      <span className="block text-xs text-pretty text-muted-foreground">{choice.description}</span>
+    )}
+  </span>
+);
+
+export const ChoiceMark = ({ isChosen }: { isChosen: boolean }) => (
+  <Check aria-hidden className={cn('size-3.5', !isChosen && 'invisible')} />
+);

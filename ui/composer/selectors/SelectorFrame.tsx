@@ -1,0 +1,103 @@
+// What the choices in the composer's toolbar share: a quiet button with the value in force, and the menu that it opens.
+import { ChevronDown } from 'lucide-react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
+import { keepNewFocus } from '@/ui/foundation/kit/keepNewFocus';
+import { Tooltip } from '@/ui/foundation/kit/Tooltip';
+
+/** How near a menu comes to the window's edges, in pixels. */
+export const WINDOW_MARGIN = 16;
+
+export interface OpenStateProps {
+  /** With it the owner decides when the menu is open. */
+  open?: boolean;
+  onOpenChange?(open: boolean): void;
+  disabled?: boolean;
+}
+
+/** A menu that is disabled closes, and does not open again by itself. */
+export function useDropdownOpenState(
+  open: boolean | undefined,
+  onOpenChange: ((open: boolean) => void) | undefined,
+  disabled = false,
+) {
+  const [ownFlag, setOwnFlag] = useState(false);
+  if (disabled && ownFlag) setOwnFlag(false);
+  useEffect(() => {
+    if (disabled && open) onOpenChange?.(false);
+  }, [disabled, open, onOpenChange]);
+  return {
+    isOpen: !disabled && (open ?? ownFlag),
+    setOpen(next: boolean) {
+      if (next && disabled) return;
+      if (open === undefined) setOwnFlag(next);
+      onOpenChange?.(next);
+    },
+  };
+}
+
+export interface TriggerProps {
+  label: string;
+  title: string;
+  /** Why the choice does not hold yet. */
+  pendingHint?: string;
+  disabled?: boolean;
+  className?: string;
+}
+
+interface SelectorFrameProps extends TriggerProps {
+  isOpen: boolean;
+  setOpen(open: boolean): void;
+  menuClassName?: string;
+  children: ReactNode;
+}
+
+export function SelectorFrame(props: SelectorFrameProps) {
+  const { label, title, pendingHint, disabled, className, isOpen, setOpen, menuClassName, children } = props;
+  /** What had the focus when the pointer opened the menu. On the button, a typed blank would open it again. */
+  const cameFrom = useRef<Element>(null);
+
+  function returnFocus(event: Event) {
+    const field = cameFrom.current;
+    cameFrom.current = null;
+    if (document.activeElement === document.body && field instanceof HTMLElement) field.focus({ preventScroll: true });
+    keepNewFocus(event);
+  }
+
+  return (
+    // The page stays usable beside the menu: a click in the text closes it and sets the caret.
+    <DropdownMenu modal={false} open={isOpen} onOpenChange={setOpen}>
+      <Tooltip content={pendingHint ?? title} open={pendingHint && !isOpen ? undefined : false}>
+        <DropdownMenuTrigger
+          type="button"
+          disabled={disabled}
+          title={pendingHint ? undefined : title}
+          onPointerDown={() => (cameFrom.current ??= document.activeElement)}
+          className={cn(
+            'group flex h-7 min-w-16 items-center gap-1 rounded-md px-2 text-muted-foreground transition-colors',
+            '@max-xs:min-w-0 @max-xs:gap-0.5 @max-xs:overflow-hidden @max-xs:px-1',
+            'hover:bg-hover hover:text-foreground disabled:pointer-events-none disabled:opacity-50',
+            'aria-expanded:bg-selected aria-expanded:text-foreground',
+            className,
+          )}
+        >
+          <span className={cn('truncate', pendingHint && 'opacity-70')}>{label}</span>
+          <ChevronDown aria-hidden className="size-3 transition-transform group-aria-expanded:rotate-180" />
+        </DropdownMenuTrigger>
+      </Tooltip>
+      <DropdownMenuContent
+        align="start"
+        collisionPadding={WINDOW_MARGIN}
+        onCloseAutoFocus={returnFocus}
+        onEscapeKeyDown={(event) => event.isComposing && event.preventDefault()}
+        className={cn(
+          'max-h-[min(240px,var(--radix-dropdown-menu-content-available-height))] max-w-[min(24rem,calc(100vw-2rem))]',
+          menuClassName,
+        )}
+      >
+        {children}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}

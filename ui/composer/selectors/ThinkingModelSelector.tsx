@@ -1,0 +1,244 @@
+// The model menu with a search field, and beside each model its thinking levels.
+import { Search, X } from 'lucide-react';
+import { useEffect, useId, useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react';
+import { ipc } from '@/ui/foundation/ipc';
+import { selectModelThinkingSupported, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import {
+  formatThinkingLevel,
+  LOADING_OPTION,
+  modelTrigger,
+  searchModels,
+  thinkingDisplayLabel,
+  toModelOption,
+  useBaseModelSelectorOptions,
+  type ModelOption,
+  type ModelSelectorProps,
+} from './modelOptions';
+import { ModelRow } from './ModelRow';
+import { SelectorFrame, useDropdownOpenState } from './SelectorFrame';
+
+function useModelSelectorOptions(props: ModelSelectorProps) {
+  const { sessionId, value, modelTurnPair, models, onThinkingChange } = props;
+  const { offered, isLoading, selectedId } = useBaseModelSelectorOptions(props);
+  const isSupported = useSessionConfigStore((state) => selectModelThinkingSupported(state, sessionId));
+  const isSessionCatalog = sessionId !== undefined && !models;
+
+  const find = (id: string) => offered.find(({ modelId }) => modelId === id);
+  const selected = find(selectedId);
+  const level = modelTurnPair?.thinkingLevel;
+  const thinkingText = selected && (level ? formatThinkingLevel(level) : thinkingDisplayLabel(selected, isSupported));
+  const shown = thinkingText ? `${selected.name} · ${thinkingText}` : (selected ?? find(value))?.name;
+
+  return {
+    selectedId,
+    trigger: modelTrigger(props, isLoading, shown),
+    canReadThinking: isSessionCatalog && isSupported,
+    search: (query: string): ModelOption[] =>
+      isLoading
+        ? [LOADING_OPTION]
+        : searchModels(offered, query).map((model) =>
+            toModelOption(model, isSessionCatalog && onThinkingChange !== undefined, isSupported),
+          ),
+  };
+}
+
+export function ThinkingModelSelector(props: ModelSelectorProps) {
+  const { sessionId, modelTurnPair, onChange, onThinkingChange } = props;
+  const { selectedId, trigger, canReadThinking, search } = useModelSelectorOptions(props);
+  const { isOpen, setOpen } = useDropdownOpenState(props.open, props.onOpenChange, props.disabled);
+
+  useEffect(() => {
+    // The rows follow the answer as an event; without one they show what was known.
+    if (isOpen && canReadThinking && sessionId) ipc.readModelThinking(sessionId).catch(() => {});
+  }, [isOpen, canReadThinking, sessionId]);
+
+  // A menu that opens while it still fades out begins afresh too.
+  const [opening, setOpening] = useState({ isOpen, count: 0 });
+  if (opening.isOpen !== isOpen) setOpening({ isOpen, count: opening.count + Number(isOpen) });
+
+  function changeLevel({ id, thinkingFlyout }: ModelOption, level: string) {
+    const inForce = thinkingFlyout?.currentValue;
+    // The two differ while a change is under way, and after one that failed.
+    const wanted = (modelTurnPair?.modelId === id && modelTurnPair.thinkingLevel) || inForce;
+    if (level !== wanted || level !== inForce) onThinkingChange?.(id, level);
+  }
+
+  return (
+    <SelectorFrame
+      {...trigger}
+      isOpen={isOpen}
+      setOpen={setOpen}
+      menuClassName="flex w-75 flex-col overflow-y-hidden p-0"
+    >
+      <ModelSelectorContent
+        key={opening.count}
+        search={search}
+        selectedId={selectedId}
+        onModel={({ id }) => id !== selectedId && onChange?.(id)}
+        onLevel={changeLevel}
+        onDone={() => setOpen(false)}
+      />
+    </SelectorFrame>
+  );
+}
+
+const findEnabledById = (options: readonly ModelOption[], id: string | undefined) =>
+  options.find((option) => !option.disabled && option.id === id);
+
+const resolveActiveOption = (options: readonly ModelOption[], id: string | undefined) =>
+  findEnabledById(options, id) ?? options.find(({ disabled }) => !disabled);
+
+/** The row that the search field's keys act on: the one reached last, at first the chosen model's, else the best match. */
+function useActiveModelOption(options: readonly ModelOption[], selectedId: string) {
+  const [reached, setReached] = useState<{ id?: string }>();
+  return {
+    active: resolveActiveOption(options, reached ? reached.id : selectedId),
+    activate: (id: string | undefined) => setReached((before) => (before && before.id === id ? before : { id })),
+  };
+}
+
+const modelOptionId = (selectorId: string, index: number): string => `${selectorId}-model-${index}`;
+
+interface ModelSelectorContentProps {
+  search(query: string): ModelOption[];
+  selectedId: string;
+  onModel(option: ModelOption): void;
+  onLevel(option: ModelOption, level: string): void;
+  onDone(): void;
+}
+
+function ModelSelectorContent({ search, selectedId, onModel, onLevel, onDone }: ModelSelectorContentProps) {
+  const selectorId = useId();
+  const field = useRef<HTMLInputElement>(null);
+  const [query, setQuery] = useState('');
+  /** A new record with each request, which moves the focus into the flyout. */
+  const [flyoutRequest, setFlyoutRequest] = useState<{ id: string }>();
+  const options = search(query);
+  const { active, activate } = useActiveModelOption(options, selectedId);
+  const activeRowId = active && modelOptionId(selectorId, options.indexOf(active));
+
+  useEffect(() => {
+    // After a frame the menu has its height. A row under the pointer stays where it is.
+    const frame = requestAnimationFrame(() => {
+      const row = activeRowId ? document.getElementById(activeRowId) : null;
+      if (row && !row.matches(':hover')) row.scrollIntoView({ block: 'nearest' });
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [activeRowId, query]);
+
+  function choose(option: ModelOption) {
+    onModel(option);
+    onDone();
+  }
+
+  function edit(option: ModelOption) {
+    if (!option.thinkingFlyout) return;
+    onModel(option);
+    activate(option.id);
+    setFlyoutRequest({ id: option.id });
+  }
+
+  function handleFieldKey(event: KeyboardEvent<HTMLInputElement>) {
+    const { selectionStart, value } = event.currentTarget;
+    if (!active || !activeRowId) return;
+    if (event.key === 'ArrowDown') document.getElementById(activeRowId)?.focus();
+    else if (event.key === 'ArrowRight' && selectionStart === value.length) edit(active);
+    else if (event.key === 'Enter') choose(active);
+    else return;
+    event.preventDefault();
+  }
+
+  /** Above the first row lies the search field. */
+  function step(from: number, by: 1 | -1) {
+    const to = from + by;
+    (to < 0 ? field.current : document.getElementById(modelOptionId(selectorId, to)))?.focus();
+  }
+
+  return (
+    <>
+      <SearchInput
+        ref={field}
+        value={query}
+        activeRowId={activeRowId}
+        onKeyDown={handleFieldKey}
+        onChange={(next) => {
+          setQuery(next);
+          activate(undefined);
+        }}
+      />
+      <div role="group" className="min-h-0 scroll-py-1 overflow-y-auto p-1">
+        {options.map((option, index) => (
+          <ModelRow
+            key={option.id}
+            id={modelOptionId(selectorId, index)}
+            option={option}
+            isSelected={option.id === selectedId}
+            isActive={option === active}
+            flyoutRequest={flyoutRequest?.id === option.id ? flyoutRequest : undefined}
+            onFocus={() => activate(option.id)}
+            onHover={(row) => {
+              // The pointer takes the focus neither from the field nor from an open flyout.
+              if (document.activeElement === field.current) activate(option.id);
+              else if (!flyoutRequest) row.focus({ preventScroll: true });
+            }}
+            onStep={(by) => step(index, by)}
+            onChoose={() => choose(option)}
+            onEdit={() => edit(option)}
+            onLevel={(level) => onLevel(option, level)}
+            onFlyoutClose={() => setFlyoutRequest((open) => (open?.id === option.id ? undefined : open))}
+          />
+        ))}
+        {options.length === 0 && <p className="px-2 py-1 text-muted-foreground">No models found.</p>}
+      </div>
+    </>
+  );
+}
+
+interface SearchInputProps {
+  ref: RefObject<HTMLInputElement | null>;
+  value: string;
+  activeRowId: string | undefined;
+  onChange(query: string): void;
+  onKeyDown(event: KeyboardEvent<HTMLInputElement>): void;
+}
+
+function SearchInput({ ref, value, activeRowId, onChange, onKeyDown }: SearchInputProps) {
+  // At once, so that no key of a quick hand is lost.
+  useLayoutEffect(() => ref.current?.focus({ preventScroll: true }), [ref]);
+  return (
+    <div className="flex h-9 shrink-0 items-center gap-2 border-b pr-2 pl-3">
+      <Search aria-hidden className="size-3.5 text-muted-foreground" />
+      <input
+        ref={ref}
+        aria-label="Search models"
+        aria-activedescendant={activeRowId}
+        placeholder="Search models…"
+        autoComplete="off"
+        spellCheck={false}
+        value={value}
+        onChange={({ target }) => onChange(target.value)}
+        onKeyDown={(event) => {
+          // The menu would take letters for its own search; Tab it keeps from leaving.
+          if (event.key !== 'Tab') event.stopPropagation();
+          if (!event.nativeEvent.isComposing) onKeyDown(event);
+        }}
+        className="min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted-foreground"
+      />
+      {value !== '' && (
+        <button
+          type="button"
+          tabIndex={-1}
+          aria-label="Clear model search"
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => {
+            onChange('');
+            ref.current?.focus();
+          }}
+          className="grid size-5 place-items-center rounded-sm text-muted-foreground hover:bg-hover hover:text-foreground"
+        >
+          <X className="size-3.5" />
+        </button>
+      )}
+    </div>
+  );
+}

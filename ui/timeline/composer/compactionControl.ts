@@ -1,0 +1,95 @@
+// Compacting a session's context on request: what the gauge offers, starting and aborting, and how it ended.
+import { useEffect, useMemo, useState } from 'react';
+import { useShallow } from 'zustand/shallow';
+import type { CompactionControl, ContextCompaction } from '@/ui/composer/ContextGauge';
+import { errorMessage } from '@/ui/foundation/errorMessage';
+import { ipc } from '@/ui/foundation/ipc';
+import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
+import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
+import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import { COMPACTION_FAILED } from '@/ui/foundation/session/turnProblems';
+import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+
+const SETTLED_MS = 340;
+
+interface CompactionFacts {
+  compactSupported: boolean;
+  compactAbortSupported: boolean;
+  compactionInFlight: boolean;
+  compactPending: boolean;
+  isStreaming: boolean;
+  hasUsage: boolean;
+}
+
+function resolveCompactionControl(facts: CompactionFacts): CompactionControl {
+  if (!facts.compactSupported) return { kind: 'hidden' };
+  if (facts.compactionInFlight) return { kind: facts.compactAbortSupported ? 'abort' : 'hidden' };
+  if (facts.compactPending) return { kind: 'compacting' };
+  return { kind: 'compact', disabled: facts.isStreaming || !facts.hasUsage };
+}
+
+/** Ends when the compaction has; the agent's events of its start and end come before that. Never fails. */
+async function compact(store: SessionStore, sessionId: string, instructions?: string): Promise<void> {
+  const { setPendingCompaction, setCompactionFailure } = store.getState();
+  const shownError = () => store.getState().sessions[sessionId]?.error;
+  const errorBefore = shownError();
+  setPendingCompaction(sessionId, true);
+  try {
+    const { status, errorMessage: reason } = await ipc.compactSession(sessionId, instructions || undefined);
+    if (status !== 'failed') return;
+    // The event of its end may have said more than the answer does.
+    const wasTold = shownError() !== errorBefore && shownError()?.kind === COMPACTION_FAILED;
+    if (reason || !wasTold) setCompactionFailure(sessionId, reason || 'Compaction failed');
+  } catch (error) {
+    setCompactionFailure(sessionId, errorMessage(error));
+  } finally {
+    setPendingCompaction(sessionId, false);
+  }
+}
+
+function abort(store: SessionStore, sessionId: string): void {
+  const { markCompactionAbortRequested, setCompactionFailure } = store.getState();
+  markCompactionAbortRequested(sessionId);
+  ipc.abortCompaction(sessionId).catch((error: unknown) => setCompactionFailure(sessionId, errorMessage(error)));
+}
+
+/** True for a moment after a compaction has ended with no failure standing. */
+function useSettled(inFlight: boolean, hasFailed: boolean): boolean {
+  const [seen, setSeen] = useState({ inFlight, settled: false });
+  if (seen.inFlight !== inFlight) setSeen({ inFlight, settled: !inFlight && !hasFailed });
+  useEffect(() => {
+    if (!seen.settled) return undefined;
+    const timer = setTimeout(() => setSeen({ inFlight: false, settled: false }), SETTLED_MS);
+    return () => clearTimeout(timer);
+  }, [seen]);
+  return seen.settled && !hasFailed;
+}
+
+/** The same record until something about it changes. */
+export function useCompactionControl(sessionId: string): ContextCompaction {
+  const store = useSessionStoreRef();
+  const support = useSessionConfigStore(
+    useShallow(({ compactSupported, compactAbortSupported }) => ({ compactSupported, compactAbortSupported })),
+  );
+  const state = useSessionStore(
+    useShallow(({ sessions: { [sessionId]: session } }) => ({
+      compactionInFlight: session?.turnActivity?.compaction !== undefined,
+      compactPending: session?.pendingCompaction !== undefined,
+      isStreaming: session !== undefined && isTurnLive(session),
+      hasUsage: session?.usage !== undefined,
+      hasFailed: session?.error?.kind === COMPACTION_FAILED,
+    })),
+  );
+  const inFlight = state.compactionInFlight || state.compactPending;
+  const settled = useSettled(inFlight, state.hasFailed);
+  return useMemo(
+    () => ({
+      control: resolveCompactionControl({ ...support, ...state }),
+      inFlight,
+      settled,
+      onCompact: (instructions) => void compact(store, sessionId, instructions),
+      onAbort: () => abort(store, sessionId),
+    }),
+    [store, sessionId, support, state, inFlight, settled],
+  );
+}
