@@ -1,5 +1,5 @@
 // The dialog in which an MCP server is added or edited.
-import { useRef, type FocusEvent } from 'react';
+import { useEffect, useRef, type FocusEvent } from 'react';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -62,7 +62,7 @@ function FormBody({ form, update }: { form: McpServerFormState; update: FormUpda
     <div
       ref={body}
       tabIndex={-1}
-      className="@container min-h-0 overflow-y-auto py-4 pr-2.5 pl-5 outline-none [scrollbar-gutter:stable]"
+      className="@container min-h-0 overflow-y-auto border-t py-4 pr-2.5 pl-5 outline-none [scrollbar-gutter:stable]"
     >
       <div className="flex flex-col gap-3">
         <TextField
@@ -108,6 +108,12 @@ function focusFirstField(event: Event): void {
 export function McpServerForm(props: McpServerFormProps) {
   const { form, update, error, applying, busy, question, answerQuestion, submitMcpServerForm, closeMcpServerForm } =
     useMcpServerForm(props);
+  const submitButton = useRef<HTMLButtonElement>(null);
+  // Disabled during the save, the button has lost the focus.
+  useEffect(() => {
+    if (error && !busy && document.activeElement === document.body) submitButton.current?.focus();
+  }, [error, busy]);
+
   return (
     <Dialog open={props.open} onOpenChange={closeMcpServerForm}>
       <DialogContent
@@ -116,7 +122,7 @@ export function McpServerForm(props: McpServerFormProps) {
         onOpenAutoFocus={focusFirstField}
         className="max-w-150 gap-0 overflow-clip p-0"
       >
-        <DialogHeader className="relative top-0 mx-5 my-0 pb-1">
+        <DialogHeader className="relative top-0 mx-5 my-0 pb-3">
           <DialogTitle>{form.isNew ? 'Add MCP server' : 'Edit MCP server'}</DialogTitle>
           <DialogDescription>Vexel saves this server and safely reloads the agent.</DialogDescription>
           <DialogCloseButton onClose={closeMcpServerForm} />
@@ -135,7 +141,7 @@ export function McpServerForm(props: McpServerFormProps) {
           <Button variant="outline" disabled={busy} onClick={closeMcpServerForm}>
             Cancel
           </Button>
-          <Button disabled={busy} onClick={() => void submitMcpServerForm()}>
+          <Button ref={submitButton} disabled={busy} onClick={() => void submitMcpServerForm()}>
             {submitButtonLabel(form.isNew, applying)}
           </Button>
         </DialogFooter>
