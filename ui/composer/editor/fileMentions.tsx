@@ -1,13 +1,13 @@
 // Files that a prompt names by their path: "@" suggests them, and each stands in the text as a chip.
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
-import { $createTextNode, $getRoot, $getSelection, $isRangeSelection, type LexicalEditor } from 'lexical';
+import { $getRoot, $getSelection, $isRangeSelection, type LexicalEditor } from 'lexical';
 import { memo, useEffect, useRef, useState } from 'react';
 import { fileBaseName } from '@/shared/utils/filePaths';
 import { ipc } from '@/ui/foundation/ipc';
 import { fileIconKey, renderFileIcon } from './chips/icons';
 import { $createInlineObjectNode, type InlineObjectNode } from './chips/InlineObjectNode';
 import { useChipActivation } from './chips/useChipActivation';
-import { getNodeOffsetInRoot, insertSpaceAfterNodeAndSelect, needsSeparatingSpace } from './promptText';
+import { $setApartFromWords } from './promptText';
 import { InlineTextTrigger } from './typeahead/InlineTextTrigger';
 import type { Trigger, TriggerMatch } from './typeahead/triggerMatch';
 
@@ -37,9 +37,7 @@ export function insertFileChipIntoEditor(editor: LexicalEditor, path: string): v
     const chip = createFileChipNode(path);
     const selection = $getSelection();
     ($isRangeSelection(selection) ? selection : $getRoot().selectEnd()).insertNodes([chip]);
-    const before = $getRoot().getTextContent().slice(0, getNodeOffsetInRoot(chip));
-    if (needsSeparatingSpace(before)) chip.insertBefore($createTextNode(' '));
-    insertSpaceAfterNodeAndSelect(chip);
+    $setApartFromWords(chip);
   });
   editor.focus();
 }

@@ -6,6 +6,14 @@ import { $setRootText, getRootTextContent, isEditorFocused } from './promptText'
 /** Marks updates that put the host's text into the editor. */
 export const CONTROLLED_VALUE_TAG = 'controlled-value';
 
+/** A change that is part of the last undo step, and leaves the focus where it is. */
+export function updateInPassing(editor: LexicalEditor, change: () => void): void {
+  // Commits what the user has just typed, which must not share the tags.
+  editor.read(() => {});
+  const tag = isEditorFocused(editor) ? HISTORY_MERGE_TAG : [HISTORY_MERGE_TAG, SKIP_DOM_SELECTION_TAG];
+  editor.update(change, { tag, discrete: true });
+}
+
 export class HostText {
   /** The last text that came from the host. */
   #seen: string;

@@ -162,3 +162,10 @@ export function removeNodeAndOneTrailingSpace(node: LexicalNode): void {
   // Split off, not cut out: that way the caret keeps its place in the text.
   if ($isTextNode(next) && next.getTextContent().startsWith(' ')) next.splitText(1)[0]?.remove();
 }
+
+/** Blanks keep the object apart from the words around it; the caret goes behind it. */
+export function $setApartFromWords(node: LexicalNode): void {
+  const before = $getRoot().getTextContent().slice(0, getNodeOffsetInRoot(node));
+  if (needsSeparatingSpace(before)) node.insertBefore($createTextNode(' '));
+  insertSpaceAfterNodeAndSelect(node);
+}

@@ -5,10 +5,8 @@ import {
   $addUpdateTag,
   $getRoot,
   $hasUpdateTag,
-  HISTORY_MERGE_TAG,
   mergeRegister,
   RootNode,
-  SKIP_DOM_SELECTION_TAG,
   TextNode,
   type LexicalEditor,
   type NodeKey,
@@ -16,7 +14,7 @@ import {
 import { useEffect, useLayoutEffect, useState } from 'react';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { partitionAttachments } from '@/shared/utils/attachments';
-import { CONTROLLED_VALUE_TAG } from '../hostText';
+import { CONTROLLED_VALUE_TAG, updateInPassing } from '../hostText';
 import { getRootTextContent, isEditorFocused, selectAfterNode } from '../promptText';
 import { $decorateReferences, $insertImageRefs, $reconcileFileIslands, $reconcileImageRefs } from './attachmentNodes';
 
@@ -37,7 +35,7 @@ class AttachmentChips {
     const { editor } = this;
     let unregister = () => {};
     // Registering runs the transforms over what is there, which is the host's text.
-    this.#update(() => {
+    updateInPassing(this.editor, () => {
       $addUpdateTag(CONTROLLED_VALUE_TAG);
       unregister = mergeRegister(
         editor.registerNodeTransform(TextNode, (node) => this.#decorate(node)),
@@ -54,7 +52,7 @@ class AttachmentChips {
   /** Takes up a change of the attachments; the images among `newPaths` get a reference. */
   follow(newPaths: readonly string[]): void {
     const isFocused = isEditorFocused(this.editor);
-    this.#update(() => {
+    updateInPassing(this.editor, () => {
       const before = getRootTextContent();
       for (const node of $getRoot().getAllTextNodes()) this.#decorate(node);
       $reconcileImageRefs(this.#images, this.#typed);
@@ -68,15 +66,6 @@ class AttachmentChips {
   #decorate(node: TextNode): void {
     const chips = $decorateReferences(node, this.#images);
     if (!$hasUpdateTag(CONTROLLED_VALUE_TAG)) for (const chip of chips) this.#typed.add(chip.getKey());
-  }
-
-  /** A change that is part of the last undo step, and leaves the focus where it is. */
-  #update(change: () => void): void {
-    const { editor } = this;
-    // Commits what the user has just typed, which must not share the tags.
-    editor.read(() => {});
-    const tag = isEditorFocused(editor) ? HISTORY_MERGE_TAG : [HISTORY_MERGE_TAG, SKIP_DOM_SELECTION_TAG];
-    editor.update(change, { tag, discrete: true });
   }
 }
 

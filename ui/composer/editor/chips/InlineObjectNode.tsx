@@ -125,3 +125,6 @@ export const $createInlineObjectNode = (data: InlineObjectData): InlineObjectNod
 
 export const $isInlineObjectNode = (node: LexicalNode | null | undefined): node is InlineObjectNode =>
   node instanceof InlineObjectNode;
+
+export const $isCommandChip = (node: LexicalNode | null): node is InlineObjectNode =>
+  $isInlineObjectNode(node) && node.getObjectType() === 'command';

@@ -1,6 +1,5 @@
 // The edits that keep a prompt's chips in step with its attachments. Each leaves a document that is in step untouched.
 import {
-  $createTextNode,
   $getRoot,
   $getSelection,
   $isElementNode,
@@ -12,12 +11,7 @@ import {
 import type { FileAttachment } from '@/shared/types/attachment';
 import { imageReferenceTag, parseImageReferenceTags } from '@/shared/utils/imageReferences';
 import { parseImageReferenceTokens } from '@/ui/components/markdown/imageTokens';
-import {
-  getNodeOffsetInRoot,
-  insertSpaceAfterNodeAndSelect,
-  needsSeparatingSpace,
-  removeNodeAndOneTrailingSpace,
-} from '../promptText';
+import { $setApartFromWords, removeNodeAndOneTrailingSpace } from '../promptText';
 import {
   $createInlineObjectNode,
   $isInlineObjectNode,
@@ -105,9 +99,7 @@ function $insertReference(chip: InlineObjectNode, atCaret: boolean): void {
   } else {
     $appendAtEnd(chip);
   }
-  const before = $getRoot().getTextContent().slice(0, getNodeOffsetInRoot(chip));
-  if (needsSeparatingSpace(before)) chip.insertBefore($createTextNode(' '));
-  insertSpaceAfterNodeAndSelect(chip);
+  $setApartFromWords(chip);
 }
 
 /** Gives a reference to each image among `paths` that has none. */

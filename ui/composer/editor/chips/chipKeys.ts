@@ -15,7 +15,12 @@ import {
   type PointType,
 } from 'lexical';
 import { CHIP_PRIORITY } from '../plainText';
-import { $isInlineObjectNode, OPEN_INLINE_OBJECT_REPLACEMENT_COMMAND, type InlineObjectNode } from './InlineObjectNode';
+import {
+  $isCommandChip,
+  $isInlineObjectNode,
+  OPEN_INLINE_OBJECT_REPLACEMENT_COMMAND,
+  type InlineObjectNode,
+} from './InlineObjectNode';
 
 function $getSelectedInlineObjectNode(): InlineObjectNode | null {
   const selection = $getSelection();
@@ -27,7 +32,7 @@ const $hasChipFocus = ({ target }: KeyboardEvent): boolean =>
   target instanceof Node && $isInlineObjectNode($getNearestNodeFromDOMNode(target));
 
 function handleInlineObjectActivation(editor: LexicalEditor, event: KeyboardEvent | null): boolean {
-  // A chip that has the focus acts on the key itself, after the editor has seen it: nothing may be sent meanwhile.
+  // The key is meant for what has the focus there, such as an island's button.
   if (event && $hasChipFocus(event)) return true;
   const chip = $getSelectedInlineObjectNode();
   if (!chip) return false;
@@ -64,8 +69,18 @@ function $deleteCommandChip(isBackward: boolean): boolean {
   const selection = $getSelection();
   if (!$isRangeSelection(selection) || !selection.isCollapsed()) return false;
   const chip = $nodeBeside(selection.anchor, isBackward);
-  if (!$isInlineObjectNode(chip) || chip.getObjectType() !== 'command') return false;
+  if (!$isCommandChip(chip)) return false;
   removeChip(chip);
+  return true;
+}
+
+/** A command that was typed in full has got its space already, and the typist's own would be a second one. */
+function $skipSpaceAfterCommand(event: KeyboardEvent): boolean {
+  const selection = $getSelection();
+  if (!$isRangeSelection(selection) || !selection.isCollapsed() || selection.anchor.offset !== 1) return false;
+  const text = selection.anchor.getNode();
+  if (!text.getTextContent().startsWith(' ') || !$isCommandChip(text.getPreviousSibling())) return false;
+  event.preventDefault();
   return true;
 }
 
@@ -74,6 +89,7 @@ export function registerChipKeys(editor: LexicalEditor): () => void {
   return mergeRegister(
     editor.registerCommand(KEY_ENTER_COMMAND, activate, CHIP_PRIORITY),
     editor.registerCommand(KEY_SPACE_COMMAND, activate, CHIP_PRIORITY),
+    editor.registerCommand(KEY_SPACE_COMMAND, $skipSpaceAfterCommand, CHIP_PRIORITY),
     editor.registerCommand(KEY_DOWN_COMMAND, $typeBehindSelectedChip, CHIP_PRIORITY),
     editor.registerCommand(DELETE_CHARACTER_COMMAND, $deleteCommandChip, CHIP_PRIORITY),
   );

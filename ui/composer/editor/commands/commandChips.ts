@@ -10,22 +10,15 @@ import {
   $isRangeSelection,
   $isTextNode,
   $nodesOfType,
-  HISTORY_MERGE_TAG,
   RootNode,
-  SKIP_DOM_SELECTION_TAG,
   type LexicalEditor,
   type NodeKey,
   type TextNode,
 } from 'lexical';
 import type { AvailableCommand } from '@/shared/types/capabilities';
-import { $createInlineObjectNode, $isInlineObjectNode, InlineObjectNode } from '../chips/InlineObjectNode';
-import { CONTROLLED_VALUE_TAG } from '../hostText';
-import {
-  getRootTextContent,
-  getSelectionAnchorOffsetInRoot,
-  insertSpaceAfterNodeAndSelect,
-  isEditorFocused,
-} from '../promptText';
+import { $createInlineObjectNode, $isCommandChip, InlineObjectNode } from '../chips/InlineObjectNode';
+import { CONTROLLED_VALUE_TAG, updateInPassing } from '../hostText';
+import { getRootTextContent, getSelectionAnchorOffsetInRoot, insertSpaceAfterNodeAndSelect } from '../promptText';
 import { COMMAND_TOKEN_REGEX, findValidCommand, isSkillQuery, type Commands } from './commandTokens';
 
 function getCommandIcon({ name }: AvailableCommand): string {
@@ -70,7 +63,7 @@ function $chipLeadingCommand(commands: Commands, takesCaret: boolean): void {
 
 function $unchipUnknownCommands(commands: Commands): void {
   for (const chip of $nodesOfType(InlineObjectNode)) {
-    if (chip.getObjectType() === 'command' && !findValidCommand(chip.getPayload(), commands)) {
+    if ($isCommandChip(chip) && !findValidCommand(chip.getPayload(), commands)) {
       chip.replace($createTextNode(chip.getPayload()));
     }
   }
@@ -79,24 +72,19 @@ function $unchipUnknownCommands(commands: Commands): void {
 /** Brings the prompt in line with a list, which is no edit, and keeps it so until the returned function is called. */
 export function registerCommandChips(editor: LexicalEditor, commands: Commands): () => void {
   let unregister = () => {};
-  // An edit that is still on its way is committed first, or it would pass for the host's and never be reported.
-  editor.read(() => {});
-  editor.update(
-    () => {
-      if (!isEditorFocused(editor)) $addUpdateTag(SKIP_DOM_SELECTION_TAG);
-      if (!editor.isComposing()) $unchipUnknownCommands(commands);
-      $chipLeadingCommand(commands, false);
-      unregister = editor.registerNodeTransform(RootNode, () =>
-        $chipLeadingCommand(commands, $hasUpdateTag(CONTROLLED_VALUE_TAG)),
-      );
-    },
-    { tag: [CONTROLLED_VALUE_TAG, HISTORY_MERGE_TAG], discrete: true },
-  );
+  updateInPassing(editor, () => {
+    $addUpdateTag(CONTROLLED_VALUE_TAG);
+    if (!editor.isComposing()) $unchipUnknownCommands(commands);
+    $chipLeadingCommand(commands, false);
+    unregister = editor.registerNodeTransform(RootNode, () =>
+      $chipLeadingCommand(commands, $hasUpdateTag(CONTROLLED_VALUE_TAG)),
+    );
+  });
   return () => unregister();
 }
 
 export function $replaceCommandChip(nodeKey: NodeKey, command: AvailableCommand): void {
   const chip = $getNodeByKey(nodeKey);
-  if (!$isInlineObjectNode(chip) || chip.getPayload() === `/${command.name}`) return;
+  if (!$isCommandChip(chip) || chip.getPayload() === `/${command.name}`) return;
   insertSpaceAfterNodeAndSelect(chip.replace(createCommandNode(command)));
 }

@@ -63,6 +63,8 @@ function InlineObjectReplacementDropdown({ chip, commands, onClose }: Replacemen
   const [editor] = useLexicalComposerContext();
   const name = chip.payload.slice(1);
   const chipElement = () => editor.getElementByKey(chip.nodeKey);
+  // The list gets its keys from the editor, and a chip that kept the focus would take Enter for itself.
+  useEffect(() => focusEditor(editor), [editor]);
   // Whoever writes on has left the choice, and means their next Enter to send.
   useEffect(() => editor.registerTextContentListener(onClose), [editor, onClose]);
   return (
@@ -74,7 +76,6 @@ function InlineObjectReplacementDropdown({ chip, commands, onClose }: Replacemen
       onSelect={({ object }) => {
         editor.update(() => $replaceCommandChip(chip.nodeKey, object));
         onClose();
-        focusEditor(editor);
       }}
       onEscape={onClose}
       // A click on the chip itself closes the list as its second activation.

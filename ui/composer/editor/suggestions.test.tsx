@@ -1,0 +1,186 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import {
+  $createNodeSelection,
+  $getRoot,
+  $getSelection,
+  $nodesOfType,
+  $setSelection,
+  HISTORY_PUSH_TAG,
+  UNDO_COMMAND,
+} from 'lexical';
+import { createRef } from 'react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { create } from 'zustand';
+import { fileIconKey } from './chips/icons';
+import { InlineObjectNode } from './chips/InlineObjectNode';
+import { insertFileChipIntoEditor } from './fileMentions';
+import { RichEditor, type RichEditorHandle, type RichEditorProps } from './RichEditor';
+
+const searchFiles = vi.hoisted(() => vi.fn<(query: string, cwd?: string) => Promise<string[]>>());
+vi.mock('@/ui/foundation/ipc', () => ({ ipc: { searchFiles } }));
+
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+  searchFiles.mockReset();
+});
+
+const COMMANDS = ['review', 'preview', 'skill:pdf', 'skill:Revise'].map((name) => ({ name, description: '' }));
+
+async function write(props: Partial<RichEditorProps> = {}) {
+  const useProps = create<Partial<RichEditorProps>>(() => ({ availableCommands: COMMANDS, ...props }));
+  const onChange = vi.fn((value: string) => useProps.setState({ value }));
+  const sent = vi.fn();
+  const handle = createRef<RichEditorHandle>();
+  const Host = () => <RichEditor ref={handle} title="Prompt" onChange={onChange} onKeyDown={sent} {...useProps()} />;
+  await act(async () => void render(<Host />));
+  const field = screen.getByRole('textbox');
+  const editor = handle.current!.getEditor();
+  const edit = (change: () => void) => act(async () => editor.update(change, { tag: HISTORY_PUSH_TAG }));
+  field.tabIndex = 0;
+  await act(async () => handle.current!.focus());
+  return {
+    editor,
+    onChange,
+    sent,
+    value: () => useProps.getState().value,
+    caret: () => handle.current!.selectionStart,
+    set: (next: Partial<RichEditorProps>) => act(async () => useProps.setState(next)),
+    type: (text: string) => edit(() => ($getSelection() ?? $getRoot().selectEnd()).insertRawText(text)),
+    /** False when the editor has taken the key. */
+    press: (key: string, init: KeyboardEventInit = {}) => act(async () => fireEvent.keyDown(field, { key, ...init })),
+    undo: () => act(async () => void editor.dispatchCommand(UNDO_COMMAND, undefined)),
+    chips: () => editor.read(() => $nodesOfType(InlineObjectNode).map((chip) => chip.getPayload())),
+    selectChip: () =>
+      edit(() => {
+        const selection = $createNodeSelection();
+        selection.add($nodesOfType(InlineObjectNode)[0]!.getKey());
+        $setSelection(selection);
+      }),
+  };
+}
+
+const options = () => screen.queryAllByRole('option').map((option) => option.textContent);
+const highlighted = () => screen.getByRole('option', { selected: true }).textContent;
+
+it.each([
+  { typed: '/', offered: ['/review', '/preview', '/skill:pdf', '/skill:Revise'] },
+  { typed: '/REV', offered: ['/review', '/preview', '/skill:Revise'] },
+  { typed: 'skill:', offered: ['/skill:pdf', '/skill:Revise'] },
+  { typed: '/skill:vi', offered: ['/skill:Revise'] },
+  { typed: '/Review', offered: ['/review', '/preview'] },
+  { typed: '/rev ', offered: [] },
+  { typed: 'a /review', offered: [] },
+  { typed: '\n/review', offered: [] },
+  { typed: '/review/a', offered: [] },
+])('$typed stays text and offers $offered', async ({ typed, offered }) => {
+  const prompt = await write();
+  await prompt.type(typed);
+  expect([options(), prompt.chips(), prompt.value()]).toEqual([offered, [], typed]);
+});
+
+it.each([
+  { typed: '/review', text: '/review ', chip: '/review' },
+  { typed: 'skill:pdf', text: '/skill:pdf ', chip: '/skill:pdf' },
+  { typed: '/review all of it', text: '/review all of it', chip: '/review' },
+])('$typed begins with a chip, and the caret stays at the end', async ({ typed, text, chip }) => {
+  const prompt = await write();
+  await prompt.type(typed);
+  expect([prompt.value(), prompt.chips(), prompt.caret(), options()]).toEqual([text, [chip], text.length, []]);
+});
+
+it('gives its keys to the open list, except with Shift or while composing', async () => {
+  const prompt = await write();
+  await prompt.type('/');
+  await prompt.press('ArrowUp');
+  expect(highlighted()).toBe('/skill:Revise');
+  await prompt.press('Escape');
+  await prompt.set({ placeholder: 'drawn again' });
+  expect(options()).toEqual([]);
+  await prompt.type('view');
+  await prompt.press('ArrowDown');
+  expect(await prompt.press('Tab', { shiftKey: true })).toBe(true);
+  await prompt.press('Enter', { isComposing: true });
+  expect([prompt.value(), highlighted()]).toEqual(['/view', '/preview']);
+  await prompt.press('Enter');
+  expect([prompt.value(), prompt.sent.mock.calls.length]).toEqual(['/preview ', 0]);
+  expect(await prompt.press(' ')).toBe(false);
+  await prompt.press('Enter');
+  expect(prompt.sent).toHaveBeenCalledOnce();
+});
+
+it('gives Enter to the list of a selected chip, then to the chip, and sends nothing', async () => {
+  const prompt = await write({ value: '/skill:pdf it' });
+  await prompt.selectChip();
+  await prompt.press('Enter', { isComposing: true });
+  expect(options()).toEqual([]);
+  await prompt.press('Enter');
+  expect([options(), highlighted()]).toEqual([['/skill:pdf', '/skill:Revise'], '/skill:pdf']);
+  await prompt.press('ArrowDown');
+  await prompt.press('Enter');
+  expect([prompt.value(), options(), prompt.sent.mock.calls]).toEqual(['/skill:Revise it', [], []]);
+
+  await act(async () => screen.getByRole('button', { name: 'Edit command skill: Revise' }).click());
+  expect(options()).toHaveLength(2);
+  await prompt.type('on ');
+  expect(options()).toEqual([]);
+});
+
+it("makes chips of the host's text without an edit, as commands come and go", async () => {
+  const prompt = await write({ value: '/review this', availableCommands: undefined });
+  await prompt.set({ availableCommands: COMMANDS });
+  await prompt.undo();
+  expect([prompt.chips(), prompt.caret()]).toEqual([['/review'], '/review this'.length]);
+  await prompt.set({ availableCommands: COMMANDS.slice(1) });
+  expect([prompt.chips(), screen.getByRole('textbox').textContent]).toEqual([[], '/review this']);
+  await prompt.set({ value: '/preview that' });
+  await prompt.undo();
+  expect([prompt.chips(), prompt.caret()]).toEqual([['/preview'], '/preview '.length]);
+  // As a chip it would show a command that the host does not hold.
+  await prompt.set({ value: 'skill:pdf it' });
+  expect([prompt.chips(), prompt.onChange.mock.calls]).toEqual([[], []]);
+});
+
+it('filters the found files at once, searches after a pause, and keeps the newest answer', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const answers: ((paths: string[]) => void)[] = [];
+  searchFiles.mockImplementation(() => new Promise((resolve) => answers.push(resolve)));
+  const pause = () => act(() => vi.advanceTimersByTimeAsync(150));
+  const onFileSearchChange = vi.fn();
+  const prompt = await write({ fileSearchCwd: '/project', onFileSearchChange });
+  await prompt.type('me@');
+  expect(searchFiles).not.toHaveBeenCalled();
+  await prompt.type(' @');
+  await act(async () => answers[0]!(['a.ts', 'docs/Notes.MD']));
+  await prompt.type('n');
+  expect(options()).toEqual(['docs/Notes.MD']);
+  await pause();
+  await prompt.type('o');
+  await prompt.type('t');
+  await pause();
+  expect(searchFiles.mock.calls).toEqual(['', 'n', 'not'].map((query) => [query, '/project']));
+  await act(async () => answers[2]!(['@knot/a.ts', 'docs/Notes.MD']));
+  await act(async () => answers[1]!(['n']));
+  await prompt.press('Tab');
+  expect([prompt.value(), onFileSearchChange.mock.calls]).toEqual(['me@ @knot/a.ts ', [['me@ @knot/a.ts ']]]);
+
+  // The chip's own "@" is no mention.
+  await act(async () => prompt.editor.update(() => void $nodesOfType(InlineObjectNode)[0]!.selectNext(0, 0)));
+  expect(options()).toEqual([]);
+});
+
+it('sets a file apart from the word before it, and opens it without sending', async () => {
+  const onFileChipClick = vi.fn();
+  const prompt = await write({ value: 'read', onFileChipClick });
+  await act(async () => insertFileChipIntoEditor(prompt.editor, 'docs/Notes.MD'));
+  expect(prompt.value()).toBe('read docs/Notes.MD ');
+  expect(screen.getByRole('button', { name: 'Open file Notes.MD' }).title).toBe('docs/Notes.MD');
+  await prompt.selectChip();
+  await prompt.press('Enter');
+  expect([onFileChipClick.mock.calls, prompt.sent.mock.calls]).toEqual([[['docs/Notes.MD']], []]);
+});
+
+it('knows a file by its last extension alone', () => {
+  const paths = ['docs/Notes.MD', 'a.tar.gz', 'C:\\v1.ts\\Makefile', '.sh', 'a.constructor'];
+  expect(paths.map(fileIconKey)).toEqual(['file-text', 'file-archive', 'file', 'file', 'file']);
+});
