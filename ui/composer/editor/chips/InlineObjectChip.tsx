@@ -10,9 +10,10 @@ export function ChipFrame({ nodeKey, className, ...props }: ComponentProps<'span
   const [isSelected] = useLexicalNodeSelection(nodeKey);
   return (
     <span
-      data-selected={isSelected || undefined}
       className={cn(
-        'inline-flex max-w-full rounded-md align-top data-selected:ring-2 data-selected:ring-accent',
+        // Rings lie inside, or the field's edge would cut them off.
+        'inline-flex max-w-full rounded-md align-top -outline-offset-1',
+        isSelected && 'bg-accent-soft outline-1 outline-accent',
         className,
       )}
       {...props}
@@ -54,7 +55,7 @@ export function InlineObjectChip(props: InlineObjectChipProps) {
       onClick={activate}
       onKeyDown={(event) => (event.key === 'Enter' || event.key === ' ') && activate(event)}
       onKeyUp={(event) => event.key === ' ' && keepFromEditor(event)}
-      className="cursor-pointer items-center gap-1 px-0.5 text-accent underline-offset-2 -outline-offset-2 hover:underline"
+      className="cursor-pointer items-center gap-1 px-0.5 text-accent underline-offset-2 hover:underline"
     >
       {renderChipIcon(icon, objectType, 'size-3.5')}
       <span className="truncate">{label}</span>
