@@ -61,7 +61,7 @@ const ToolFields = ({ form, update, ...block }: AdvancedProps) => (
 export function AdvancedSettingsSection(props: AdvancedProps) {
   const { form, update } = props;
   return (
-    <Collapsible className="border-t pt-2">
+    <Collapsible className="border-t border-foreground/10 pt-2">
       <CollapsibleTrigger className="font-semibold">
         Advanced
         <ChevronDown aria-hidden />

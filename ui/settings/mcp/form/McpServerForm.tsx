@@ -62,7 +62,7 @@ function FormBody({ form, update }: { form: McpServerFormState; update: FormUpda
     <div
       ref={body}
       tabIndex={-1}
-      className="@container min-h-0 overflow-y-auto border-t py-4 pr-2.5 pl-5 outline-none [scrollbar-gutter:stable]"
+      className="@container min-h-0 overflow-y-auto border-t border-foreground/10 py-4 pr-2.5 pl-5 outline-none [scrollbar-gutter:stable]"
     >
       <div className="flex flex-col gap-3">
         <TextField
@@ -137,7 +137,7 @@ export function McpServerForm(props: McpServerFormProps) {
             {error}
           </p>
         )}
-        <DialogFooter className="static m-0 border-t px-5 py-3">
+        <DialogFooter className="static m-0 border-t border-foreground/10 px-5 py-3">
           <Button variant="outline" disabled={busy} onClick={closeMcpServerForm}>
             Cancel
           </Button>
