@@ -3,6 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { benchBridge } from './bridge';
 import { benchSwitching, benchTyping } from './conversations';
 import { benchLineDiff } from './diff';
+import { benchAddingServer, benchListingServers } from './mcpServers';
 import { type Measurement, removeFolders, TABLE_HEAD, tableRow } from './measurement';
 import { benchFileSearch } from './search';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
@@ -23,6 +24,8 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   typing: benchTyping,
   switching: benchSwitching,
   'opening the settings': benchSettings,
+  'adding an mcp server': benchAddingServer,
+  'listing mcp servers': benchListingServers,
   'searching files': benchFileSearch,
   'comparing two texts': benchLineDiff,
   'reading a log': benchHarnessLogParse,

@@ -1,9 +1,7 @@
 // A reply on its way from the agent to the screen.
-import { spawn } from 'node:child_process';
-import { createInterface } from 'node:readline';
 import type { Page } from 'playwright-core';
 import { LONG_BLOCKS, markdown, tokens } from '@/test/doubles/harness/texts';
-import { SCRIPTED_AGENT } from '@/test/e2e/application';
+import { withBareAgent } from './bareAgent';
 import { installFrames, observe } from './frames';
 import { inTemporaryFolder, median, type Measurement, percentile } from './measurement';
 import { withNewApplication } from './windows';
@@ -94,30 +92,15 @@ export async function benchFlood(): Promise<Measurement> {
 }
 
 /** From the first to the last chunk that the agent writes. */
-async function readBare(prompt: string, home: string): Promise<number> {
-  const agent = spawn(SCRIPTED_AGENT, ['--mode', 'acp'], {
-    env: { PATH: process.env.PATH, HOME: home },
-    stdio: ['pipe', 'pipe', 'ignore'],
-  });
-  const ask = (id: number, method: string, params: object) =>
-    agent.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', id, method, params })}\n`);
-  let first = 0;
-  try {
-    ask(1, 'initialize', { protocolVersion: 1, clientCapabilities: {} });
-    ask(2, 'session/new', { cwd: home, mcpServers: [] });
-    for await (const line of createInterface(agent.stdout)) {
+function readBare(prompt: string, home: string): Promise<number> {
+  return withBareAgent(home, async (ask) => {
+    const { sessionId } = await ask('session/new', { cwd: home, mcpServers: [] });
+    let first = 0;
+    await ask('session/prompt', { sessionId, prompt: [{ type: 'text', text: prompt }] }, (line) => {
       if (line.includes('agent_message_chunk')) first ||= performance.now();
-      else if (line.includes('"id":2'))
-        ask(3, 'session/prompt', {
-          sessionId: JSON.parse(line).result.sessionId,
-          prompt: [{ type: 'text', text: prompt }],
-        });
-      else if (line.includes('"id":3')) break;
-    }
+    });
     return performance.now() - first;
-  } finally {
-    agent.kill('SIGKILL');
-  }
+  });
 }
 
 const REPLY_LENGTH = 60_000;

@@ -1,0 +1,32 @@
+// The scripted agent without the application: what a measurement that involves the agent is compared with.
+import { spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import { SCRIPTED_AGENT } from '@/test/e2e/application';
+
+/** Sends one request and reads lines until its answer; `onLine` sees those that come before. */
+export type Ask = (method: string, params: object, onLine?: (line: string) => void) => Promise<Record<string, unknown>>;
+
+/** Starts and initializes it, and ends it after the work. */
+export async function withBareAgent<T>(home: string, work: (ask: Ask) => Promise<T>): Promise<T> {
+  const agent = spawn(SCRIPTED_AGENT, ['--mode', 'acp'], {
+    env: { PATH: process.env.PATH, HOME: home },
+    stdio: ['pipe', 'pipe', 'ignore'],
+  });
+  const lines = createInterface(agent.stdout)[Symbol.asyncIterator]();
+  let id = 0;
+  const ask: Ask = async (method, params, onLine) => {
+    agent.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', id: ++id, method, params })}\n`);
+    const mark = `"id":${id},`;
+    for (let next = await lines.next(); !next.done; next = await lines.next()) {
+      if (next.value.includes(mark)) return JSON.parse(next.value).result;
+      onLine?.(next.value);
+    }
+    throw new Error(`The agent ended without an answer to ${method}.`);
+  };
+  try {
+    await ask('initialize', { protocolVersion: 1, clientCapabilities: {} });
+    return await work(ask);
+  } finally {
+    agent.kill('SIGKILL');
+  }
+}

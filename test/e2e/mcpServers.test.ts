@@ -1,0 +1,159 @@
+// MCP servers in the real window, down to the file, the agent's process and real servers.
+import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { MCP_DOUBLE_TOKEN, REFERENCE_SERVER } from '@/test/doubles/mcp/facts';
+import { startMcpServers } from '@/test/doubles/mcp/start';
+import type { ServingDouble } from '@/test/doubles/serve';
+import type { Application } from './application';
+import { beginChats, button, replyTo, send, turnEnded, useChats } from './conversation';
+import { mcpFile, openMcpSection, typeReferenceServer, writeMcpServers } from './mcpSection';
+
+const chats = useChats();
+let servers: ServingDouble;
+beforeAll(async () => void (servers = await startMcpServers()));
+afterAll(() => servers.stop());
+
+const SECRET = 'secret-4f1c9a';
+
+const stored = ({ dataDir }: Application) => JSON.parse(readFileSync(mcpFile(dataDir), 'utf8')).mcpServers;
+const card = (page: Page, name: string) => page.getByTestId('settings').getByLabel(name, { exact: true });
+const shows = (page: Page, name: string, text: string) => card(page, name).getByText(text, { exact: true }).waitFor();
+
+/** The answer gives every event that the page was told from now on. */
+async function listen(page: Page): Promise<() => Promise<{ type: string }[]>> {
+  await page.evaluate('globalThis.told = []; void vexel.onMessage((event) => told.push(event))');
+  return () => page.evaluate('told');
+}
+
+async function typeUrlServer(page: Page, name: string): Promise<void> {
+  await button(page, 'Add MCP server').click();
+  await page.getByRole('textbox', { name: 'Name' }).fill(name);
+  await page.getByRole('textbox', { name: 'URL' }).fill(`${servers.url}/open`);
+}
+
+async function closeSettings(page: Page): Promise<void> {
+  await page.getByTestId('mcp-server-form').waitFor({ state: 'detached' });
+  await page
+    .getByTestId('settings')
+    .getByRole('button', { name: /^Close/ })
+    .click();
+  await page.getByTestId('settings').waitFor({ state: 'detached' });
+}
+
+it('gives a chat that was begun before the tools of a new server, whose secret stays in the file', async () => {
+  const app = await chats.start();
+  const { page } = app;
+  await beginChats(page, 'Before');
+  const told = await listen(page);
+  await openMcpSection(page);
+  await typeReferenceServer(page, 'everything');
+  await button(page, 'Advanced').click();
+  await button(page, '+ Add env var').click();
+  await page.getByLabel('Environment variable 1 name').fill('TOKEN');
+  await page.getByLabel('Environment variable 1 value').fill(SECRET);
+  await button(page, 'Add server').click();
+
+  await shows(page, 'everything', '13 tools');
+  expect(stored(app)).toMatchObject({ everything: { ...REFERENCE_SERVER, env: { TOKEN: SECRET } } });
+  expect(statSync(mcpFile(app.dataDir)).mode & 0o777).toBe(0o600);
+  expect(app.received().filter(({ event }) => event === 'start')).toHaveLength(2);
+  expect(app.output()).not.toContain('restart deferred');
+  expect(JSON.stringify([await told(), await page.evaluate('vexel.getHarnessMcpConfig()')])).not.toContain(SECRET);
+
+  await closeSettings(page);
+  await send(page, '/script mcp everything get-env');
+  await page.getByText('The tool has answered.').waitFor();
+  expect(JSON.stringify(await told())).toContain(SECRET);
+  await app.quit();
+  const logs = ['main.log', 'acp.jsonl'].map((name) => readFileSync(path.join(app.dataDir, 'logs', name), 'utf8'));
+  expect([...logs, app.output()].join()).not.toContain(SECRET);
+});
+
+it('lets a running turn end before the agent is restarted, unless the user insists', async () => {
+  const { page } = await chats.start();
+  const told = await listen(page);
+  const restarts = async () => (await told()).filter(({ type }) => type === 'harnessRestarted').length;
+  const banner = page.getByText('MCP settings changed');
+  async function saveDuringTurn(name: string) {
+    const gate = gateIn(chats.dir());
+    await send(
+      page,
+      `/script ${JSON.stringify([{ say: 'Begun ' }, { say: name }, { gate: gate.file }, { say: ' whole' }])}`,
+    );
+    await page.getByText(`Begun ${name}`).waitFor();
+    await openMcpSection(page);
+    await typeUrlServer(page, name);
+    await button(page, 'Add server').click();
+    await page.getByText('Restart pending').waitFor();
+    await closeSettings(page);
+    await banner.waitFor();
+    return gate;
+  }
+
+  const gate = await saveDuringTurn('patient');
+  expect(await restarts()).toBe(0);
+  gate.open();
+  await page.getByText('Begun patient whole').waitFor();
+  await banner.waitFor({ state: 'detached' });
+  await turnEnded(page);
+  expect(await restarts()).toBe(1);
+
+  await saveDuringTurn('hasty');
+  await button(page, 'Restart now').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Restart now' }).click();
+  await banner.waitFor({ state: 'detached' });
+  await turnEnded(page);
+  await send(page, 'Go on');
+  await replyTo(page, 'Go on').waitFor();
+  expect(await page.getByText('Begun hasty', { exact: true }).count()).toBe(1);
+  expect(await restarts()).toBe(2);
+});
+
+it('connects after a new token or a sign-in, and says why the other servers do not', async () => {
+  const { page, dataDir } = await chats.start();
+  writeMcpServers(dataDir, {
+    missing: { command: '/no/such/program' },
+    token: { url: `${servers.url}/bearer`, auth: 'bearer', bearerToken: 'wrong' },
+    account: { url: `${servers.url}/oauth` },
+  });
+  await openMcpSection(page);
+  await card(page, 'missing').getByText('ENOENT').waitFor();
+  await shows(page, 'token', 'Auth required');
+  await button(page, 'Sign in account').click();
+  await shows(page, 'account', 'Connected');
+
+  await button(page, 'Actions for token').click();
+  await page.getByRole('menuitem', { name: 'Edit' }).click();
+  await page.getByPlaceholder('••••• stored').fill(MCP_DOUBLE_TOKEN);
+  await button(page, 'Update server').click();
+  await shows(page, 'token', 'Connected');
+});
+
+it('loses nothing that another program writes, be it sound or broken', async () => {
+  const app = await chats.start();
+  const { page, dataDir } = app;
+  await openMcpSection(page);
+  await typeUrlServer(page, 'mine');
+  const theirs = { url: `${servers.url}/open`, headers: { Key: SECRET }, note: 'by hand' };
+  writeMcpServers(dataDir, { theirs });
+  await button(page, 'Add server').click();
+  await button(page, 'Rebase & retry').click();
+  await shows(page, 'mine', 'Connected');
+  expect(stored(app)).toMatchObject({ theirs, mine: { url: theirs.url } });
+
+  const sound = readFileSync(mcpFile(dataDir), 'utf8');
+  const broken = sound.replace(`"${SECRET}"`, SECRET);
+  writeFileSync(mcpFile(dataDir), broken);
+  await typeUrlServer(page, 'late');
+  await button(page, 'Add server').click();
+  const refusal = page.getByTestId('mcp-server-form').getByRole('alert');
+  expect(await refusal.textContent()).toBe('malformed JSON: Unexpected character at line 6, column 16');
+  expect(readFileSync(mcpFile(dataDir), 'utf8')).toBe(broken);
+
+  writeFileSync(mcpFile(dataDir), sound);
+  await button(page, 'Add server').click();
+  await shows(page, 'late', 'Connected');
+});
