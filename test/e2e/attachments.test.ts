@@ -19,9 +19,6 @@ async function pasteImage(page: Page, colour: string): Promise<Buffer> {
     field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
     return [...new Uint8Array(await blob.arrayBuffer())];
   }, colour);
-  await promptField(page)
-    .getByRole('button', { name: `${colour}.png` })
-    .waitFor();
   return Buffer.from(bytes);
 }
 
@@ -44,12 +41,13 @@ it('counts pasted images alike in the composer, for the agent and in the convers
   for (const [words, colour] of Object.entries({ Compare: 'red', the: 'green', with: 'blue' })) {
     await first.page.keyboard.type(words);
     pictures.push(await pasteImage(first.page, colour));
+    await button(first.page, `Image ${pictures.length}: ${colour}.png`).waitFor();
   }
   await first.page.keyboard.type('please');
   await button(first.page, 'Remove red.png').click();
   await button(first.page, 'Image #2: blue.png').waitFor();
   await button(first.page, 'Image 2: blue.png').waitFor();
-  await button(first.page, 'Send message').click();
+  await first.page.keyboard.press('Enter');
   const sentence = 'Compare the Image #1 with Image #2 please';
   await expect.poll(first.prompts).toEqual([sentence]);
   const blocks = first.received().find(({ method }) => method === 'session/prompt')!.params!.prompt!;

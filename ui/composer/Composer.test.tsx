@@ -139,6 +139,16 @@ it('takes only images from the clipboard and names the rest', async () => {
   expect(attached).toEqual(['shot.png']);
 });
 
+it.each([
+  [() => Promise.resolve('pasted-text.txt'), 'info', 'Pasted text (40,000 chars) was added as an attachment.'],
+  [() => Promise.reject(new Error('Disk full')), 'error', expect.stringMatching(/^Could not attach the pasted text/)],
+])('says truly what became of a long paste (%#)', async (onAttachFile, ...told) => {
+  compose({ onAttachFile });
+  const getData = (type: string) => (type === 'text/plain' ? 'x'.repeat(40_000) : '');
+  await act(async () => void fireEvent.paste(screen.getByRole('textbox'), { clipboardData: { files: [], getData } }));
+  await vi.waitFor(() => expect(toast.mock.calls).toEqual([told]));
+});
+
 it('empties the composer of a new chat at once, and brings a prompt back that made none', async () => {
   globalThis.vexel = {
     onMessage: () => () => {},

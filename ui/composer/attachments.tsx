@@ -86,6 +86,8 @@ function RemoveButton({ attachment, onRemove, className }: Required<Removable> &
       type="button"
       aria-label={label}
       title={label}
+      // The button is about to go, and would take the focus out of the prompt with it.
+      onMouseDown={(event) => event.preventDefault()}
       {...oncePerGesture(() => onRemove(attachment.path))}
       className={cn(
         'grid size-4 place-items-center rounded-full text-muted-foreground',
@@ -119,7 +121,10 @@ export function FileAttachmentPill({ attachment, displayedAttachments, onRemove,
   return (
     <span
       title={name}
-      className={cn('inline-flex h-7 min-w-0 items-center gap-1.5 rounded-md border px-2 text-sm', className)}
+      className={cn(
+        'inline-flex h-7 min-w-0 items-center gap-1.5 rounded-md border border-border-emphasis px-2 text-sm',
+        className,
+      )}
     >
       <FileText aria-hidden className="size-3.5 text-muted-foreground" />
       <span className="max-w-37.5 truncate">{name}</span>

@@ -90,6 +90,8 @@ export function ImageReferencePill({
     role: 'button',
     tabIndex: 0,
     'aria-label': label,
+    // The editor keeps the focus, and gets it back when the lightbox closes.
+    onMouseDown: (event: SyntheticEvent) => event.preventDefault(),
     onClick: open,
     onKeyDown(event: KeyboardEvent) {
       if (event.key === 'Enter' || event.key === ' ') open(event);

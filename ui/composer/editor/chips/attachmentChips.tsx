@@ -50,12 +50,12 @@ export function FileIslandChip({ nodeKey, attachmentId, displayLabel }: FileIsla
   const attachment = draft?.attachments.find(({ path }) => path === attachmentId);
   if (!draft || !attachment) return <span title={displayLabel}>{displayLabel}</span>;
   return (
-    <ChipFrame nodeKey={nodeKey} className="mx-0.5">
+    <ChipFrame nodeKey={nodeKey} className="mx-0.5 mt-px">
       <FileAttachmentPill
         attachment={attachment}
         displayedAttachments={draft.attachments}
         onRemove={isImageAttachment(attachment) ? undefined : draft.removeAttachment}
-        className="h-5.5 px-1.5"
+        className="h-5 px-1.5"
       />
     </ChipFrame>
   );
