@@ -52,6 +52,10 @@ export function stubBridge(answers: Answers = {}): [name: string, ...args: unkno
         return { ok: false, error: { code: 'UNKNOWN', message: String(error) } };
       }
     };
-  globalThis.vexel = new Proxy({}, { get: (_target, name) => operation(String(name)) }) as VexelApi;
+  const onMessage = () => () => {};
+  globalThis.vexel = new Proxy(
+    {},
+    { get: (_target, name) => (name === 'onMessage' ? onMessage : operation(String(name))) },
+  ) as VexelApi;
   return calls;
 }

@@ -1,0 +1,36 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { useChatStore } from '@/ui/foundation/session/sessionStore';
+import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { AgentTimelineComposer } from './AgentTimelineComposer';
+
+afterEach(cleanup);
+
+it('leaves an image that is attached after a switch of session with the session that it was meant for', async () => {
+  let finish: (() => void) | undefined;
+  stubBridge({
+    getConfig: () => ({}),
+    stageImageAttachment: () =>
+      new Promise((resolve) => (finish = () => resolve({ blobId: 'late', mimeType: 'image/png' }))),
+  });
+  const { setActiveSession, setDraft, addAttachment } = useChatStore.getState();
+  const namesake = { path: 'image.png', mimeType: 'image/png', blobId: 'other' };
+  setActiveSession('other');
+  setDraft('other', 'Untouched');
+  addAttachment('other', namesake);
+  setActiveSession('meant');
+  render(
+    <ChatModeSessionProvider>
+      <AgentTimelineComposer />
+    </ChatModeSessionProvider>,
+  );
+  const files = [new File(['1'], 'image.png')];
+  fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: { files, types: ['Files'] } });
+  await vi.waitFor(() => expect(finish).toBeDefined());
+  await act(async () => setActiveSession('other'));
+  await act(async () => finish?.());
+  const { meant, other } = useChatStore.getState().sessions;
+  expect(meant?.attachments).toMatchObject([{ blobId: 'late' }]);
+  expect(other).toMatchObject({ draft: 'Untouched', attachments: [namesake] });
+});
