@@ -153,6 +153,7 @@ it('empties the composer of a new chat at once, and brings a prompt back that ma
   globalThis.vexel = {
     onMessage: () => () => {},
     getConfig: async () => ({ ok: true, data: {} }),
+    getUserProfile: async () => ({ ok: true }),
     prewarmCommandDiscovery: async () => ({ ok: true, data: { cwd: null } }),
   } as unknown as VexelApi;
   const draft = composeDraft(useChatStore);

@@ -37,6 +37,19 @@ export function useDropdownOpenState(
   };
 }
 
+/** The focus and the caret, which a field in the menu takes away. */
+function rememberPlace(): () => void {
+  const field = document.activeElement;
+  const selection = document.getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
+  return () => {
+    if (!(field instanceof HTMLElement)) return;
+    field.focus({ preventScroll: true });
+    if (!range || !field.isContentEditable || !field.contains(range.commonAncestorContainer)) return;
+    selection?.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset);
+  };
+}
+
 export interface TriggerProps {
   label: string;
   title: string;
@@ -55,13 +68,12 @@ interface SelectorFrameProps extends TriggerProps {
 
 export function SelectorFrame(props: SelectorFrameProps) {
   const { label, title, pendingHint, disabled, className, isOpen, setOpen, menuClassName, children } = props;
-  /** What had the focus when the pointer opened the menu. On the button, a typed blank would open it again. */
-  const cameFrom = useRef<Element>(null);
+  /** To where the user was when the pointer opened the menu. On the button, a typed blank would open it again. */
+  const goBack = useRef<() => void>(undefined);
 
   function returnFocus(event: Event) {
-    const field = cameFrom.current;
-    cameFrom.current = null;
-    if (document.activeElement === document.body && field instanceof HTMLElement) field.focus({ preventScroll: true });
+    if (document.activeElement === document.body) goBack.current?.();
+    goBack.current = undefined;
     keepNewFocus(event);
   }
 
@@ -73,7 +85,7 @@ export function SelectorFrame(props: SelectorFrameProps) {
           type="button"
           disabled={disabled}
           title={pendingHint ? undefined : title}
-          onPointerDown={() => (cameFrom.current ??= document.activeElement)}
+          onPointerDown={() => (goBack.current ??= rememberPlace())}
           className={cn(
             'group flex h-7 min-w-16 items-center gap-1 rounded-md px-2 text-muted-foreground transition-colors',
             '@max-xs:min-w-0 @max-xs:gap-0.5 @max-xs:overflow-hidden @max-xs:px-1',
