@@ -96,6 +96,12 @@ export const UNPREFIXED_CONNECTOR_SERVER_IDS: readonly string[] = [
   ORG_GATEWAY_MCP_SERVER_ID,
 ];
 
+export const connectorId = (catalogId: string): string => CONNECTOR_PREFIX + catalogId;
+
+/** @upcoming */
+export const connectorServerId = (entry: { id: string; serverId?: string }): string =>
+  entry.serverId ?? connectorId(entry.id);
+
 export const isConnectorId = (serverId: string): boolean => serverId.startsWith(CONNECTOR_PREFIX);
 
 /** The application keeps such an entry for a connector; it is not the user's to edit. */

@@ -154,13 +154,9 @@ describe('the form', () => {
   });
 });
 
-it('shows General in place of a section behind a closed gate, and no heading without rows', async () => {
+it('shows General in place of a section behind a closed gate', async () => {
   await open('remote-workspaces');
-  expect([useSettingsStore.getState().section, button('Gated'), screen.queryByText('Customize')]).toEqual([
-    'general',
-    null,
-    null,
-  ]);
+  expect([useSettingsStore.getState().section, button('Gated')]).toEqual(['general', null]);
 });
 
 describe('the auto-memory card', () => {

@@ -1,12 +1,12 @@
 // The settings screen: the sections at the left, and the chosen one's header, panel and footer at the right.
-import { Suspense, useEffect, useLayoutEffect, useState } from 'react';
+import { Fragment, Suspense, useDeferredValue, useEffect, useLayoutEffect, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 import { useDevFeature } from '@/ui/foundation/useDevFeature';
 import { useSettingsForm } from './form/useSettingsForm';
-import type { SectionPanelProps } from './layout';
-import { SECTIONS } from './sections';
+import type { SectionHeaderProps, SectionPanelProps } from './layout';
+import { type Section, SECTIONS } from './sections';
 import { SettingsSidebar } from './SettingsSidebar';
 
 const SaveFooter = ({ form }: SectionPanelProps) => (
@@ -19,6 +19,26 @@ const SaveFooter = ({ form }: SectionPanelProps) => (
     </Button>
   </footer>
 );
+
+function SectionPane({ section, form, onClose }: SectionHeaderProps & SectionPanelProps & { section: Section }) {
+  // The last section stays until a lazy one is loaded; after a fallback, even an empty one, React would wait 300 ms.
+  const { id, Header, Panel, editsForm } = useDeferredValue(section);
+  return (
+    <div className="flex min-w-0 flex-1 flex-col">
+      <Suspense>
+        <Fragment key={id}>
+          <Header onClose={onClose} />
+          <div className="@container min-h-0 flex-1 overflow-y-auto pr-1.5 pl-4 [scrollbar-gutter:stable] sm:pr-3.5 sm:pl-6">
+            <div className="flex flex-col gap-3 pb-6">
+              <Panel form={form} />
+            </div>
+          </div>
+        </Fragment>
+      </Suspense>
+      {editsForm && form.hasChanges && <SaveFooter form={form} />}
+    </div>
+  );
+}
 
 /** The keyboard starts at the section that is shown, not at the first. */
 function focusActiveSection(event: Event): void {
@@ -55,7 +75,8 @@ export function SettingsView({ open, onOpenChange }: SettingsViewProps) {
   const setSection = useSettingsStore((state) => state.setSection);
   const gates = { 'remote-workspaces': useDevFeature('remote-workspaces') };
   const items = SECTIONS.filter(({ devFeature }) => !devFeature || gates[devFeature]);
-  const { id, Header, Panel, editsForm } = items.find((item) => item.id === section) ?? SECTIONS[0];
+  const active = items.find((item) => item.id === section) ?? SECTIONS[0];
+  const { id } = active;
 
   useLayoutEffect(() => {
     if (open && id !== section) setSection(id);
@@ -70,17 +91,7 @@ export function SettingsView({ open, onOpenChange }: SettingsViewProps) {
         className="h-[min(720px,90%)] max-h-none max-w-256 flex-row gap-0 overflow-clip bg-background p-0"
       >
         <SettingsSidebar activeSection={id} items={items} onSelect={setSection} />
-        <div key={id} className="flex min-w-0 flex-1 flex-col">
-          <Suspense>
-            <Header onClose={() => onOpenChange(false)} />
-            <div className="@container min-h-0 flex-1 overflow-y-auto pr-1.5 pl-4 [scrollbar-gutter:stable] sm:pr-3.5 sm:pl-6">
-              <div className="flex flex-col gap-3 pb-6">
-                <Panel form={form} />
-              </div>
-            </div>
-          </Suspense>
-          {editsForm && form.hasChanges && <SaveFooter form={form} />}
-        </div>
+        <SectionPane section={active} form={form} onClose={() => onOpenChange(false)} />
       </DialogContent>
     </Dialog>
   );

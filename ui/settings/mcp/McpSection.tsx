@@ -34,7 +34,7 @@ export function McpSectionHeader({ onClose }: SectionHeaderProps) {
   const hasServers = useVisibleServers().length > 0;
   return (
     <SettingsSectionHeader onClose={onClose}>
-      <div className="flex flex-wrap items-start justify-between gap-x-4 gap-y-2">
+      <div className="flex flex-wrap items-start justify-between gap-x-4 gap-y-3">
         <div className="flex flex-col gap-0.5">
           <DialogTitle>MCP Servers</DialogTitle>
           <DialogDescription>Manage harness-wide MCP server configuration</DialogDescription>

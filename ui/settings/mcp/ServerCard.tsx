@@ -1,6 +1,6 @@
 // One server of the list: what it is, whether the harness reaches it, and what can be done with it.
 import { EllipsisVertical, Pencil, Trash2 } from 'lucide-react';
-import { useId } from 'react';
+import { useId, useRef } from 'react';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
 import { Badge } from '@/ui/foundation/kit/Badge';
 import { Button, type ButtonVariant } from '@/ui/foundation/kit/Button';
@@ -12,6 +12,7 @@ import {
   DropdownMenuTrigger,
 } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { keepNewFocus } from '@/ui/foundation/kit/keepNewFocus';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
@@ -66,10 +67,23 @@ function ServerStatusIcon({ serverId, result }: { serverId: string; result: Serv
 
 function ServerMenu({ server, onRemove }: { server: HarnessMcpServerView; onRemove: () => void }) {
   const disabled = useHarnessMcpStore(deriveMutationsDisabled);
+  const button = useRef<HTMLButtonElement>(null);
+  const chosen = useRef<() => void>(undefined);
+
+  // Both items open a dialog, which gives the focus back to where it found it: that must not be an item that is gone.
+  function onClosed(event: Event): void {
+    if (!chosen.current) return keepNewFocus(event);
+    event.preventDefault();
+    button.current?.focus();
+    chosen.current();
+    chosen.current = undefined;
+  }
+
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild disabled={disabled}>
         <IconButton
+          ref={button}
           label={`Actions for ${server.id}`}
           icon={<EllipsisVertical />}
           size="sm"
@@ -77,14 +91,14 @@ function ServerMenu({ server, onRemove }: { server: HarnessMcpServerView; onRemo
           className="-mr-1 ml-auto"
         />
       </DropdownMenuTrigger>
-      <DropdownMenuContent align="end">
+      <DropdownMenuContent align="end" onCloseAutoFocus={onClosed}>
         {server.kind !== 'unsupported' && (
-          <DropdownMenuItem disabled={disabled} onSelect={() => openEditForm(server)}>
+          <DropdownMenuItem disabled={disabled} onSelect={() => (chosen.current = () => openEditForm(server))}>
             <Pencil />
             Edit
           </DropdownMenuItem>
         )}
-        <DropdownMenuItem disabled={disabled} onSelect={onRemove}>
+        <DropdownMenuItem disabled={disabled} onSelect={() => (chosen.current = onRemove)}>
           <Trash2 />
           Remove
         </DropdownMenuItem>

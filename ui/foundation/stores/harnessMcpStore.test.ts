@@ -1,0 +1,125 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import type { HarnessMcpChange, HarnessMcpConfigView, HarnessMcpServerView } from '@/shared/mcp/config';
+import { route } from '../eventDispatcher';
+import { INITIAL_HARNESS_MCP_STATE, useHarnessMcpStore } from './harnessMcpStore';
+import { replacePending } from './stagedMcpChanges';
+
+const main = vi.hoisted(() => ({
+  getHarnessMcpConfig: vi.fn(),
+  applyHarnessMcpChanges: vi.fn(),
+  reloadHarnessForMcpChanges: vi.fn(),
+  getCapabilities: vi.fn(async () => {}),
+  getAgentCapabilities: vi.fn(async () => null),
+}));
+vi.mock('../ipc', () => ({ ipc: main }));
+
+const store = useHarnessMcpStore.getState;
+const viewAt = (revision: string, ...servers: HarnessMcpServerView[]): HarnessMcpConfigView => ({
+  revision,
+  filePath: '/mcp.json',
+  servers,
+});
+const add = (id: string): HarnessMcpChange => ({ op: 'add', id, server: { command: 'old' } });
+const update = (id: string): HarnessMcpChange => ({ op: 'update', id, server: { command: 'new' } });
+const remove = (id: string): HarnessMcpChange => ({ op: 'remove', id });
+const restarted = (restartGeneration: number) => route({ type: 'harnessRestarted', restartGeneration });
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  useHarnessMcpStore.setState({ ...INITIAL_HARNESS_MCP_STATE, view: viewAt('first') });
+  main.applyHarnessMcpChanges.mockResolvedValue({ status: 'applied', view: viewAt('saved') });
+  main.reloadHarnessForMcpChanges.mockResolvedValue({ status: 'reloaded', restartGeneration: 1 });
+});
+
+describe('staging', () => {
+  it.each([
+    [add, remove, 'add b'],
+    [update, remove, 'add b, remove a'],
+    [remove, add, 'add b, update a'],
+    [update, add, 'add b, add a'],
+    [add, update, 'add a, add b'],
+    [remove, update, 'add b, update a'],
+  ])('keeps one change for a server (%#)', (staged, incoming, expected) => {
+    const pending = replacePending([staged('a'), add('b')], incoming('a'));
+    expect(pending.map(({ op, id }) => `${op} ${id}`).join(', ')).toBe(expected);
+  });
+
+  it('loses no secret when an update is laid over a staged change', () => {
+    const set = (replacement: string) => ({ hasStoredValue: false, replacement });
+    const [a, b, newA, c] = ['A1', 'B1', 'A2', 'C2'].map((value) => ({ name: value[0]!, ...set(value) }));
+    const merged = replacePending(
+      [{ op: 'add', id: 's', server: { url: 'old', debug: true }, env: [a!, b!], headers: [], bearerToken: set('t') }],
+      { op: 'update', id: 's', server: { url: 'new' }, env: [c!, newA!] },
+    );
+    expect(merged).toEqual([
+      { op: 'add', id: 's', server: { url: 'new', debug: true }, env: [newA, b, c], bearerToken: set('t') },
+    ]);
+  });
+});
+
+describe('a save', () => {
+  it('refuses a second one, and is not undone by a read that began before it', async () => {
+    let answerRead = (_view: HarnessMcpConfigView) => {};
+    main.getHarnessMcpConfig.mockReturnValue(new Promise((resolve) => (answerRead = resolve)));
+    const loading = store().loadConfig();
+    const saving = store().queueAndApply(add('a'));
+    expect(await store().queueAndApply(add('b'))).toEqual({ status: 'error', error: 'Another save is in progress.' });
+    await saving;
+    answerRead(viewAt('stale'));
+    await loading;
+    expect(store()).toMatchObject({ view: viewAt('saved'), loading: false, pendingChanges: [], reloading: false });
+  });
+
+  it('that failed stays staged, and is tried again on the revision that a focus brought', async () => {
+    main.applyHarnessMcpChanges.mockRejectedValueOnce(new Error('disk full'));
+    expect(await store().queueAndApply(add('a'))).toEqual({ status: 'error', error: 'disk full' });
+    route({ type: 'harnessMcpConfigChanged', view: viewAt('pushed') });
+    await store().applyChanges();
+    expect(main.applyHarnessMcpChanges).toHaveBeenLastCalledWith({ baseRevision: 'pushed', changes: [add('a')] });
+  });
+
+  it('that met a conflict shows the new servers at the old revision, and goes on only by a rebase', async () => {
+    const theirs: HarnessMcpServerView = { id: 'theirs', kind: 'url', server: { url: 'https://t' } };
+    main.applyHarnessMcpChanges.mockResolvedValueOnce({ status: 'conflict', view: viewAt('other', theirs) });
+    await store().queueAndApply(add('a'));
+    expect(store().view).toEqual(viewAt('first', theirs));
+    expect(await store().applyChanges()).toMatchObject({ error: expect.stringContaining('conflict detected') });
+    await store().rebaseAndRetry();
+    expect(main.applyHarnessMcpChanges).toHaveBeenLastCalledWith({ baseRevision: 'other', changes: [add('a')] });
+    expect(store()).toMatchObject({ conflictMode: false, error: null, reloadStatus: 'reloaded' });
+  });
+});
+
+describe('the restart after a save', () => {
+  it.each([
+    ['an earlier restart', 4, 'busy'],
+    ['the one that it announces', 5, 'reloaded'],
+  ])('answers "busy" after the event of %s', async (_name, generation, reloadStatus) => {
+    main.reloadHarnessForMcpChanges.mockImplementation(async () => {
+      restarted(generation);
+      return { status: 'busy', restartGeneration: 4 };
+    });
+    await store().queueAndApply(add('a'));
+    const waits = reloadStatus === 'busy';
+    expect(store()).toMatchObject({ reloadStatus, restartRequired: waits, restartPending: waits });
+    restarted(5);
+    expect(store()).toMatchObject({ reloadStatus: 'reloaded', restartRequired: false, restartPending: false });
+  });
+
+  it.each([
+    [async () => ({ status: 'failed', error: 'stuck' }), 'Agent restart failed: stuck'],
+    [() => Promise.reject(new Error('gone')), 'config saved but reload failed: gone'],
+  ])('stays owed when it fails, and the save still counts (%#)', async (answer, error) => {
+    main.reloadHarnessForMcpChanges.mockImplementation(answer);
+    expect(await store().queueAndApply(add('a'))).toMatchObject({ status: 'applied' });
+    expect(store()).toMatchObject({ error, reloadStatus: 'failed', restartRequired: true, reloading: false });
+  });
+});
+
+it("warns once when a connector's entry is spoilt, and never of the user's own", () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  for (const kind of ['unsupported', 'url', 'unsupported', 'unsupported'] as const) {
+    store().refreshConfigView(viewAt('r', ...['norvex', 'mine'].map((id) => ({ id, kind, server: {} }))));
+  }
+  expect(warn.mock.calls).toEqual([[expect.stringContaining('"norvex" flipped from "url" to "unsupported"')]]);
+});

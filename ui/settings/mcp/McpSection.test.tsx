@@ -1,0 +1,209 @@
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import type { ProbeMcpServerResult } from '@/shared/acp/results';
+import type { HarnessMcpConfigView } from '@/shared/mcp/config';
+import { classifyHarnessMcpServer, type StoredMcpServer } from '@/shared/mcp/servers';
+import { INITIAL_HARNESS_MCP_STATE, useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import { McpSectionPanel } from './McpSection';
+import { PROBE_TIMEOUT_MS, READINESS_TIMEOUT_MS } from './probes/probeQueue';
+import { useServerStatusStore } from './probes/serverStatusStore';
+
+const main = vi.hoisted(() => ({
+  onMessage: vi.fn(),
+  getAcpReadiness: vi.fn(),
+  getHarnessMcpConfig: vi.fn(),
+  detectLegacyMcpConnectors: vi.fn(async () => []),
+  probeMcpServer: vi.fn(),
+  runHarnessMcpAction: vi.fn(),
+  applyHarnessMcpChanges: vi.fn(),
+  reloadHarnessForMcpChanges: vi.fn(),
+}));
+vi.mock('@/ui/foundation/ipc', () => ({ ipc: main }));
+Element.prototype.scrollIntoView = () => {};
+
+const REMOTE = { url: 'https://a.example/' };
+const OK: ProbeMcpServerResult = { tools: [{ name: 'x' }, { name: 'y' }], needsAuth: false, error: null };
+const NEEDS_AUTH: ProbeMcpServerResult = { tools: [], needsAuth: true, error: null };
+
+const viewOf = (servers: Record<string, StoredMcpServer>): HarnessMcpConfigView => ({
+  revision: 'r',
+  filePath: '/mcp.json',
+  servers: Object.entries(servers).map(([id, server]) => ({
+    id,
+    kind: classifyHarnessMcpServer(server),
+    server,
+    bearerToken: { hasStoredValue: true },
+  })),
+});
+
+let push: (event: MainEvent) => void;
+/** The probes that were sent; one that may sign in has "!" after its server. */
+let sent: string[];
+let answerProbe: (result: ProbeMcpServerResult) => void;
+let answerReload: (result: unknown) => void;
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  vi.useFakeTimers();
+  useHarnessMcpStore.setState(INITIAL_HARNESS_MCP_STATE);
+  useServerStatusStore.setState({ results: new Map() });
+  sent = [];
+  main.onMessage.mockImplementation((listener: typeof push) => ((push = listener), () => {}));
+  main.getAcpReadiness.mockResolvedValue(true);
+  main.probeMcpServer.mockImplementation(({ serverId, skipAuth }: { serverId: string; skipAuth?: boolean }) => {
+    sent.push(skipAuth ? serverId : `${serverId}!`);
+    return new Promise((resolve) => (answerProbe = resolve));
+  });
+  main.reloadHarnessForMcpChanges.mockImplementation(() => new Promise((resolve) => (answerReload = resolve)));
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+async function step(action: () => unknown, ms = 0): Promise<void> {
+  await act(async () => void action());
+  await act(() => vi.advanceTimersByTimeAsync(ms));
+}
+const pass = (ms: number) => step(() => {}, ms);
+const press = (name: string, role = 'button') => step(() => fireEvent.click(screen.getByRole(role, { name })));
+const answer = (result: ProbeMcpServerResult) => step(() => answerProbe(result));
+const card = (name: string) => screen.getByRole('region', { name });
+const statusOf = (name: string) => within(card(name)).getByRole('img').getAttribute('aria-label');
+
+async function show(servers: Record<string, StoredMcpServer>): Promise<void> {
+  main.getHarnessMcpConfig.mockResolvedValue(viewOf(servers));
+  main.applyHarnessMcpChanges.mockResolvedValue({ status: 'applied', view: viewOf(servers) });
+  await step(() => render(<McpSectionPanel />));
+}
+
+async function choose(id: string, item: string): Promise<void> {
+  await step(() => fireEvent.keyDown(screen.getByRole('button', { name: `Actions for ${id}` }), { key: 'Enter' }));
+  await press(item, 'menuitem');
+}
+
+async function editToken(id: string): Promise<void> {
+  await choose(id, 'Edit');
+  fireEvent.change(screen.getByLabelText('Bearer token'), { target: { value: 'right' } });
+  await press('Update server');
+}
+
+it("lists the user's servers by kind, and probes those that can be, one at a time", async () => {
+  await show({
+    both: { command: 'a', url: 'b' },
+    constructor: { url: 'https://a.example:443/mcp?key=secret', directTools: ['x', 'x', 'gone'] },
+    norvex: REMOTE,
+    local: { command: 'run', args: ['', 8] },
+  });
+  const cards = screen.getAllByRole('region').map((each) => each.querySelector('p')?.textContent);
+  expect(cards).toEqual(['run 8', 'a.example/mcp', 'Unsupported entry (edit the config file directly)']);
+  expect(sent).toEqual(['local']);
+  await answer({ tools: [], needsAuth: false, error: 'spawn run ENOENT' });
+  await answer(OK);
+  expect(['local', 'constructor', 'both'].map(statusOf)).toEqual([
+    'Connection failed. spawn run ENOENT',
+    'Connected. 1 of 2 tools enabled',
+    expect.stringMatching(/^Invalid entry\. .* it has both/),
+  ]);
+  await press('Retry both');
+  expect(main.getHarnessMcpConfig).toHaveBeenCalledTimes(2);
+  expect(sent).toEqual(['local', 'constructor']);
+});
+
+describe('a probe', () => {
+  it('waits for the agent and then for its answer, each within a limit of its own', async () => {
+    main.getAcpReadiness.mockResolvedValue(false);
+    await show({ a: REMOTE, b: REMOTE });
+    await pass(READINESS_TIMEOUT_MS);
+    expect(statusOf('a')).toBe('Connection failed. Timed out waiting for ACP connection');
+    await pass(READINESS_TIMEOUT_MS - 1);
+    await step(() => push({ type: 'acpReadiness', ready: true }), PROBE_TIMEOUT_MS - 1);
+    expect([sent, statusOf('b')]).toEqual([['b'], 'Connecting…. Trying to reach the server…']);
+    await pass(1);
+    expect(statusOf('b')).toBe('Connection failed. Probe timed out');
+  });
+
+  it('that is cancelled lets the next go on, and its late answer counts for nothing', async () => {
+    await show({ a: REMOTE, b: REMOTE, c: REMOTE, d: REMOTE });
+    const late = answerProbe;
+    await press('Cancel b');
+    await press('Cancel a');
+    await step(() => late(OK));
+    expect(sent).toEqual(['a', 'c']);
+    expect(statusOf('a')).toMatch(/^Configured/);
+  });
+
+  it('of an address that has changed meanwhile is never sent', async () => {
+    await show({ a: REMOTE, b: REMOTE });
+    const moved = { url: 'https://moved.example' };
+    await step(() => useHarnessMcpStore.getState().refreshConfigView(viewOf({ a: REMOTE, b: moved })));
+    await answer(OK);
+    expect(main.probeMcpServer).toHaveBeenLastCalledWith({ server: moved, serverId: 'b', skipAuth: true });
+  });
+
+  it('that is out when the screen closes still counts; the next opening shows that while it probes again', async () => {
+    await show({ a: REMOTE, b: REMOTE });
+    cleanup();
+    await answer(OK);
+    expect(sent).toEqual(['a']);
+    await show({ a: REMOTE, b: REMOTE });
+    expect([sent, statusOf('a')]).toEqual([['a', 'a'], 'Connected. 2 tools available']);
+  });
+
+  it('follows a sign-in, also one that failed, and its time-out keeps the button for the next', async () => {
+    await show({ a: REMOTE });
+    await answer(NEEDS_AUTH);
+    main.runHarnessMcpAction.mockRejectedValue(new Error('refused'));
+    await press('Sign in a');
+    await pass(PROBE_TIMEOUT_MS);
+    expect([sent, statusOf('a')]).toEqual([['a', 'a'], 'Auth required. Probe timed out']);
+  });
+});
+
+describe('a save', () => {
+  const bearer = { ...REMOTE, auth: 'bearer' };
+  const reloaded = () => step(() => answerReload({ status: 'reloaded', restartGeneration: 1 }));
+
+  it('holds every probe back; then the server is probed once and may sign in, though only a secret changed', async () => {
+    await show({ a: bearer, b: REMOTE, c: REMOTE });
+    await answer(NEEDS_AUTH);
+    await editToken('a');
+    await answer(OK);
+    expect(sent).toEqual(['a', 'b']);
+    await reloaded();
+    await answer(OK);
+    await answer(OK);
+    expect([sent, statusOf('a')]).toEqual([['a', 'b', 'c', 'a!'], 'Connected. 2 tools available']);
+  });
+
+  it('that met a conflict leaves its server unprobed until the rebase', async () => {
+    await show({ a: bearer });
+    await answer(NEEDS_AUTH);
+    main.applyHarnessMcpChanges.mockResolvedValueOnce({ status: 'conflict', view: viewOf({ a: bearer }) });
+    await editToken('a');
+    expect(screen.getByRole('button', { name: 'Actions for a' })).toHaveProperty('disabled', true);
+    await press('Rebase & retry');
+    // The event of the restart comes before its answer.
+    await step(() => useHarnessMcpStore.getState().markRestartComplete(1));
+    expect(sent).toEqual(['a']);
+    await reloaded();
+    expect(sent).toEqual(['a', 'a!']);
+    expect(screen.queryByRole('alert')).toBeNull();
+  });
+
+  it('removes a server only after the question; when it fails, discarding brings the server back', async () => {
+    await show({ a: REMOTE });
+    await choose('a', 'Remove');
+    await press('Cancel');
+    expect(main.applyHarnessMcpChanges).not.toHaveBeenCalled();
+    main.applyHarnessMcpChanges.mockResolvedValue({ status: 'error', error: 'read-only' });
+    await choose('a', 'Remove');
+    await press('OK');
+    screen.getByText("Couldn't save: read-only");
+    expect(screen.queryByRole('region', { name: 'a' })).toBeNull();
+    await press('Discard change');
+    card('a');
+    expect(screen.queryByRole('alert')).toBeNull();
+  });
+});
