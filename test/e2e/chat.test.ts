@@ -106,9 +106,9 @@ it('asks before a command runs, shows its output as it comes, and can ask twice 
   await page.getByText('The command has run.').waitFor();
   await turnEnded(page);
 
-  // The answered card is gone, and what is typed next goes into the prompt.
+  // The answered card is gone, and what is typed next goes into the prompt, where the command shows as a chip.
   await page.keyboard.type('/script two permissions');
-  expect(await promptField(page).textContent()).toBe('/script two permissions');
+  expect(await promptField(page).textContent()).toBe('script two permissions');
   await page.keyboard.press('Enter');
   for (const command of ['echo first', 'echo second']) {
     await page.locator('section', { hasText: 'requests permission' }).filter({ hasText: command }).waitFor();
