@@ -9,7 +9,7 @@ import { benchFileSearch } from './search';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchSettings } from './settings';
 import { benchIdle, benchSlowPeers, benchStart } from './start';
-import { benchChunks, benchFlood, benchGrowth, SHAPE_BENCHES } from './streaming';
+import { benchChunks, benchDiagrams, benchFlood, benchGrowth, SHAPE_BENCHES } from './streaming';
 import { endWindows } from './windows';
 
 const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
@@ -20,6 +20,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   'streaming chunks': benchChunks,
   'streaming a flood': benchFlood,
   'streaming a long reply': benchGrowth,
+  'streaming below diagrams': benchDiagrams,
   ...SHAPE_BENCHES,
   typing: benchTyping,
   switching: benchSwitching,

@@ -1,10 +1,12 @@
 // A reply on its way from the agent to the screen.
 import type { Page } from 'playwright-core';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { DIAGRAMS, fenced } from '@/test/doubles/harness/scenes/diagrams';
 import { LONG_BLOCKS, markdown, tokens } from '@/test/doubles/harness/texts';
 import { withBareAgent } from './bareAgent';
 import { installFrames, observe } from './frames';
 import { inTemporaryFolder, median, type Measurement, percentile } from './measurement';
-import { withNewApplication } from './windows';
+import { withApplication, withNewApplication } from './windows';
 
 /** Begins a chat with the prompt that tells the scripted agent what to do. */
 async function send(page: Page, prompt: string): Promise<void> {
@@ -123,26 +125,57 @@ export const SHAPE_BENCHES = Object.fromEntries(
   ]),
 );
 
-/** The page's work for the same chunks near the start and at the end of one long reply, both at the pace of a model. */
-function measureGrowth(name: string, text: string, ratio: number): Promise<Measurement> {
-  const spans = [SPAN, REPLY_LENGTH - SPAN] as const;
-  const piece = (from: number, to: number, delayMs: number) => [{ say: text.slice(from, to), delayMs }, { wait: 1500 }];
-  const steps = [
-    ...piece(0, spans[0], 0),
-    ...piece(spans[0], spans[0] + SPAN, CHUNK_MS),
-    ...piece(spans[0] + SPAN, spans[1], 0),
-    ...piece(spans[1], REPLY_LENGTH, CHUNK_MS),
-  ];
-  return withNewApplication(
-    async ({ page }) => {
-      const session = await page.context().newCDPSession(page);
-      // The thread's own time, in which waiting for a busy machine does not count.
-      await session.send('Performance.enable', { timeDomain: 'threadTicks' });
-      const worked = async () => {
-        const { metrics } = await session.send('Performance.getMetrics');
-        return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000;
-      };
-      await page.evaluate(`(() => {
+/** The same chunks near the start and at the end of one long reply. */
+async function measureGrowth(name: string, text: string, ratio: number): Promise<Measurement> {
+  const [base, value = Number.NaN] = await workPerChunk(text, [SPAN, REPLY_LENGTH - SPAN]);
+  return { name, unit: 'ms', value, base, aim: { ratio }, note: 'bare: at their start' };
+}
+
+/** The same chunks below ten diagrams and below ten paragraphs. */
+export async function benchDiagrams(): Promise<Measurement> {
+  const below = async (block: (source: string) => string, ready?: (page: Page) => Promise<void>) => {
+    const head = `${Object.values(DIAGRAMS).slice(0, 10).map(block).join('\n\n')}\n\n`;
+    const [work = Number.NaN] = await workPerChunk(head + markdown(SPAN), [head.length], ready);
+    return work;
+  };
+  const allDrawn = (page: Page) => page.locator('.markdown-diagram-picture').nth(9).waitFor();
+  // So long that both replies fill the window, and scroll as they grow.
+  const paragraph = () => 'A paragraph of plain words, such as most replies are made of. '.repeat(8);
+  return {
+    name: 'work for a chunk below ten diagrams',
+    unit: 'ms',
+    value: await below(fenced, allDrawn),
+    base: await below(paragraph),
+    aim: { ratio: 1.2 },
+    note: 'bare: below ten paragraphs',
+  };
+}
+
+/**
+ * The page's work for a chunk in each span of a reply. Spans come at the pace of a model, and what lies before them at
+ * once; the first one waits until the page is `ready`.
+ */
+function workPerChunk(text: string, spans: number[], ready?: (page: Page) => Promise<void>): Promise<number[]> {
+  return inTemporaryFolder((dir) => {
+    const gate = gateIn(dir);
+    const steps = spans.flatMap((start, index) => [
+      { say: text.slice(index === 0 ? 0 : spans[index - 1]! + SPAN, start), delayMs: 0 },
+      { gate: gate.file },
+      { wait: 1500 },
+      { say: text.slice(start, start + SPAN), delayMs: CHUNK_MS },
+      { wait: 1500 },
+    ]);
+    return withApplication(
+      dir,
+      async ({ page }) => {
+        const session = await page.context().newCDPSession(page);
+        // The thread's own time, in which waiting for a busy machine does not count.
+        await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+        const worked = async () => {
+          const { metrics } = await session.send('Performance.getMetrics');
+          return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000;
+        };
+        await page.evaluate(`(() => {
       let length = 0, chunks = 0;
       const waiting = new Map();
       vexel.onMessage((event) => {
@@ -153,24 +186,19 @@ function measureGrowth(name: string, text: string, ratio: number): Promise<Measu
       });
       globalThis.received = (from) => new Promise((resolve) => waiting.set(from, resolve));
     })()`);
-      const perChunk = async (from: number) => {
-        const first = await page.evaluate<number>(`received(${from + 1})`);
-        const before = await worked();
-        const last = await page.evaluate<number>(`received(${from + SPAN})`);
-        return ((await worked()) - before) / (last - first);
-      };
-      const measured = Promise.all(spans.map(perChunk));
-      await send(page, 'Write at length.');
-      const [base, value = Number.NaN] = await measured;
-      return {
-        name,
-        unit: 'ms',
-        value,
-        base,
-        aim: { ratio },
-        note: 'bare: at their start',
-      };
-    },
-    { VEXEL_SCRIPT: JSON.stringify({ prompts: [steps] }) },
-  );
+        const perChunk = async (from: number) => {
+          const first = await page.evaluate<number>(`received(${from + 1})`);
+          const before = await worked();
+          const last = await page.evaluate<number>(`received(${from + SPAN})`);
+          return ((await worked()) - before) / (last - first);
+        };
+        const measured = Promise.all(spans.map(perChunk));
+        await send(page, 'Write at length.');
+        await ready?.(page);
+        gate.open();
+        return measured;
+      },
+      { VEXEL_SCRIPT: JSON.stringify({ prompts: [steps] }) },
+    );
+  });
 }

@@ -1,7 +1,7 @@
 // Scenes of replies that hold diagrams.
 import type { Scenes } from './scene';
 
-const fenced = (source: string): string => `\`\`\`mermaid\n${source}\n\`\`\``;
+export const fenced = (source: string): string => `\`\`\`mermaid\n${source}\n\`\`\``;
 const prefixed = (prefix: string, text: string): string => text.replace(/^/gm, prefix);
 
 /** One of each kind that the renderer is given settings for. */

@@ -1,0 +1,82 @@
+// Diagrams in the real window: the sandboxed frame under the page's policy, and the clipboard.
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { DIAGRAMS, fenced } from '@/test/doubles/harness/scenes/diagrams';
+import { button, send, turnEnded, useChats } from './conversation';
+
+const { dir, start } = useChats();
+
+const pictures = (page: Page) => button(page, 'Open diagram full screen');
+
+it('draws a diagram at its closing fence and again in the dark, copies it and shows it large', async () => {
+  const gate = gateIn(dir());
+  const open = `\`\`\`mermaid\n${DIAGRAMS.flowchart}\n`;
+  const { page } = await start({ prompts: [[{ say: open }, { gate: gate.file }, { say: '```' }, 'bad diagrams']] });
+  await send(page, 'Draw it');
+  await page.locator('pre', { hasText: '(Queue)' }).waitFor();
+  expect(page.frames()).toHaveLength(1);
+  gate.open();
+  await pictures(page).nth(1).waitFor();
+  await turnEnded(page);
+  expect(await button(page, 'Diagram could not be rendered').count()).toBe(1);
+  expect(await pictures(page).locator('a, [href]').count()).toBe(0);
+
+  const picture = pictures(page).first();
+  const light = await picture.innerHTML();
+  await button(page, 'Switch to dark mode').click();
+  await expect.poll(() => picture.innerHTML()).toContain('#21212c');
+  expect(light).not.toContain('#21212c');
+
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await button(page, 'Copy diagram').first().click();
+  await page.getByRole('menuitem', { name: 'Copy PNG' }).click();
+  await page.locator('[data-copied]').waitFor();
+  const copiedWidth = await page.evaluate(async () => {
+    const [item] = await navigator.clipboard.read();
+    return (await createImageBitmap(await item!.getType('image/png'))).width;
+  });
+  expect(copiedWidth).toBe(Math.ceil(Number(await picture.locator('> svg').getAttribute('width')) * 2));
+  for (const [type, message] of [
+    ['png', 'did not decode to an image'],
+    ['jpeg', 'must be a base64 PNG data URL'],
+  ]) {
+    expect(await page.evaluate(`vexel.copyPng('data:image/${type};base64,AAAA')`)).toMatchObject({
+      error: { message: expect.stringContaining(message!) },
+    });
+  }
+
+  await picture.click();
+  await page.getByRole('dialog').getByText('Composer').waitFor();
+});
+
+it('outlives a frame that loops for ever, and does not move the text below a diagram that comes late', async () => {
+  const lines = Array.from({ length: 80 }, (_, index) => `Line ${index}.`).join('\n\n');
+  const replies = [fenced(DIAGRAMS.pie), `${fenced(DIAGRAMS.sequence)}\n\n${lines}`];
+  const { page } = await start({ delayMs: 0, prompts: replies.map((say) => [{ say }]) });
+  await send(page, 'One');
+  await pictures(page).waitFor();
+  await turnEnded(page);
+  await page.frames()[1]!.evaluate(() => {
+    // Before the frame's own listener, so that it never answers.
+    addEventListener(
+      'message',
+      () => {
+        for (;;);
+      },
+      true,
+    );
+  });
+
+  await send(page, 'Two');
+  await page.getByText('Line 79.').waitFor();
+  await turnEnded(page);
+  const read = page.getByText('Line 40.');
+  await page.getByText('Line 79.').hover();
+  await page.mouse.wheel(0, -200);
+  await read.scrollIntoViewIfNeeded();
+  await read.hover();
+  const place = await read.boundingBox();
+  await pictures(page).nth(1).waitFor();
+  expect(Math.abs((await read.boundingBox())!.y - place!.y)).toBeLessThan(2);
+});
