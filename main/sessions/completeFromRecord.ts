@@ -1,5 +1,6 @@
 // Joins the two accounts of a conversation: the harness's log, and the messages of the session's record.
 import type { ChatEntry, ChatMessage, UserChatMessage } from '@/shared/types/transcript';
+import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import { pairTurns } from './pairTurns';
 import { isUserTextMessage, withAttachments } from './transcript';
 
@@ -35,6 +36,8 @@ export function completeFromRecord(logged: readonly ChatEntry[], stored: readonl
     entries[twin.index] = withAttachments(twin.prompt, prompt);
     // Steers are prompts to the log, so the turn lasts until the next stored one.
     const end = startOf(places[turn + 1] ?? loggedTurns.length);
+    for (const [index, result] of resultsWithDiffs(logged.slice(twin.index, end), replies))
+      entries[twin.index + index] = result;
     if (hasReply(logged, twin.index)) insert(end, unloggedEnd(logged.slice(twin.index, end), replies));
     else insert(twin.index + 1, replies);
   });
@@ -70,6 +73,24 @@ function placeTurns(
     while (next < logged.length && !paired.has(next) && (logged[next]!.prompt.timestamp ?? 0) <= timestamp) next++;
     return next;
   });
+}
+
+/**
+ * A log holds no diffs: the results of a logged turn that the record has some for, each after its place in the turn.
+ * Ids can repeat, so one counts only in its own turn, and only where it names a single call there.
+ */
+function* resultsWithDiffs(
+  loggedTurn: readonly ChatEntry[],
+  replies: readonly ChatMessage[],
+): Generator<[number, ChatEntry]> {
+  for (const stored of replies) {
+    if (stored.role !== 'tool' || !stored.diffs) continue;
+    const [result, ...others] = loggedTurn.filter(
+      (entry) => entry.role === 'tool' && bareToolCallId(entry.tool_call_id) === stored.tool_call_id,
+    );
+    if (result?.role === 'tool' && others.length === 0)
+      yield [loggedTurn.indexOf(result), { ...result, diffs: stored.diffs }];
+  }
 }
 
 function hasReply(logged: readonly ChatEntry[], promptIndex: number): boolean {

@@ -107,3 +107,19 @@ describe('attachments of prompts from a log', () => {
     expect(files(completeFromRecord(logged, stored))).toEqual([undefined, '0', '1', '2', undefined]);
   });
 });
+
+it("gives a logged edit the diffs that the record has of it, and never another call's", () => {
+  const diffs = [{ path: 'a.ts', oldText: 'one', newText: 'two' }];
+  const turn = (content: string, ...calls: ChatMessage[]): ChatMessage[] => [{ role: 'user', content }, ...calls];
+  const logged = [
+    ...turn('first', tool('loaded-0-c1'), tool('loaded-1-c2')),
+    ...turn('second', tool('loaded-2-c2')),
+    ...turn('third', tool('loaded-3-c3'), tool('loaded-4-c3')),
+  ];
+  const stored = [
+    ...turn('first', tool('c1'), tool('c2', { diffs })),
+    ...turn('second', tool('c2')),
+    ...turn('third', tool('c3', { diffs })),
+  ];
+  expect(completeFromRecord(logged, stored)).toEqual(logged.with(2, tool('loaded-1-c2', { diffs })));
+});
