@@ -74,7 +74,7 @@ it('shows the agent’s work in its order, with its time, and folds it when it i
   });
   const { page } = app;
   await send(page, 'Look it up');
-  await button(page, 'Writing').waitFor();
+  await page.getByText('write.txt').waitFor();
   await page.getByText(/^[1-9]\d?s$/).waitFor();
   const text = await page.getByRole('region', { name: 'Conversation' }).innerText();
   const order = ['Look it up', 'Thought', 'I look.', 'Read', 'read.txt', 'Writing', 'write.txt'].map((part) =>

@@ -73,22 +73,18 @@ function lcsDiffLines(oldLines: string[], newLines: string[]): DiffLine[] {
  */
 function compareLines(oldLines: string[], newLines: string[]): (i: number, j: number) => boolean {
   const words = Math.ceil(newLines.length / 32);
-  /** For each text, a bit at every new line that has it. */
-  const places = new Map<string, Uint32Array>();
-  newLines.forEach((line, index) => {
-    const bits = places.get(line) ?? new Uint32Array(words);
-    bits[index >>> 5]! |= 1 << (index & 31);
-    places.set(line, bits);
-  });
+  /** A row for each distinct text, with a bit at every new line that has it. The first row is of no text. */
+  const places = new Uint32Array((newLines.length + 1) * words);
+  const rowStarts = new Map(newLines.map((line, index) => [line, (index + 1) * words]));
+  newLines.forEach((line, index) => (places[rowStarts.get(line)! + (index >>> 5)]! |= 1 << (index & 31)));
 
-  const nowhere = new Uint32Array(words);
   const table = new Uint32Array((oldLines.length + 1) * words).fill(0xffffffff, 0, words);
   oldLines.forEach((line, row) => {
-    const matches = places.get(line) ?? nowhere;
+    const start = rowStarts.get(line) ?? 0;
     let carry = 0;
     for (let word = 0; word < words; word++) {
       const above = table[row * words + word]!;
-      const match = matches[word]!;
+      const match = places[start + word]!;
       const sum = above + ((above & match) >>> 0) + carry;
       carry = sum > 0xffffffff ? 1 : 0;
       table[(row + 1) * words + word] = sum | (above & ~match);

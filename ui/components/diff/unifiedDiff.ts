@@ -5,7 +5,6 @@ import { countFileLineStats, type DiffLine, type FileDiffModel } from './lineDif
 /**
  * One model for each file that the text names. A last hunk that is cut short is left out; anything else that is no
  * diff throws.
- * @upcoming
  */
 export function parseUnifiedDiff(raw: string | null | undefined): FileDiffModel[] {
   if (!raw?.trim()) return [];
