@@ -160,10 +160,10 @@ it('gives the agent files that were picked, pasted and dropped, and refuses what
   await attached('plan.md');
   await drop(file('poster.png', Buffer.concat([PICTURE, Buffer.alloc(25 * 1024 * 1024)])));
   await page.getByText('Image is too large').waitFor();
-  expect(await promptField(page).textContent()).toBe('Look at these');
+  expect(await promptField(page).textContent()).toBe('Look at thesenotes.txt Image #1 plan.md');
 
   await promptField(page).press('Enter');
-  await messages(page).getByRole('img', { name: 'Image #1: image.png' }).waitFor();
+  await messages(page).getByRole('button', { name: 'Image #1: image.png' }).waitFor();
   await expect.poll(app.prompts).toHaveLength(2);
   const blocks = app.received().at(-1)!.params!.prompt!;
   expect(blocks.find(({ type }) => type === 'image')?.data).toBe(PICTURE.toString('base64'));
