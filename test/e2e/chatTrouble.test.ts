@@ -1,5 +1,5 @@
 // Conversations that are cut short: by the user, by the agent's end, by the page's, and by the application's own.
-import { chmodSync, copyFileSync, rmSync } from 'node:fs';
+import { rmSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { EXT_AUTH_STATUS_METHOD } from '@/shared/acp/vendor';
@@ -55,8 +55,7 @@ it('keeps half a reply when the agent dies, says so, and goes on with a new one'
 
 it('gives a prompt back when the agent cannot start, says why, and keeps it over the retry of a missing one', async () => {
   const agent = path.join(dir(), 'vexel');
-  copyFileSync(SCRIPTED_AGENT, agent);
-  chmodSync(agent, 0o755);
+  symlinkSync(SCRIPTED_AGENT, agent);
   const app = await start({}, { env: { VEXEL_CLI_PATH: agent } });
   const { page } = app;
   // One that fails from the beginning would bring the sign-in step.
@@ -72,8 +71,7 @@ it('gives a prompt back when the agent cannot start, says why, and keeps it over
   rmSync(agent);
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { name: 'Vexel CLI not found' }).waitFor();
-  copyFileSync(SCRIPTED_AGENT, agent);
-  chmodSync(agent, 0o755);
+  symlinkSync(SCRIPTED_AGENT, agent);
   app.setScript({});
   await button(page, 'Retry').click();
   await promptField(page).getByText('Hello?').waitFor();

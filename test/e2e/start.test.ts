@@ -1,5 +1,5 @@
 // The application as a whole: it starts, says what is wrong with its set-up, survives its page, and ends.
-import { chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { useTempDir } from '../support/tempDir';
@@ -77,8 +77,7 @@ test('without an agent its screen says so, and Retry finds one that was put in p
   await heading(app, 'Vexel CLI not found').waitFor();
   await app.page.getByText(`${agent} does not exist`).waitFor();
   expect(app.output()).not.toContain('spawn attempt');
-  copyFileSync(SCRIPTED_AGENT, agent);
-  chmodSync(agent, 0o755);
+  symlinkSync(SCRIPTED_AGENT, agent);
   await app.page.getByRole('button', { name: 'Retry' }).click();
   await application(app).waitFor();
   await app.quit();
