@@ -47,6 +47,7 @@ export async function runCommand(
     const onError = (message: string, detail?: string) =>
       log.error({ sessionId: record.id }, `sendCommand: agent error ${message}${detail ? `\n${detail}` : ''}`);
     await acpHandler.sendMessage(binding.state.acpSessionId, [{ type: 'text', text }], { onError }, requestHandler);
+    await acpHandler.maybeFirePendingRestart();
   } catch (error) {
     log.error('sendCommand: unhandled error', error);
   }

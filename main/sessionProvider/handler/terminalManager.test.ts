@@ -1,9 +1,12 @@
 import { tmpdir } from 'node:os';
 import { inspect } from 'node:util';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { useTempDir } from '@/test/support/tempDir';
 import type { TerminalExit } from '../types';
 import { TerminalManager, type TerminalExitEvent, type TerminalOutputEvent } from './terminalManager';
 
+const dir = useTempDir();
 let manager: TerminalManager;
 let chunks: TerminalOutputEvent[];
 let exits: TerminalExitEvent[];
@@ -46,16 +49,24 @@ it('runs a line through the shell, and a command with arguments directly', async
 
 it('keeps characters whole that chunks and streams cut apart', async () => {
   // "ü" is C3 BC: its halves arrive in two chunks, with the other stream's "é" between them.
-  const id = run(String.raw`printf '\303'; sleep 0.1; printf '\303\251' >&2; sleep 0.1; printf '\274\n'`);
+  const gate = gateIn(dir());
+  const id = run(String.raw`printf 'a\303'; printf '\303\251' >&2; ${gate.command}; printf '\274\n'`);
+  await expect.poll(() => chunks).toHaveLength(2);
+  gate.open();
   await ended(id);
-  expect(manager.get(id)?.output).toBe('éü\n');
-  expect(chunks.map(({ chunk }) => chunk).join('')).toBe('éü\n');
+  expect(manager.get(id)?.output).toMatch(/^(aé|éa)ü\n$/);
+  expect(chunks.map(({ chunk }) => chunk).join('')).toBe(manager.get(id)?.output);
 });
 
 it('drops the oldest lines, and then everything new, once the limit is crossed', async () => {
-  const id = run(String.raw`printf 'abc\n'; sleep 0.1; printf 'defghij\nkl'; sleep 0.1; printf more`, {
+  const [second, third] = [gateIn(dir()), gateIn(dir())];
+  const id = run(String.raw`printf 'abc\n'; ${second.command}; printf 'defghij\nkl'; ${third.command}; printf more`, {
     outputByteLimit: 10,
   });
+  await expect.poll(() => chunks).toHaveLength(1);
+  second.open();
+  await expect.poll(() => chunks).toHaveLength(2);
+  third.open();
   await ended(id);
   expect(manager.get(id)).toMatchObject({ output: 'kl', outputBytes: 2, truncated: true });
   expect(chunks.map(({ chunk }) => chunk)).toEqual(['abc\n', 'defghij\nkl']);
