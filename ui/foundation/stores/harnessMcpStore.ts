@@ -80,6 +80,10 @@ export const INITIAL_HARNESS_MCP_STATE: HarnessMcpState = {
 
 export const isSavingOrReloading = ({ saving, reloading }: HarnessMcpState): boolean => saving || reloading;
 
+/** The older file is never changed, so it still lists what has been imported; one taken name would fail the whole import. */
+export const importableLegacyMcp = ({ legacyMcpPreview, view }: HarnessMcpState): LegacyMcpConnectorPreview[] =>
+  view ? legacyMcpPreview.filter(({ id }) => !view.servers.some((server) => server.id === id)) : [];
+
 const RELOADED = { reloading: false, restartRequired: false, restartPending: false, reloadStatus: 'reloaded' } as const;
 const RELOAD_FAILED = { reloading: false, restartPending: false, reloadStatus: 'failed' } as const;
 const NO_CONFLICT = { conflictMode: false, conflictView: null, error: null } as const;
@@ -233,7 +237,7 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
       const { legacyMcpPreview, view, pendingChanges } = get();
       if (legacyMcpPreview.length === 0) return failure('no legacy connectors to import');
       if (!view) return failure('config not loaded yet');
-      set({ pendingChanges: legacyMcpPreview.map(importChange).reduce(replacePending, pendingChanges) });
+      set({ pendingChanges: importableLegacyMcp(get()).map(importChange).reduce(replacePending, pendingChanges) });
       const result = await get().applyChanges();
       if (result.status === 'applied') get().dismissLegacyPreview();
       return result;

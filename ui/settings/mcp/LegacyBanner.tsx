@@ -1,10 +1,11 @@
 // Offers to import the servers of the older connectors file.
 import { useEffect, useId } from 'react';
+import { useShallow } from 'zustand/react/shallow';
 import type { LegacyMcpConnectorPreview } from '@/shared/mcp/config';
 import { Badge } from '@/ui/foundation/kit/Badge';
 import { Button } from '@/ui/foundation/kit/Button';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
-import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import { importableLegacyMcp, useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
 import { deriveMutationsDisabled } from './serverList';
 
 function LegacyRow({ id, kind, originalType, unknownFields, env = [], headers = [] }: LegacyMcpConnectorPreview) {
@@ -23,17 +24,17 @@ function LegacyRow({ id, kind, originalType, unknownFields, env = [], headers = 
 
 export function LegacyBanner() {
   const titleId = useId();
-  const preview = useHarnessMcpStore((state) => state.legacyMcpPreview);
+  const preview = useHarnessMcpStore(useShallow(importableLegacyMcp));
   const dismissed = useHarnessMcpStore((state) => state.legacyMcpDismissed);
   const disabled = useHarnessMcpStore(deriveMutationsDisabled);
   const { detectLegacyMcp, confirmLegacyImport, dismissLegacyPreview } = useHarnessMcpStore.getState();
-  const isEmpty = preview.length === 0;
+  const isEmpty = useHarnessMcpStore((state) => state.legacyMcpPreview.length === 0);
 
   useEffect(() => {
     if (isEmpty && !dismissed) void detectLegacyMcp();
   }, [isEmpty, dismissed, detectLegacyMcp]);
 
-  if (isEmpty) return null;
+  if (preview.length === 0) return null;
   return (
     <SettingsCard aria-labelledby={titleId} className="flex flex-col gap-3 border-accent/40">
       <h3 id={titleId} className="font-semibold">

@@ -12,8 +12,9 @@ import { useServerStatusStore } from './probes/serverStatusStore';
 const main = vi.hoisted(() => ({
   onMessage: vi.fn(),
   getAcpReadiness: vi.fn(),
+  getCapabilities: vi.fn(async () => {}),
   getHarnessMcpConfig: vi.fn(),
-  detectLegacyMcpConnectors: vi.fn(async () => []),
+  detectLegacyMcpConnectors: vi.fn(async (): Promise<unknown[]> => []),
   probeMcpServer: vi.fn(),
   runHarnessMcpAction: vi.fn(),
   applyHarnessMcpChanges: vi.fn(),
@@ -111,6 +112,19 @@ it("lists the user's servers by kind, and probes those that can be, one at a tim
   expect(sent).toEqual(['local', 'constructor']);
 });
 
+it('offers and imports only those older connectors that the file lacks', async () => {
+  const older = (id: string) => ({ id, kind: 'url', originalType: 'mcp-http', server: REMOTE, unknownFields: [] });
+  main.detectLegacyMcpConnectors.mockResolvedValue([older('imported'), older('new')]);
+  await show({ imported: REMOTE });
+  screen.getByText('Legacy MCP connectors detected (1)');
+  main.applyHarnessMcpChanges.mockResolvedValueOnce({ status: 'error', error: 'read-only' });
+  await press('Confirm Import');
+  expect(main.applyHarnessMcpChanges.mock.lastCall).toMatchObject([{ changes: [{ id: 'new' }] }]);
+  main.applyHarnessMcpChanges.mockResolvedValue({ status: 'applied', view: viewOf({ imported: REMOTE, new: REMOTE }) });
+  await press('Retry save');
+  expect(screen.queryByText(/Legacy MCP/)).toBeNull();
+});
+
 describe('a probe', () => {
   it('waits for the agent and then for its answer, each within a limit of its own', async () => {
     main.getAcpReadiness.mockResolvedValue(false);
@@ -122,6 +136,16 @@ describe('a probe', () => {
     expect([sent, statusOf('b')]).toEqual([['b'], 'Connecting…. Trying to reach the server…']);
     await pass(1);
     expect(statusOf('b')).toBe('Connection failed. Probe timed out');
+  });
+
+  it('has an agent that died started again, once', async () => {
+    await show({ a: REMOTE });
+    await answer(OK);
+    await step(() => push({ type: 'acpReadiness', ready: false }));
+    expect(main.getCapabilities).not.toHaveBeenCalled();
+    await press('Refresh a');
+    await step(() => push({ type: 'acpReadiness', ready: false }));
+    expect(main.getCapabilities).toHaveBeenCalledOnce();
   });
 
   it('that is cancelled lets the next go on, and its late answer counts for nothing', async () => {

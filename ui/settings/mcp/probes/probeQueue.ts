@@ -32,12 +32,16 @@ export class ProbeQueue {
   private items: ProbeQueueItem[] = [];
   /** What the first one waits for; for the end of a save it waits without a limit. */
   private wait?: { for: 'readiness' | 'answer'; timer: ReturnType<typeof setTimeout> };
+  private readinessKnown = false;
+  /** The last one for which an agent was started. */
+  private startedFor?: ProbeQueueItem;
 
   /** Until the returned function is called. A probe that is out by then still settles; the others are never sent. */
   listen(): () => void {
     let listening = true;
     const setReady = (isReady: boolean) => {
       if (!listening) return;
+      this.readinessKnown = true;
       this.progress.setState({ isReady });
       this.advance();
     };
@@ -74,10 +78,20 @@ export class ProbeQueue {
     if (this.wait?.for === 'answer') return;
     const { isReady } = this.progress.getState();
     // A probe makes the harness busy, and would put off the restart that follows a save.
-    if (isReady && !isSavingOrReloading(useHarnessMcpStore.getState())) return this.send(item);
+    const isHeld = isSavingOrReloading(useHarnessMcpStore.getState());
+    if (isReady && !isHeld) return this.send(item);
+    if (this.readinessKnown && !isHeld) this.startAgent(item);
     this.progress.setState({ status: 'waiting' });
     if (isReady) this.endWait();
     else if (!this.wait) this.limit(item, 'readiness', READINESS_TIMEOUT_MS, 'Timed out waiting for ACP connection');
+  }
+
+  /** An agent that has died stays away until something needs it, and waiting for it is no need. One try for a probe. */
+  private startAgent(item: ProbeQueueItem): void {
+    if (this.startedFor === item) return;
+    this.startedFor = item;
+    // When none comes, the limit on the wait tells.
+    ipc.getCapabilities().catch(() => {});
   }
 
   private send(item: ProbeQueueItem): void {
