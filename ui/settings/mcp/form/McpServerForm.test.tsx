@@ -105,6 +105,19 @@ describe('saving and closing', () => {
     expect(useHarnessMcpStore.getState().pendingChanges).toHaveLength(1);
   });
 
+  it('says that a renamed row loses its stored value, until it has a new one or its old name', async () => {
+    await show({ ...LOCAL, env: [{ name: 'KEY', hasStoredValue: true }] });
+    const [name, value] = ['Environment variable 1 name', 'Environment variable 1 value'];
+    const shown = () => [field(value).placeholder, screen.queryByRole('alert')?.textContent];
+    type(name, 'TOKEN');
+    expect(shown()).toEqual(['value', expect.stringContaining('deletes the one of KEY')]);
+    type(name, 'KEY ');
+    expect(shown()).toEqual(['••••• stored', undefined]);
+    type(name, 'TOKEN');
+    type(value, 'new');
+    expect(shown()).toEqual(['value', undefined]);
+  });
+
   it('keeps the input through a pushed view, a change of kind and a declined question, but not a reopening', async () => {
     await show(null);
     type('Name', 'mine');
@@ -216,6 +229,19 @@ describe('discovering tools', () => {
     type('URL', 'https://b');
     await press(IDLE);
     expect(main.probeMcpServer.mock.calls).toEqual([[{ serverId, server: { url: 'https://b' } }]]);
+  });
+
+  it('lets a refused token be corrected, after the answer or before it', async () => {
+    await show({ ...REMOTE, server: { url: 'https://a', auth: 'bearer' }, bearerToken: { hasStoredValue: true } });
+    await press(IDLE);
+    await answer({ needsAuth: true });
+    type('Bearer token', 'wrong too');
+    await press(IDLE);
+    type('Bearer token', 'right');
+    await answer({ needsAuth: true });
+    await press(IDLE);
+    const tokens = main.probeMcpServer.mock.calls.map(([{ server }]) => server.bearerToken);
+    expect(tokens).toEqual([undefined, 'wrong too', 'right']);
   });
 
   it('retries past a stored failure, and leads to the OAuth fields where a client must be named', async () => {

@@ -1,4 +1,5 @@
 // A list of tools to choose from, and what stands in its place until the server has named them.
+import { useRef } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { FIELD } from '@/ui/foundation/kit/menuClasses';
@@ -48,7 +49,7 @@ interface ProbeStateBlockProps {
   onChange: (selected: string[]) => void;
 }
 
-export function ProbeStateBlock({ probe, onGoToOAuth, label, placeholder, selected, onChange }: ProbeStateBlockProps) {
+function ProbeState({ probe, onGoToOAuth, label, placeholder, selected, onChange }: ProbeStateBlockProps) {
   const { state, error, tools } = probe.snapshot;
   switch (state) {
     case 'idle':
@@ -87,4 +88,21 @@ export function ProbeStateBlock({ probe, onGoToOAuth, label, placeholder, select
         </div>
       );
   }
+}
+
+export function ProbeStateBlock({ probe, ...props }: ProbeStateBlockProps) {
+  const block = useRef<HTMLDivElement>(null);
+  // The button that starts a probe goes away, and the focus would fall back to the top of the form.
+  const keepingFocus = (start: () => void) => () => {
+    if (block.current?.contains(document.activeElement)) block.current.focus();
+    start();
+  };
+  return (
+    <div ref={block} tabIndex={-1} className="flex flex-col outline-none">
+      <ProbeState
+        {...props}
+        probe={{ ...probe, discover: keepingFocus(probe.discover), retry: keepingFocus(probe.retry) }}
+      />
+    </div>
+  );
 }

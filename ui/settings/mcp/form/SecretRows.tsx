@@ -21,10 +21,25 @@ interface SecretRowsProps {
   onChange: (rows: SecretEntryRow[]) => void;
 }
 
+const isRenamed = ({ name, savedName = name }: SecretEntryRow) => name !== savedName && name.trim() !== savedName;
+const showsStoredValue = (row: SecretEntryRow) => row.hasStoredValue && !isRenamed(row);
+
+const renameWarning = (row: SecretEntryRow) =>
+  isRenamed(row) && !row.value && !row.clear
+    ? `A stored value does not move to a new name. Type it again: saving deletes the one of ${row.savedName}.`
+    : undefined;
+
 export function SecretRows({ of, rows, onChange }: SecretRowsProps) {
   const texts = TEXTS[of];
   return (
-    <RowList rows={rows} onChange={onChange} newRow={NEW_SECRET_ROW} addLabel={texts.add} removeLabel={texts.remove}>
+    <RowList
+      rows={rows}
+      onChange={onChange}
+      newRow={NEW_SECRET_ROW}
+      addLabel={texts.add}
+      removeLabel={texts.remove}
+      warningOf={renameWarning}
+    >
       {(row, number, setRow) => (
         <>
           <TextInput
@@ -36,8 +51,8 @@ export function SecretRows({ of, rows, onChange }: SecretRowsProps) {
           <TextInput
             type="password"
             label={`${texts.row} ${number} value`}
-            placeholder={row.hasStoredValue ? STORED_PLACEHOLDER : texts.value}
-            className={row.clear ? 'placeholder:line-through' : undefined}
+            placeholder={showsStoredValue(row) ? STORED_PLACEHOLDER : texts.value}
+            className={row.clear && !isRenamed(row) ? 'placeholder:line-through' : undefined}
             value={row.value}
             onChange={(value) => setRow({ ...row, value, clear: false })}
           />
@@ -45,7 +60,7 @@ export function SecretRows({ of, rows, onChange }: SecretRowsProps) {
             variant="ghost"
             size="xs"
             className="w-14 text-muted-foreground"
-            disabled={of === 'env' && !row.hasStoredValue && !row.value}
+            disabled={of === 'env' && !showsStoredValue(row) && !row.value}
             // "Cancel" turns into "Clear" under the pointer: a double click must not delete the stored value.
             {...oncePerGesture(() => setRow({ ...row, value: '', clear: !row.value }))}
           >

@@ -79,24 +79,49 @@ interface RowListProps<Row> {
   addLabel: string;
   /** The row's number follows it. */
   removeLabel: string;
+  /** Stands below its row. */
+  warningOf?: (row: Row) => string | undefined;
   children: (row: Row, number: number, setRow: (row: Row) => void) => ReactNode;
 }
 
-export function RowList<Row>({ rows, onChange, newRow, addLabel, removeLabel, children }: RowListProps<Row>) {
+export function RowList<Row>({
+  rows,
+  onChange,
+  newRow,
+  addLabel,
+  removeLabel,
+  warningOf,
+  children,
+}: RowListProps<Row>) {
   const list = useRef<HTMLDivElement>(null);
+  const addLink = useRef<HTMLButtonElement>(null);
   function add(): void {
     flushSync(() => onChange([...rows, newRow]));
     list.current?.children[rows.length]?.querySelector('input')?.focus();
   }
+  function remove(index: number): void {
+    // The button of any other row stays, for the row that moves up.
+    if (index === rows.length - 1) addLink.current?.focus();
+    onChange(rows.toSpliced(index, 1));
+  }
   return (
     <div ref={list} className="flex flex-col gap-1.5">
       {rows.map((row, index) => (
-        <div key={index} className="flex items-center gap-1.5">
-          {children(row, index + 1, (changed) => onChange(rows.with(index, changed)))}
-          <RowRemoveButton label={`${removeLabel} ${index + 1}`} onRemove={() => onChange(rows.toSpliced(index, 1))} />
+        <div key={index}>
+          <div className="flex items-center gap-1.5">
+            {children(row, index + 1, (changed) => onChange(rows.with(index, changed)))}
+            <RowRemoveButton label={`${removeLabel} ${index + 1}`} onRemove={() => remove(index)} />
+          </div>
+          {warningOf?.(row) && (
+            <p role="alert" className="py-1 text-xs wrap-anywhere text-attention">
+              {warningOf(row)}
+            </p>
+          )}
         </div>
       ))}
-      <AddRowLink onClick={add}>{addLabel}</AddRowLink>
+      <AddRowLink ref={addLink} onClick={add}>
+        {addLabel}
+      </AddRowLink>
     </div>
   );
 }

@@ -20,6 +20,8 @@ export type OAuthGrantType = 'authorization_code' | 'client_credentials';
 /** An environment variable or a header. */
 export interface SecretEntryRow {
   name: string;
+  /** The name that the file has for it. A stored value stays with that name. */
+  savedName?: string;
   /** As typed in this dialog. */
   value: string;
   hasStoredValue: boolean;
@@ -79,7 +81,7 @@ const textOf = (value: unknown): string => asText(value) ?? '';
 const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.map(String) : []);
 
 const rowsOf = (entries: HarnessMcpRedactedEntry[] = []): SecretEntryRow[] =>
-  entries.map(({ name, hasStoredValue }) => ({ ...NEW_SECRET_ROW, name, hasStoredValue }));
+  entries.map(({ name, hasStoredValue }) => ({ ...NEW_SECRET_ROW, name, savedName: name, hasStoredValue }));
 
 /** The saved entry where it passes the test; else an empty one, which reads as a new server. */
 const entryOf = (server: HarnessMcpServerView | null, fits: (entry: StoredMcpServer) => boolean): StoredMcpServer =>

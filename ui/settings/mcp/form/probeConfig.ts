@@ -30,6 +30,12 @@ export const buildServerConfig = (state: McpServerFormState): HarnessMcpServer =
     : { ...applyAuthToServer(state), ...buildSecretRecord('headers', state.headers) }),
 });
 
+/** Names the secrets that a probe would bring along, as far as the form knows them. */
+export function deriveCredentialsKey(state: McpServerFormState): string {
+  const { env, headers, bearerToken, bearerTokenEnv } = buildServerConfig(state);
+  return JSON.stringify([env, headers, bearerToken, bearerTokenEnv]);
+}
+
 /** Names what a probe would reach; null while there is nothing to reach. */
 export function deriveCacheKey(state: McpServerFormState): string | null {
   const transport = getTransportFields(state);

@@ -7,7 +7,7 @@ import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
 import type { McpServerFormState } from './formState';
-import { buildServerConfig, deriveCacheKey } from './probeConfig';
+import { buildServerConfig, deriveCacheKey, deriveCredentialsKey } from './probeConfig';
 
 export interface ProbeToolsSnapshot {
   state: 'idle' | 'probing' | 'ready' | 'needs-auth' | 'error';
@@ -36,6 +36,8 @@ class ToolProbe {
   private mounted = false;
   private key: string | null;
   private cached: ProbeToolsSnapshot | null = null;
+  /** What the last probe brought along. */
+  private credentials = '';
   private inFlight = false;
   /** A probe of the present transport was asked for while another was in flight. */
   private waiting = false;
@@ -63,7 +65,15 @@ class ToolProbe {
       if (this.inFlight) this.overtaken = true;
       else this.show(IDLE_SNAPSHOT);
     }
+    this.forgetOutdatedRefusal();
     if (becameSelected) this.request();
+  }
+
+  /** A demand for authentication has no "Retry", and says nothing about the token that was typed since. */
+  private forgetOutdatedRefusal(): void {
+    if (this.cached?.state !== 'needs-auth' || this.credentials === deriveCredentialsKey(this.form)) return;
+    this.cached = null;
+    this.show(IDLE_SNAPSHOT);
   }
 
   urlLeft(): void {
@@ -81,6 +91,7 @@ class ToolProbe {
   private async run(): Promise<void> {
     const { key, form } = this;
     this.inFlight = true;
+    this.credentials = deriveCredentialsKey(form);
     this.waiting = this.edited = this.overtaken = false;
     this.show({ ...IDLE_SNAPSHOT, state: 'probing' });
     const { snapshot, answered } = await ipc
@@ -97,6 +108,7 @@ class ToolProbe {
     if (key === this.key) {
       if (answered) this.cached = snapshot;
       this.show(snapshot);
+      this.forgetOutdatedRefusal();
     } else if (this.waiting) this.request();
     else this.show(IDLE_SNAPSHOT);
   }
