@@ -148,7 +148,7 @@ export function RichSelectOptionRow({ option, mode, selected, onSelect }: RichSe
           {label}
           {unavailable && <span className="font-normal"> (unavailable)</span>}
         </span>
-        {desc && <span className="block text-xs text-muted-foreground">{desc}</span>}
+        {desc && <span className="line-clamp-3 text-xs wrap-anywhere text-muted-foreground">{desc}</span>}
       </span>
       {mode === 'single' && <Check aria-hidden className={cn('mt-0.5', !selected && 'invisible')} />}
     </button>

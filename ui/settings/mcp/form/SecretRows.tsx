@@ -26,7 +26,7 @@ const showsStoredValue = (row: SecretEntryRow) => row.hasStoredValue && !isRenam
 
 const renameWarning = (row: SecretEntryRow) =>
   isRenamed(row) && !row.value && !row.clear
-    ? `A stored value does not move to a new name. Type it again: saving deletes the one of ${row.savedName}.`
+    ? `Saving deletes the value stored for ${row.savedName}. Type it again to keep it under the new name.`
     : undefined;
 
 export function SecretRows({ of, rows, onChange }: SecretRowsProps) {
