@@ -328,6 +328,7 @@ it.each([
   await end();
   await sent;
   await expect.poll(() => eventsOf('terminalExit')).toMatchObject([{ signal: 'SIGTERM' }]);
+  expect([eventsOf('agentDone'), eventsOf('error')]).toMatchObject([[{ aborted: true }], []]);
 });
 
 // Comes last: an application that quits never comes back from it.

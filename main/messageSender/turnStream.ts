@@ -96,9 +96,11 @@ async function finishTurn(
   // A restart that waited for this turn happens before the page may send the next prompt.
   await acpHandler.maybeFirePendingRestart().catch((error: unknown) => log.error('deferred restart failed', error));
 
+  // A forced restart is a stop too, and its harness is not there to end the calls that it had begun.
+  const wasCutOff = isHarnessGone && stopReason === 'cancelled';
   // From here to the return of the send nothing may wait: the page answers with the next queued prompt.
   // While the application quits it must not: that prompt would leave the queue and never run.
-  const aborted = abortSignal.aborted || pending?.abort.signal.aborted === true || isAppQuitting();
+  const aborted = abortSignal.aborted || pending?.abort.signal.aborted === true || wasCutOff || isAppQuitting();
   webviewMessenger.agentDone(id, aborted, stopReason);
   // The agent has gone on by itself before the turn was over; that run ends with an `agentDone` of its own.
   if (host.isAgentRunActive(id)) webviewMessenger.streamStart(id);

@@ -106,6 +106,7 @@ it('lets a running turn end before the agent is restarted, unless the user insis
   await page.getByRole('dialog').getByRole('button', { name: 'Restart now' }).click();
   await banner.waitFor({ state: 'detached' });
   await turnEnded(page);
+  expect(await page.getByText('Request failed').count()).toBe(0);
   await send(page, 'Go on');
   await replyTo(page, 'Go on').waitFor();
   expect(await page.getByText('Begun hasty', { exact: true }).count()).toBe(1);

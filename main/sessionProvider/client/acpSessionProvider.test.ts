@@ -290,6 +290,16 @@ describe('a harness that fails', () => {
       ]);
   });
 
+  it('ends a turn as cancelled when the harness is stopped before it has answered the cancel', async () => {
+    const { provider } = start({ methods: { 'session/prompt': { never: true } } });
+    const { sessionId } = await provider.newSession(tempDir());
+    const callbacks = { onToken: vi.fn(), onDone: vi.fn(), onError: vi.fn() };
+    const turn = provider.sendMessage(sessionId, [{ type: 'text', text: 'Hi' }], callbacks);
+    await provider.cancel(sessionId);
+    await Promise.all([provider.dispose(), turn]);
+    expect([callbacks.onDone.mock.calls, callbacks.onError.mock.calls]).toEqual([[['cancelled']], []]);
+  });
+
   it('leaves no process behind when it is disposed of while it starts, and none that ignores SIGTERM', async () => {
     const starting = start({ startGate: gateIn(tempDir()).file });
     const opening = starting.provider.newSession(tempDir());

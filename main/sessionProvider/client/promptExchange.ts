@@ -1,7 +1,9 @@
 // One prompt from its sending to its end. The end is told exactly once, through the prompt's own callbacks; failures
 // never throw.
 import type { ContentBlock, PromptRequest, PromptResponse } from '@agentclientprotocol/sdk';
+import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { saysConnectionClosed } from '@/shared/mcp/probe';
 import { extractPromptErrorDiagnostics, extractTurnErrorData, isAuthRequiredError } from '../turnErrors';
 import type { StreamCallbacks } from '../types';
 import type { StreamCallbackRouter } from './streamRouter';
@@ -69,6 +71,13 @@ export async function runSendMessageFlow(
     if (!tracker?.wasDisposed) streamRouter.completePromptBag(sessionId);
     callbacks.onDone?.(stopReason);
   } catch (error) {
+    // A restart cancels the turn and stops the harness at once, mostly before that has answered.
+    if (tracker?.wasDisposed && saysConnectionClosed(errorMessage(error))) {
+      log.info(`sendMessage done (${elapsed()}ms, cancelled and closed)`);
+      forgetTracker();
+      callbacks.onDone?.('cancelled');
+      return;
+    }
     tracker?.dispose();
     const durationMs = elapsed();
     const diagnostics = extractPromptErrorDiagnostics(error);
