@@ -19,6 +19,11 @@ it.each([
   expect(scrubbed).toContain('<text>one</text><text>two</text>');
 });
 
+it('leaves only the classes that the picture styles by itself', () => {
+  const scrubbed = scrubMermaidSvg(svg('<style>.dot{fill:red}</style><g class="node hidden"/><g class="dot fixed"/>'));
+  expect(scrubbed.match(/class="[^"]*"/g)).toEqual(['class="dot"']);
+});
+
 it.each([
   ['width="20.5" height="10" viewBox="0 0 1 1"', { width: 20.5, height: 10 }],
   ['width="100%" height="10" viewBox=" -8,-8 300, 150 "', { width: 300, height: 150 }],

@@ -23,12 +23,21 @@ const withDescendants = (root: Element): Element[] => [root, ...root.querySelect
 /** All but a part of the picture itself. Also an image from the web: fetching it unasked tells its host what it names. */
 const isUnsafeUrl = (value: string): boolean => !value.trim().startsWith('#');
 
+/** A diagram's author names classes freely, and one such as "hidden" means something to the page's styles. */
+function keepOwnClasses(element: Element, ownStyles: string): void {
+  const kept = [...element.classList].filter((name) => ownStyles.includes(`.${name}`));
+  if (kept.length > 0) element.setAttribute('class', kept.join(' '));
+  else element.removeAttribute('class');
+}
+
 /** Markup that may stand in the page; empty for what cannot be read. */
 export function scrubMermaidSvg(svg: string): string {
   const root = parseSvg(svg);
   if (!root) return '';
   for (const link of root.querySelectorAll('a')) link.replaceWith(...link.childNodes);
+  const ownStyles = root.querySelector('style')?.textContent ?? '';
   for (const element of withDescendants(root)) {
+    keepOwnClasses(element, ownStyles);
     for (const name of URL_ATTRS) {
       if (isUnsafeUrl(element.getAttribute(name) ?? '#')) element.removeAttribute(name);
     }

@@ -30,6 +30,18 @@ export const FIXED_CONFIG: InitializeConfig = {
 /** A diagram states its own size; the page scales it down. */
 const SIZING_CONFIG = { useMaxWidth: false };
 
+/** The dates of its axis need more width than a reply has: its words are large enough to be read scaled down. */
+const GANTT_CONFIG = {
+  ...SIZING_CONFIG,
+  useWidth: 1100,
+  fontSize: 17,
+  sectionFontSize: 17,
+  barHeight: 32,
+  barGap: 8,
+  leftPadding: 160,
+  rightPadding: 40,
+};
+
 const SIZED_KINDS = [
   'flowchart',
   'sequence',
@@ -37,7 +49,6 @@ const SIZED_KINDS = [
   'state',
   'er',
   'journey',
-  'gantt',
   'pie',
   'mindmap',
   'timeline',
@@ -79,6 +90,7 @@ export function themeConfig(
     theme: 'base',
     darkMode: theme === 'dark',
     ...Object.fromEntries(SIZED_KINDS.map((kind) => [kind, SIZING_CONFIG])),
+    gantt: GANTT_CONFIG,
     themeVariables: {
       fontSize: '14px',
       primaryColor: card,
