@@ -1,6 +1,6 @@
 // A few words about a control, for as long as the pointer or the focus rests on it.
 import { Tooltip as Primitive } from 'radix-ui';
-import type { ComponentProps, ReactNode } from 'react';
+import { useState, type ComponentProps, type ReactNode } from 'react';
 import { cn } from './cn';
 
 type Side = ComponentProps<typeof Primitive.Content>['side'];
@@ -62,12 +62,22 @@ export function Tooltip({
   arrow,
   contentClassName,
   contentAriaLabel,
+  open,
+  onOpenChange,
   ...props
 }: TooltipProps) {
+  // `open` overrules pointer and focus for as long as it is given. The primitive wants it always or never.
+  const [isWanted, setWanted] = useState(false);
+  if (open !== undefined && isWanted) setWanted(false);
+  function handleOpenChange(wanted: boolean) {
+    setWanted(wanted);
+    onOpenChange?.(wanted);
+  }
+
   if (content === undefined || content === null || content === '' || content === false) return children;
   return (
     <TooltipProvider>
-      <Primitive.Root data-slot="tooltip" {...props}>
+      <Primitive.Root data-slot="tooltip" open={open ?? isWanted} onOpenChange={handleOpenChange} {...props}>
         <Primitive.Trigger asChild>{children}</Primitive.Trigger>
         <TooltipContent side={side} arrow={arrow} className={contentClassName} aria-label={contentAriaLabel}>
           {content}

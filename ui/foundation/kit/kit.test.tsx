@@ -141,6 +141,21 @@ it('leaves a child alone when there is nothing to say about it', () => {
   expect(screen.getByRole('tooltip').textContent).toBe('Explained');
 });
 
+it('does not bring a tooltip back that was left while it was held shut', () => {
+  const hint = (open?: boolean) => (
+    <Tooltip content="Explained" open={open}>
+      <button>One</button>
+    </Tooltip>
+  );
+  const { rerender } = render(hint());
+  fireEvent.focus(screen.getByText('One'));
+  screen.getByRole('tooltip');
+  rerender(hint(false));
+  fireEvent.blur(screen.getByText('One'));
+  rerender(hint());
+  expect(screen.queryByRole('tooltip')).toBeNull();
+});
+
 it('puts the panes in order, bounds the width and steps it with the keys', () => {
   const onCollapsedChange = vi.fn();
   const split = (side: 'left' | 'right', collapsed = false) => (
