@@ -44,7 +44,7 @@ it('zooms within its bounds, and lets only an enlarged picture be dragged, never
   const { press, shown } = await open(IMAGES.slice(2), 0);
   expect(screen.queryByLabelText(/^(Next image|Show )/)).toBeNull();
   const picture = screen.getByAltText('b.png');
-  Object.defineProperties(picture, { offsetWidth: { value: 200 }, offsetHeight: { value: 100 } });
+  Object.defineProperties(picture, { offsetWidth: { value: 200 }, offsetHeight: { value: 100, writable: true } });
   function drag(clientX: number, clientY: number) {
     fireEvent.pointerDown(picture, { clientX: 0, clientY: 0 });
     fireEvent.pointerMove(picture, { clientX, clientY });
@@ -57,6 +57,9 @@ it('zooms within its bounds, and lets only an enlarged picture be dragged, never
   expect([drag(30, 30), shown()[1]]).toEqual([atRest, '']);
   press(...'+'.repeat(9));
   expect([drag(30, -9000), shown()[1]]).toEqual(['translate(30px, -250px) scale(6)', '600%']);
+  Object.assign(picture, { offsetHeight: 40 });
+  fireEvent.resize(window);
+  expect(picture.style.transform).toBe('translate(30px, -100px) scale(6)');
   press(...'-'.repeat(6));
   expect(picture.style.transform).toBe(atRest);
 });

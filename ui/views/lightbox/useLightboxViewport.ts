@@ -1,5 +1,5 @@
 // How far the lightbox's picture is enlarged, and where it has been dragged.
-import { useMemo, useState, type PointerEvent } from 'react';
+import { useEffect, useMemo, useRef, useState, type PointerEvent } from 'react';
 
 export const MIN_SCALE = 1;
 const MAX_SCALE = 6;
@@ -40,6 +40,8 @@ function zoomed(view: View, factor: number): View {
   return pannedTo({ ...view, scale }, view.pan.x * growth, view.pan.y * growth);
 }
 
+const reachOf = (picture: HTMLElement): Point => ({ x: picture.offsetWidth / 2, y: picture.offsetHeight / 2 });
+
 function dragged(view: View, pointer: Point): View {
   if (!view.pointer) return view;
   return pannedTo(
@@ -51,13 +53,25 @@ function dragged(view: View, pointer: Point): View {
 
 export function useLightboxViewport() {
   const [{ scale, pan, pointer }, setView] = useState(AT_REST);
+  const lastDragged = useRef<HTMLElement>(null);
+  // The picture shrinks with the window, and its offset could leave it out of sight.
+  useEffect(() => {
+    const refit = () => {
+      if (!lastDragged.current) return;
+      const reach = reachOf(lastDragged.current);
+      setView((view) => pannedTo({ ...view, reach }, view.pan.x, view.pan.y));
+    };
+    window.addEventListener('resize', refit);
+    return () => window.removeEventListener('resize', refit);
+  }, []);
   const operations = useMemo(
     () => ({
       onZoom: (factor: number) => setView((view) => zoomed(view, factor)),
       onResetZoom: () => setView(AT_REST),
       onDragStart({ currentTarget: picture, pointerId, clientX: x, clientY: y }: PointerEvent<HTMLElement>) {
         picture.setPointerCapture(pointerId);
-        const reach = { x: picture.offsetWidth / 2, y: picture.offsetHeight / 2 };
+        lastDragged.current = picture;
+        const reach = reachOf(picture);
         setView((view) => ({ ...view, reach, pointer: { x, y } }));
       },
       onDragMove: ({ clientX: x, clientY: y }: PointerEvent) => setView((view) => dragged(view, { x, y })),
