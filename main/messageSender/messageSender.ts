@@ -104,13 +104,14 @@ export class MessageSender {
   }
 
   /** The same for the tool calls of the running turn that have not ended. */
-  getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall'>[] {
+  getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall' | 'toolCallUpdate'>[] {
     const waiting = new Set(this.getPendingApprovalMessages(sessionId).map(({ toolCallId }) => toolCallId));
     return (this.streamContexts.get(sessionId)?.pendingSegments ?? []).flatMap((segment) => {
       if (segment.type !== 'tool' || segment.name === 'think' || segment.success !== undefined) return [];
-      const { id: toolCallId, name, args, locations, result: content } = segment;
+      const { id: toolCallId, name, args, locations, result: content, diffs } = segment;
       const status = waiting.has(toolCallId) ? 'pending' : 'in_progress';
-      return [{ type: 'toolCall', sessionId, toolCallId, name, args, locations, content, status }];
+      const call = { type: 'toolCall', sessionId, toolCallId, name, args, locations, content, status } as const;
+      return diffs ? [call, { type: 'toolCallUpdate', sessionId, toolCallId, diffs }] : [call];
     });
   }
 

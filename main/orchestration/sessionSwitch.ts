@@ -18,7 +18,7 @@ export interface LiveTurns {
   isStreaming(sessionId: string): boolean;
   /** Also true for a send that has not reached the agent yet. */
   isBusy(sessionId: string): boolean;
-  getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall'>[];
+  getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall' | 'toolCallUpdate'>[];
   getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[];
   getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[];
   getPendingSubagentMessages(): MainEvent[];

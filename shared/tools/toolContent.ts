@@ -4,6 +4,8 @@ import { isRecord } from '@/shared/utils/unknownValues';
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
+const diffMention = (path: string): string => `[diff] ${path}`;
+
 /** The readable text of a tool call's ACP content, absent when it has none, and the files that it changed. */
 export function extractToolCallParts(content: unknown): { text?: string; diffs: ToolDiff[] } {
   if (typeof content === 'string') return { text: content, diffs: [] };
@@ -14,7 +16,7 @@ export function extractToolCallParts(content: unknown): { text?: string; diffs: 
       parts.push(textOf(item.content.text));
     } else if (item.type === 'diff') {
       const path = textOf(item.path) || 'unknown file';
-      parts.push(`[diff] ${path}`);
+      parts.push(diffMention(path));
       diffs.push({ path, oldText: textOf(item.oldText), newText: textOf(item.newText) });
     } else if (item.type === 'terminal') {
       parts.push(item.terminalId ? `[terminal ${textOf(item.terminalId)}]` : '[terminal]');
@@ -22,4 +24,13 @@ export function extractToolCallParts(content: unknown): { text?: string; diffs: 
   }
   const text = parts.filter(Boolean).join('\n');
   return { ...(text && { text }), diffs };
+}
+
+/** That text without the lines that stand for these diffs, for where the diffs themselves are shown. */
+export function withoutDiffMentions(text: string, diffs: readonly ToolDiff[]): string {
+  const mentions = new Set(diffs.map(({ path }) => diffMention(path)));
+  return text
+    .split('\n')
+    .filter((line) => !mentions.has(line))
+    .join('\n');
 }

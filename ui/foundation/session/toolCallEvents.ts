@@ -87,7 +87,7 @@ export function toolCallUpdate(session: SessionViewState, event: MainEventOf<'to
       generatedChars: event.generatedChars ?? call.generatedChars,
       backgroundWaitCommands: event.backgroundWaitCommands ?? call.backgroundWaitCommands,
       handoff: event.handoff ?? call.handoff,
-      ...('diffs' in event && { diffs: event.diffs }),
+      diffs: event.diffs ?? call.diffs,
     }),
     ...(settles.length > 0 && { pendingBackgroundSettles: [...(session.pendingBackgroundSettles ?? []), ...settles] }),
   };
@@ -103,7 +103,7 @@ export function toolCallResult(session: SessionViewState, event: MainEventOf<'to
     durationMs: event.durationMs ?? call.durationMs,
     name: event.name ?? call.name,
     subagentSessionId: event.subagentSessionId ?? call.subagentSessionId,
-    ...('diffs' in event && { diffs: event.diffs }),
+    diffs: event.diffs ?? call.diffs,
   });
 }
 

@@ -18,7 +18,7 @@ export const DiffRows = memo(function DiffRows({ lines, label }: { lines: readon
   if (rows.length === 0) return null;
   return (
     <div className="mt-1 overflow-hidden rounded-lg border bg-code">
-      <div
+      <pre
         role="group"
         aria-label={label}
         style={{ ['--digits' as string]: `${digits}ch` }}
@@ -29,7 +29,7 @@ export const DiffRows = memo(function DiffRows({ lines, label }: { lines: readon
             {(isPlain) => (isPlain ? page.map(({ code }) => code).join('\n') : page.map(renderLine))}
           </Page>
         ))}
-      </div>
+      </pre>
     </div>
   );
 });
@@ -56,7 +56,8 @@ function renderLine({ type, ln, code, count = 0 }: DiffLine, index: number) {
         {marker}
       </span>
       <span className="min-w-0 flex-1">
-        <LongText>{code}</LongText>
+        {/* A copy would skip an empty row. */}
+        {code === '' ? <br /> : <LongText>{code}</LongText>}
       </span>
     </div>
   );

@@ -33,7 +33,8 @@ const diffs = () => [
 ];
 
 it('shows each file with its counts, its lines as text on demand, and the beginning of the error', () => {
-  tell({ type: 'toolCallResult', toolCallId: 'c', success: false, content: ` ${'x'.repeat(300)}`, diffs: diffs() });
+  const content = `[diff] /work/a.ts\n[diff] /elsewhere/b.html\n ${'x'.repeat(300)}`;
+  tell({ type: 'toolCallResult', toolCallId: 'c', success: false, content, diffs: diffs() });
   show();
   const headers = screen.getAllByRole('button');
   expect(headers.map(({ textContent }) => textContent)).toEqual(['EditError+1 -1', 'EditError+2']);
@@ -46,12 +47,14 @@ it('shows each file with its counts, its lines as text on demand, and the beginn
   expect(onUserExpand).toHaveBeenCalledOnce();
 });
 
-it('compares the texts of a diff once, however often its card is drawn or built', () => {
+it('keeps a diff through updates that bring none, and compares its texts once, however often its card is built', () => {
   tell({ type: 'toolCallUpdate', toolCallId: 'c', diffs: diffs() });
   const { unmount } = show();
-  tell({ type: 'toolCallResult', toolCallId: 'c', success: true });
+  tell({ type: 'toolCallUpdate', toolCallId: 'c', status: 'in_progress', diffs: undefined });
+  tell({ type: 'toolCallResult', toolCallId: 'c', success: true, diffs: undefined });
   unmount();
   show();
+  expect(screen.getAllByRole('button')).toHaveLength(2);
   expect(diffTextsToFileModel).toHaveBeenCalledTimes(2);
 });
 

@@ -1,4 +1,5 @@
 // An edit of the agent: for each file what changed in it, or only its path while the agent has told no more.
+import { withoutDiffMentions } from '@/shared/tools/toolContent';
 import type { ToolDiff } from '@/shared/types/transcript';
 import { DiffCounts } from '@/ui/components/diff/DiffCounts';
 import { diffTextsToFileModel, type FileDiffModel } from '@/ui/components/diff/lineDiff';
@@ -51,14 +52,15 @@ function modelOf(diff: ToolDiff): FileDiffModel {
 
 function ToolDiffBody(props: EditProps) {
   const { call } = props;
+  const { diffs = [] } = call;
   return (
     <>
       <div className="flex flex-col gap-3">
-        {call.diffs?.map((diff, index) => (
+        {diffs.map((diff, index) => (
           <FileDiff key={index} file={modelOf(diff)} {...props} />
         ))}
       </div>
-      {hasErrorText(call) && <ToolCallError content={call.content} />}
+      {hasErrorText(call) && <ToolCallError content={withoutDiffMentions(call.content, diffs)} />}
     </>
   );
 }
