@@ -96,3 +96,28 @@ it('asks again, with what was typed, when the answer did not get through', async
   expect(field().value).toBe('A long answer');
   expect(showToast).toHaveBeenCalledWith('error', expect.stringContaining('The bridge is down'));
 });
+
+it.each([
+  ['a begun prompt', '<div contenteditable="true" tabindex="0">Half a</div>', false],
+  ['another field', '<input>', false],
+  ['the empty prompt', '<div contenteditable="true" tabindex="0"></div>', true],
+])('takes the focus from %s only if no words can go astray', (_place, html, takes) => {
+  const { container } = render(<div dangerouslySetInnerHTML={{ __html: html }} />);
+  container.querySelector<HTMLElement>('input, [contenteditable]')!.focus();
+  ask('input');
+  expect(document.activeElement === field()).toBe(takes);
+});
+
+it('hands the text of a question that goes unanswered to the composer, and no other', () => {
+  stubBridge();
+  ask('input');
+  type('Sent');
+  click('Submit');
+  const id = ask('input');
+  type('Half an answer');
+  act(() => test.actions.setActiveSession('another'));
+  act(() => test.actions.setActiveSession(test.id));
+  expect(test.session().draft).toBe('');
+  act(() => test.tell({ type: 'elicitationCancelled', requestId: id }));
+  expect(test.session().draft).toBe('Half an answer');
+});

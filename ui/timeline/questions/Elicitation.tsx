@@ -1,9 +1,11 @@
 // The card in which the user answers a question of the agent.
-import { memo } from 'react';
+import { memo, useEffect, useRef } from 'react';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
+import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import { withRestoredDraft } from '@/ui/foundation/session/steering';
 import type { ElicitationRequest } from '@/ui/foundation/session/types';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { showToast } from '@/ui/foundation/toast';
@@ -28,12 +30,31 @@ export const Elicitation = memo(function Elicitation(props: ElicitationProps) {
   return <QuestionCard key={elicitation.id} sessionId={sessionId} elicitation={elicitation} />;
 });
 
+/** What was typed for a question that has gone unanswered (withdrawn, stopped, its agent ended) goes on as a prompt. */
+function rescueAnswer(store: SessionStore, sessionId: string, id: string): void {
+  const { sessions, setDraft } = store.getState();
+  const session = sessions[sessionId];
+  if (!session) return;
+  const waiting = [...session.pendingElicitations, ...useSubagentStore.getState().pendingElicitations];
+  if (waiting.some((question) => question.id === id)) return;
+  const text = forgetAnswerDraft(id);
+  if (text.trim() !== '') setDraft(sessionId, withRestoredDraft(session, text, []).draft);
+}
+
 function QuestionCard({ sessionId, elicitation }: Required<ElicitationProps>) {
   const { id, subagentSessionId, title } = elicitation;
   const store = useSessionStoreRef();
   const { ref, state } = useScrollShadow();
+  const isAnswered = useRef(false);
+  useEffect(
+    () => () => {
+      if (!isAnswered.current) rescueAnswer(store, sessionId, id);
+    },
+    [store, sessionId, id],
+  );
 
   const answer = (reply: { value?: string | boolean; cancelled: boolean }) => {
+    isAnswered.current = true;
     ipc.elicitationResponse(id, reply).then(
       () => forgetAnswerDraft(id),
       (error: unknown) => {

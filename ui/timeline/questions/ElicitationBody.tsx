@@ -6,6 +6,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import type { ElicitationRequest } from '@/ui/foundation/session/types';
 import { ActionOptionButton } from '../controls/ActionOptionButton';
+import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 import { useAnswerDraft } from './answerDrafts';
 
 interface BodyProps {
@@ -72,33 +73,52 @@ interface OptionsProps {
   onPick: (index: number) => void;
 }
 
-const Options = ({ label, several, options, chosen, onPick }: OptionsProps) => (
-  <div role="group" aria-label={label} className="flex flex-col gap-1">
-    {options.map((option, index) => {
-      const isChosen = chosen.includes(index);
-      return (
-        <ActionOptionButton key={index} active={isChosen} ariaPressed={isChosen} onClick={() => onPick(index)}>
-          <span
-            aria-hidden
-            className={cn(
-              'mt-0.5 mr-1 grid size-4 shrink-0 place-items-center self-start border',
-              several ? 'rounded-sm' : 'rounded-full',
-              isChosen ? 'border-accent bg-accent text-on-accent' : 'border-faint',
-            )}
-          >
-            {isChosen && <Check className="size-3 stroke-3" />}
-          </span>
-          {option}
-        </ActionOptionButton>
-      );
-    })}
-  </div>
-);
+/** A long list scrolls by itself, so that the question and "Submit" stay in sight. */
+function Options({ label, several, options, chosen, onPick }: OptionsProps) {
+  const { ref, state } = useScrollShadow();
+  return (
+    <div
+      ref={ref}
+      {...fadedEdges(state)}
+      role="group"
+      aria-label={label}
+      className="-m-1 grid max-h-[max(6rem,50vh-8.5rem)] auto-rows-max gap-1 overflow-y-auto p-1"
+    >
+      {options.map((option, index) => {
+        const isChosen = chosen.includes(index);
+        return (
+          <ActionOptionButton key={index} active={isChosen} ariaPressed={isChosen} onClick={() => onPick(index)}>
+            <span
+              aria-hidden
+              className={cn(
+                'mt-0.5 mr-1 grid size-4 shrink-0 place-items-center self-start border',
+                several ? 'rounded-sm' : 'rounded-full',
+                isChosen ? 'border-accent bg-accent text-on-accent' : 'border-faint',
+              )}
+            >
+              {isChosen && <Check className="size-3 stroke-3" />}
+            </span>
+            {option}
+          </ActionOptionButton>
+        );
+      })}
+    </div>
+  );
+}
 
-/** A question that comes back is typed on at its end. */
+/** Any other field has the focus because the user put it there; the prompt's also has it while nothing is written. */
+function isUserWriting(): boolean {
+  const focused = document.activeElement;
+  if (focused?.matches('[contenteditable=true]')) return focused.textContent !== '';
+  return focused?.matches('input, textarea') ?? false;
+}
+
 function takeFocus(field: HTMLTextAreaElement | null): void {
-  field?.focus();
-  field?.setSelectionRange(field.value.length, field.value.length);
+  // The rest of the sentence, and its Enter, would become the answer.
+  if (!field || isUserWriting()) return;
+  field.focus();
+  // A question that comes back is typed on at its end.
+  field.setSelectionRange(field.value.length, field.value.length);
 }
 
 function InputBody({ elicitation: { id, placeholder }, onSubmit, onCancel }: BodyProps) {

@@ -21,4 +21,9 @@ export function useAnswerDraft(id: string): [AnswerDraft, (change: Partial<Answe
   return [draft, update];
 }
 
-export const forgetAnswerDraft = (id: string): void => void drafts.delete(id);
+/** Gives the text that was typed. */
+export function forgetAnswerDraft(id: string): string {
+  const text = drafts.get(id)?.text ?? '';
+  drafts.delete(id);
+  return text;
+}
