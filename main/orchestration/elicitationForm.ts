@@ -2,6 +2,7 @@
 // confirmation, one choice, several choices or one line of text.
 import type { MainEventOf } from '@/bridge/events';
 import type { ElicitationParams } from '@/main/sessionProvider/types';
+import { readChoices } from '@/shared/acp/choices';
 import { isRecord } from '@/shared/utils/unknownValues';
 
 export interface ElicitationForm {
@@ -42,7 +43,7 @@ export function classifyElicitation(schema: Record<string, unknown>, message: st
 
 function extractSelectOptions({ oneOf, enum: values }: Record<string, unknown>): string[] {
   if (!Array.isArray(oneOf)) return Array.isArray(values) ? texts(values) : [];
-  return texts(oneOf.filter(isRecord).map(({ title, const: value }) => (typeof title === 'string' ? title : value)));
+  return readChoices(oneOf).map(({ text }) => text);
 }
 
 /** A question with its answers as numbered lines below it. */

@@ -12,6 +12,7 @@ import {
 } from '@agentclientprotocol/sdk';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { readChoices } from '@/shared/acp/choices';
 import { readSubagentSessionLink } from '@/shared/acp/content';
 import { ACP_INTERNAL_ERROR_CODE } from '@/shared/acp/protocol';
 import { formRequestSchema, permissionRequestSchema, readSessionNotification } from '@/shared/acp/updates';
@@ -250,9 +251,8 @@ export function elicitationResultFromValue(
 
 /** The user chooses among the titles of a `oneOf`; the form allows only the values behind them. */
 function valueOfChoice(field: unknown, shown: ElicitationReply['value']): string | undefined {
-  if (!isRecord(field) || !Array.isArray(field.oneOf) || shown === undefined) return undefined;
-  const value = field.oneOf.filter(isRecord).find(({ title }) => title === shown)?.const;
-  return typeof value === 'string' ? value : undefined;
+  if (!isRecord(field) || !Array.isArray(field.oneOf)) return undefined;
+  return readChoices(field.oneOf).find(({ text }) => text === shown)?.value;
 }
 
 // ---- Vendor requests
