@@ -48,6 +48,12 @@ const usageAriaLabel = (usage: SessionUsage) => `${shareText(usage)}, ${tokensTe
 const hasAction = (compaction: ContextCompaction | undefined): compaction is ContextCompaction =>
   compaction !== undefined && compaction.control.kind !== 'hidden';
 
+/** What the button does, while it can be pressed. */
+function actionOf({ control, onCompact, onAbort }: ContextCompaction): (() => void) | undefined {
+  if (control.kind === 'abort') return onAbort;
+  return control.kind === 'compact' && !control.disabled ? () => onCompact() : undefined;
+}
+
 interface ContextGaugeProps {
   usage: SessionUsage | undefined;
   compaction?: ContextCompaction;
@@ -73,13 +79,20 @@ export function ContextGauge({ usage: reported, compaction }: ContextGaugeProps)
         viewBox="0 0 20 20"
         data-context-gauge
         {...(usage ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true, 'data-empty': true })}
+        // The focus cannot enter a tooltip: it shows the button, and the gauge takes the keys for it.
+        tabIndex={usage && hasAction(compaction) ? 0 : undefined}
+        onKeyDown={(event) => {
+          if (!compaction || event.repeat || (event.key !== 'Enter' && event.key !== ' ')) return;
+          event.preventDefault();
+          actionOf(compaction)?.();
+        }}
         onMouseDown={(event) => event.preventDefault()}
         onClick={(event) => {
           event.preventDefault();
           setOpen(true);
         }}
         className={cn(
-          'box-content size-5 shrink-0 p-1 text-accent @max-xs:hidden',
+          'box-content size-5 shrink-0 rounded-md p-1 text-accent @max-xs:hidden',
           usage && compaction?.settled && 'animate-settle',
         )}
       >
@@ -103,13 +116,17 @@ const GaugeRing = (props: React.SVGProps<SVGCircleElement>) => (
   />
 );
 
+/** With a hand that points to its end: alone, a short arc looks like a spinner that has stopped. */
 const UsageArc = ({ ratio }: { ratio: number }) =>
   ratio > 0 && (
-    <GaugeRing
-      strokeDasharray={CIRCUMFERENCE}
-      strokeDashoffset={CIRCUMFERENCE * (1 - ratio)}
-      transform="rotate(-90 10 10)"
-    />
+    <>
+      <GaugeRing
+        strokeDasharray={CIRCUMFERENCE}
+        strokeDashoffset={CIRCUMFERENCE * (1 - ratio)}
+        transform="rotate(-90 10 10)"
+      />
+      <path d="M10 5.2 11.5 10a1.5 1.5 0 0 1-3 0Z" fill="currentColor" transform={`rotate(${ratio * 360} 10 10)`} />
+    </>
   );
 
 const Sweep = () => (
@@ -134,17 +151,19 @@ function buildTooltipContent(usage: SessionUsage | undefined, compaction: Contex
 
 const BUTTON_LABELS = { compact: 'Compact', compacting: 'Compacting…', abort: 'Abort compaction' };
 
-function CompactionButton({ compaction: { control, onCompact, onAbort } }: { compaction: ContextCompaction }) {
+function CompactionButton({ compaction }: { compaction: ContextCompaction }) {
+  const { control } = compaction;
+  const action = actionOf(compaction);
   if (control.kind === 'hidden') return null;
   return (
     <Button
       type="button"
       variant="outline"
       size="xs"
-      disabled={control.kind === 'compacting' || (control.kind === 'compact' && control.disabled)}
+      disabled={!action}
       // The caret stays in the text, where the next prompt is written meanwhile.
       onMouseDown={(event) => event.preventDefault()}
-      {...oncePerGesture(() => (control.kind === 'abort' ? onAbort() : onCompact()))}
+      {...oncePerGesture(() => action?.())}
       className="my-1"
     >
       {BUTTON_LABELS[control.kind]}
