@@ -71,6 +71,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     sessionManager,
     sessionStore,
     messageSender,
+    compactions: sessionStatusPolicy.compactions,
     prewarm: prewarmCommandDiscovery,
   });
   webviewMessenger.setEmitter((event) => {

@@ -108,11 +108,11 @@ it('reads the notifications that name their session themselves, and refuses requ
     callbacks.onExtNotification('other', method, { sessionId: 'acp', ...params });
   notify(EXT_QUEUE_DROPPED_NOTIFICATION, { steering: [], followUp: ['later'], reason: 'abort' });
   notify(EXT_QUEUE_DROPPED_NOTIFICATION, { steering: ['now'], followUp: [], reason: 'abort' });
-  notify(EXT_AGENT_ACTIVITY_NOTIFICATION, { kind: 'compaction_start' });
+  notify(EXT_AGENT_ACTIVITY_NOTIFICATION, { kind: 'compaction_start', reason: 'manual' });
   notify(EXT_AGENT_ACTIVITY_NOTIFICATION, { kind: 'something new' });
   notify(EXT_BACKGROUND_RUN_START_NOTIFICATION, { reason: 'background-task-complete' });
   expect(events.map(({ type }) => type)).toEqual(['steerQueueDropped', 'agentActivity']);
-  expect(status.compactionStarted).toHaveBeenCalledWith('s');
+  expect(status.compactionStarted).toHaveBeenCalledWith('s', 'manual');
   expect(runBoundary.onRunStart).toHaveBeenCalledWith('s', 'acp', 'background-task-complete');
   expect(() => callbacks.onExtMethod('acp', 'vexel/unknown', {})).toThrow();
 });
@@ -124,6 +124,11 @@ it.each([
     { a: { type: 'string', oneOf: [{ const: 'r', title: 'Red' }, { const: 'g' }, {}] } },
     'Which?',
     { kind: 'select', options: ['Red', 'g'] },
+  ],
+  [
+    { a: { type: 'string', oneOf: ['ui', 'main'].map((folder) => ({ const: folder, title: 'index.ts' })) } },
+    'Which?',
+    { kind: 'select', options: ['index.ts (ui)', 'index.ts (main)'] },
   ],
   [
     { a: { type: 'string', description: 'comma-separated numbers' } },

@@ -275,8 +275,9 @@ export class SessionCallbackDispatcher {
         const notice = parseAgentActivity(params);
         if (!notice) return;
         this.forSession(notice.sessionId, 'agent_activity', (sessionId) => {
-          if (notice.event.kind === 'compaction_start') void sessionStatusPolicy.compactionStarted(sessionId);
-          if (notice.event.kind === 'compaction_end') void sessionStatusPolicy.compactionEnded(sessionId);
+          const { kind, reason } = notice.event;
+          if (kind === 'compaction_start') void sessionStatusPolicy.compactionStarted(sessionId, reason);
+          if (kind === 'compaction_end') void sessionStatusPolicy.compactionEnded(sessionId);
           webviewMessenger.agentActivity(sessionId, notice.event);
         });
         return;

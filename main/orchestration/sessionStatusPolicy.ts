@@ -36,8 +36,10 @@ export interface TurnStatus {
 
 /** No operation ever rejects. */
 export interface SessionStatusPolicy extends TurnStatus {
-  compactionStarted(sessionId: string): Promise<void>;
+  compactionStarted(sessionId: string, reason?: string): Promise<void>;
   compactionEnded(sessionId: string): Promise<void>;
+  /** The reason of each compaction that runs, by session. */
+  readonly compactions: ReadonlyMap<string, string | undefined>;
   /** The user looks at the session. */
   markSeen(sessionId: string): Promise<void>;
   /** Tells whether a turn of the session is under way; until it is set, none is. */
@@ -46,7 +48,7 @@ export interface SessionStatusPolicy extends TurnStatus {
 
 export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): SessionStatusPolicy {
   let isStreaming: (sessionId: string) => boolean = () => false;
-  const compacting = new Set<string>();
+  const compacting = new Map<string, string | undefined>();
   const promptWaiting = new Set<string>();
   /** Looked at since the current turn began: its end is no news. */
   const seen = new Set<string>();
@@ -128,8 +130,9 @@ export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): Sessio
     async foregroundActivityEnded(sessionId) {
       if (outcomes.hasDeferredOutcome(sessionId)) await backgroundWorkEnded(sessionId);
     },
-    async compactionStarted(sessionId) {
-      compacting.add(sessionId);
+    compactions: compacting,
+    async compactionStarted(sessionId, reason) {
+      compacting.set(sessionId, reason);
       if (!promptWaiting.has(sessionId)) await writeWorking(sessionId);
     },
     async compactionEnded(sessionId) {

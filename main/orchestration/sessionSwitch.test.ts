@@ -39,7 +39,7 @@ beforeEach(async () => {
   sessionManager = new SessionManager(sessionStore, { get: () => undefined, set: async () => {} });
   const emit = (event: MainEvent) => void events.push(event);
   services = { emit, sessionManager, sessionStore, messageSender };
-  sessionSwitch = new SessionSwitchService({ ...services, prewarm: async () => null });
+  sessionSwitch = new SessionSwitchService({ ...services, compactions: new Map(), prewarm: async () => null });
   ids = [];
   for (const title of ['first', 'second', 'third'])
     ids.push((await sessionStore.createSession({ scope: 'chat', title })).id);

@@ -31,6 +31,8 @@ export interface LiveTurns {
 export interface SessionSwitchDeps extends SessionListServices {
   sessionStore: SessionStore;
   messageSender: LiveTurns;
+  /** The reason of each compaction that runs, by session. */
+  compactions: ReadonlyMap<string, string | undefined>;
   /** Asks the harness early what it offers in the session's folder. */
   prewarm(context: SessionContext): Promise<unknown>;
 }
@@ -50,6 +52,8 @@ export class SessionSwitchService {
   private isPageNew = false;
   /** Turns that began before the current page could hear of them and that it has not been told of. */
   private unseenTurns = new Set<string>();
+  /** The same for compactions. */
+  private unseenCompactions = new Set<string>();
   /** Conversations that a page got in the middle of a turn: it lacks what came between reading and showing. */
   private readonly incomplete = new Set<string>();
 
@@ -127,13 +131,15 @@ export class SessionSwitchService {
   }
 
   private async present(session: Session): Promise<void> {
-    const { emit, sessionManager, messageSender } = this.deps;
+    const { emit, sessionManager, messageSender, compactions } = this.deps;
     const { id, scope } = session;
     void this.deps.prewarm(session);
     const isResumed = this.unseenTurns.delete(id) && messageSender.isStreaming(id);
     const conversation = await this.readConversation(isResumed ? await this.withRunningTurn(session) : session);
     if (isResumed && messageSender.isStreaming(id)) this.resume(id, conversation);
     else emit(conversation);
+    if (this.unseenCompactions.delete(id) && compactions.has(id))
+      emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
     const draft = sessionManager.getDraft(id);
     if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
     // Not through the messenger: the user has been notified of them.
@@ -181,6 +187,7 @@ export class SessionSwitchService {
     this.isPageNew = false;
     const { emit, messageSender } = this.deps;
     this.unseenTurns = new Set(messageSender.streamingSessionIds);
+    this.unseenCompactions = new Set(this.deps.compactions.keys());
     // What subagents ask shows above every conversation, not only above their parent's.
     for (const event of messageSender.getPendingSubagentMessages()) emit(event);
   }

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
-import { beginChats, button, promptField, replyTo, send, stopButton, turnEnded, useChats } from './conversation';
+import { beginChats, button, replyTo, send, stopButton, turnEnded, useChats } from './conversation';
 
 const { dir, start } = useChats();
 
@@ -16,6 +16,8 @@ it('compacts with instructions and then sends what was typed meanwhile, but not 
   await gauge(page).locator('[data-sweep]').waitFor();
   await send(page, 'Meanwhile');
   await button(page, '1 queued').waitFor();
+  await page.reload();
+  await gauge(page).locator('[data-sweep]').waitFor();
   first.open();
   await replyTo(page, 'Meanwhile').waitFor();
   await turnEnded(page);
@@ -27,8 +29,7 @@ it('compacts with instructions and then sends what was typed meanwhile, but not 
   await button(page, 'Abort compaction').waitFor();
   await send(page, 'Waits');
   await button(page, '1 queued').waitFor();
-  await gauge(page).click();
-  await button(page, 'Abort compaction').click();
+  await gauge(page).press('Enter');
   await button(page, 'Send message').waitFor();
   expect([await button(page, '1 queued').isVisible(), prompts()]).toEqual([true, ['First', 'Meanwhile']]);
 });
@@ -47,7 +48,6 @@ it('runs the next prompt with the model and level that were chosen by keyboard d
   await page.getByRole('menuitemradio', { name: 'Max' }).and(page.locator(':focus')).waitFor();
   await page.keyboard.press('Enter');
   await button(page, 'Heron 3 Large · Max').and(page.locator(':focus')).waitFor();
-  await promptField(page).click();
   await send(page, '/script state');
   gate.open();
   await expect

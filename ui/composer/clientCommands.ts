@@ -1,5 +1,5 @@
 // Commands that the application carries out itself: a draft that begins with one does not go to the agent.
-const COMPACT_COMMAND_TOKEN = '/compact';
+export const COMPACT_COMMAND_TOKEN = '/compact';
 
 /** What follows the token, trimmed; null for a draft that does not begin with it as a word of its own. */
 function textAfter(token: string, draft: string): string | null {

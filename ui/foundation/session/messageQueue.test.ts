@@ -211,3 +211,17 @@ it('drains after the user compacted the conversation, not after a compaction tha
   await compact(false);
   expect(sent()).toEqual(['A']);
 });
+
+it.each([
+  [false, ['A']],
+  [true, []],
+])('holds the queue for a compaction that outlives the turn (aborted: %s)', async (aborted, prompts) => {
+  const { id, actions, tell, finish, sent, settled } = busySession();
+  tell({ type: 'agentActivity', event: { kind: 'compaction_start', reason: 'manual' } });
+  actions.enqueueMessage(id, queued('A'));
+  await finish();
+  expect(sent()).toEqual([]);
+  tell({ type: 'agentActivity', event: { kind: 'compaction_end', aborted } });
+  await settled();
+  expect(sent()).toEqual(prompts);
+});

@@ -32,6 +32,7 @@ export function completesCompaction(
   return (
     event.kind === 'compaction_end' &&
     event.errorMessage === undefined &&
+    event.aborted !== true &&
     session?.turnActivity?.compaction?.reason === 'manual' &&
     session.streamPhase === 'idle' &&
     !session.compactionAbortRequested
@@ -68,11 +69,12 @@ export function queueDrainActions(store: StoreAccess): DrainActions {
   };
 }
 
-/** Sends the head of the queue, unless another is on its way or the user is editing it. */
+/** Sends the head of the queue, unless another is on its way, the user is editing it or has the context compacted. */
 export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): void {
   const session = store.getState().sessions[sessionId];
   const [head, ...rest] = session?.queuedMessages ?? [];
   if (!session || !head || isDraining(sessionId)) return;
+  if (session.turnActivity?.compaction?.reason === 'manual') return;
   const { queueEditIndex, timeline } = session;
   if (queueEditIndex !== undefined && queueEditIndex <= 0) return;
 

@@ -1,6 +1,7 @@
 // Compacting a session's context on request: what the gauge offers, starting and aborting, and how it ended.
 import { useEffect, useMemo, useState } from 'react';
 import { useShallow } from 'zustand/shallow';
+import { COMPACT_COMMAND_TOKEN } from '@/ui/composer/clientCommands';
 import type { CompactionControl, ContextCompaction } from '@/ui/composer/ContextGauge';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
@@ -28,6 +29,13 @@ function resolveCompactionControl(facts: CompactionFacts): CompactionControl {
   return { kind: 'compact', disabled: facts.isStreaming || !facts.hasUsage };
 }
 
+/** Only into an empty composer: ahead of a begun prompt, the command would take that for its instructions. */
+function returnInstructions(store: SessionStore, sessionId: string, instructions: string | undefined): void {
+  const { sessions, setDraft } = store.getState();
+  if (instructions && sessions[sessionId]?.draft === '')
+    setDraft(sessionId, `${COMPACT_COMMAND_TOKEN} ${instructions}`);
+}
+
 /** Ends when the compaction has; the agent's events of its start and end come before that. Never fails. */
 async function compact(store: SessionStore, sessionId: string, instructions?: string): Promise<void> {
   const { setPendingCompaction, setCompactionFailure } = store.getState();
@@ -37,10 +45,12 @@ async function compact(store: SessionStore, sessionId: string, instructions?: st
   try {
     const { status, errorMessage: reason } = await ipc.compactSession(sessionId, instructions || undefined);
     if (status !== 'failed') return;
+    returnInstructions(store, sessionId, instructions);
     // The event of its end may have said more than the answer does.
     const wasTold = shownError() !== errorBefore && shownError()?.kind === COMPACTION_FAILED;
     if (reason || !wasTold) setCompactionFailure(sessionId, reason || 'Compaction failed');
   } catch (error) {
+    returnInstructions(store, sessionId, instructions);
     setCompactionFailure(sessionId, errorMessage(error));
   } finally {
     setPendingCompaction(sessionId, false);

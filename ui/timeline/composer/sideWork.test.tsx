@@ -18,13 +18,13 @@ afterEach(() => {
 });
 
 function watch<T>(useHook: (sessionId: string) => T) {
-  const { id, store, session, tell } = testSession();
+  const { id, store, actions, session, tell } = testSession();
   const mode = { store, scope: 'chat' } as const;
   const wrapper = ({ children }: { children: ReactNode }) => (
     <ModeSessionProvider value={mode}>{children}</ModeSessionProvider>
   );
   const { result } = renderHook(() => useHook(id), { wrapper });
-  return { id, result, session, tell: (...events: Parameters<typeof tell>) => act(() => tell(...events)) };
+  return { id, result, actions, session, tell: (...events: Parameters<typeof tell>) => act(() => tell(...events)) };
 }
 
 const usage = { type: 'usageUpdate', used: 1, size: 2 } as const;
@@ -75,6 +75,21 @@ it.each([
   await answer(reply);
   expect(session().error).toEqual({ kind: 'compaction_failed', text: shown });
   expect(result.current).toMatchObject({ inFlight: false, settled: false });
+});
+
+it.each([
+  { reply: { status: 'failed' }, typed: '', draft: '/compact keep names' },
+  { reply: new Error('Gone'), typed: '', draft: '/compact keep names' },
+  { reply: { status: 'failed' }, typed: 'Next', draft: 'Next' },
+  { reply: { status: 'cancelled' }, typed: '', draft: '' },
+])('leaves "$draft" in the composer after $reply', async ({ reply, typed, draft }) => {
+  const { answer } = answeredLater();
+  const { id, result, actions, session, tell } = watch(useCompactionControl);
+  tell(usage);
+  act(() => result.current.onCompact('keep names'));
+  actions.setDraft(id, typed);
+  await answer(reply);
+  expect(session().draft).toBe(draft);
 });
 
 it('keeps the list of background tasks the same object while it is equal', () => {
