@@ -14,7 +14,7 @@ import {
 import { MENU_ITEM } from '@/ui/foundation/kit/menuClasses';
 import { ChoiceMark, ChoiceText } from './ChoiceMenu';
 import { formatThinkingLevel, informationalCopy, listsLevels, type ModelOption } from './modelOptions';
-import { WINDOW_MARGIN } from './SelectorFrame';
+import { CLOSES_AT_ONCE, WINDOW_MARGIN } from './SelectorFrame';
 
 const FLYOUT_WIDTH = 282;
 /** From the row, which stands 4 pixels inside its menu. */
@@ -168,7 +168,7 @@ function ThinkingLevelFlyout(props: ThinkingLevelFlyoutProps) {
         onBack();
       }}
       style={{ width: FLYOUT_WIDTH }}
-      className="max-h-[min(240px,calc(100vh-2rem))] max-w-[calc(100vw-2rem)]"
+      className={cn('max-h-[min(240px,calc(100vh-2rem))] max-w-[calc(100vw-2rem)]', CLOSES_AT_ONCE)}
     >
       {levels.map((level) => (
         <DropdownMenuItem

@@ -9,6 +9,9 @@ import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 /** How near a menu comes to the window's edges, in pixels. */
 export const WINDOW_MARGIN = 16;
 
+/** A menu that fades out keeps the focus meanwhile, and would swallow the next keys. */
+export const CLOSES_AT_ONCE = 'data-[state=closed]:animate-none!';
+
 export interface OpenStateProps {
   /** With it the owner decides when the menu is open. */
   open?: boolean;
@@ -105,6 +108,7 @@ export function SelectorFrame(props: SelectorFrameProps) {
         onEscapeKeyDown={(event) => event.isComposing && event.preventDefault()}
         className={cn(
           'max-h-[min(240px,var(--radix-dropdown-menu-content-available-height))] max-w-[min(24rem,calc(100vw-2rem))]',
+          CLOSES_AT_ONCE,
           menuClassName,
         )}
       >

@@ -52,10 +52,6 @@ export function ThinkingModelSelector(props: ModelSelectorProps) {
     if (isOpen && canReadThinking && sessionId) ipc.readModelThinking(sessionId).catch(() => {});
   }, [isOpen, canReadThinking, sessionId]);
 
-  // A menu that opens while it still fades out begins afresh too.
-  const [opening, setOpening] = useState({ isOpen, count: 0 });
-  if (opening.isOpen !== isOpen) setOpening({ isOpen, count: opening.count + Number(isOpen) });
-
   function changeLevel({ id, thinkingFlyout }: ModelOption, level: string) {
     const inForce = thinkingFlyout?.currentValue;
     // The two differ while a change is under way, and after one that failed.
@@ -71,7 +67,6 @@ export function ThinkingModelSelector(props: ModelSelectorProps) {
       menuClassName="flex w-75 flex-col overflow-y-hidden p-0"
     >
       <ModelSelectorContent
-        key={opening.count}
         search={search}
         selectedId={selectedId}
         onModel={({ id }) => id !== selectedId && onChange?.(id)}
