@@ -39,8 +39,12 @@ export function stripLeadingImageReferenceTagManifest(text: string, imageCount: 
 export const renumberImageReferenceTags = (text: string, renumber: (number: number) => number): string =>
   text.replace(TAG, (_tag, number: string) => imageReferenceTag(renumber(Number(number))));
 
-/** A prompt's text as the agent gets it and echoes it: the tags become plain words. */
-export const imageReferenceWireText = (text: string): string => text.replace(TAG, 'Image #$1');
+/** A prompt's text as the agent gets it and echoes it: the tags become plain words, apart from a digit behind them. */
+export const imageReferenceWireText = (text: string): string =>
+  text.replace(
+    TAG,
+    (tag, number: string, start: number) => `Image #${number}${/\d/.test(text.charAt(start + tag.length)) ? ' ' : ''}`,
+  );
 
 /** Whether two texts are the same steer, one as typed and one as echoed. */
 export const sameSteerText = (a: string, b: string): boolean => imageReferenceWireText(a) === imageReferenceWireText(b);
