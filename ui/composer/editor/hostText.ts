@@ -1,10 +1,28 @@
 // Keeps the editor's text and its host's the same. The host gets every change that is made in the editor; what the host
 // itself has set is never told back to it, and a text that only comes back changes nothing, or the caret would jump.
-import { CLEAR_HISTORY_COMMAND, HISTORY_MERGE_TAG, type LexicalEditor, SKIP_DOM_SELECTION_TAG } from 'lexical';
-import { $setRootText, getRootTextContent, isEditorFocused } from './promptText';
+import {
+  $addUpdateTag,
+  $getRoot,
+  $getSelection,
+  $isRangeSelection,
+  CLEAR_HISTORY_COMMAND,
+  HISTORY_MERGE_TAG,
+  type LexicalEditor,
+  SKIP_DOM_SELECTION_TAG,
+} from 'lexical';
+import { renumberImageReferenceTags } from '@/shared/utils/imageReferences';
+import {
+  $selectOffset,
+  $setRootText,
+  getRootTextContent,
+  getSelectionAnchorOffsetInRoot,
+  isEditorFocused,
+} from './promptText';
 
 /** Marks updates that put the host's text into the editor. */
 export const CONTROLLED_VALUE_TAG = 'controlled-value';
+/** Marks those among them that only put something ahead of what the user is writing. */
+export const KEEPS_CARET_TAG = 'keeps-caret';
 
 /** A change that is part of the last undo step, and leaves the focus where it is. */
 export function updateInPassing(editor: LexicalEditor, change: () => void): void {
@@ -72,12 +90,27 @@ export class HostText {
     const tag = [CONTROLLED_VALUE_TAG, HISTORY_MERGE_TAG];
     // Setting the caret would take the focus from wherever the user is typing.
     if (!isEditorFocused(this.editor)) tag.push(SKIP_DOM_SELECTION_TAG);
-    this.editor.update(() => $setRootText(value, value !== ''), { tag, discrete: true });
+    this.editor.update(() => $takeHostText(value), { tag, discrete: true });
   }
 
   #text(): string {
     return this.editor.getEditorState().read(getRootTextContent);
   }
+}
+
+const withoutImageNumbers = (text: string): string => renumberImageReferenceTags(text, () => 1);
+
+/** A prompt that comes back stands ahead of what was typed since, and the user types on where they were. */
+function $takeHostText(value: string): void {
+  const typed = getRootTextContent();
+  const selection = $getSelection();
+  const typesOn = typed !== '' && withoutImageNumbers(value).endsWith(withoutImageNumbers(typed));
+  if (!typesOn || !$isRangeSelection(selection)) return $setRootText(value);
+  const caret = getSelectionAnchorOffsetInRoot(selection) + value.length - typed.length;
+  const trailingLineBreaks = $getRoot().getTextContent().slice(typed.length);
+  $setRootText(value + trailingLineBreaks);
+  $selectOffset(caret);
+  $addUpdateTag(KEEPS_CARET_TAG);
 }
 
 /** The host's new text with what was typed on, from `before` to `now`, since the host made it. */

@@ -12,16 +12,23 @@ import {
   $isRangeSelection,
   $isTextNode,
   type BaseSelection,
+  type ElementNode,
   type LexicalEditor,
   type LexicalNode,
   type RangeSelection,
   type TextNode,
 } from 'lexical';
 
-const TRAILING_LINE_BREAKS = /\n+$/;
+// Without the look back, every line break of a long run would be tried as its start.
+const TRAILING_LINE_BREAKS = /(?<!\n)\n+$/;
 
 /** The prompt as the host gets it. */
 export const getRootTextContent = (): string => $getRoot().getTextContent().replace(TRAILING_LINE_BREAKS, '');
+
+export function $getParagraph(): ElementNode {
+  const paragraph = $getRoot().getLastChild();
+  return $isElementNode(paragraph) ? paragraph : $getRoot();
+}
 
 function $createNode(part: string): LexicalNode {
   if (part === '\n') return $createLineBreakNode();
@@ -125,6 +132,18 @@ export function createRangeSelectionAtOffsets(root: LexicalNode, start: number, 
   if (anchor) selection.anchor.set(anchor.key, anchor.offset, 'text');
   if (focus) selection.focus.set(focus.key, focus.offset, 'text');
   return selection;
+}
+
+/** Puts the caret exactly there, also between two line breaks. */
+export function $selectOffset(offset: number): void {
+  let left = offset;
+  for (const node of $getParagraph().getChildren()) {
+    const size = node.getTextContentSize();
+    if ($isTextNode(node) && left <= size) return void node.select(left, left);
+    if (left <= 0) return void node.selectPrevious();
+    left -= size;
+  }
+  $getRoot().selectEnd();
 }
 
 export const isEditorFocused = (editor: LexicalEditor): boolean =>

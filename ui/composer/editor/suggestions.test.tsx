@@ -73,8 +73,8 @@ it.each([
   { typed: 'a /review', offered: [] },
   { typed: '\n/review', offered: [] },
   { typed: '/review/a', offered: [] },
-])('$typed stays text and offers $offered', async ({ typed, offered }) => {
-  const prompt = await write();
+])('$typed stays text and offers $offered, each once', async ({ typed, offered }) => {
+  const prompt = await write({ availableCommands: [...COMMANDS, COMMANDS[0]!] });
   await prompt.type(typed);
   expect([options(), prompt.chips(), prompt.value()]).toEqual([offered, [], typed]);
 });
@@ -139,6 +139,23 @@ it("makes chips of the host's text without an edit, as commands come and go", as
   // As a chip it would show a command that the host does not hold.
   await prompt.set({ value: 'skill:pdf it' });
   expect([prompt.chips(), prompt.onChange.mock.calls]).toEqual([[], []]);
+});
+
+it('leaves the caret with what is being typed when a prompt comes back ahead of it', async () => {
+  const prompt = await write();
+  await prompt.type('next one');
+  await act(async () => prompt.editor.update(() => void $getRoot().getAllTextNodes()[0]!.select(4, 4)));
+  await prompt.set({ value: '/review this\nnext one' });
+  await prompt.type('!');
+  expect([prompt.value(), prompt.chips()]).toEqual(['/review this\nnext! one', ['/review']]);
+});
+
+it('keeps one paragraph when a chip is the first thing after a sent prompt', async () => {
+  const prompt = await write();
+  await prompt.type('sent');
+  await prompt.set({ value: '' });
+  await act(async () => insertFileChipIntoEditor(prompt.editor, 'a.ts'));
+  expect(prompt.editor.read(() => $getRoot().getTextContent())).toBe('a.ts ');
 });
 
 it('filters the found files at once, searches after a pause, and keeps the newest answer', async () => {

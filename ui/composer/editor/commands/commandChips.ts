@@ -17,7 +17,7 @@ import {
 } from 'lexical';
 import type { AvailableCommand } from '@/shared/types/capabilities';
 import { $createInlineObjectNode, $isCommandChip, InlineObjectNode } from '../chips/InlineObjectNode';
-import { CONTROLLED_VALUE_TAG, updateInPassing } from '../hostText';
+import { CONTROLLED_VALUE_TAG, KEEPS_CARET_TAG, updateInPassing } from '../hostText';
 import { getRootTextContent, getSelectionAnchorOffsetInRoot, insertSpaceAfterNodeAndSelect } from '../promptText';
 import { COMMAND_TOKEN_REGEX, findValidCommand, isSkillQuery, type Commands } from './commandTokens';
 
@@ -77,7 +77,7 @@ export function registerCommandChips(editor: LexicalEditor, commands: Commands):
     if (!editor.isComposing()) $unchipUnknownCommands(commands);
     $chipLeadingCommand(commands, false);
     unregister = editor.registerNodeTransform(RootNode, () =>
-      $chipLeadingCommand(commands, $hasUpdateTag(CONTROLLED_VALUE_TAG)),
+      $chipLeadingCommand(commands, $hasUpdateTag(CONTROLLED_VALUE_TAG) && !$hasUpdateTag(KEEPS_CARET_TAG)),
     );
   });
   return () => unregister();

@@ -22,13 +22,17 @@ export function detectCommandFromText(text: string, caret: number): TriggerMatch
   return token === undefined ? undefined : { start: 0, end: caret, query: withoutSlash(token).toLowerCase() };
 }
 
-/** In the order of the list; the query is in lower case. */
+/** In the order of the list, and each name once; the query is in lower case. */
 export function filterCommands(commands: Commands, query: string): Commands {
   const prefix = isSkillQuery(query) ? SKILL_COMMAND_PREFIX : '';
   const wanted = query.slice(prefix.length);
-  return commands.filter(
-    ({ name }) => name.startsWith(prefix) && name.slice(prefix.length).toLowerCase().includes(wanted),
-  );
+  const found = new Map<string, AvailableCommand>();
+  for (const command of commands) {
+    const { name } = command;
+    const matches = name.startsWith(prefix) && name.slice(prefix.length).toLowerCase().includes(wanted);
+    if (matches && !found.has(name)) found.set(name, command);
+  }
+  return [...found.values()];
 }
 
 export const toCommandItem = (command: AvailableCommand): InlineObjectItem<AvailableCommand> => ({

@@ -135,7 +135,12 @@ function Option({ item, query, isSelected, isHighlighted, scrollsIntoView, onPoi
       data-highlighted={isHighlighted || undefined}
       onPointerMove={onPoint}
       onClick={onClick}
-      className={cn(MENU_ITEM, isSelected && !isHighlighted && 'bg-accent-soft')}
+      // Of hundreds of commands only those in view are laid out.
+      className={cn(
+        MENU_ITEM,
+        '[contain-intrinsic-size:auto_2.5rem] [content-visibility:auto]',
+        isSelected && !isHighlighted && 'bg-accent-soft',
+      )}
     >
       {item.icon}
       <div className="min-w-0 flex-1">
