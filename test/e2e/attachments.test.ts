@@ -4,9 +4,10 @@ import { readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { beginChats, button, messages, promptField, tabs, turnEnded, useChats } from './conversation';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { beginChats, button, messages, promptField, send, tabs, turnEnded, useChats } from './conversation';
 
-const { start } = useChats();
+const { dir, start } = useChats();
 
 /** Pastes a picture of one colour, and gives its bytes. */
 async function pasteImage(page: Page, colour: string): Promise<Buffer> {
@@ -83,9 +84,28 @@ it('shows an attached file until its own button removes it', async () => {
   await page.keyboard.press('Delete');
   await page.keyboard.type('See');
   await expect.poll(() => field.textContent()).toBe('Seenotes.txt');
+  await page.keyboard.press('Shift+Enter');
+  await page.keyboard.type('this');
+  await expect.poll(() => field.innerText()).toMatch(/^See\nthis/);
   await tabs(page).filter({ hasText: 'Other' }).click();
   await expect.poll(() => field.textContent()).toBe('');
   await tabs(page).filter({ hasText: 'Work' }).click();
-  await button(page, 'Remove notes.txt').click();
-  await expect.poll(() => field.textContent()).toBe('See');
+  await button(page, 'Remove notes.txt').press('Enter');
+  await page.keyboard.type('!');
+  await expect.poll(() => field.textContent()).toBe('Seethis!');
+});
+
+it('queues a steer with a picked file, and gives the agent both with the next turn', async () => {
+  const gate = gateIn(dir());
+  const { page, prompts } = await start({ prompts: [[{ say: 'Working' }, { gate: gate.file }]] });
+  await send(page, 'Begin');
+  await messages(page).getByText('Working').waitFor();
+  const [picker] = await Promise.all([page.waitForEvent('filechooser'), button(page, 'Attach files').click()]);
+  await picker.setFiles({ name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('Hi') });
+  await button(page, 'Remove notes.txt').waitFor();
+  await page.keyboard.type('Read it');
+  await page.keyboard.press('ControlOrMeta+Enter');
+  await page.getByText("Attachments can't join a running turn, so this message was queued.").waitFor();
+  gate.open();
+  await expect.poll(prompts).toEqual(['Begin', 'Read it\n<attachment path="notes.txt">Hi</attachment>']);
 });

@@ -105,10 +105,15 @@ export function Composer(props: ComposerProps) {
   useImperativeHandle(editorRef, () => editor.current!);
   const { attachFiles, isAttaching, pendingRefPaths, onRefsInserted } = useAttachFiles(attachments, onAttachFile);
   const isBlocked = disabled || !canSubmit || isAttaching || value.trim() === '';
-  const draftAttachments = useMemo(
-    () => ({ attachments, removeAttachment: (path: string) => onRemoveAttachment?.(path) }),
-    [attachments, onRemoveAttachment],
+  const removeAttachment = useCallback(
+    (path: string) => {
+      // The button that goes may hold the focus.
+      editor.current?.focus();
+      onRemoveAttachment?.(path);
+    },
+    [onRemoveAttachment],
   );
+  const draftAttachments = useMemo(() => ({ attachments, removeAttachment }), [attachments, removeAttachment]);
 
   const attach = useCallback(
     (files: readonly File[]) => {
@@ -119,6 +124,15 @@ export function Composer(props: ComposerProps) {
       });
     },
     [attachFiles],
+  );
+
+  const attachPicked = useCallback(
+    (files: readonly File[]) => {
+      // The user writes on; with the focus left on the picker's button, a space would open it again.
+      editor.current?.focus();
+      attach(files);
+    },
+    [attach],
   );
 
   function submit(action: ComposerAction) {
@@ -179,7 +193,11 @@ export function Composer(props: ComposerProps) {
       >
         {header && <div onClick={(event) => event.stopPropagation()}>{header}</div>}
         <div className="px-4 pt-3">
-          <ComposerAttachmentsRow attachments={attachments} onRemove={onRemoveAttachment} isAttaching={isAttaching} />
+          <ComposerAttachmentsRow
+            attachments={attachments}
+            onRemove={onRemoveAttachment && removeAttachment}
+            isAttaching={isAttaching}
+          />
           <ComposerAttachmentsContext value={draftAttachments}>
             <RichEditor
               ref={editor}
@@ -213,7 +231,7 @@ export function Composer(props: ComposerProps) {
             scope={scope}
             sessionId={sessionId}
             disabled={disabled}
-            onFiles={attach}
+            onFiles={attachPicked}
             model={model}
             models={models}
             modelTurnPair={modelTurnPair}

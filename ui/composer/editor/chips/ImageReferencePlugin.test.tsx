@@ -87,6 +87,20 @@ it('leaves a typed reference its number, and makes a token a chip once its image
   expect(draft.value()).toBe(`${tag(3)} and ${tag(2)}.`);
 });
 
+it('reads a number that is typed digit by digit as a whole', async () => {
+  const draft = await compose('', [a]);
+  await draft.type('Image #1');
+  expect(draft.chips()).toEqual(['a.png']);
+  await draft.type('2');
+  expect([draft.value(), draft.chips(), draft.caret()]).toEqual(['Image #12', [], 9]);
+});
+
+it('keeps the islands in their order when one is deleted', async () => {
+  const draft = await compose('words', [NOTES, { path: 'plan.txt', content: '' }]);
+  await draft.edit(() => $getRoot().getAllTextNodes()[0]!.getNextSibling()!.remove());
+  expect(draft.chips()).toEqual(['notes.txt', 'plan.txt']);
+});
+
 it("makes chips of the host's text without an edit, and binds them when the images come", async () => {
   const draft = await compose(`${tag(1)} `.repeat(150), [a]);
   expect(draft.chips()).toHaveLength(150);

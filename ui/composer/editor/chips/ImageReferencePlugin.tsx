@@ -16,11 +16,20 @@ import type { FileAttachment } from '@/shared/types/attachment';
 import { partitionAttachments } from '@/shared/utils/attachments';
 import { CONTROLLED_VALUE_TAG, updateInPassing } from '../hostText';
 import { getRootTextContent, isEditorFocused, selectAfterNode } from '../promptText';
-import { $decorateReferences, $insertImageRefs, $reconcileFileIslands, $reconcileImageRefs } from './attachmentNodes';
+import {
+  $continueTypedNumber,
+  $decorateReferences,
+  $getChips,
+  $insertImageRefs,
+  $reconcileFileIslands,
+  $reconcileImageRefs,
+} from './attachmentNodes';
 
 class AttachmentChips {
   #images: readonly FileAttachment[] = [];
   #files: readonly FileAttachment[] = [];
+  /** Until then no chip is bound to one, not even in the undo history, and a key need not look for any. */
+  #hasHadAttachments = false;
   /** The references that the user wrote. */
   readonly #typed = new Set<NodeKey>();
 
@@ -28,6 +37,7 @@ class AttachmentChips {
 
   setAttachments(attachments: readonly FileAttachment[]): void {
     ({ imageAttachments: this.#images, textAttachments: this.#files } = partitionAttachments(attachments));
+    this.#hasHadAttachments ||= attachments.length > 0;
   }
 
   /** From here on every change of the document ends in step: a deletion, an undo, a text from the host. */
@@ -40,9 +50,10 @@ class AttachmentChips {
       unregister = mergeRegister(
         editor.registerNodeTransform(TextNode, (node) => this.#decorate(node)),
         editor.registerNodeTransform(RootNode, () => {
-          if (editor.isComposing()) return;
-          $reconcileImageRefs(this.#images, this.#typed);
-          $reconcileFileIslands(this.#files);
+          if (!this.#hasHadAttachments || editor.isComposing()) return;
+          const chips = $getChips();
+          $reconcileImageRefs(chips, this.#images, this.#typed);
+          $reconcileFileIslands(chips, this.#files);
         }),
       );
     });
@@ -55,15 +66,17 @@ class AttachmentChips {
     updateInPassing(this.editor, () => {
       const before = getRootTextContent();
       for (const node of $getRoot().getAllTextNodes()) this.#decorate(node);
-      $reconcileImageRefs(this.#images, this.#typed);
+      const chips = $getChips();
+      $reconcileImageRefs(chips, this.#images, this.#typed);
       $insertImageRefs(newPaths, this.#images, isFocused);
-      const island = $reconcileFileIslands(this.#files).at(-1);
+      const island = $reconcileFileIslands(chips, this.#files).at(-1);
       if (island && isFocused) selectAfterNode(island);
       if (getRootTextContent() === before) $addUpdateTag(CONTROLLED_VALUE_TAG);
     });
   }
 
   #decorate(node: TextNode): void {
+    $continueTypedNumber(node, this.#typed);
     const chips = $decorateReferences(node, this.#images);
     if (!$hasUpdateTag(CONTROLLED_VALUE_TAG)) for (const chip of chips) this.#typed.add(chip.getKey());
   }

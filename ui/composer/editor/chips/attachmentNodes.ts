@@ -1,17 +1,16 @@
 // The edits that keep a prompt's chips in step with its attachments. Each leaves a document that is in step untouched.
 import {
-  $getRoot,
+  $createTextNode,
   $getSelection,
-  $isElementNode,
   $isRangeSelection,
   type LexicalNode,
   type NodeKey,
   type TextNode,
 } from 'lexical';
 import type { FileAttachment } from '@/shared/types/attachment';
-import { imageReferenceTag, parseImageReferenceTags } from '@/shared/utils/imageReferences';
+import { imageReferenceTag, imageReferenceWireText, parseImageReferenceTags } from '@/shared/utils/imageReferences';
 import { parseImageReferenceTokens } from '@/ui/components/markdown/imageTokens';
-import { $setApartFromWords, removeNodeAndOneTrailingSpace } from '../promptText';
+import { $getParagraph, $setApartFromWords, removeNodeAndOneTrailingSpace } from '../promptText';
 import {
   $createInlineObjectNode,
   $isInlineObjectNode,
@@ -21,6 +20,7 @@ import {
 } from './InlineObjectNode';
 
 type Attachments = readonly FileAttachment[];
+type Chips = readonly InlineObjectNode[];
 
 const $createImageRefNode = (path: string | undefined, tag: string) =>
   $createInlineObjectNode({ objectType: IMAGE_REF_OBJECT_TYPE, payload: tag, attachmentId: path });
@@ -33,17 +33,12 @@ const $createFileIslandNode = ({ name, path }: FileAttachment) =>
     attachmentId: path,
   });
 
-const $chipsOf = (objectType: string): InlineObjectNode[] =>
-  $getRoot()
-    .getChildren()
-    .flatMap((block) => ($isElementNode(block) ? block.getChildren() : []))
-    .filter($isInlineObjectNode)
-    .filter((chip) => chip.getObjectType() === objectType);
+export const $getChips = (): InlineObjectNode[] => $getParagraph().getChildren().filter($isInlineObjectNode);
 
-function $appendAtEnd(node: LexicalNode): void {
-  const last = $getRoot().getLastChild();
-  ($isElementNode(last) ? last : $getRoot()).append(node);
-}
+const $isIsland = (node: LexicalNode | null): node is InlineObjectNode =>
+  $isInlineObjectNode(node) && node.getObjectType() === FILE_ISLAND_OBJECT_TYPE;
+
+const $isImageRef = (chip: InlineObjectNode): boolean => chip.getObjectType() === IMAGE_REF_OBJECT_TYPE;
 
 /**
  * Makes a chip of every tag in the text, and of every "Image #N" that has its image. All at once: the editor takes a
@@ -60,9 +55,16 @@ export function $decorateReferences(node: TextNode, images: Attachments): Inline
   });
 }
 
+/** "Image #1" is a chip before the typist gets to the 2 of "Image #12". It becomes text again, to be read anew. */
+export function $continueTypedNumber(node: TextNode, typed: ReadonlySet<NodeKey>): void {
+  const chip = node.getPreviousSibling();
+  if (!chip || !typed.has(chip.getKey()) || !/^\d/.test(node.getTextContent()) || node.isComposing()) return;
+  chip.replace($createTextNode(imageReferenceWireText(chip.getTextContent())));
+}
+
 /** A reference follows its image, and goes with it. Those in `typed` keep the number that they were written with. */
-export function $reconcileImageRefs(images: Attachments, typed: ReadonlySet<NodeKey>): void {
-  for (const chip of $chipsOf(IMAGE_REF_OBJECT_TYPE)) {
+export function $reconcileImageRefs(chips: Chips, images: Attachments, typed: ReadonlySet<NodeKey>): void {
+  for (const chip of chips.filter($isImageRef)) {
     if (typed.has(chip.getKey())) continue;
     const path = chip.getAttachmentId();
     if (path === undefined) {
@@ -76,14 +78,23 @@ export function $reconcileImageRefs(images: Attachments, typed: ReadonlySet<Node
   }
 }
 
+/** The islands that end the text keep the order of their files, so that deleting one does not shuffle them. */
+function $appendIsland(island: InlineObjectNode, files: Attachments): void {
+  const rank = (chip: InlineObjectNode) => files.findIndex(({ path }) => path === chip.getAttachmentId());
+  const paragraph = $getParagraph();
+  let before = paragraph.getLastChild();
+  while ($isIsland(before) && rank(before) > rank(island)) before = before.getPreviousSibling();
+  paragraph.splice(before ? before.getIndexWithinParent() + 1 : 0, 0, [island]);
+}
+
 /** Leaves exactly one island for each file, and gives the ones that it has appended. The caret stays where it is. */
-export function $reconcileFileIslands(files: Attachments): InlineObjectNode[] {
+export function $reconcileFileIslands(chips: Chips, files: Attachments): InlineObjectNode[] {
   const withoutIsland = new Map(files.map((file) => [file.path, file]));
-  for (const island of $chipsOf(FILE_ISLAND_OBJECT_TYPE)) {
+  for (const island of chips.filter($isIsland)) {
     if (!withoutIsland.delete(island.getAttachmentId() ?? '')) island.remove();
   }
   const appended = Array.from(withoutIsland.values(), $createFileIslandNode);
-  appended.forEach($appendAtEnd);
+  for (const island of appended) $appendIsland(island, files);
   return appended;
 }
 
@@ -97,7 +108,7 @@ function $insertReference(chip: InlineObjectNode, atCaret: boolean): void {
     selection.focus.set(key, offset, type);
     selection.insertNodes([chip]);
   } else {
-    $appendAtEnd(chip);
+    $getParagraph().append(chip);
   }
   $setApartFromWords(chip);
 }
@@ -106,7 +117,7 @@ function $insertReference(chip: InlineObjectNode, atCaret: boolean): void {
 export function $insertImageRefs(paths: readonly string[], images: Attachments, atCaret: boolean): void {
   for (const path of paths) {
     const number = images.findIndex((image) => image.path === path) + 1;
-    if (number === 0 || $chipsOf(IMAGE_REF_OBJECT_TYPE).some((chip) => chip.getAttachmentId() === path)) continue;
+    if (number === 0 || $getChips().some((chip) => chip.getAttachmentId() === path)) continue;
     $insertReference($createImageRefNode(path, imageReferenceTag(number)), atCaret);
   }
 }

@@ -2,9 +2,11 @@
 import {
   $getNearestNodeFromDOMNode,
   $getSelection,
+  $isLineBreakNode,
   $isNodeSelection,
   $isRangeSelection,
   $isTextNode,
+  BEFORE_INPUT_COMMAND,
   DELETE_CHARACTER_COMMAND,
   KEY_DOWN_COMMAND,
   KEY_ENTER_COMMAND,
@@ -45,9 +47,15 @@ function handleInlineObjectActivation(editor: LexicalEditor, event: KeyboardEven
   });
 }
 
+/** Keys that begin a character of several strokes. */
+const COMPOSING_KEYS = ['Dead', 'Process'];
+
 /** While a chip is selected there is no caret, and what is typed would go nowhere. */
-function $typeBehindSelectedChip({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
-  if (key.length === 1 && key !== ' ' && !ctrlKey && !metaKey) $getSelectedInlineObjectNode()?.selectNext(0, 0);
+function $typeBehindSelectedChip({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+  // Control with Alt is AltGr.
+  const isShortcut = metaKey || (ctrlKey && !altKey);
+  const writes = COMPOSING_KEYS.includes(key) || /^\S$/u.test(key);
+  if (writes && !isShortcut) $getSelectedInlineObjectNode()?.selectNext(0, 0);
   return false;
 }
 
@@ -56,6 +64,18 @@ function $nodeBeside(caret: PointType, isBackward: boolean): LexicalNode | null 
   const text = caret.getNode();
   if (isBackward) return caret.offset === 0 ? text.getPreviousSibling() : null;
   return caret.offset === text.getTextContentSize() ? text.getNextSibling() : null;
+}
+
+/** The browser knows no place between a line break and a chip, and would have the text go to the line above. */
+function $typeBeforeChipAtLineStart(event: InputEvent): boolean {
+  const selection = $getSelection();
+  if (event.inputType !== 'insertText' || !event.data) return false;
+  if (!$isRangeSelection(selection) || !selection.isCollapsed()) return false;
+  const { anchor } = selection;
+  if (!$isLineBreakNode($nodeBeside(anchor, true)) || !$isInlineObjectNode($nodeBeside(anchor, false))) return false;
+  event.preventDefault();
+  selection.insertText(event.data);
+  return true;
 }
 
 function removeChip(chip: InlineObjectNode): void {
@@ -91,6 +111,7 @@ export function registerChipKeys(editor: LexicalEditor): () => void {
     editor.registerCommand(KEY_SPACE_COMMAND, activate, CHIP_PRIORITY),
     editor.registerCommand(KEY_SPACE_COMMAND, $skipSpaceAfterCommand, CHIP_PRIORITY),
     editor.registerCommand(KEY_DOWN_COMMAND, $typeBehindSelectedChip, CHIP_PRIORITY),
+    editor.registerCommand(BEFORE_INPUT_COMMAND, $typeBeforeChipAtLineStart, CHIP_PRIORITY),
     editor.registerCommand(DELETE_CHARACTER_COMMAND, $deleteCommandChip, CHIP_PRIORITY),
   );
 }
