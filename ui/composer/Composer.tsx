@@ -135,14 +135,31 @@ export function Composer(props: ComposerProps) {
     [attach],
   );
 
-  function submit(action: ComposerAction) {
-    const instructions = extractCompactInstructions(editor.current?.getText() ?? value);
-    if (onCompactCommand && instructions !== null) {
-      onCompactCommand(instructions || undefined);
-      onChange?.('');
-    } else if (action === 'steer' && onSteer) onSteer();
-    else onSubmit?.();
-  }
+  const submit = useCallback(
+    (action: ComposerAction) => {
+      const instructions = extractCompactInstructions(editor.current?.getText() ?? '');
+      if (onCompactCommand && instructions !== null) {
+        onCompactCommand(instructions || undefined);
+        onChange?.('');
+      } else if (action === 'steer' && onSteer) onSteer();
+      else onSubmit?.();
+    },
+    [onCompactCommand, onChange, onSteer, onSubmit],
+  );
+
+  const buttons = useMemo(
+    () => ({
+      onAbort() {
+        onAbort?.();
+        editor.current?.focus();
+      },
+      onSubmit() {
+        submit('queue');
+        editor.current?.focus();
+      },
+    }),
+    [onAbort, submit],
+  );
 
   function handleEnter({ metaKey, ctrlKey }: KeyboardEvent) {
     if (!isBlocked) submit(metaKey || ctrlKey ? keyBinding.secondaryAction : keyBinding.primaryAction);
@@ -252,14 +269,7 @@ export function Composer(props: ComposerProps) {
             isStreaming={isStreaming}
             queues={isStreaming || queueing}
             disabled={isBlocked}
-            onAbort={() => {
-              onAbort?.();
-              editor.current?.focus();
-            }}
-            onSubmit={() => {
-              submit('queue');
-              editor.current?.focus();
-            }}
+            {...buttons}
           />
         </div>
       </div>

@@ -125,7 +125,9 @@ interface ComposerSendButtonProps {
   onSubmit?(): void;
 }
 
-export function ComposerSendButton({ isStreaming, queues, disabled, onAbort, onSubmit }: ComposerSendButtonProps) {
+/** Not drawn again while the user types. */
+export const ComposerSendButton = memo(function ComposerSendButton(props: ComposerSendButtonProps) {
+  const { isStreaming, queues, disabled, onAbort, onSubmit } = props;
   const label = queues ? 'Queue message' : 'Send message';
   return (
     <div className="flex items-center gap-1.5">
@@ -156,4 +158,4 @@ export function ComposerSendButton({ isStreaming, queues, disabled, onAbort, onS
       </Tooltip>
     </div>
   );
-}
+});
