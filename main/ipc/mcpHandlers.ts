@@ -4,9 +4,8 @@ import type { OperationName } from '@/bridge/operations';
 import { restartHarness, toReloadResult } from '@/main/connectors/harnessReload';
 import { mergeServerConfig } from '@/main/connectors/mergeServerConfig';
 import { errorMessage } from '@/main/core/errors';
-import { ACP_CONNECTION_CLOSED_ERROR } from '@/shared/constants/app';
+import { ACP_CONNECTION_CLOSED_ERROR, saysConnectionClosed } from '@/shared/acp/connectionClosed';
 import { harnessMcpChangeSchema } from '@/shared/mcp/config';
-import { saysConnectionClosed } from '@/shared/mcp/probe';
 import {
   harnessMcpSafeIdSchema,
   harnessMcpServerEnvelopeSchema,

@@ -7,9 +7,6 @@ export const APP_NAME = 'Vexel Tavrin';
 export const E2E_QUERY_PARAM = 'e2e';
 export const E2E_QUERY_VALUE = '1';
 
-/** An error whose message contains this text, in any letter case, means that the harness's connection went away. */
-export const ACP_CONNECTION_CLOSED_ERROR = 'ACP connection closed';
-
 /** The harness's resource that remembers facts from the user's chats. */
 export const MEMORY_RESOURCE_ID = 'extensions.memory';
 

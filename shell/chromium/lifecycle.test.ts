@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { buildBridge } from './testing/shellUnderTest';
 
 const APP = fileURLToPath(new URL('./testing/app.ts', import.meta.url));
@@ -25,6 +25,8 @@ function start(env: Record<string, string | undefined> = {}, ...args: string[]):
     env: { ...process.env, VEXEL_HEADLESS: '1', VEXEL_DEBUG_PORT: undefined, ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
+  // A test that fails would leave it running.
+  onTestFinished(() => void child.kill('SIGKILL'));
   const run: Run = { child, said: [], errors: '', exited: new Promise((settle) => child.once('exit', settle)) };
   child.stdout.setEncoding('utf8').on('data', (text: string) =>
     run.said.push(

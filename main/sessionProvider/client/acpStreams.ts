@@ -4,7 +4,7 @@ import type { Readable, Writable } from 'node:stream';
 import type { AnyMessage } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { ACP_INTERNAL_ERROR_CODE, SESSION_UPDATE } from '@/shared/acp/protocol';
-import { ACP_CONNECTION_CLOSED_ERROR } from '@/shared/constants/app';
+import { ACP_CONNECTION_CLOSED_ERROR } from '@/shared/acp/connectionClosed';
 import { isTooDeep, MAX_JSON_DEPTH } from '@/shared/utils/tolerant';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { AcpClassifier } from '../process/acpTrace';

@@ -3,7 +3,7 @@
 import type { ContentBlock, PromptRequest, PromptResponse } from '@agentclientprotocol/sdk';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import { saysConnectionClosed } from '@/shared/mcp/probe';
+import { saysConnectionClosed } from '@/shared/acp/connectionClosed';
 import { extractPromptErrorDiagnostics, extractTurnErrorData, isAuthRequiredError } from '../turnErrors';
 import type { StreamCallbacks } from '../types';
 import type { StreamCallbackRouter } from './streamRouter';

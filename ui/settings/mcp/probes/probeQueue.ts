@@ -2,7 +2,7 @@
 // harness goes on with it, and its answer is dropped.
 import { createStore } from 'zustand';
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
-import { saysConnectionClosed } from '@/shared/mcp/probe';
+import { saysConnectionClosed } from '@/shared/acp/connectionClosed';
 import type { StoredMcpServer } from '@/shared/mcp/servers';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
