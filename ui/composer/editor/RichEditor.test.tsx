@@ -11,12 +11,13 @@ import {
 } from 'lexical';
 import { createRef, useState } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { withTyped } from './hostText';
+import { updateInPassing, withTyped } from './hostText';
 import { MAX_INLINE_PASTE_CHARS } from './plainText';
 import { resolvePointAtOffset } from './promptText';
 import { RichEditor, type RichEditorHandle, type RichEditorProps } from './RichEditor';
 
 afterEach(cleanup);
+afterEach(() => vi.unstubAllGlobals());
 
 /** An editor whose host keeps what it reports, like every composer's. */
 function edit(props: Partial<RichEditorProps> = {}) {
@@ -71,6 +72,19 @@ it('reports what is typed, never what the host has set, and keeps the caret when
   type(' text');
   await command(UNDO_COMMAND, undefined);
   expect(shown()).toBe('other');
+});
+
+it('keeps a selection that the browser has not told of yet through a change in passing', () => {
+  const { editor, handle, type } = edit();
+  act(() => handle.focus());
+  type('all of it');
+  const text = screen.getByText('all of it').firstChild!;
+  window.addEventListener('selectionchange', (event) => event.stopPropagation(), { capture: true, once: true });
+  window.getSelection()!.setBaseAndExtent(text, 0, text, 3);
+  // As when React draws in a task of its own: only outside of every event does the editor look by itself.
+  vi.stubGlobal('event', new Event('message'));
+  act(() => updateInPassing(editor, () => $getRoot().getAllTextNodes()[0]!.markDirty()));
+  expect(editor.read(() => $getSelection()?.getTextContent())).toBe('all');
 });
 
 it('leaves Enter to the host and breaks lines with Shift', async () => {

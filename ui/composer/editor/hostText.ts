@@ -2,9 +2,11 @@
 // itself has set is never told back to it, and a text that only comes back changes nothing, or the caret would jump.
 import {
   $addUpdateTag,
+  $createRangeSelectionFromDom,
   $getRoot,
   $getSelection,
   $isRangeSelection,
+  $setSelection,
   CLEAR_HISTORY_COMMAND,
   HISTORY_MERGE_TAG,
   type LexicalEditor,
@@ -24,12 +26,25 @@ export const CONTROLLED_VALUE_TAG = 'controlled-value';
 /** Marks those among them that only put something ahead of what the user is writing. */
 export const KEEPS_CARET_TAG = 'keeps-caret';
 
-/** A change that is part of the last undo step, and leaves the focus where it is. */
+/** A change that is part of the last undo step, and leaves the focus and the selection where they are. */
 export function updateInPassing(editor: LexicalEditor, change: () => void): void {
   // Commits what the user has just typed, which must not share the tags.
   editor.read(() => {});
-  const tag = isEditorFocused(editor) ? HISTORY_MERGE_TAG : [HISTORY_MERGE_TAG, SKIP_DOM_SELECTION_TAG];
-  editor.update(change, { tag, discrete: true });
+  const isFocused = isEditorFocused(editor);
+  editor.update(
+    () => {
+      if (isFocused) $catchUpWithSelection(editor);
+      change();
+    },
+    { tag: isFocused ? HISTORY_MERGE_TAG : [HISTORY_MERGE_TAG, SKIP_DOM_SELECTION_TAG], discrete: true },
+  );
+}
+
+/** The browser tells of a moved selection a moment later; an update in between would put the old one back. */
+function $catchUpWithSelection(editor: LexicalEditor): void {
+  const known = $getSelection();
+  const shown = $createRangeSelectionFromDom(window.getSelection(), editor);
+  if ($isRangeSelection(known) && shown && !shown.is(known)) $setSelection(shown);
 }
 
 export class HostText {
