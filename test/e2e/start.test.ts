@@ -143,10 +143,12 @@ test('a quit during the start leaves it at that: no agent is started any more', 
   const record = path.join(dir(), 'record');
   writeFileSync(slowShell, `#!/bin/sh\nuntil [ -e ${goOn} ]; do sleep 0.05; done\necho $PATH\n`, { mode: 0o755 });
   const app = startProcess({ dir: dir(), env: { SHELL: slowShell, VEXEL_SCRIPT_RECORD: record } });
-  const windowProcesses = () => leftovers(path.join(dir(), 'data', 'window'));
-  await expect.poll(windowProcesses, { timeout: 15_000 }).not.toEqual([]);
+  // Listed once: while the browser's wrapper script becomes the browser, its process has no command line for a moment.
+  let windowProcesses: string[] = [];
+  const listWindow = async () => (windowProcesses = await leftovers(path.join(dir(), 'data', 'window')));
+  await expect.poll(listWindow, { timeout: 15_000 }).not.toEqual([]);
   // A frozen window keeps the exit waiting for long enough.
-  process.kill(Number.parseInt((await windowProcesses())[0]!, 10), 'SIGSTOP');
+  process.kill(Number.parseInt(windowProcesses[0]!, 10), 'SIGSTOP');
   app.child.kill('SIGTERM');
   writeFileSync(goOn, '');
   expect(await app.ended).toEqual(clean);
