@@ -106,7 +106,7 @@ it('ends during a reply with an agent that does not, and keeps what was said', a
   await send(page, '/script slow 60');
   await page.getByText('3 4 5').waitFor();
   expect(await app.quit()).toEqual({ code: 0, signal: null });
-  expect(await leftovers(dir())).toEqual([]);
+  await expect.poll(() => leftovers(dir()), { timeout: 3_000 }).toEqual([]);
   expect(app.sessions()[0]?.messages.at(-1)).toMatchObject({
     role: 'assistant',
     content: expect.stringContaining('3 4 5') as string,

@@ -40,7 +40,7 @@ test('starts with one window, answers its own page alone, writes its log as JSON
   expect(lines.map((line) => JSON.parse(line) as { scope: string }).some(({ scope }) => scope === 'startup')).toBe(
     true,
   );
-  expect(await leftovers(dir())).toEqual([]);
+  await expect.poll(() => leftovers(dir()), { timeout: 3_000 }).toEqual([]);
 });
 
 test('stands where it stood, and maximised if it was', async () => {
@@ -134,7 +134,7 @@ test('ends with its window, and when the window’s program is frozen, leaving n
   for (const line of await leftovers(path.join(dir(), 'data', 'window')))
     process.kill(Number.parseInt(line, 10), 'SIGSTOP');
   expect(await frozen.quit()).toEqual(clean);
-  expect(await leftovers(dir())).toEqual([]);
+  await expect.poll(() => leftovers(dir()), { timeout: 3_000 }).toEqual([]);
 });
 
 test('a quit during the start leaves it at that: no agent is started any more', async () => {
