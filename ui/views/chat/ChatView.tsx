@@ -1,5 +1,5 @@
 // The conversation on screen, or the composer that begins one.
-import { memo, useState } from 'react';
+import { memo } from 'react';
 import { GUTTERED_COLUMN_CLASS } from '@/ui/composer/column';
 import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -23,16 +23,17 @@ function isBlank(state: SessionStoreState): boolean {
   return timeline.length === 0 && !!timelineHydrated && !hasPrompt;
 }
 
-/** Until the main process has told which chat is open, the composer keeps out of sight, or it would flash up. */
-const AFTER_A_MOMENT = 'animate-fade-in [animation-delay:250ms] [animation-fill-mode:backwards]';
+interface ChatViewProps {
+  hasSidebar: boolean;
+  /** The main process has told which chat is open. */
+  isRestored: boolean;
+}
 
-export const ChatView = memo(function ChatView({ hasSidebar }: { hasSidebar: boolean }) {
+export const ChatView = memo(function ChatView({ hasSidebar, isRestored }: ChatViewProps) {
   const isSidebarHidden = useUiStore((state) => state.sidebarCollapsed.chat) && hasSidebar;
   const activeSessionId = useSessionStore((state) => state.activeSessionId);
   const hasResumeInvocations = useHasSubagentResumeInvocations(activeSessionId);
   const begins = useSessionStore(isBlank) && !hasResumeInvocations;
-  const [atStart, setAtStart] = useState(true);
-  if (atStart && !begins) setAtStart(false);
 
   return (
     <main className="relative flex h-full min-w-0 flex-col">
@@ -45,15 +46,10 @@ export const ChatView = memo(function ChatView({ hasSidebar }: { hasSidebar: boo
       {begins ? (
         <>
           <ConfigStatusBanner />
-          <div
-            className={cn(
-              GUTTERED_COLUMN_CLASS,
-              'min-h-0 flex-1 justify-center *:flex-initial',
-              atStart && AFTER_A_MOMENT,
-            )}
-          >
+          <div className={cn(GUTTERED_COLUMN_CLASS, 'min-h-0 flex-1 justify-center *:flex-initial')}>
             <RestartPendingBanner />
-            <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />
+            {/* Not before: the open chat would take its place, and with it what was typed by then. */}
+            {isRestored && <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />}
           </div>
         </>
       ) : (

@@ -30,13 +30,13 @@ export function ChatViewContainer() {
   const collapsed = useUiStore((state) => state.sidebarCollapsed.chat);
   const setCollapsed = useCallback((next: boolean) => useUiStore.getState().setSidebarCollapsed('chat', next), []);
 
-  const [isShown, setShown] = useState(false);
+  const [isRestored, setRestored] = useState(() => useChatSessionStore.getState().tabs.length > 0);
   useEffect(() => {
     // Answered by the conversation of the open chat and by the tabs.
     ipc
       .requestTabState('chat')
       .catch((error: unknown) => console.error('[ChatViewContainer] requestTabState failed:', error))
-      .finally(() => setShown(true));
+      .finally(() => setRestored(true));
   }, []);
 
   // With the first chat the sidebar is simply there; it moves only when it is folded.
@@ -44,11 +44,11 @@ export function ChatViewContainer() {
   return (
     <div className="flex h-full flex-col">
       {/* The lists may be long: the conversation goes first. */}
-      {isShown && <ListNotice />}
+      {isRestored && <ListNotice />}
       <ResizableSplit
         className="min-h-0 flex-1"
         primary={hasSidebar && <Sidebar />}
-        secondary={<ChatView hasSidebar={hasSidebar} />}
+        secondary={<ChatView hasSidebar={hasSidebar} isRestored={isRestored} />}
         storageKey="vexel.chat.sidebarWidth"
         defaultWidth={256}
         primaryMinWidth={160}

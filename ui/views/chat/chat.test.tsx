@@ -97,6 +97,16 @@ function held<T = void>() {
 
 const at = (day: number) => `2025-02-0${day}T00:00:00Z`;
 
+it('takes no prompt before it knows which chat is open, which would put what was typed out of sight', async () => {
+  const request = held();
+  answers.requestTabState = request.answer;
+  show();
+  expect(screen.queryByRole('textbox')).toBeNull();
+  tell(tabState([], null));
+  await request.resolve();
+  expect(screen.getByRole('textbox', { name: 'New chat prompt input' })).toBeTruthy();
+});
+
 it('lists open chats pinned first, then by the last prompt, with their marks; runs of tasks apart', () => {
   show();
   expect(screen.queryByRole('navigation')).toBeNull();
