@@ -79,7 +79,7 @@ it('refuses a server that cannot be run, before the agent or the file is touched
   expect(received(PROBE)).toEqual([]);
 });
 
-it('keeps secrets that a failure quotes from the page, the log and the trace', async () => {
+it('keeps secrets that a failure quotes from the page, the log and the trace, and shortens an endless one', async () => {
   const logged = vi.fn();
   onTestFinished(registerLogSink(logged));
   setAcpLogDir(dir());
@@ -95,6 +95,8 @@ it('keeps secrets that a failure quotes from the page, the log and the trace', a
   expect(await probeAnswered({ result: { ...connected, error: quote } })).toMatchObject({ error: hidden });
   await expect(probeAnswered({ error: { code: -32603, message: quote } })).rejects.toThrow(hidden);
   await expect(probeAnswered({ result: { quote } })).rejects.toThrow(`unexpected payload: {"quote":"${hidden}"}`);
+  const page = await probeAnswered({ result: { ...connected, error: quote.repeat(10_000) } });
+  expect(page).toMatchObject({ error: expect.stringMatching(/^.{1000}…$/) });
 
   flushAcpTrace();
   const written = JSON.stringify(logged.mock.calls) + fs.readFileSync(path.join(dir(), 'logs', 'acp.jsonl'), 'utf8');

@@ -13,6 +13,9 @@ const log = createLogger('acpHandler');
 /** Shorter values are switches and ports, and hiding each "1" or "true" would spoil the text. */
 const MIN_SECRET_LENGTH = 6;
 
+/** A gateway answers with a whole page, which would fill the log and cover the window as a tooltip. */
+const MAX_REASON_LENGTH = 1000;
+
 export interface McpProbeDeps {
   gate: Pick<RestartGate, 'track' | 'isBusy'>;
   /** Never creates one. */
@@ -36,17 +39,22 @@ export function probeMcpServer(
   async function probe(provider: LocalSessionProvider): Promise<ProbeMcpServerResult> {
     try {
       const result = await provider.probeMcpServer(server, serverName, skipAuth);
-      const error = result.error && hideSecrets(result.error, server);
+      const error = result.error && presentReason(result.error, server);
       const found = `tools=${result.tools.length}, needsAuth=${result.needsAuth}, error=${error ?? 'none'}`;
       log.info(`[mcp-diag] probeMcpServer completed in ${elapsed()} — ${named}, ${found}`);
       return { ...result, error };
     } catch (error) {
-      const message = hideSecrets(errorMessage(error), server);
+      const message = presentReason(errorMessage(error), server);
       log.error(`[mcp-diag] probeMcpServer failed in ${elapsed()} — ${named}, error=${message}`);
       throw message === errorMessage(error) ? error : new Error(message);
     }
   }
   return onProvider((provider) => gate.track('inFlightProbes', () => probe(provider)));
+}
+
+function presentReason(text: string, server: StoredMcpServer): string {
+  const reason = hideSecrets(text, server);
+  return reason.length > MAX_REASON_LENGTH ? `${reason.slice(0, MAX_REASON_LENGTH)}…` : reason;
 }
 
 function hideSecrets(text: string, server: StoredMcpServer): string {
