@@ -7,10 +7,12 @@ import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { type HarnessMcpState, isSavingOrReloading, useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
 
+export const UNREADABLE_FILE = 'The MCP config file could not be read. Fix the file, then reload from disk.';
+
 const FILE_STATUS = {
   unreadable: {
     label: 'Read error',
-    description: 'The MCP config file could not be read. Fix the file, then reload from disk.',
+    description: UNREADABLE_FILE,
     variant: 'destructive',
   },
   failed: {

@@ -112,6 +112,16 @@ it("lists the user's servers by kind, and probes those that can be, one at a tim
   expect(sent).toEqual(['local', 'constructor']);
 });
 
+it('says that the file cannot be read, not that it has no servers, and reads it again when asked', async () => {
+  main.getHarnessMcpConfig.mockRejectedValueOnce(new Error('EACCES: permission denied'));
+  await step(() => render(<McpSectionPanel />));
+  expect(screen.getByRole('alert').textContent).toBe('EACCES: permission denied');
+  expect(screen.queryByRole('button', { name: 'Add MCP server' })).toBeNull();
+  main.getHarnessMcpConfig.mockResolvedValue(viewOf({ a: REMOTE }));
+  await press('Reload from disk');
+  card('a');
+});
+
 it('offers and imports only those older connectors that the file lacks', async () => {
   const older = (id: string) => ({ id, kind: 'url', originalType: 'mcp-http', server: REMOTE, unknownFields: [] });
   main.detectLegacyMcpConnectors.mockResolvedValue([older('imported'), older('new')]);

@@ -7,7 +7,7 @@ import { DialogDescription, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
 import { isSavingOrReloading, useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
 import { Hint, type SectionHeaderProps, SettingsSectionHeader } from '../layout';
-import { ConfigControls } from './ConfigControls';
+import { ConfigControls, UNREADABLE_FILE } from './ConfigControls';
 import { ConfigError } from './ConfigError';
 import { McpServerForm } from './form/McpServerForm';
 import { LegacyBanner } from './LegacyBanner';
@@ -50,9 +50,20 @@ export function McpSectionHeader({ onClose }: SectionHeaderProps) {
 }
 
 function EmptyStates() {
-  const { loading, view } = useHarnessMcpStore();
+  const { loading, view, error, loadConfig } = useHarnessMcpStore();
   if (loading) return <p className="py-6 text-center text-muted-foreground">Loading configuration…</p>;
   if (view?.error) return null;
+  // Nobody knows whether there are servers, and none could be added.
+  if (!view && error) {
+    return (
+      <SettingsCard className="flex flex-wrap items-center justify-between gap-3">
+        <p>{UNREADABLE_FILE}</p>
+        <Button size="sm" variant="outline" onClick={() => void loadConfig()}>
+          Reload from disk
+        </Button>
+      </SettingsCard>
+    );
+  }
   return (
     <SettingsCard className="flex flex-col items-center gap-1 py-10 text-center">
       <Server aria-hidden className="mb-2 size-6! text-muted-foreground" />
