@@ -185,6 +185,21 @@ describe('a probe', () => {
     expect([sent, statusOf('a')]).toEqual([['a', 'a'], 'Connected. 2 tools available']);
   });
 
+  it('shows a sign-in from its first moment, and one that was abandoned can be begun again', async () => {
+    await show({ a: REMOTE });
+    await answer(NEEDS_AUTH);
+    let finish = (_answer: unknown) => {};
+    main.runHarnessMcpAction.mockImplementation(() => new Promise((resolve) => (finish = resolve)));
+    await press('Sign in a');
+    expect(statusOf('a')).toMatch(/^Connecting…/);
+    await press('Cancel a');
+    await press('Sign in a');
+    expect(main.runHarnessMcpAction).toHaveBeenCalledTimes(2);
+    await step(() => finish({ status: 'dispatched' }));
+    await answer(OK);
+    expect(statusOf('a')).toMatch(/^Connected/);
+  });
+
   it('follows a sign-in, also one that failed, and its time-out keeps the button for the next', async () => {
     await show({ a: REMOTE });
     await answer(NEEDS_AUTH);

@@ -1,6 +1,6 @@
 // One server of the list: what it is, whether the harness reaches it, and what can be done with it.
 import { EllipsisVertical, Pencil, Trash2 } from 'lucide-react';
-import { useId, useRef } from 'react';
+import { useId, useRef, useState } from 'react';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
 import { Badge } from '@/ui/foundation/kit/Badge';
 import { Button, type ButtonVariant } from '@/ui/foundation/kit/Button';
@@ -30,12 +30,34 @@ interface StatusAction {
   run(): void;
 }
 
-function statusAction(serverId: string, result: ServerStatusResult): StatusAction {
-  const { status, trigger, cancel } = result;
+interface SignInResult extends ServerStatusResult {
+  signIn(): void;
+}
+
+/** The browser takes a while to open. Until then the card says that something happens, or one would sign in twice. */
+function useSignIn(serverId: string, result: ServerStatusResult): SignInResult {
+  const [awaited, setAwaited] = useState<object>();
+
+  function signIn(): void {
+    const mine = {};
+    // Whatever became of the sign-in, the probe after it tells.
+    function finish(): void {
+      setAwaited((now) => (now === mine ? undefined : now));
+      result.trigger({ skipAuth: true });
+    }
+    setAwaited(mine);
+    void useHarnessMcpStore.getState().runAction({ action: 'authenticate', serverId }).then(finish, finish);
+  }
+
+  // One that was abandoned in the browser may never answer: "Cancel" leads back to the button.
+  return awaited
+    ? { ...result, status: 'probing', cancel: () => setAwaited(undefined), signIn }
+    : { ...result, signIn };
+}
+
+function statusAction(result: SignInResult): StatusAction {
+  const { status, trigger, cancel, signIn } = result;
   const refresh = () => trigger({ skipAuth: true });
-  // Whatever became of the sign-in, the probe after it tells.
-  const signIn = () =>
-    void useHarnessMcpStore.getState().runAction({ action: 'authenticate', serverId }).then(refresh, refresh);
   if (status === 'probing') return { caption: 'Cancel', variant: 'ghost', run: cancel };
   if (status === 'needs-auth') return { caption: 'Sign in', variant: 'default', run: signIn };
   const caption = statusPresentation(result).cta;
@@ -43,9 +65,9 @@ function statusAction(serverId: string, result: ServerStatusResult): StatusActio
   return { caption, variant: 'secondary', run: () => trigger() };
 }
 
-function ServerStatusIcon({ serverId, result }: { serverId: string; result: ServerStatusResult }) {
+function ServerStatusIcon({ serverId, result }: { serverId: string; result: SignInResult }) {
   const { label, detail } = statusPresentation(result);
-  const { caption, variant, run } = statusAction(serverId, result);
+  const { caption, variant, run } = statusAction(result);
   return (
     <div className="mt-auto flex items-center justify-between gap-2 pt-2">
       <Tooltip content={detail}>
@@ -124,12 +146,13 @@ export function ServerCard({ server, actions: { autoConnect, acknowledgeAutoConn
   const titleId = useId();
   const isStaged = useHarnessMcpStore((state) => state.pendingChanges.some(({ id }) => id === server.id));
   const target = autoConnect?.id === server.id ? autoConnect : undefined;
-  const result = useServerStatus(server, {
+  const known = useServerStatus(server, {
     autoProbe: server.kind !== 'unsupported' && !isStaged && target?.due !== false,
     autoProbeSkipAuth: !target,
     outdated: target?.due,
     onAutoProbeStarted: target && acknowledgeAutoConnect,
   });
+  const result = useSignIn(server.id, known);
   const [tools, kind, reason] = [toolCountLabel(result), kindBadge(server), failureReason(result)];
   const [description, lifecycle, directTools] = [
     describeServer(server),
