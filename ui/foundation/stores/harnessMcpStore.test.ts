@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { HarnessMcpChange, HarnessMcpConfigView, HarnessMcpServerView } from '@/shared/mcp/config';
+import type { StoredMcpServer } from '@/shared/mcp/servers';
 import { route } from '../eventDispatcher';
 import { INITIAL_HARNESS_MCP_STATE, useHarnessMcpStore } from './harnessMcpStore';
 import { replacePending } from './stagedMcpChanges';
@@ -87,6 +88,27 @@ describe('a save', () => {
     await store().rebaseAndRetry();
     expect(main.applyHarnessMcpChanges).toHaveBeenLastCalledWith({ baseRevision: 'other', changes: [add('a')] });
     expect(store()).toMatchObject({ conflictMode: false, error: null, reloadStatus: 'reloaded' });
+  });
+});
+
+it.each<[string, () => Promise<unknown>]>([
+  ['a conflict', () => store().rebaseAndRetry()],
+  ['a focus after a failure', () => store().applyChanges()],
+])('a staged update leaves what another program changed in the same server, after %s', async (found, retry) => {
+  const at = (revision: string, server: StoredMcpServer) => viewAt(revision, { id: 'a', kind: 'url', server });
+  const theirs = at('other', { url: 'https://moved', excludeTools: ['x'], lifecycle: 'eager', note: 1 });
+  store().refreshConfigView(at('first', { url: 'https://old', args: ['gone'], debug: true }));
+  main.applyHarnessMcpChanges.mockResolvedValueOnce(
+    found === 'a conflict' ? { status: 'conflict', view: theirs } : { status: 'error', error: 'disk full' },
+  );
+  const mine = { url: 'https://old', args: ['gone'], debug: false, lifecycle: 'lazy' as const };
+  await store().queueAndApply({ op: 'update', id: 'a', server: mine });
+  if (found !== 'a conflict') route({ type: 'harnessMcpConfigChanged', view: theirs });
+  await retry();
+  const merged = { url: 'https://moved', excludeTools: ['x'], debug: false, lifecycle: 'lazy' };
+  expect(main.applyHarnessMcpChanges).toHaveBeenLastCalledWith({
+    baseRevision: 'other',
+    changes: [{ op: 'update', id: 'a', server: merged }],
   });
 });
 

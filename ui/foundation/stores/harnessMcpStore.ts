@@ -7,6 +7,7 @@ import type {
   HarnessMcpChange,
   HarnessMcpConfigView,
   HarnessMcpRedactedEntry,
+  HarnessMcpServerView,
   HarnessReloadResult,
   LegacyMcpConnectorPreview,
 } from '@/shared/mcp/config';
@@ -14,7 +15,7 @@ import type { HarnessMcpServer } from '@/shared/mcp/servers';
 import { errorMessage } from '../errorMessage';
 import { ipc } from '../ipc';
 import { createUnsupportedConnectorFlipWatch } from './connectorFlipWatch';
-import { replacePending } from './stagedMcpChanges';
+import { followFile, replacePending } from './stagedMcpChanges';
 
 export interface HarnessMcpState {
   view: HarnessMcpConfigView | null;
@@ -84,6 +85,9 @@ export const isSavingOrReloading = ({ saving, reloading }: HarnessMcpState): boo
 export const importableLegacyMcp = ({ legacyMcpPreview, view }: HarnessMcpState): LegacyMcpConnectorPreview[] =>
   view ? legacyMcpPreview.filter(({ id }) => !view.servers.some((server) => server.id === id)) : [];
 
+export const serverIn = (view: HarnessMcpConfigView | null, serverId: string): HarnessMcpServerView | undefined =>
+  view?.servers.find(({ id }) => id === serverId);
+
 const RELOADED = { reloading: false, restartRequired: false, restartPending: false, reloadStatus: 'reloaded' } as const;
 const RELOAD_FAILED = { reloading: false, restartPending: false, reloadStatus: 'failed' } as const;
 const NO_CONFLICT = { conflictMode: false, conflictView: null, error: null } as const;
@@ -118,7 +122,11 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
   /** A load that is still under way has read an older file, and its answer is dropped. */
   function adopt(view: HarnessMcpConfigView, others?: Partial<HarnessMcpState>): void {
     configLoadGeneration++;
-    set({ ...others, view, loading: false });
+    set((state) => {
+      const follow = (change: HarnessMcpChange) =>
+        followFile(change, serverIn(state.view, change.id), serverIn(view, change.id));
+      return { pendingChanges: state.pendingChanges.map(follow), ...others, view, loading: false };
+    });
   }
 
   function adoptNew(view: HarnessMcpConfigView, others?: Partial<HarnessMcpState>): void {

@@ -1,5 +1,6 @@
 // The list of changes that wait to be written to the MCP file: never more than one for a server.
-import type { HarnessMcpChange, HarnessMcpRedactedEntry } from '@/shared/mcp/config';
+import type { HarnessMcpChange, HarnessMcpRedactedEntry, HarnessMcpServerView } from '@/shared/mcp/config';
+import { harnessMcpServerEnvelopeSchema, type StoredMcpServer } from '@/shared/mcp/servers';
 
 type ServerChange = Exclude<HarnessMcpChange, { op: 'remove' }>;
 type Patches = HarnessMcpRedactedEntry[] | undefined;
@@ -30,4 +31,28 @@ export function replacePending(pending: readonly HarnessMcpChange[], incoming: H
   if (incoming.op === 'remove' && staged?.op === 'add') return others;
   if (incoming.op === 'add' && staged?.op === 'remove') return [...others, { ...incoming, op: 'update' }];
   return [...others, incoming];
+}
+
+/** The entry's keys that an update replaces as a set. The others hold secrets, and change through patches. */
+const REPLACED_KEYS = Object.keys(
+  harnessMcpServerEnvelopeSchema.omit({ env: true, headers: true, bearerToken: true, oauth: true }).shape,
+);
+
+/**
+ * An update names every key of its entry, also those that the user left alone. Where the file has changed since, they
+ * follow it: else the update would take back what another program wrote.
+ */
+export function followFile(
+  change: HarnessMcpChange,
+  before: HarnessMcpServerView | undefined,
+  now: HarnessMcpServerView | undefined,
+): HarnessMcpChange {
+  if (change.op !== 'update' || !before || !now) return change;
+  const server: StoredMcpServer = { ...change.server };
+  for (const key of REPLACED_KEYS) {
+    if (JSON.stringify(server[key]) !== JSON.stringify(before.server[key])) continue;
+    if (key in now.server) server[key] = now.server[key];
+    else delete server[key];
+  }
+  return { ...change, server };
 }

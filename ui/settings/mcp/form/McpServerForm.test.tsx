@@ -79,6 +79,17 @@ describe('saving and closing', () => {
     expect(isOpen()).toBe(false);
   });
 
+  it('leaves what another program wrote into the server since the dialog opened', async () => {
+    await show(LOCAL);
+    const moved = { ...LOCAL, server: { ...LOCAL.server, command: 'moved', cwd: '/there' } };
+    act(() => useHarnessMcpStore.getState().refreshConfigView({ ...view, servers: [moved] }));
+    await press('Debug', 'checkbox');
+    await press('Update server');
+    expect(main.applyHarnessMcpChanges.mock.lastCall).toMatchObject([
+      { changes: [{ server: { ...moved.server, debug: true } }] },
+    ]);
+  });
+
   it('asks before it drops a refused change, also after a submit that did not pass validation', async () => {
     await addUnderTakenName();
     type('Name', '');

@@ -2,6 +2,8 @@
 import { useRef, useState } from 'react';
 import type { HarnessMcpApplyResult, HarnessMcpChange, HarnessMcpServerView } from '@/shared/mcp/config';
 import { errorMessage } from '@/ui/foundation/errorMessage';
+import { serverIn, useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import { followFile } from '@/ui/foundation/stores/stagedMcpChanges';
 import { buildChange } from './buildChange';
 import {
   changeServerKind,
@@ -73,6 +75,12 @@ function useInput({ open, server }: Opening) {
   return { ...input, update, setError: (error: string | null) => setInput((now) => ({ ...now, error })) };
 }
 
+/** The file may have changed since the dialog opened, also where the user changes nothing. */
+function buildCurrentChange(form: McpServerFormState, server: HarnessMcpServerView | null): HarnessMcpChange {
+  const change = buildChange(form, server);
+  return server ? followFile(change, server, serverIn(useHarnessMcpStore.getState().view, server.id)) : change;
+}
+
 export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, onDiscardQueued }: McpServerFormProps) {
   const { form, formDirty, error, update, setError } = useInput({ open, server });
   const [applying, setApplying] = useState(false);
@@ -90,7 +98,7 @@ export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, 
   /** Gives the text of a failure. A conflict is none here: the screen recovers from it. */
   async function apply(): Promise<string | null> {
     try {
-      const result = await onApply(buildChange(form, server));
+      const result = await onApply(buildCurrentChange(form, server));
       return result.status === 'error' ? result.error || 'Could not save the configuration.' : null;
     } catch (thrown) {
       return errorMessage(thrown);
