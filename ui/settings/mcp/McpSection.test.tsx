@@ -185,6 +185,17 @@ describe('a probe', () => {
     expect([sent, statusOf('a')]).toEqual([['a', 'a'], 'Connected. 2 tools available']);
   });
 
+  it('of a server that did not answer last time can be cancelled, so that the next goes on', async () => {
+    await show({ a: REMOTE, b: REMOTE });
+    await pass(PROBE_TIMEOUT_MS);
+    expect(statusOf('a')).toBe('Connection failed. Probe timed out');
+    cleanup();
+    await show({ a: REMOTE, b: REMOTE });
+    sent = [];
+    await press('Cancel a');
+    expect([sent, statusOf('a')]).toEqual([['b'], 'Connection failed. Probe timed out']);
+  });
+
   it('shows a sign-in from its first moment, and one that was abandoned can be begun again', async () => {
     await show({ a: REMOTE });
     await answer(NEEDS_AUTH);

@@ -19,7 +19,7 @@ export type ServerStatus = ProbeResultClass | 'unknown' | 'probing' | 'malformed
 
 interface TriggerOptions {
   skipAuth?: boolean;
-  /** Does not show as "probing" over an outcome that is known. */
+  /** Does not show as "probing" over an outcome that is known, but for a failure. */
   background?: boolean;
 }
 
@@ -120,7 +120,9 @@ export function useServerStatus(
     if (autoProbe) probeAutomatically();
   }, [autoProbe, id, configKey, outdated]);
 
-  const showProbing = shownPending?.configKey === configKey && (shownPending.manual || !entry);
+  // A server that failed may be one that never answers: it holds the others up, so its card must offer to cancel.
+  const isKnown = entry !== undefined && entry.status !== 'error';
+  const showProbing = shownPending?.configKey === configKey && (shownPending.manual || !isKnown);
   const tools = entry?.tools ?? null;
   return {
     status: probeStatus(probeable, showProbing, entry?.status),
