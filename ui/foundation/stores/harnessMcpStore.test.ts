@@ -71,9 +71,12 @@ describe('a save', () => {
     expect(store()).toMatchObject({ view: viewAt('saved'), loading: false, pendingChanges: [], reloading: false });
   });
 
-  it('that failed stays staged, and is tried again on the revision that a focus brought', async () => {
+  it('that failed stays staged with its reason, and is tried again on the revision that a focus brought', async () => {
     main.applyHarnessMcpChanges.mockRejectedValueOnce(new Error('disk full'));
     expect(await store().queueAndApply(add('a'))).toEqual({ status: 'error', error: 'disk full' });
+    main.getHarnessMcpConfig.mockResolvedValue(viewAt('read'));
+    await store().loadConfig();
+    expect(store().error).toBe('disk full');
     route({ type: 'harnessMcpConfigChanged', view: viewAt('pushed') });
     await store().applyChanges();
     expect(main.applyHarnessMcpChanges).toHaveBeenLastCalledWith({ baseRevision: 'pushed', changes: [add('a')] });

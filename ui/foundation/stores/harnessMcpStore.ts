@@ -159,7 +159,8 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
 
     async loadConfig() {
       const load = ++configLoadGeneration;
-      set({ loading: true, error: null });
+      // What keeps a staged change from being saved is still to be told when the screen opens again.
+      set(({ pendingChanges, error }) => ({ loading: true, error: pendingChanges.length > 0 ? error : null }));
       try {
         const view = await ipc.getHarnessMcpConfig();
         if (load === configLoadGeneration) adoptNew(view);
