@@ -27,6 +27,7 @@ it('names the subagents that ask, also on a new page, and leaves Stop within rea
   await expect.poll(askers).toHaveLength(2);
   await page.reload();
   await expect.poll(askers).toEqual(['Child: Run the tests', 'Child: Name the module']);
+  await page.setViewportSize({ width: 900, height: 600 });
   await stopButton(page).click({ trial: true });
 
   await stack.getByRole('textbox').fill('limits');

@@ -16,7 +16,8 @@ export function SubagentRequests() {
       ref={occupyCorner}
       aria-label="Requests of subagents"
       className={cn(
-        'fixed right-4 bottom-4 z-40 flex max-h-[calc(100vh-2rem)]',
+        // The rest is for the composer above it, whose Stop must stay within reach however many ask.
+        'fixed right-4 bottom-4 z-40 flex max-h-[max(11rem,80vh-15rem)]',
         'w-[min(32rem,calc(100vw-2rem))] flex-col gap-2 overflow-y-auto overscroll-contain',
       )}
     >
