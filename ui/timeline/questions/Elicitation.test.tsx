@@ -120,4 +120,10 @@ it('hands the text of a question that goes unanswered to the composer, and no ot
   expect(test.session().draft).toBe('');
   act(() => test.tell({ type: 'elicitationCancelled', requestId: id }));
   expect(test.session().draft).toBe('Half an answer');
+
+  const unseen = ask('input');
+  type('Another half');
+  act(() => test.actions.setActiveSession('another'));
+  act(() => test.tell({ type: 'elicitationCancelled', requestId: unseen }));
+  expect(test.session().draft).toBe('Another half\nHalf an answer');
 });

@@ -1,5 +1,5 @@
 // The card in which the user answers a question of the agent.
-import { memo, useEffect, useRef } from 'react';
+import { memo, useEffect } from 'react';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -11,7 +11,7 @@ import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { showToast } from '@/ui/foundation/toast';
 import { REQUEST_CARD_CLASS, RequestContent } from '../controls/RequestCard';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
-import { forgetAnswerDraft } from './answerDrafts';
+import { keepAnswerDraft, takeAnswerDraft } from './answerDrafts';
 import { ElicitationBody } from './ElicitationBody';
 
 export interface ElicitationProps {
@@ -30,40 +30,40 @@ export const Elicitation = memo(function Elicitation(props: ElicitationProps) {
   return <QuestionCard key={elicitation.id} sessionId={sessionId} elicitation={elicitation} />;
 });
 
-/** What was typed for a question that has gone unanswered (withdrawn, stopped, its agent ended) goes on as a prompt. */
+/**
+ * What was typed for a question that goes unanswered (withdrawn, stopped, its agent ended) goes on as a prompt. That may
+ * happen while another session is on screen, so it is the question that is watched, not its card.
+ */
 function rescueAnswer(store: SessionStore, sessionId: string, id: string): void {
-  const { sessions, setDraft } = store.getState();
-  const session = sessions[sessionId];
-  if (!session) return;
-  const waiting = [...session.pendingElicitations, ...useSubagentStore.getState().pendingElicitations];
-  if (waiting.some((question) => question.id === id)) return;
-  const text = forgetAnswerDraft(id);
-  if (text.trim() !== '') setDraft(sessionId, withRestoredDraft(session, text, []).draft);
+  const check = (): void => {
+    const { sessions, setDraft } = store.getState();
+    const session = sessions[sessionId];
+    const waiting = [...(session?.pendingElicitations ?? []), ...useSubagentStore.getState().pendingElicitations];
+    if (waiting.some((question) => question.id === id)) return;
+    for (const stop of watches) stop();
+    // A session that was closed asks again when it is opened.
+    if (!session) return;
+    const { text = '' } = takeAnswerDraft(id) ?? {};
+    if (text.trim() !== '') setDraft(sessionId, withRestoredDraft(session, text, []).draft);
+  };
+  const watches = [store.subscribe(check), useSubagentStore.subscribe(check)];
 }
 
 function QuestionCard({ sessionId, elicitation }: Required<ElicitationProps>) {
   const { id, subagentSessionId, title } = elicitation;
   const store = useSessionStoreRef();
   const { ref, state } = useScrollShadow();
-  const isAnswered = useRef(false);
-  useEffect(
-    () => () => {
-      if (!isAnswered.current) rescueAnswer(store, sessionId, id);
-    },
-    [store, sessionId, id],
-  );
+  useEffect(() => rescueAnswer(store, sessionId, id), [store, sessionId, id]);
 
   const answer = (reply: { value?: string | boolean; cancelled: boolean }) => {
-    isAnswered.current = true;
-    ipc.elicitationResponse(id, reply).then(
-      () => forgetAnswerDraft(id),
-      (error: unknown) => {
-        // The agent still waits, so the question comes back.
-        showToast('error', errorMessage(error));
-        if (subagentSessionId) useSubagentStore.getState().requestElicitation(elicitation);
-        else store.getState().applyEvent(elicitation);
-      },
-    );
+    const draft = takeAnswerDraft(id);
+    ipc.elicitationResponse(id, reply).catch((error: unknown) => {
+      // The agent still waits, so the question comes back.
+      showToast('error', errorMessage(error));
+      if (draft) keepAnswerDraft(id, draft);
+      if (subagentSessionId) useSubagentStore.getState().requestElicitation(elicitation);
+      else store.getState().applyEvent(elicitation);
+    });
     if (subagentSessionId) useSubagentStore.getState().clearElicitation(sessionId, subagentSessionId, id);
     else store.getState().clearElicitation(sessionId, id);
   };

@@ -21,9 +21,10 @@ export function useAnswerDraft(id: string): [AnswerDraft, (change: Partial<Answe
   return [draft, update];
 }
 
-/** Gives the text that was typed. */
-export function forgetAnswerDraft(id: string): string {
-  const text = drafts.get(id)?.text ?? '';
+export function takeAnswerDraft(id: string): AnswerDraft | undefined {
+  const draft = drafts.get(id);
   drafts.delete(id);
-  return text;
+  return draft;
 }
+
+export const keepAnswerDraft = (id: string, draft: AnswerDraft): void => void drafts.set(id, draft);
