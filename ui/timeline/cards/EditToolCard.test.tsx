@@ -38,7 +38,8 @@ it('shows each file with its counts, its lines as text on demand, and the beginn
   show();
   const headers = screen.getAllByRole('button');
   expect(headers.map(({ textContent }) => textContent)).toEqual(['EditError+1 -1', 'EditError+2']);
-  for (const text of ['a.ts', '/elsewhere/b.html', `${'x'.repeat(240)}…`]) screen.getByText(text);
+  for (const path of ['a.ts', '/elsewhere/b.html']) expect(screen.getByTitle(path).textContent).toBe(path);
+  screen.getByText(`${'x'.repeat(240)}…`);
   expect(screen.queryByRole('group')).toBeNull();
 
   fireEvent.click(headers[1]!);

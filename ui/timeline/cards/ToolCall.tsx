@@ -9,6 +9,7 @@ import { AnimatedCollapse } from '../controls/AnimatedCollapse';
 import { ToolCallHeader } from '../controls/ToolCallHeader';
 import { useAutoCollapse } from '../controls/useAutoCollapse';
 import {
+  FilePath,
   hasErrorText,
   SummaryLine,
   ToolCallShell,
@@ -44,7 +45,7 @@ function GenericToolCall({ call, animate, onUserExpand }: WorkCardProps & { call
       <ToolCallHeader open={open} onToggle={toggle} status={call.status} expandable={hasDetails}>
         <ToolCallTitle call={call} />
       </ToolCallHeader>
-      {text && <SummaryLine text={text} title={fileRef?.path} />}
+      {text && (fileRef ? <FilePath path={text} title={fileRef.path} /> : <SummaryLine text={text} />)}
       {hasDetails && (
         <AnimatedCollapse open={open}>
           <Details call={call} showInput={hasArgs} />

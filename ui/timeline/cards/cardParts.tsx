@@ -29,14 +29,33 @@ export function ToolCallTitle({ call }: { call: Pick<ToolCallState, 'name' | 'st
   );
 }
 
+interface SummaryLineProps {
+  text: string;
+  title?: string;
+  /** How the text is drawn, if not as it is. */
+  children?: ReactNode;
+}
+
 /** One line of a command or path, cut where the room ends. */
-export const SummaryLine = ({ text, title = text }: { text: string; title?: string }) => (
+export const SummaryLine = ({ text, title = text, children = text }: SummaryLineProps) => (
   <div title={title} className="truncate font-mono text-xs leading-5 text-muted-foreground">
-    {text}
+    {children}
   </div>
 );
 
-export const FilePath = ({ path }: { path: string }) => path !== '' && <SummaryLine text={path} />;
+/** Its folders are cut first: the name says which file it is. */
+export function FilePath({ path, title }: { path: string; title?: string }) {
+  if (path === '') return null;
+  const name = path.slice(Math.max(0, path.lastIndexOf('/')));
+  return (
+    <SummaryLine text={path} title={title}>
+      <span className="inline-block truncate align-bottom" style={{ maxWidth: `calc(100% - ${name.length}ch)` }}>
+        {path.slice(0, -name.length)}
+      </span>
+      {name}
+    </SummaryLine>
+  );
+}
 
 export const hasErrorText = ({ status, content }: ToolCallState): boolean =>
   status === 'error' && content.trim() !== '';
