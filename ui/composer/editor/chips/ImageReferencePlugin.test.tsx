@@ -87,6 +87,15 @@ it('leaves a typed reference its number, and makes a token a chip once its image
   expect(draft.value()).toBe(`${tag(3)} and ${tag(2)}.`);
 });
 
+it('lets a reference that was cut and pasted follow its image', async () => {
+  const draft = await compose('words', [a, b, c]);
+  await draft.placeCaret(0);
+  const clipboardData = { files: [], getData: (type: string) => (type === 'text/plain' ? `${tag(2)} ` : '') };
+  await act(async () => void fireEvent.paste(screen.getByRole('textbox'), { clipboardData }));
+  await draft.set({ attachments: [b, c] });
+  expect([draft.value(), draft.chips()]).toEqual([`${tag(1)} words`, ['b.png']]);
+});
+
 it('reads a number that is typed digit by digit as a whole', async () => {
   const draft = await compose('', [a]);
   await draft.type('Image #1');

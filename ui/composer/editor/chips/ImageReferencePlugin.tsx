@@ -6,6 +6,7 @@ import {
   $getRoot,
   $hasUpdateTag,
   mergeRegister,
+  PASTE_TAG,
   RootNode,
   TextNode,
   type LexicalEditor,
@@ -78,7 +79,9 @@ class AttachmentChips {
   #decorate(node: TextNode): void {
     $continueTypedNumber(node, this.#typed);
     const chips = $decorateReferences(node, this.#images);
-    if (!$hasUpdateTag(CONTROLLED_VALUE_TAG)) for (const chip of chips) this.#typed.add(chip.getKey());
+    // A pasted reference was cut or copied as a chip, and goes on following its image.
+    if ($hasUpdateTag(CONTROLLED_VALUE_TAG) || $hasUpdateTag(PASTE_TAG)) return;
+    for (const chip of chips) this.#typed.add(chip.getKey());
   }
 }
 
