@@ -157,6 +157,19 @@ it('keeps a compaction apart from the retries of its summary and of the turn', (
   expect(rows()[0]).toMatch(/^compaction compaction:/);
 });
 
+it('forgets that a compaction failed when the next one begins, and no other error', () => {
+  const { tell, session } = testSession();
+  const start = () => tell({ type: 'agentActivity', event: { kind: 'compaction_start', reason: 'manual' } });
+  start();
+  tell({ type: 'agentActivity', event: { kind: 'compaction_end', errorMessage: 'No room' } });
+  expect(session().error?.text).toBe('No room');
+  start();
+  expect(session().error).toBeUndefined();
+  tell({ type: 'error', text: 'Down' });
+  start();
+  expect(session().error?.text).toBe('Down');
+});
+
 it('shows permission requests one after the other, in order, each once', () => {
   const { actions, tell, session, id } = testSession();
   const ask = (toolCallId: string, name = 'bash') =>

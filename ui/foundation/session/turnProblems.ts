@@ -66,6 +66,8 @@ export function agentActivity(session: SessionViewState, { event }: MainEventOf<
         ...withActivity(session, { compaction: { reason: details.reason, startedAt: Date.now() } }),
         compactionAbortRequested: undefined,
         pendingCompaction: undefined,
+        // It makes up for one that has failed.
+        error: session.error?.kind === COMPACTION_FAILED ? undefined : session.error,
       };
     case 'compaction_end':
       return compactionEnded(session, event);
