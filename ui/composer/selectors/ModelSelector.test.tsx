@@ -78,6 +78,11 @@ it('says how each model thinks, and asks the agent afresh', () => {
   expect(calls).toEqual([['readModelThinking', 's']]);
 });
 
+it('asks for the levels of a session of which a new page has not heard any', () => {
+  open({ sessionId: 'unheard' });
+  expect([rows()[1], calls]).toEqual(['Heron', [['readModelThinking', 'unheard']]]);
+});
+
 it('chooses the best match with Enter, unless that ends a composition or nothing matches', () => {
   const { chosen } = open();
   type('nothing');

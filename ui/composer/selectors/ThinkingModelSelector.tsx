@@ -21,6 +21,8 @@ function useModelSelectorOptions(props: ModelSelectorProps) {
   const { sessionId, value, modelTurnPair, models, onThinkingChange } = props;
   const { offered, isLoading, selectedId } = useBaseModelSelectorOptions(props);
   const isSupported = useSessionConfigStore((state) => selectModelThinkingSupported(state, sessionId));
+  // A session that the agent has told nothing about yet, as after a reload, may still have levels.
+  const agentHasThinking = useSessionConfigStore((state) => state.modelThinkingSupported);
   const isSessionCatalog = sessionId !== undefined && !models;
 
   const find = (id: string) => offered.find(({ modelId }) => modelId === id);
@@ -32,7 +34,7 @@ function useModelSelectorOptions(props: ModelSelectorProps) {
   return {
     selectedId,
     trigger: modelTrigger(props, isLoading, shown),
-    canReadThinking: isSessionCatalog && isSupported,
+    canReadThinking: isSessionCatalog && (isSupported || agentHasThinking),
     search: (query: string): ModelOption[] =>
       isLoading
         ? [LOADING_OPTION]
