@@ -291,7 +291,7 @@ const ComposerAttachmentsRow = memo(function ComposerAttachmentsRow({
   const { imageAttachments } = partitionAttachments(attachments);
   if (imageAttachments.length === 0 && !isAttaching) return null;
   return (
-    <div className="flex max-h-30 flex-wrap items-center gap-2 overflow-y-auto pt-1.5 pb-2.5">
+    <div className="flex mb-2 max-h-30 flex-wrap items-center gap-2 overflow-y-auto pt-1.5 pb-0.5">
       {imageAttachments.map((image, index) => (
         <AttachmentThumb
           key={image.path}

@@ -50,7 +50,7 @@ export function FileIslandChip({ nodeKey, attachmentId, displayLabel }: FileIsla
   const attachment = draft?.attachments.find(({ path }) => path === attachmentId);
   if (!draft || !attachment) return <span title={displayLabel}>{displayLabel}</span>;
   return (
-    <ChipFrame nodeKey={nodeKey} className="mx-0.5 mt-px">
+    <ChipFrame nodeKey={nodeKey} className="mx-0.5 mt-px max-w-[calc(100%-0.25rem)]">
       <FileAttachmentPill
         attachment={attachment}
         displayedAttachments={draft.attachments}
