@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
-import { beginChats, button, replyTo, send, stopButton, turnEnded, useChats } from './conversation';
+import { beginChats, button, promptField, replyTo, send, stopButton, turnEnded, useChats } from './conversation';
 
 const { dir, start } = useChats();
 
@@ -53,4 +53,17 @@ it('runs the next prompt with the model and level that were chosen by keyboard d
   await expect
     .poll(() => page.locator('pre').allTextContents())
     .toEqual([expect.stringMatching(/heron-3-large[^]*"thinking": "max"/)]);
+});
+
+it('keeps its buttons in a low window, above a long text and the open queue', async () => {
+  const gate = gateIn(dir());
+  const { page } = await start({ prompts: [[{ say: 'Working.' }, { gate: gate.file }]] });
+  await send(page, 'First');
+  await page.getByText('Working.').waitFor();
+  for (const waiting of ['One', 'Two', 'Three', 'Four', 'Five', 'Six']) await send(page, waiting);
+  await button(page, '6 queued').click();
+  await promptField(page).fill('line\n'.repeat(30));
+  await page.setViewportSize({ width: 800, height: 660 });
+  const { y, height } = (await stopButton(page).boundingBox())!;
+  expect(y + height).toBeLessThan(660);
 });

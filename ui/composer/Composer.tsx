@@ -190,7 +190,8 @@ export function Composer(props: ComposerProps) {
 
   return (
     <div
-      className={cn('@container', className)}
+      // In a low window the text gives way; the buttons stay.
+      className={cn('@container flex min-h-0 flex-col', className)}
       onClick={({ target, currentTarget }) => {
         // Clicks in a menu get here too; and the text field sets its caret itself.
         const isOwn = target instanceof Element && currentTarget.contains(target);
@@ -198,7 +199,7 @@ export function Composer(props: ComposerProps) {
       }}
     >
       <div
-        className="rounded-xl border bg-surface shadow-md transition-colors focus-within:border-border-emphasis"
+        className="flex min-h-0 flex-col rounded-xl border bg-surface shadow-md transition-colors focus-within:border-border-emphasis"
         // Anywhere on the card: a file dropped beside the text would else replace the page.
         onDragOver={(event) => event.dataTransfer.types.includes('Files') && event.preventDefault()}
         onDrop={(event) => {
@@ -208,8 +209,12 @@ export function Composer(props: ComposerProps) {
           if (!disabled) attach(files);
         }}
       >
-        {header && <div onClick={(event) => event.stopPropagation()}>{header}</div>}
-        <div className="px-4 pt-3">
+        {header && (
+          <div className="shrink-0" onClick={(event) => event.stopPropagation()}>
+            {header}
+          </div>
+        )}
+        <div className="flex min-h-0 flex-col px-4 pt-3">
           <ComposerAttachmentsRow
             attachments={attachments}
             onRemove={onRemoveAttachment && removeAttachment}
@@ -243,7 +248,7 @@ export function Composer(props: ComposerProps) {
             />
           </ComposerAttachmentsContext>
         </div>
-        <div className="flex items-center justify-end gap-1 px-2 pt-1.5 pb-2 @max-3xs:flex-wrap">
+        <div className="flex shrink-0 items-center justify-end gap-1 px-2 pt-1.5 pb-2 @max-3xs:flex-wrap">
           <ComposerToolbar
             scope={scope}
             sessionId={sessionId}
@@ -291,7 +296,7 @@ const ComposerAttachmentsRow = memo(function ComposerAttachmentsRow({
   const { imageAttachments } = partitionAttachments(attachments);
   if (imageAttachments.length === 0 && !isAttaching) return null;
   return (
-    <div className="flex mb-2 max-h-30 flex-wrap items-center gap-2 overflow-y-auto pt-1.5 pb-0.5">
+    <div className="mb-2 flex max-h-30 shrink-0 flex-wrap items-center gap-2 overflow-x-hidden overflow-y-auto pt-1.5 pr-1.5 pb-0.5 low:max-h-14">
       {imageAttachments.map((image, index) => (
         <AttachmentThumb
           key={image.path}

@@ -37,7 +37,7 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages }: Agen
         footer={
           <div className="flex min-h-0 flex-col pb-5">
             {/* In a low window these scroll, so that the composer stays. Their shadows need the room at the sides. */}
-            <div className="-mx-4 flex min-h-0 flex-col overflow-y-auto px-4 [scrollbar-width:none] *:mb-2 *:shrink-0">
+            <div className="-mx-4 flex min-h-0 shrink-1000 flex-col overflow-y-auto px-4 [scrollbar-width:none] *:mb-2 *:shrink-0">
               <PermissionPrompt />
               <Elicitation />
               <TodosPanel />

@@ -106,7 +106,7 @@ export function RichEditor(props: RichEditorProps) {
 
   return (
     <LexicalComposerContext value={context}>
-      <div className="relative">
+      <div className="relative flex min-h-0 flex-col">
         <RichTextPlugin
           contentEditable={
             <ContentEditable

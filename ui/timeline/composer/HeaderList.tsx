@@ -38,7 +38,7 @@ export function HeaderList({ summary, label, children }: HeaderListProps) {
           tabIndex={0}
           aria-label={label}
           {...fadedEdges(state)}
-          className="mt-1 max-h-[min(12rem,35vh)] overflow-y-auto"
+          className="mt-1 max-h-[min(12rem,35vh)] overflow-y-auto low:max-h-[20vh]"
         >
           {children}
         </ul>

@@ -17,5 +17,5 @@ export function occupyCorner(element: HTMLElement): () => void {
 /** In a low window it gives way before anything else does. */
 export function CornerRoom() {
   const height = useCornerHeight();
-  return <div style={{ height: height && height + 4 }} className="shrink-1000 transition-[height] duration-200" />;
+  return <div style={{ height: height && height + 4 }} className="shrink-1000000 transition-[height] duration-200" />;
 }
