@@ -114,6 +114,14 @@ it('sends nothing when the agent finishes a turn that the user has stopped, or t
   expect(sent()).toEqual([]);
 });
 
+it('no longer holds the queue for an edited prompt when the composer was emptied', async () => {
+  const { id, actions, finish, sent } = busySession('A', 'B');
+  actions.popQueuedMessageForEdit(id, 'q-A');
+  actions.setDraft(id, '');
+  await finish();
+  expect(sent()).toEqual(['B']);
+});
+
 it('waits for the sign-in that a turn asked for', async () => {
   const { actions, tell, finish, sent, session, settled } = busySession('A');
   tell({ type: 'authRequired' });

@@ -75,13 +75,15 @@ export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): voi
   const [head, ...rest] = session?.queuedMessages ?? [];
   if (!session || !head || isDraining(sessionId)) return;
   if (session.turnActivity?.compaction?.reason === 'manual') return;
-  const { queueEditIndex, timeline } = session;
+  const { timeline, draft, attachments } = session;
+  // An emptied composer edits nothing any more.
+  const queueEditIndex = draft.trim() === '' && attachments.length === 0 ? undefined : session.queueEditIndex;
   if (queueEditIndex !== undefined && queueEditIndex <= 0) return;
 
   const token = openDrainWindow(sessionId);
   change(store, sessionId, {
     queuedMessages: rest,
-    ...(queueEditIndex !== undefined && { queueEditIndex: queueEditIndex - 1 }),
+    queueEditIndex: queueEditIndex && queueEditIndex - 1,
     streamPhase: 'streaming',
     turnStartIndex: timeline.length,
     ratableMessageId: undefined,
