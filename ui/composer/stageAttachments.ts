@@ -6,6 +6,7 @@ import { ipc } from '@/ui/foundation/ipc';
 const MEGABYTE = 1024 * 1024;
 
 export function checkAttachmentSize({ size }: File, what: 'Image' | 'File'): void {
+  if (size === 0) throw new Error('File is empty.');
   if (size <= MAX_ATTACHMENT_BYTES) return;
   throw new Error(`${what} is too large (${Math.round(size / MEGABYTE)} MB) — the attachment limit is 25 MB.`);
 }
@@ -20,7 +21,6 @@ export async function stagePastedImage(file: File, path: string): Promise<FileAt
 }
 
 export async function stagePastedFile(file: File, path: string): Promise<FileAttachment> {
-  if (file.size === 0) throw new Error('File is empty.');
   checkAttachmentSize(file, 'File');
   return ipc.stageFileAttachment(await bytesOf(file), path);
 }
