@@ -80,7 +80,9 @@ export function registerFileSearchHandlers(services: AttachmentHandlerServices):
 
 async function readFileAttachment(services: AttachmentHandlerServices, request: FileRequest): Promise<FileAttachment> {
   const { path, startLine, endLine } = request;
-  const { readFile } = services.host.fs;
+  const { readFile, stat } = services.host.fs;
+  if ((await stat(path)).type === 'dir')
+    throw new Error('It is a folder. Attach the files in it, or write its path in the prompt.');
   const head = await readFile(path, SNIFF_BYTES);
   if (await isBinaryFile(head)) {
     const mimeType = (await sniffBinaryMimeType(head)) ?? FALLBACK_BINARY_MIME_TYPE;

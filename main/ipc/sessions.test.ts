@@ -228,6 +228,10 @@ describe('attaching a file', () => {
     expect(await attach(path.join(workspace, 'dot'), png)).toMatchObject({ mimeType: 'image/png', size: png.length });
   });
 
+  it('says that a folder cannot be attached', async () => {
+    await expect(main.ask('readFileForAttachment', sessionId, workspace)).rejects.toThrow('It is a folder.');
+  });
+
   it('copies what lies elsewhere, also when a link leads there', async () => {
     const outside = path.join(dir(), 'outside.log');
     const copy = await attach(outside, 'x'.repeat(300_000));
