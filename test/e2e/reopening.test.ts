@@ -18,18 +18,18 @@ async function play(page: Page, scene: string, lastWords: string): Promise<void>
   await turnEnded(page);
 }
 
-/** Everything that the conversation says with all its folds open, but for how long ago that was. */
+/** Everything that the conversation says with all its folds open, but for how long ago that was and how long it took. */
 async function unfolded(page: Page): Promise<string> {
   const folded = conversation(page).getByRole('button', { expanded: false });
   while ((await folded.count()) > 0) await folded.first().click();
-  return (await conversation(page).ariaSnapshot()).replace(/ · .*/g, '');
+  return (await conversation(page).ariaSnapshot()).replace(/ · .*| briefly| for \d+s/g, '');
 }
 
 it('shows a conversation as it was, from its record when the log is gone, and whole when it goes on', async () => {
   const work: Step[] = [
     { think: 'The loader first.' },
-    { tool: { name: 'read', kind: 'read', input: { path: 'loader.ts' }, result: { text: 'load();' }, ms: 1100 } },
-    { tool: { name: 'grep', kind: 'search', input: { pattern: 'timeout' }, result: { text: 'timeout: 5' }, ms: 1100 } },
+    { tool: { name: 'read', kind: 'read', input: { path: 'loader.ts' }, result: { text: 'load();' } } },
+    { tool: { name: 'grep', kind: 'search', input: { pattern: 'timeout' }, result: { text: 'timeout: 5' } } },
     { say: 'The loader has a timeout.' },
   ];
   const first = await start({ prompts: [null, null, work] });
