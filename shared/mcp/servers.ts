@@ -50,6 +50,13 @@ export const harnessMcpServerEnvelopeSchema = z.looseObject({
   debug: z.boolean().optional(),
 });
 
+/** The server form owns these: an update replaces them as a set. */
+export const MANAGED_KEYS = Object.keys(harnessMcpServerEnvelopeSchema.shape);
+/** Those among them that hold secrets. A stored secret changes through patches alone. */
+export const SECRET_PATCH_KEYS: readonly string[] = [...SECRET_MAP_KEYS, 'bearerToken', 'oauth'];
+/** What `oauth` holds beside its secret, and is replaced as a set too. */
+export const MANAGED_OAUTH_METADATA_KEYS: readonly string[] = ['grantType', 'clientId', 'scope', 'redirectUri'];
+
 /** An entry as the application writes it. */
 export type HarnessMcpServer = z.infer<typeof harnessMcpServerEnvelopeSchema>;
 /** An entry as it stands in a file that people edit by hand: any member may be anything. */

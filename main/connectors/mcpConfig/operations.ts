@@ -3,8 +3,9 @@
 import type { HarnessMcpChange, HarnessMcpRedactedEntry, HarnessMcpRedactedSecret } from '@/shared/mcp/config';
 import {
   classifyHarnessMcpServer,
-  harnessMcpServerEnvelopeSchema,
-  SECRET_MAP_KEYS,
+  MANAGED_KEYS,
+  MANAGED_OAUTH_METADATA_KEYS,
+  SECRET_PATCH_KEYS,
   type StoredMcpServer,
 } from '@/shared/mcp/servers';
 import { asText, isRecord } from '@/shared/utils/unknownValues';
@@ -13,11 +14,6 @@ import { type McpDocument, serverMapKey, serversOf } from './configFile';
 type Members = Record<string, unknown>;
 type ServerChange = Extract<HarnessMcpChange, { server: unknown }>;
 
-/** The server form owns these: an update replaces them as a set. */
-const MANAGED_KEYS = Object.keys(harnessMcpServerEnvelopeSchema.shape);
-/** Their stored secrets change through patches alone. */
-const SECRET_PATCH_KEYS = [...SECRET_MAP_KEYS, 'bearerToken', 'oauth'];
-const MANAGED_OAUTH_METADATA_KEYS = ['grantType', 'clientId', 'scope', 'redirectUri'];
 const BEARER_KEYS = ['bearerToken', 'bearerTokenEnv'];
 
 const membersOf = (value: unknown): Members => (isRecord(value) ? value : {});

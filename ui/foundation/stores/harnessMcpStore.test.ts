@@ -99,16 +99,31 @@ it.each<[string, () => Promise<unknown>]>([
   ['a focus after a failure', () => store().applyChanges()],
 ])('a staged update leaves what another program changed in the same server, after %s', async (found, retry) => {
   const at = (revision: string, server: StoredMcpServer) => viewAt(revision, { id: 'a', kind: 'url', server });
-  const theirs = at('other', { url: 'https://moved', excludeTools: ['x'], lifecycle: 'eager', note: 1 });
-  store().refreshConfigView(at('first', { url: 'https://old', args: ['gone'], debug: true }));
+  const theirs = at('other', {
+    url: 'https://moved',
+    excludeTools: ['x'],
+    lifecycle: 'eager',
+    note: 1,
+    oauth: { scope: 'theirs', clientId: 'old', clientSecret: '' },
+  });
+  store().refreshConfigView(
+    at('first', { url: 'https://old', args: ['gone'], debug: true, oauth: { scope: 'old', clientId: 'old' } }),
+  );
   main.applyHarnessMcpChanges.mockResolvedValueOnce(
     found === 'a conflict' ? { status: 'conflict', view: theirs } : { status: 'error', error: 'disk full' },
   );
-  const mine = { url: 'https://old', args: ['gone'], debug: false, lifecycle: 'lazy' as const };
+  const mine = {
+    url: 'https://old',
+    args: ['gone'],
+    debug: false,
+    lifecycle: 'lazy' as const,
+    oauth: { scope: 'old', clientId: 'mine' },
+  };
   await store().queueAndApply({ op: 'update', id: 'a', server: mine });
   if (found !== 'a conflict') route({ type: 'harnessMcpConfigChanged', view: theirs });
   await retry();
-  const merged = { url: 'https://moved', excludeTools: ['x'], debug: false, lifecycle: 'lazy' };
+  const oauth = { scope: 'theirs', clientId: 'mine' };
+  const merged = { url: 'https://moved', excludeTools: ['x'], debug: false, lifecycle: 'lazy', oauth };
   expect(main.applyHarnessMcpChanges).toHaveBeenLastCalledWith({
     baseRevision: 'other',
     changes: [{ op: 'update', id: 'a', server: merged }],

@@ -11,7 +11,6 @@ import type {
   HarnessReloadResult,
   LegacyMcpConnectorPreview,
 } from '@/shared/mcp/config';
-import type { HarnessMcpServer } from '@/shared/mcp/servers';
 import { errorMessage } from '../errorMessage';
 import { ipc } from '../ipc';
 import { createUnsupportedConnectorFlipWatch } from './connectorFlipWatch';
@@ -25,7 +24,6 @@ export interface HarnessMcpState {
   error: string | null;
   /** They stay after a save that failed or met a conflict. */
   pendingChanges: HarnessMcpChange[];
-  draftServer: HarnessMcpServer | null;
   conflictMode: boolean;
   /** The file as the conflict found it; a rebase starts from it. */
   conflictView: HarnessMcpConfigView | null;
@@ -45,7 +43,6 @@ type RunAction = Operations['runHarnessMcpAction'];
 interface HarnessMcpActions {
   loadConfig(): Promise<void>;
   refreshConfigView(view: HarnessMcpConfigView): void;
-  setDraft(server: HarnessMcpServer | null): void;
   queueAndApply(change: HarnessMcpChange): Promise<HarnessMcpApplyResult>;
   discardChanges(): void;
   rebaseAndRetry(): Promise<HarnessMcpApplyResult>;
@@ -68,7 +65,6 @@ export const INITIAL_HARNESS_MCP_STATE: HarnessMcpState = {
   reloading: false,
   error: null,
   pendingChanges: [],
-  draftServer: null,
   conflictMode: false,
   conflictView: null,
   restartRequired: false,
@@ -171,15 +167,13 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
 
     refreshConfigView: (view) => adoptNew(view),
 
-    setDraft: (draftServer) => set({ draftServer }),
-
     async queueAndApply(change) {
       if (isSavingOrReloading(get())) return failure('Another save is in progress.');
       set({ pendingChanges: replacePending(get().pendingChanges, change) });
       return get().applyChanges();
     },
 
-    discardChanges: () => set({ ...NO_CONFLICT, pendingChanges: [], draftServer: null }),
+    discardChanges: () => set({ ...NO_CONFLICT, pendingChanges: [] }),
 
     async rebaseAndRetry() {
       const { conflictView } = get();
@@ -208,7 +202,6 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
         // One write: between saving and reloading there is no moment in which a waiting probe could start.
         adoptNew(result.view, {
           pendingChanges: [],
-          draftServer: null,
           saving: false,
           reloading: true,
           restartRequired: true,

@@ -1,6 +1,12 @@
 // The list of changes that wait to be written to the MCP file: never more than one for a server.
 import type { HarnessMcpChange, HarnessMcpRedactedEntry, HarnessMcpServerView } from '@/shared/mcp/config';
-import { harnessMcpServerEnvelopeSchema, type StoredMcpServer } from '@/shared/mcp/servers';
+import {
+  MANAGED_KEYS,
+  MANAGED_OAUTH_METADATA_KEYS,
+  SECRET_PATCH_KEYS,
+  type StoredMcpServer,
+} from '@/shared/mcp/servers';
+import { isRecord } from '@/shared/utils/unknownValues';
 
 type ServerChange = Exclude<HarnessMcpChange, { op: 'remove' }>;
 type Patches = HarnessMcpRedactedEntry[] | undefined;
@@ -33,10 +39,23 @@ export function replacePending(pending: readonly HarnessMcpChange[], incoming: H
   return [...others, incoming];
 }
 
-/** The entry's keys that an update replaces as a set. The others hold secrets, and change through patches. */
-const REPLACED_KEYS = Object.keys(
-  harnessMcpServerEnvelopeSchema.omit({ env: true, headers: true, bearerToken: true, oauth: true }).shape,
-);
+const FOLLOWING_KEYS = MANAGED_KEYS.filter((key) => !SECRET_PATCH_KEYS.includes(key));
+
+/** A member that is as it was `before` was left alone by the user, and becomes what it is `now`. */
+function followMembers(
+  keys: readonly string[],
+  mine: StoredMcpServer,
+  before: StoredMcpServer,
+  now: StoredMcpServer,
+): StoredMcpServer {
+  const followed = { ...mine };
+  for (const key of keys) {
+    if (JSON.stringify(mine[key]) !== JSON.stringify(before[key])) continue;
+    if (key in now) followed[key] = now[key];
+    else delete followed[key];
+  }
+  return followed;
+}
 
 /**
  * An update names every key of its entry, also those that the user left alone. Where the file has changed since, they
@@ -48,11 +67,10 @@ export function followFile(
   now: HarnessMcpServerView | undefined,
 ): HarnessMcpChange {
   if (change.op !== 'update' || !before || !now) return change;
-  const server: StoredMcpServer = { ...change.server };
-  for (const key of REPLACED_KEYS) {
-    if (JSON.stringify(server[key]) !== JSON.stringify(before.server[key])) continue;
-    if (key in now.server) server[key] = now.server[key];
-    else delete server[key];
+  const server = followMembers(FOLLOWING_KEYS, change.server, before.server, now.server);
+  const [mine, old, latest] = [server.oauth, before.server.oauth, now.server.oauth];
+  if (isRecord(mine) && isRecord(old) && isRecord(latest)) {
+    server.oauth = followMembers(MANAGED_OAUTH_METADATA_KEYS, mine, old, latest);
   }
   return { ...change, server };
 }

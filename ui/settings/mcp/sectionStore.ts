@@ -1,7 +1,6 @@
 // Whether the server form is open, and for which server. A store, since the section's header opens it too.
 import { create } from 'zustand';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
-import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
 
 interface McpSectionState {
   formOpen: boolean;
@@ -11,10 +10,7 @@ interface McpSectionState {
 
 export const useMcpSectionStore = create<McpSectionState>()(() => ({ formOpen: false, editingServer: null }));
 
-export function requestAddServerForm(): void {
-  useHarnessMcpStore.getState().setDraft(null);
-  useMcpSectionStore.setState({ formOpen: true, editingServer: null });
-}
+export const requestAddServerForm = (): void => useMcpSectionStore.setState({ formOpen: true, editingServer: null });
 
 export const openEditForm = (server: HarnessMcpServerView): void =>
   useMcpSectionStore.setState({ formOpen: true, editingServer: server });
