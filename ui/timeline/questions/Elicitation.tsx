@@ -30,17 +30,23 @@ export const Elicitation = memo(function Elicitation(props: ElicitationProps) {
   return <QuestionCard key={elicitation.id} sessionId={sessionId} elicitation={elicitation} />;
 });
 
+/** The questions that are watched: each once, however often its card comes back. */
+const watched = new Set<string>();
+
 /**
  * What was typed for a question that goes unanswered (withdrawn, stopped, its agent ended) goes on as a prompt. That may
  * happen while another session is on screen, so it is the question that is watched, not its card.
  */
 function rescueAnswer(store: SessionStore, sessionId: string, id: string): void {
+  if (watched.has(id)) return;
+  watched.add(id);
   const check = (): void => {
     const { sessions, setDraft } = store.getState();
     const session = sessions[sessionId];
     const waiting = [...(session?.pendingElicitations ?? []), ...useSubagentStore.getState().pendingElicitations];
     if (waiting.some((question) => question.id === id)) return;
     for (const stop of watches) stop();
+    watched.delete(id);
     // A session that was closed asks again when it is opened.
     if (!session) return;
     const { text = '' } = takeAnswerDraft(id) ?? {};

@@ -116,7 +116,8 @@ function isUserWriting(): boolean {
 function takeFocus(field: HTMLTextAreaElement | null): void {
   // The rest of the sentence, and its Enter, would become the answer.
   if (!field || isUserWriting()) return;
-  field.focus();
+  // Scrolled to, it could leave the buttons of the request above it in sight, but not what they allow.
+  field.focus({ preventScroll: true });
   // A question that comes back is typed on at its end.
   field.setSelectionRange(field.value.length, field.value.length);
 }
