@@ -127,7 +127,6 @@ function flyoutOffset(row: HTMLElement | null): number {
 }
 
 interface ThinkingLevelFlyoutProps {
-  ref?: React.Ref<HTMLDivElement>;
   thinking: ModelThinking;
   canEdit: boolean;
   rowId: string;
@@ -139,7 +138,7 @@ interface ThinkingLevelFlyoutProps {
 }
 
 function ThinkingLevelFlyout(props: ThinkingLevelFlyoutProps) {
-  const { ref, thinking, canEdit, rowId, row, focusRequest, onLevel, onBack } = props;
+  const { thinking, canEdit, rowId, row, focusRequest, onLevel, onBack } = props;
   const levels = listsLevels(thinking) ? thinking.levels : [];
   const focusesLevel = canEdit || thinking.availability === 'fixed';
   const focusedLevel = focusesLevel
@@ -154,7 +153,6 @@ function ThinkingLevelFlyout(props: ThinkingLevelFlyoutProps) {
 
   return (
     <DropdownMenuSubContent
-      ref={ref}
       aria-labelledby={rowId}
       sideOffset={flyoutOffset(row)}
       collisionPadding={WINDOW_MARGIN}

@@ -26,14 +26,8 @@ export function $findTrigger(trigger: Trigger): { match: TriggerMatch; node: Tex
   const offset = getNodeOffsetInRoot(node);
   const start = offset + found.start;
   if (trigger.allowPosition === 'start-only' && start > 0) return undefined;
-  if (
-    needsSeparatingSpace(
-      $getRoot()
-        .getTextContent()
-        .charAt(start - 1),
-    )
-  )
-    return undefined;
+  const prompt = $getRoot().getTextContent();
+  if (needsSeparatingSpace(prompt.charAt(start - 1))) return undefined;
   return { match: { start, end: offset + found.end, query: found.query }, node, offset };
 }
 
