@@ -138,6 +138,10 @@ interface MainEvents {
   harnessRestartFailed: { error: string };
   acpReadiness: { ready: boolean };
   workspaceChanged: { cwd: string };
+  /** A branch, the checked-out commit or what was fetched. Here and below, `cwd` is the folder as it was watched. */
+  repoStateChanged: { cwd: string };
+  /** The paths are relative to the folder, in the system's own form; without them anything may have changed. */
+  filesChanged: { cwd: string; paths?: string[] };
   terminalOutput: { sessionId: string; terminalId: string; chunk: string };
   terminalExit: { sessionId: string; terminalId: string; exitCode: number | null; signal: string | null };
 
@@ -155,6 +159,8 @@ interface MainEvents {
   projectsChanged: object;
   cwd: { sessionId: string; scope: SessionScope; cwd: string };
   navigateToSession: { sessionId: string; scope: SessionScope };
+  /** The user chose it in the menu of a preview, which the id names; with the selected text, if any was. */
+  copyToChat: { contextId: string; selectionText: string | null };
   addAttachment: { sessionId: string; attachment: FileAttachment };
 
   // The application

@@ -23,6 +23,16 @@ import type { Organization, UserProfile } from '@/shared/types/account';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
+import type { BytesReadResult, DirEntry, FileReadResult, ImageReadResult } from '@/shared/types/files';
+import type {
+  BranchesInfo,
+  GitDiffScope,
+  GitFileStatus,
+  GitLogEntry,
+  GitMutationResult,
+  RepoInfo,
+  UntrackedLineCounts,
+} from '@/shared/types/git';
 import type { CreateProjectInput, Project, UpdateProjectPatch } from '@/shared/types/project';
 import type { PermissionMode, QueuedMessage, SessionEnvironment, SessionScope } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
@@ -140,6 +150,39 @@ export interface Operations {
   stageImageAttachment(bytes: Uint8Array, name: string, mimeType?: string): { blobId: string; mimeType: string };
   stageFileAttachment(bytes: Uint8Array, name: string): FileAttachment;
   pickFiles(defaultPath?: string): string[];
+  pickDirectory(): string | null;
+
+  // The files of a session's folder. Without a folder, here and for git, the user's home is meant.
+  fsListDir(dirPath?: string, cwd?: string): DirEntry[];
+  fsReadFile(filePath: string, cwd?: string): FileReadResult;
+  fsReadImage(filePath: string, cwd?: string): ImageReadResult;
+  fsReadDocument(filePath: string, cwd?: string): BytesReadResult;
+  fsReadPdf(filePath: string, cwd?: string): BytesReadResult;
+  fsReadSlides(filePath: string, cwd?: string): BytesReadResult;
+  fsReadSheet(filePath: string, cwd?: string): BytesReadResult;
+  /** Followed by `filesChanged` until a `stopWatchFiles` for each watch. */
+  watchFiles(cwd: string): void;
+  stopWatchFiles(cwd: string): void;
+
+  // Git. What it cannot answer is an empty value, never a failure.
+  gitStatus(cwd?: string): GitFileStatus[];
+  /** Git's own text, for `parseUnifiedDiff`. */
+  gitDiff(scope: GitDiffScope, file?: string, cwd?: string): string;
+  gitUntrackedLineCounts(cwd: string | undefined, paths: string[]): UntrackedLineCounts;
+  gitLog(limit?: number, cwd?: string): GitLogEntry[];
+  gitIsRepo(cwd?: string): boolean;
+  gitRepoInfo(cwd: string): RepoInfo;
+  /** "owner/repository" of the origin. */
+  gitRemote(cwd?: string): string | null;
+  /** The file's text at a ref; an empty ref means the index. */
+  gitShowFile(cwd: string | undefined, ref: string, filePath: string): string;
+  gitMergeBase(cwd?: string): string;
+  gitCommitsAhead(cwd: string | undefined, baseRef: string): number;
+  gitBranches(repoPath: string): BranchesInfo;
+  gitFetch(repoPath: string): GitMutationResult;
+  /** Followed by `repoStateChanged` until a `stopWatchRepoState` for each watch. */
+  watchRepoState(cwd: string): void;
+  stopWatchRepoState(cwd: string): void;
 
   // Signing in, and the account
   getAuthStatus(): AuthStatusInfo;
@@ -262,6 +305,32 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   stageImageAttachment: named('bytes', 'name', 'mimeType'),
   stageFileAttachment: named('bytes', 'name'),
   pickFiles: named('defaultPath'),
+  pickDirectory: nothing,
+
+  fsListDir: named('dirPath', 'cwd'),
+  fsReadFile: named('filePath', 'cwd'),
+  fsReadImage: named('filePath', 'cwd'),
+  fsReadDocument: named('filePath', 'cwd'),
+  fsReadPdf: named('filePath', 'cwd'),
+  fsReadSlides: named('filePath', 'cwd'),
+  fsReadSheet: named('filePath', 'cwd'),
+  watchFiles: named('cwd'),
+  stopWatchFiles: named('cwd'),
+
+  gitStatus: named('cwd'),
+  gitDiff: named('scope', 'file', 'cwd'),
+  gitUntrackedLineCounts: named('cwd', 'paths'),
+  gitLog: named('limit', 'cwd'),
+  gitIsRepo: named('cwd'),
+  gitRepoInfo: named('cwd'),
+  gitRemote: named('cwd'),
+  gitShowFile: named('cwd', 'ref', 'filePath'),
+  gitMergeBase: named('cwd'),
+  gitCommitsAhead: named('cwd', 'baseRef'),
+  gitBranches: named('repoPath'),
+  gitFetch: named('repoPath'),
+  watchRepoState: named('cwd'),
+  stopWatchRepoState: named('cwd'),
 
   getAuthStatus: nothing,
   authenticate: named('methodId'),

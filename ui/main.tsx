@@ -3,12 +3,15 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { lazy, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
 import { isDevBuild } from './foundation/devBuild';
+import { hydrateWorkPanelTabs } from './foundation/panel/workPanelStores';
 import { queryClient } from './foundation/queryClient';
 import { App } from './views/App';
 
 const Gallery = lazy(() =>
   import('./views/gallery/Gallery').then(({ Gallery: component }) => ({ default: component })),
 );
+
+void hydrateWorkPanelTabs();
 
 const element = document.getElementById('root');
 if (!element) throw new Error('Root element #root not found');

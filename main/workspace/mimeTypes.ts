@@ -2,15 +2,11 @@
 import fs from 'node:fs/promises';
 import { fileTypeFromBuffer } from 'file-type';
 import mime from 'mime';
+import { isTextMimeType } from '@/shared/utils/mimeTypes';
 
 /** So much of a file decides. */
 export const SNIFF_BYTES = 8192;
 export const FALLBACK_BINARY_MIME_TYPE = 'application/octet-stream';
-
-const TEXT_APPLICATION_TYPES =
-  /^application\/(?:(?:.+\+)?(?:json|xml|yaml)|javascript|ecmascript|sql|toml|x-(?:sh|httpd-php|tex|perl|python))$/;
-const isTextMimeType = (type: string): boolean =>
-  type.startsWith('text/') || type === 'image/svg+xml' || TEXT_APPLICATION_TYPES.test(type);
 
 const head = (bytes: Uint8Array): Uint8Array => bytes.subarray(0, SNIFF_BYTES);
 

@@ -127,6 +127,8 @@ export function refreshAgentCapabilities(): void {
 /** Their only readers subscribe themselves. */
 const FEATURE_EVENTS: ReadonlySet<MainEventType> = new Set([
   'workspaceChanged',
+  'repoStateChanged',
+  'filesChanged',
   'authStatusChanged',
   'configChanged',
   'fullscreenChanged',

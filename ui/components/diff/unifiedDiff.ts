@@ -1,5 +1,6 @@
 // Reads git's diff into line diffs. The parser is a library that the start has no need of: load this file with `import()`.
 import { parsePatch, type StructuredPatch, type StructuredPatchHunk } from 'diff';
+import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 import { countFileLineStats, type DiffLine, type FileDiffModel } from './lineDiff';
 
 /**
@@ -44,14 +45,11 @@ function hunkRows({ oldStart, newStart, lines }: StructuredPatchHunk): DiffLine[
 
 // ---- Output that was cut at a limit
 
-/** What ends git's output where it was cut, in the middle of a line or not. */
-const CUT_MARK = '\n[truncated]\n';
-
 const HUNK_HEADER = /^@@ -\d+(?:,(\d+))? \+\d+(?:,(\d+))? @@/;
 
 function withoutCutEnd(raw: string): string {
-  const isMarked = raw.endsWith(CUT_MARK);
-  const lines = (isMarked ? raw.slice(0, -CUT_MARK.length) : raw).split('\n');
+  const isMarked = raw.endsWith(GIT_OUTPUT_CUT_MARK);
+  const lines = (isMarked ? raw.slice(0, -GIT_OUTPUT_CUT_MARK.length) : raw).split('\n');
   if (isMarked || lines.at(-1) === '') lines.pop();
 
   const file = lines.findLastIndex((line) => line.startsWith('diff --git '));

@@ -2,11 +2,7 @@
 // Path arithmetic here is on text alone.
 import type { ToolCallLocation } from '@/shared/types/transcript';
 import { isAbsolutePath, relativeToCwd, toAbsolutePath } from '@/shared/utils/filePaths';
-
-export interface LineRange {
-  start: number;
-  end?: number;
-}
+import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
 
 export interface FileRef {
   path: string;

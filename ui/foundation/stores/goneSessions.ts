@@ -1,5 +1,6 @@
 // What the page keeps for a session goes when the session has left the lists.
 import type { SessionMetaView } from '@/bridge/events';
+import { pruneDeadWorkPanelSessions } from '../panel/workPanelStores';
 import { useSubagentStore } from './subagentStore';
 
 /** Gives the ids, own and harness's, of the sessions that the fresh list no longer holds. */
@@ -12,6 +13,7 @@ export function forgetGoneSessions(
   const gone = previous
     .filter(({ id }) => !alive.has(id))
     .flatMap(({ id, acpSessionId }) => (acpSessionId ? [id, acpSessionId] : [id]));
+  pruneDeadWorkPanelSessions(new Set(gone));
   for (const id of gone) useSubagentStore.getState().clearParent(id);
   return gone;
 }

@@ -7,8 +7,8 @@ import {
   formatFileRef,
   locationPath,
   type FileRef,
-  type LineRange,
 } from '@/ui/components/markdown/fileReferences';
+import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
 import type { ToolCallState } from '@/ui/foundation/session/types';
 
 const BACKGROUND_WAIT_MAX_SHOWN = 3;

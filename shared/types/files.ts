@@ -1,0 +1,32 @@
+// What the main process reads of the user's files for the page.
+
+export interface DirEntry {
+  /** Relative to the session's folder, with forward slashes. */
+  path: string;
+  name: string;
+  type: 'dir' | 'file';
+  /** 0 for a folder. */
+  size: number;
+}
+
+export interface FileReadResult {
+  /** As it was asked for. */
+  path: string;
+  /** The whole text, or null when there is none to show. */
+  content: string | null;
+  /** No text is served: with a size of 0 the file is missing, else it is too large, binary or no file. */
+  truncated: boolean;
+  size: number;
+  mimeType: string | null;
+}
+
+export interface ImageReadResult {
+  /** Null when the file is missing, too large or no image. */
+  dataUrl: string | null;
+}
+
+export interface BytesReadResult {
+  base64: string | null;
+  /** Also given for a file of another kind, whose bytes are not. */
+  mimeType: string | null;
+}

@@ -1,0 +1,107 @@
+// The files of a folder, for components. What is read is kept while it shows, and read again when it changes.
+import { useQuery } from '@tanstack/react-query';
+import { useMemo } from 'react';
+import type { BytesReadResult, DirEntry, FileReadResult, ImageReadResult } from '@/shared/types/files';
+import { ipc } from '@/ui/foundation/ipc';
+import { fsKeys, type FsReadKind } from './queryKeys';
+import { useReload } from './reload';
+import { useRepoWatcher } from './repoWatcher';
+
+type Folder = string | null | undefined;
+
+const NO_ENTRIES: readonly DirEntry[] = [];
+
+/** Without a path, what lies in the folder itself. */
+export function useListDir(cwd: Folder, dirPath?: string, enabled = true) {
+  useRepoWatcher(cwd, { files: true, active: enabled });
+  const key = fsKeys.listDir(cwd, dirPath);
+  const { data, isError, isPending } = useQuery({
+    queryKey: key,
+    queryFn: () => ipc.fsListDir(dirPath, cwd!),
+    enabled: !!cwd && enabled,
+  });
+  const reload = useReload(key);
+  const entries: readonly DirEntry[] = (cwd && !isError && data) || NO_ENTRIES;
+  const loading = !!cwd && enabled && isPending;
+  return useMemo(() => ({ entries, loading, reload }), [entries, loading, reload]);
+}
+
+/** One file, read in one of the ways that the main process offers. A failure is an answer too. */
+function useRead<T>(
+  kind: FsReadKind,
+  cwd: Folder,
+  path: string | null | undefined,
+  nothing: T,
+  failed: T,
+  read: () => Promise<T>,
+) {
+  const isAsked = !!cwd && !!path;
+  useRepoWatcher(cwd, { files: true, active: isAsked });
+  const key = fsKeys.read(kind, cwd, path ?? '');
+  const { data, isPending } = useQuery({
+    queryKey: key,
+    queryFn: () => read().catch(() => failed),
+    enabled: isAsked,
+  });
+  return { answer: (isAsked && data) || nothing, loading: isAsked && isPending, reload: useReload(key) };
+}
+
+export interface FileReadState extends Omit<FileReadResult, 'path'> {
+  /** The file is there, but could not be read. */
+  failed?: true;
+}
+
+const EMPTY_READ_STATE: FileReadState = { content: null, truncated: false, size: 0, mimeType: null };
+const FAILED_READ_STATE: FileReadState = { ...EMPTY_READ_STATE, content: '', failed: true };
+
+/** A missing file has an empty text; every other one that is not served has none. */
+const mapFileReadResult = ({ content, truncated, size, mimeType }: FileReadResult): FileReadState => ({
+  content: truncated && size === 0 ? '' : content,
+  truncated,
+  size,
+  mimeType,
+});
+
+export function useReadFile(cwd: Folder, filePath: string | null | undefined) {
+  const { answer, loading, reload } = useRead(
+    'readFile',
+    cwd,
+    filePath,
+    EMPTY_READ_STATE,
+    FAILED_READ_STATE,
+    async () => mapFileReadResult(await ipc.fsReadFile(filePath!, cwd!)),
+  );
+  return useMemo(() => ({ ...answer, loading, reload }), [answer, loading, reload]);
+}
+
+const NO_BYTES: BytesReadResult = { base64: null, mimeType: null };
+
+/** How each kind of document is read. */
+const READ_BYTES_CHANNELS = {
+  document: ['readDocument', 'fsReadDocument'],
+  pdf: ['readPdf', 'fsReadPdf'],
+  slides: ['readSlides', 'fsReadSlides'],
+  sheet: ['readSheet', 'fsReadSheet'],
+} as const;
+
+/** @upcoming */
+export function useReadBytes(
+  channel: keyof typeof READ_BYTES_CHANNELS,
+  cwd: Folder,
+  filePath: string | null | undefined,
+) {
+  const [kind, operation] = READ_BYTES_CHANNELS[channel];
+  const { answer, loading, reload } = useRead(kind, cwd, filePath, NO_BYTES, NO_BYTES, () =>
+    ipc[operation](filePath!, cwd!),
+  );
+  return useMemo(() => ({ ...answer, loading, reload }), [answer, loading, reload]);
+}
+
+const NO_IMAGE: ImageReadResult = { dataUrl: null };
+
+export function useReadImage(cwd: Folder, filePath: string | null | undefined) {
+  const { answer, loading, reload } = useRead('readImage', cwd, filePath, NO_IMAGE, NO_IMAGE, () =>
+    ipc.fsReadImage(filePath!, cwd!),
+  );
+  return useMemo(() => ({ ...answer, loading, reload }), [answer, loading, reload]);
+}

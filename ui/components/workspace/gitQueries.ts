@@ -1,0 +1,139 @@
+// What git says of a folder, for components. Each answer is kept while it is read, and read again when the folder changes.
+import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import { useMemo } from 'react';
+import {
+  FALLBACK_MERGE_BASE,
+  GIT_OUTPUT_CUT_MARK,
+  type GitDiffScope,
+  type GitFileStatus,
+  MAX_UNTRACKED_PATHS,
+  type UntrackedLineCounts,
+} from '@/shared/types/git';
+import { ipc } from '@/ui/foundation/ipc';
+import type { FileDiffModel } from '../diff/lineDiff';
+import { gitKeys } from './queryKeys';
+import { useReload } from './reload';
+import { useRepoWatcher } from './repoWatcher';
+
+type Folder = string | null | undefined;
+
+const NO_FILES: readonly GitFileStatus[] = [];
+const NO_DIFF: readonly FileDiffModel[] = [];
+const NO_COUNTS: UntrackedLineCounts = {};
+
+export function useGitStatus(cwd: Folder, enabled = true) {
+  const isAsked = !!cwd && enabled;
+  useRepoWatcher(cwd, { repoState: true, files: true, active: enabled });
+  const status = useQuery({
+    queryKey: gitKeys.status(cwd),
+    queryFn: () => ipc.gitStatus(cwd!),
+    enabled: isAsked,
+    placeholderData: keepPreviousData,
+  });
+  const info = useQuery({
+    queryKey: gitKeys.repoInfo(cwd),
+    queryFn: () => ipc.gitRepoInfo(cwd!),
+    enabled: isAsked,
+    placeholderData: keepPreviousData,
+  });
+  const reload = useReload(gitKeys.status(cwd), gitKeys.repoInfo(cwd));
+
+  const files = (cwd && !status.isError && status.data) || NO_FILES;
+  const known = cwd && !info.isError && !info.isPlaceholderData ? info.data : undefined;
+  const branch = known?.isRepo ? known.branch : null;
+  const isRepo = known?.isRepo ?? null;
+  const loading = !!cwd && (status.isPending || info.isPending);
+  return useMemo(
+    () => ({ files, isRepo, branch, isDetached: branch === null ? null : branch === 'HEAD', loading, reload }),
+    [files, isRepo, branch, loading, reload],
+  );
+}
+
+/** Those that git does not know yet. */
+export const untrackedPaths = (entries: readonly GitFileStatus[]): string[] =>
+  entries.filter(({ index, working }) => index === '?' && working === '?').map(({ path }) => path);
+
+export interface GitDiff {
+  files: FileDiffModel[];
+  /** Git said more than is read of it: files are missing. */
+  isCut: boolean;
+}
+
+async function readDiff(scope: GitDiffScope, file: string | undefined, cwd: string): Promise<GitDiff> {
+  const raw = await ipc.gitDiff(scope, file, cwd);
+  if (!raw) return { files: [], isCut: false };
+  const { parseUnifiedDiff } = await import('../diff/unifiedDiff');
+  return { files: parseUnifiedDiff(raw), isCut: raw.endsWith(GIT_OUTPUT_CUT_MARK) };
+}
+
+export function useGitDiff(cwd: Folder, scope: GitDiffScope, file?: string, enabled = true) {
+  const key = gitKeys.diff(cwd, scope, file);
+  const { data, isError, isPending } = useQuery({
+    queryKey: key,
+    queryFn: () => readDiff(scope, file, cwd!),
+    enabled: !!cwd && enabled,
+    placeholderData: keepPreviousData,
+  });
+  const reload = useReload(key);
+  const known = cwd && !isError ? data : undefined;
+  const diff: readonly FileDiffModel[] = known?.files ?? NO_DIFF;
+  const isCut = known?.isCut ?? false;
+  const loading = !!cwd && isPending;
+  return useMemo(() => ({ diff, isCut, loading, reload }), [diff, isCut, loading, reload]);
+}
+
+export function useUntrackedLineCounts(cwd: Folder, paths: readonly string[], enabled = true) {
+  const asked = useMemo(() => paths.slice(0, MAX_UNTRACKED_PATHS), [paths]);
+  const key = useMemo(() => gitKeys.untrackedLineCounts(cwd, asked), [cwd, asked]);
+  const isAsked = !!cwd && asked.length > 0;
+  const { data, isError } = useQuery({
+    queryKey: key,
+    queryFn: () => ipc.gitUntrackedLineCounts(cwd!, asked),
+    enabled: isAsked && enabled,
+    placeholderData: keepPreviousData,
+  });
+  const reload = useReload(key);
+  const counts = (isAsked && !isError && data) || NO_COUNTS;
+  return useMemo(() => ({ counts, reload }), [counts, reload]);
+}
+
+/** An empty ref means the index. A text never stands in for that of another file or ref. */
+export function useGitShowFile(cwd: Folder, ref: string, filePath: string | null | undefined) {
+  const key = gitKeys.showFile(cwd, ref, filePath ?? '');
+  const isAsked = !!cwd && !!filePath;
+  const { data, isError, isPending } = useQuery({
+    queryKey: key,
+    queryFn: () => ipc.gitShowFile(cwd!, ref, filePath!),
+    enabled: isAsked,
+  });
+  const reload = useReload(key);
+  const content = isAsked ? (isError ? '' : (data ?? null)) : null;
+  const loading = isAsked && isPending;
+  return useMemo(() => ({ content, loading, reload }), [content, loading, reload]);
+}
+
+export function useGitMergeBase(cwd: Folder) {
+  const key = gitKeys.mergeBase(cwd);
+  const { data, isError, isPending } = useQuery({
+    queryKey: key,
+    queryFn: () => ipc.gitMergeBase(cwd!),
+    enabled: !!cwd,
+  });
+  const reload = useReload(key);
+  const mergeBase = cwd ? (isError ? FALLBACK_MERGE_BASE : (data ?? null)) : null;
+  const loading = !!cwd && isPending;
+  return useMemo(() => ({ mergeBase, loading, reload }), [mergeBase, loading, reload]);
+}
+
+export function useGitCommitsAhead(cwd: Folder, baseRef: string | undefined, isRepo: boolean | null) {
+  const ref = baseRef?.trim() ?? '';
+  const isAsked = !!cwd && ref !== '' && isRepo === true;
+  const { data, isError, isPending } = useQuery({
+    queryKey: gitKeys.commitsAhead(cwd, ref),
+    queryFn: () => ipc.gitCommitsAhead(cwd!, ref),
+    enabled: isAsked,
+  });
+  const commitsAhead = isError ? 0 : (data ?? null);
+  const loading = isAsked && isPending;
+  return useMemo(() => ({ commitsAhead, loading }), [commitsAhead, loading]);
+}

@@ -1,0 +1,34 @@
+// How the page's query cache names what it was told of a folder: first "git" or "fs", then the folder, then the question.
+// Everything of one folder can so be read anew at once.
+import type { GitDiffScope } from '@/shared/types/git';
+
+type Folder = string | null | undefined;
+
+/** One spelling for each folder. Questions and watches get the folder as it was given. */
+export const normalizeCwd = (cwd: string): string => cwd.replace(/\/+/g, '/').replace(/\/$/, '');
+
+const inArea =
+  (area: 'git' | 'fs', operation: string) =>
+  (cwd: Folder, ...args: string[]) =>
+    [area, normalizeCwd(cwd ?? ''), operation, ...args] as const;
+
+export const gitKeys = {
+  status: inArea('git', 'status'),
+  repoInfo: inArea('git', 'repoInfo'),
+  /** The empty path stands for all files. */
+  diff: (cwd: Folder, scope: GitDiffScope, file = '') => inArea('git', 'diff')(cwd, scope, file),
+  untrackedLineCounts: (cwd: Folder, paths: readonly string[]) =>
+    inArea('git', 'untrackedLineCounts')(cwd, paths.join('\0')),
+  showFile: (cwd: Folder, ref: string, path: string) => inArea('git', 'showFile')(cwd, ref, path),
+  mergeBase: inArea('git', 'mergeBase'),
+  commitsAhead: (cwd: Folder, baseRef: string) => inArea('git', 'commitsAhead')(cwd, baseRef),
+};
+
+export const FS_READ_KINDS = ['readFile', 'readDocument', 'readPdf', 'readSlides', 'readSheet', 'readImage'] as const;
+export type FsReadKind = (typeof FS_READ_KINDS)[number];
+
+/** Each key ends with the path in question. */
+export const fsKeys = {
+  listDir: (cwd: Folder, dirPath = '') => inArea('fs', 'listDir')(cwd, dirPath),
+  read: (kind: FsReadKind, cwd: Folder, path: string) => inArea('fs', kind)(cwd, path),
+};

@@ -1,0 +1,29 @@
+// The folder that a session's panels show.
+import { useEffect, useRef } from 'react';
+import type { SessionMetaView } from '@/bridge/events';
+import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+
+type PlacedSession = Partial<Pick<SessionMetaView, 'cwd' | 'projectId' | 'isWorktree'>>;
+
+/** The session's own folder, else that of its project. A session with a worktree to come has none until then. */
+export function useWorktreeCwd(session: PlacedSession | undefined): { cwd: string | null; loading: boolean } {
+  const own = session?.cwd?.trim();
+  const hasProjects = useProjectStore(({ projects }) => projects.length > 0);
+  const isLoading = useProjectStore((state) => state.loading);
+  const folder = useProjectStore(({ projects }) =>
+    session?.isWorktree ? undefined : projects.find(({ id }) => id === session?.projectId)?.folderPath.trim(),
+  );
+
+  const hasAsked = useRef(false);
+  useEffect(() => {
+    if (own || hasProjects || isLoading || hasAsked.current) return;
+    hasAsked.current = true;
+    useProjectStore
+      .getState()
+      .loadProjects()
+      .catch((error: unknown) => console.error('[useWorktreeCwd] loadProjects failed:', error));
+  }, [own, hasProjects, isLoading]);
+
+  const cwd = own || folder || null;
+  return { cwd, loading: cwd === null && !hasProjects && isLoading };
+}
