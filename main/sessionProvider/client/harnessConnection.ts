@@ -197,7 +197,10 @@ export class HarnessConnection {
     const child = this.peer?.process;
     this.peer = null;
     if (child) this.stopped = Promise.all([this.stopped, stopProcess(child)]).then((gone) => gone.every(Boolean));
-    return this.stopped;
+    const { stopped, initPromise } = this;
+    // A start that is under way gives up, and touches nothing more after that.
+    await initPromise?.catch(() => {});
+    return stopped;
   }
 }
 
