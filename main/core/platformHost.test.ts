@@ -35,7 +35,7 @@ it('gives services files, notices and dialogs', async () => {
   expect(await host.editor.pickDirectory()).toBeNull();
   await host.editor.pickFiles();
   expect(showOpenDialog).toHaveBeenLastCalledWith({ files: true, multiple: true });
-  await host.editor.openFile(file);
+  await expect(host.editor.openFile(file)).rejects.toThrow('no editor');
 });
 
 it('waits for no pipe and reads no device', async () => {

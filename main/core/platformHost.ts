@@ -6,12 +6,8 @@ import type { Emit, MainEvent } from '@/bridge/events';
 import { IS_PACKAGED } from '@/shared/constants/build';
 import type { PathTable } from '@/shared/constants/paths';
 import type { Dialogs, KeyValueStore, SystemOpener } from '@/shell/contract';
-import { errorMessage } from './errors';
-import { createLogger } from './logging';
 import { openLink } from './openLink';
 import { desktopPaths } from './paths';
-
-const log = createLogger('platformHost');
 
 const { O_CREAT, O_NONBLOCK, O_RDONLY, O_TRUNC, O_WRONLY } = fs.constants;
 
@@ -77,9 +73,8 @@ export class PlatformHost {
   };
 
   readonly editor = {
-    /** Opens the file with its usual application. Whether that worked is only logged. */
-    openFile: (file: string): Promise<void> =>
-      this.parts.shell.openPath(file).catch((error) => log.warn({ error: errorMessage(error) }, 'cannot open a file')),
+    /** Opens the file with its usual application. */
+    openFile: (file: string): Promise<void> => this.parts.shell.openPath(file),
     openExternal: (url: string): Promise<void> => openLink(this.parts.shell, url),
     showItemInFolder: (file: string): Promise<void> => this.parts.shell.revealItem(file),
     pickDirectory: async (): Promise<string | null> =>

@@ -1,5 +1,6 @@
 // The root of the page: what runs on every screen, and the choice of the screen.
 import { lazy, Suspense, useDeferredValue, useEffect } from 'react';
+import { useRepoEventInvalidation } from '@/ui/components/workspace/invalidateRepoCache';
 import { startEventDispatcher } from '@/ui/foundation/eventDispatcher';
 import { Snackbar } from '@/ui/foundation/kit/Snackbar';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
@@ -8,6 +9,7 @@ import { useFlowStepId, useOnboardingStore } from './onboarding/onboardingStore'
 import { useAppearanceSync, useAuthEvents, useDefaultAppMode, useOverlayThemeSync } from './shell/appHooks';
 import { CliOnboarding } from './shell/CliOnboarding';
 import { ErrorBoundary } from './shell/ErrorBoundary';
+import { ExternalFileOpenDialog } from './shell/ExternalFileOpenDialog';
 import { HarnessStartupError } from './shell/HarnessStartupError';
 import { InvalidConfig } from './shell/InvalidConfig';
 import { reloadPage } from './shell/reloadPage';
@@ -43,6 +45,7 @@ function ApplicationScreen() {
       <Topbar />
       <ViewSession />
       <Snackbar />
+      <ExternalFileOpenDialog />
       <Lightbox />
     </div>
   );
@@ -53,6 +56,7 @@ export function App() {
   useEffect(() => startEventDispatcher(), []);
   useAppearanceSync();
   useOverlayThemeSync();
+  useRepoEventInvalidation();
   useDefaultAppMode();
   useEffect(() => void useOnboardingStore.getState().refreshFlag(), []);
   return (

@@ -340,7 +340,9 @@ export class ConfigManager {
       fs.writeFileSync(file, JSON.stringify(seed, null, 2), { mode: PRIVATE_FILE_MODE });
       this.watchConfig();
     }
-    void this.host.editor.openFile(file);
+    this.host.editor
+      .openFile(file)
+      .catch((error: unknown) => log.warn({ error: errorMessage(error) }, 'cannot open the configuration file'));
   }
 
   // ---- Listeners in the main process

@@ -1,8 +1,10 @@
 // Code in a Markdown text: blocks in a frame with their copy button, and inline code.
 import { clsx } from 'clsx';
-import type { Element } from 'hast';
+import type { Element, Nodes } from 'hast';
 import { createContext, useContext, useRef, type ComponentProps, type ReactNode } from 'react';
 import { CopyIconButton } from '@/ui/foundation/kit/CopyIconButton';
+import { FileMentionLink } from './FileMentionLink';
+import { parseMentionAsFileRef } from './fileReferences';
 
 /** True for what is drawn inside a code block. */
 export const InsidePreContext = createContext(false);
@@ -31,7 +33,13 @@ export function CodeBlockPre({ children, cornerActions, rootClassName, testId, .
   );
 }
 
-export function MarkdownCode({ node: _node, className, ...attributes }: ComponentProps<'code'> & { node?: Element }) {
+/** As it was written, however it is drawn. */
+const textOf = (node: Nodes | undefined): string =>
+  node && 'children' in node ? node.children.map(textOf).join('') : node && 'value' in node ? node.value : '';
+
+export function MarkdownCode({ node, className, ...attributes }: ComponentProps<'code'> & { node?: Element }) {
   const isBlock = useContext(InsidePreContext);
-  return <code {...attributes} className={clsx(isBlock ? 'hljs' : 'markdown-inline-code', className)} />;
+  const code = <code {...attributes} className={clsx(isBlock ? 'hljs' : 'markdown-inline-code', className)} />;
+  const file = isBlock ? undefined : parseMentionAsFileRef(textOf(node));
+  return file ? <FileMentionLink {...file}>{code}</FileMentionLink> : code;
 }

@@ -35,13 +35,9 @@ it('shows a text that is nested beyond reason as it was written, also while it g
 });
 
 it('opens links with the operating system, and only those that are safe', () => {
-  render(
-    <Markdown>
-      {'[web](https://a.b/c) [part](#top) [file](docs/guide.md:12) [script](javascript:alert(1)) [app](vexel://x)'}
-    </Markdown>,
-  );
+  render(<Markdown>{'[web](https://a.b/c) [part](#top) [script](javascript:alert(1)) [app](vexel://x)'}</Markdown>);
   const click = (name: string): boolean => fireEvent.click(screen.getByText(name));
-  expect(['web', 'part', 'file', 'script', 'app'].filter(click)).toEqual(['part']);
+  expect(['web', 'part', 'script', 'app'].filter(click)).toEqual(['part']);
   expect(openUrl.mock.calls).toEqual([['https://a.b/c']]);
   expect(screen.getByText('script').getAttribute('href')).toBe('');
 });

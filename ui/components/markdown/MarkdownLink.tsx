@@ -1,12 +1,31 @@
-// A link in a Markdown text. The page itself never goes anywhere: links leave through the operating system.
+// A link in a Markdown text. The page itself never goes anywhere: a file opens beside the conversation, and addresses leave
+// through the operating system.
 import type { Element } from 'hast';
 import type { ComponentProps, MouseEvent } from 'react';
 import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
 import { ipc } from '@/ui/foundation/ipc';
+import { FileMentionLink } from './FileMentionLink';
+import { parseMentionAsFileRef } from './fileReferences';
+
+function decoded(href: string): string {
+  try {
+    return decodeURIComponent(href);
+  } catch {
+    return href;
+  }
+}
 
 export function MarkdownLink({ node: _node, href, ...attributes }: ComponentProps<'a'> & { node?: Element }) {
   if (href?.startsWith('#')) return <a {...attributes} href={href} />;
   const isExternal = href !== undefined && isSafeExternalUrl(href);
+  const file = href && !isExternal ? parseMentionAsFileRef(decoded(href)) : undefined;
+  if (file) {
+    return (
+      <FileMentionLink {...file} className="markdown-file-link">
+        {attributes.children}
+      </FileMentionLink>
+    );
+  }
   const open = (event: MouseEvent) => {
     event.preventDefault();
     // The operating system tells the user itself when nothing can open the address.

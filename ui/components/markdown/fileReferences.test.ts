@@ -7,6 +7,7 @@ import {
   extractPath,
   formatFileRef,
   normalizePath,
+  parseMentionAsFileRef,
   stripCwdPrefix,
 } from './fileReferences';
 
@@ -25,6 +26,20 @@ it.each([
   ['c:/repo/src/a.c', 'C:\\Repo', 'src/a.c'],
   ['a\\b.c', undefined, 'a\\b.c'],
 ])('shows %s from %s as %s', (path, cwd, expected) => expect(stripCwdPrefix(path, cwd)).toBe(expected));
+
+it.each([
+  [' docs/readme.md ', 'docs/readme.md'],
+  ['C:\\work\\a.c:L10-L20', 'C:\\work\\a.c:10-20'],
+  ['src/a.c:12:5', 'src/a.c:12:5'],
+  ['a/b.c:10-', 'a/b.c:10-'],
+  ['guide.md:7', 'guide.md:7'],
+  ...['https://a.b/c.md', 'mailto:a@b.c', 'Makefile:12', 'README', 'two\nlines.md', 'a/'.padEnd(256, 'x')].map(
+    (text) => [text, undefined] as const,
+  ),
+])('takes %j for the file %s', (mention, expected) => {
+  const ref = parseMentionAsFileRef(mention);
+  expect(ref && formatFileRef(ref.path, ref.range)).toBe(expected);
+});
 
 it('finds path and command among the arguments of a tool call', () => {
   expect(extractPath({ file: '', filePath: '/w/a.ts', target: '/w/b.ts' }, '/w')).toBe('a.ts');

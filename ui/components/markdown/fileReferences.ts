@@ -1,5 +1,5 @@
-// What a tool call says about files: its path, lines, command and changed lines, in the form that the cards show.
-// Path arithmetic here is on text alone.
+// Files as texts name them: in the agent's Markdown, and in what a tool call says of its path, lines, command and changed
+// lines. Path arithmetic here is on text alone.
 import type { ToolCallLocation } from '@/shared/types/transcript';
 import { isAbsolutePath, relativeToCwd, toAbsolutePath } from '@/shared/utils/filePaths';
 import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
@@ -44,6 +44,38 @@ export function stripCwdPrefix(path: string, cwd: Folder): string {
   if (full === folder) return '.';
   if (folder === getRoot(folder) && full.startsWith(folder)) return full.slice(folder.length);
   return relativeToCwd(folder, full) ?? full;
+}
+
+// ---- In running text
+
+/** A text that is longer names no file. */
+const MAX_MENTION_LENGTH = 255;
+
+/** A path with the lines that may follow it: `a.c:12`, `a.c:L10-L20`. */
+const FILE_REF = /^(.+?)(?::L?(\d+)(?:-L?(\d+))?)?$/;
+
+export function parseFileRef(text: string): FileRef | undefined {
+  const [, path, start, end] = FILE_REF.exec(text.trim()) ?? [];
+  if (path === undefined) return undefined;
+  if (start === undefined) return { path };
+  return { path, range: { start: Number(start), ...(end !== undefined && { end: Number(end) }) } };
+}
+
+/** `https://…` and `mailto:…` are none, while `C:\a.c` is one. */
+const SCHEME = /^[a-z](?:[a-z\d+.-]*:\/\/|[a-z\d+-]*:(?![/\\]))/i;
+
+/** Only a text with a folder or an extension is taken for a file; whether there is one is not asked. */
+export function parseMentionAsFileRef(text: string): FileRef | undefined {
+  const mention = text.trim();
+  if (mention.length > MAX_MENTION_LENGTH || SCHEME.test(mention)) return undefined;
+  const ref = parseFileRef(mention);
+  return ref && /\/|\.[a-z\d]+$/i.test(ref.path) ? ref : undefined;
+}
+
+/** The same with an absolute path; nothing for a relative one while the session's folder is unknown. */
+export function resolveMentionToFileRef(path: string, range: LineRange | undefined, cwd: Folder): FileRef | undefined {
+  if (!cwd && !isAbsolutePath(path)) return undefined;
+  return { path: resolveAgainstCwd(path, cwd), ...(range && { range }) };
 }
 
 // ---- Arguments of tool calls

@@ -8,7 +8,6 @@ export function toOsPlatform(raw: string | undefined): OsPlatform {
   return raw?.startsWith('Win') ? 'windows' : 'other';
 }
 
-/** @upcoming */
 export const osPlatform = (): OsPlatform => toOsPlatform(navigator.platform);
 
 const REVEAL_LABELS: Record<OsPlatform, string> = {
@@ -16,7 +15,6 @@ const REVEAL_LABELS: Record<OsPlatform, string> = {
   windows: 'Reveal in Explorer',
   other: 'Reveal in file manager',
 };
-/** @upcoming */
 export const revealInFileManagerLabel = (platform: OsPlatform): string => REVEAL_LABELS[platform];
 
 /** Never fails: the user reads `errorMessage` instead. */

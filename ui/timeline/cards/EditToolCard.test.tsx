@@ -10,6 +10,8 @@ vi.mock('@/ui/components/diff/lineDiff', { spy: true });
 let test: ReturnType<typeof testSession>;
 const tell: typeof test.tell = (...events) => act(() => test.tell(...events));
 const onUserExpand = vi.fn();
+/** Those that fold their card, not the paths. */
+const headers = () => screen.queryAllByRole('button', { name: /^Edit/ });
 const show = () =>
   render(
     <ModeSessionProvider value={{ store: test.store, scope: 'chat' }}>
@@ -36,15 +38,14 @@ it('shows each file with its counts, its lines as text on demand, and the beginn
   const content = `[diff] /work/a.ts\n[diff] /elsewhere/b.html\n ${'x'.repeat(300)}`;
   tell({ type: 'toolCallResult', toolCallId: 'c', success: false, content, diffs: diffs() });
   show();
-  const headers = screen.getAllByRole('button');
-  expect(headers.map(({ textContent }) => textContent)).toEqual(['EditError+1 -1', 'EditError+2']);
+  expect(headers().map(({ textContent }) => textContent)).toEqual(['EditError+1 -1', 'EditError+2']);
   for (const path of ['a.ts', '/elsewhere/b.html']) expect(screen.getByTitle(path).textContent).toBe(path);
   screen.getByText(`${'x'.repeat(240)}…`);
   expect(screen.queryByRole('group')).toBeNull();
 
-  fireEvent.click(headers[1]!);
+  fireEvent.click(headers()[1]!);
   expect(screen.getByRole('group').textContent).toBe('1+<b>bold</b>2+&amp;');
-  fireEvent.click(headers[1]!);
+  fireEvent.click(headers()[1]!);
   expect(onUserExpand).toHaveBeenCalledOnce();
 });
 
@@ -55,7 +56,7 @@ it('keeps a diff through updates that bring none, and compares its texts once, h
   tell({ type: 'toolCallResult', toolCallId: 'c', success: true, diffs: undefined });
   unmount();
   show();
-  expect(screen.getAllByRole('button')).toHaveLength(2);
+  expect(headers()).toHaveLength(2);
   expect(diffTextsToFileModel).toHaveBeenCalledTimes(2);
 });
 
@@ -63,10 +64,10 @@ it('counts from the output of an edit without diffs, and opens only for an error
   const { container } = show();
   tell({ type: 'toolCallResult', toolCallId: 'c', success: true, content: '--- a\n+++ b\n-x\n+y\n+z' });
   expect(container.textContent).toBe('Edited+2 -1a.ts:3-9');
-  expect(screen.queryByRole('button')).toBeNull();
+  expect(headers()).toEqual([]);
 
   tell({ type: 'toolCallResult', toolCallId: 'c', success: false, content: 'No match' });
   expect(screen.queryByText('No match')).toBeNull();
-  fireEvent.click(screen.getByRole('button'));
+  fireEvent.click(headers()[0]!);
   screen.getByText('No match');
 });

@@ -9,6 +9,7 @@ import {
   extractLineRange,
   extractPath,
   formatFileRef,
+  resolveMentionToFileRef,
   stripCwdPrefix,
 } from '@/ui/components/markdown/fileReferences';
 import type { ToolCallState } from '@/ui/foundation/session/types';
@@ -16,6 +17,7 @@ import { useActiveSession } from '../activeSession';
 import { AnimatedCollapse } from '../controls/AnimatedCollapse';
 import { ToolCallHeader } from '../controls/ToolCallHeader';
 import {
+  FileLink,
   FilePath,
   hasErrorText,
   ToolCallShell,
@@ -68,13 +70,14 @@ function ToolDiffBody(props: EditProps) {
 function FileDiff({ file, call, cwd, onUserExpand }: EditProps & { file: FileDiffModel }) {
   const [open, toggle] = useDetailsToggle(onUserExpand);
   const path = stripCwdPrefix(file.path, cwd);
+  const fileRef = resolveMentionToFileRef(path, undefined, cwd);
   return (
     <div className="flex flex-col">
       <ToolCallHeader open={open} onToggle={toggle} status={call.status}>
         <ToolCallTitle call={call} />
         <DiffCounts additions={file.additions} deletions={file.deletions} />
       </ToolCallHeader>
-      <FilePath path={path} />
+      {fileRef ? <FileLink fileRef={fileRef} text={path} cwd={cwd} /> : <FilePath path={path} />}
       <AnimatedCollapse open={open}>
         <DiffRows lines={file.lines} label={`Changes in ${path}`} />
       </AnimatedCollapse>
@@ -105,6 +108,8 @@ function EditToolCallBody({ call, cwd, onUserExpand }: EditProps) {
 function EditPathLink({ call: { args, locations }, cwd }: EditProps) {
   const path = extractPath(args, cwd);
   if (path === undefined) return null;
-  const isLocated = absoluteFileRefPath(args, locations, cwd) !== undefined;
-  return <FilePath path={isLocated ? formatFileRef(path, extractLineRange(args, locations)) : path} />;
+  const full = absoluteFileRefPath(args, locations, cwd);
+  if (full === undefined) return <FilePath path={path} />;
+  const range = extractLineRange(args, locations);
+  return <FileLink fileRef={{ path: full, range }} text={formatFileRef(path, range)} cwd={cwd} />;
 }

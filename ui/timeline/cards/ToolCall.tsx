@@ -9,7 +9,7 @@ import { AnimatedCollapse } from '../controls/AnimatedCollapse';
 import { ToolCallHeader } from '../controls/ToolCallHeader';
 import { useAutoCollapse } from '../controls/useAutoCollapse';
 import {
-  FilePath,
+  FileLink,
   hasErrorText,
   SummaryLine,
   ToolCallShell,
@@ -45,7 +45,7 @@ function GenericToolCall({ call, animate, onUserExpand }: WorkCardProps & { call
       <ToolCallHeader open={open} onToggle={toggle} status={call.status} expandable={hasDetails}>
         <ToolCallTitle call={call} />
       </ToolCallHeader>
-      {text && (fileRef ? <FilePath path={text} title={fileRef.path} /> : <SummaryLine text={text} />)}
+      {text && (fileRef ? <FileLink fileRef={fileRef} text={text} cwd={cwd} /> : <SummaryLine text={text} />)}
       {hasDetails && (
         <AnimatedCollapse open={open}>
           <Details call={call} showInput={hasArgs} />

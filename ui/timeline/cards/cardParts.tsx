@@ -1,5 +1,7 @@
 // The pieces that the cards of the agent's work are made of.
-import { useState, type ReactNode } from 'react';
+import { useState, type MouseEvent, type ReactNode } from 'react';
+import type { FileRef } from '@/ui/components/markdown/fileReferences';
+import { useOpenFileRef } from '@/ui/components/workspace/openFile';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import type { ToolCallState } from '@/ui/foundation/session/types';
@@ -44,15 +46,49 @@ export const SummaryLine = ({ text, title = text, children = text }: SummaryLine
 );
 
 /** Its folders are cut first: the name says which file it is. */
-export function FilePath({ path, title }: { path: string; title?: string }) {
-  if (path === '') return null;
+function PathText({ path }: { path: string }) {
   const name = path.slice(Math.max(0, path.lastIndexOf('/')));
   return (
-    <SummaryLine text={path} title={title}>
+    <>
       <span className="inline-block truncate align-bottom" style={{ maxWidth: `calc(100% - ${name.length}ch)` }}>
         {path.slice(0, -name.length)}
       </span>
       {name}
+    </>
+  );
+}
+
+/** A path that cannot be opened: nobody knows where it begins. */
+export const FilePath = ({ path }: { path: string }) =>
+  path !== '' && (
+    <SummaryLine text={path}>
+      <PathText path={path} />
+    </SummaryLine>
+  );
+
+interface FileLinkProps {
+  fileRef: FileRef;
+  /** The path as the user sees it. */
+  text: string;
+  /** The session's folder. */
+  cwd: string | undefined;
+}
+
+export function FileLink({ fileRef, text, cwd }: FileLinkProps) {
+  const open = useOpenFileRef(cwd);
+  const onClick = (event: MouseEvent) => {
+    event.stopPropagation();
+    void open(fileRef);
+  };
+  return (
+    <SummaryLine text={text}>
+      <button
+        type="button"
+        onClick={onClick}
+        className="max-w-full truncate rounded-sm align-bottom underline-offset-3 transition-colors select-text hover:text-foreground hover:underline"
+      >
+        <PathText path={text} />
+      </button>
     </SummaryLine>
   );
 }

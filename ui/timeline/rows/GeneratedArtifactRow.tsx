@@ -11,11 +11,11 @@ import {
   Presentation,
 } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { pathFromFileUri, type GeneratedArtifact } from '@/shared/acp/content';
+import { pathFromFileUri } from '@/shared/acp/content';
 import { getLowercaseExtension } from '@/shared/utils/attachments';
-import { ipc } from '@/ui/foundation/ipc';
-import { runShellAction } from '@/ui/foundation/kit/shellActions';
+import { useOpenPath } from '@/ui/components/workspace/openFile';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
+import { useActiveSession } from '../activeSession';
 
 const ICONS = [
   [Presentation, '.pptx'],
@@ -33,22 +33,19 @@ function artifactIconFor(name: string): ReactNode {
   return <Icon aria-hidden className="text-muted-foreground" />;
 }
 
-/** Shows where the file is. What the agent made is never simply run. */
-function showArtifact({ uri }: GeneratedArtifact): void {
-  const path = pathFromFileUri(uri);
-  if (path) void runShellAction(() => ipc.showItemInFolder(path), 'Could not show the file.');
-}
-
 export function GeneratedArtifactRow({ id }: { id: string }) {
   const artifact = useSessionRow('artifacts', id);
+  const cwd = useActiveSession((session) => session?.cwd);
+  const openPath = useOpenPath(cwd);
   if (!artifact) return null;
+  const path = pathFromFileUri(artifact.uri);
   const label = artifact.title || artifact.name;
   return (
     <button
       type="button"
       title={artifact.uri}
-      disabled={pathFromFileUri(artifact.uri) === undefined}
-      onClick={() => showArtifact(artifact)}
+      disabled={path === undefined}
+      onClick={() => path && void openPath(path)}
       className="group flex max-w-full items-center gap-2 rounded-sm text-left text-sm disabled:cursor-not-allowed disabled:opacity-50"
     >
       {artifactIconFor(label)}

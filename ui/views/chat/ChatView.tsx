@@ -3,15 +3,18 @@ import { memo } from 'react';
 import { GUTTERED_COLUMN_CLASS } from '@/ui/composer/column';
 import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
 import { cn } from '@/ui/foundation/kit/cn';
+import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { activeSession } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStoreState } from '@/ui/foundation/session/types';
 import { useHasSubagentResumeInvocations } from '@/ui/foundation/session/useSubagentResume';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { WorkPanelExpandButton } from '@/ui/panels/collapseButtons';
 import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
 import { ConfigStatusBanner } from '@/ui/timeline/banners/ConfigStatusBanner';
 import { RestartPendingBanner } from '@/ui/timeline/banners/RestartPendingBanner';
 import { SidebarExpandButton } from '../sessions/sidebarControls';
+import { WorkPanelSplit } from '../sessions/WorkPanelSplit';
 import { handleNewChat } from './newChat';
 
 /** Nothing was said yet, and nothing waits to be. */
@@ -21,6 +24,27 @@ function isBlank(state: SessionStoreState): boolean {
   const { timeline, timelineHydrated, draftRecovered, draft, attachments, queuedMessages } = session;
   const hasPrompt = !!draftRecovered || draft !== '' || attachments.length > 0 || queuedMessages.length > 0;
   return timeline.length === 0 && !!timelineHydrated && !hasPrompt;
+}
+
+/** The conversation, and what is looked at beside it. */
+function OpenChat() {
+  const session = useSessionStore(({ activeSessionId, tabs, savedSessions }) => {
+    const isActive = ({ id }: { id: string }) => id === activeSessionId;
+    return tabs.find(isActive) ?? savedSessions.find(isActive);
+  });
+  const isPanelFolded = useWorkPanelStore((state) => state.isCollapsed(session?.id ?? ''));
+  return (
+    <WorkPanelSplit session={session} storageKeyPrefix="vexel.chat" defaultWidth={480} conversationMinWidth={320}>
+      <div className="flex h-full flex-col">
+        {session && isPanelFolded && (
+          <div className="absolute top-2 right-2 z-10 flex rounded-md bg-background">
+            <WorkPanelExpandButton sessionId={session.id} />
+          </div>
+        )}
+        <AgentTimelineView />
+      </div>
+    </WorkPanelSplit>
+  );
 }
 
 interface ChatViewProps {
@@ -53,7 +77,7 @@ export const ChatView = memo(function ChatView({ hasSidebar, isRestored }: ChatV
           </div>
         </>
       ) : (
-        <AgentTimelineView />
+        <OpenChat />
       )}
     </main>
   );

@@ -2,6 +2,7 @@
 import { useCallback, useDeferredValue, useEffect, useState } from 'react';
 import { ipc } from '@/ui/foundation/ipc';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
+import { useChatWorkPanelStore, WorkPanelStoreContext } from '@/ui/foundation/panel/workPanelStores';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import type { SessionStoreState } from '@/ui/foundation/session/types';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
@@ -42,23 +43,25 @@ export function ChatViewContainer() {
   // With the first chat the sidebar is simply there; it moves only when it is folded.
   const moves = useDeferredValue(hasSidebar);
   return (
-    <div className="flex h-full flex-col">
-      {/* The lists may be long: the conversation goes first. */}
-      {isRestored && <ListNotice />}
-      <ResizableSplit
-        className="min-h-0 flex-1"
-        primary={hasSidebar && <Sidebar />}
-        secondary={<ChatView hasSidebar={hasSidebar} isRestored={isRestored} />}
-        storageKey="vexel.chat.sidebarWidth"
-        defaultWidth={256}
-        primaryMinWidth={160}
-        primaryMaxWidth={400}
-        secondaryMinWidth={360}
-        collapsed={collapsed || !hasSidebar}
-        onCollapsedChange={setCollapsed}
-        hideDividerWhenCollapsed={!hasSidebar}
-        paneTransition={moves}
-      />
-    </div>
+    <WorkPanelStoreContext value={useChatWorkPanelStore}>
+      <div className="flex h-full flex-col">
+        {/* The lists may be long: the conversation goes first. */}
+        {isRestored && <ListNotice />}
+        <ResizableSplit
+          className="min-h-0 flex-1"
+          primary={hasSidebar && <Sidebar />}
+          secondary={<ChatView hasSidebar={hasSidebar} isRestored={isRestored} />}
+          storageKey="vexel.chat.sidebarWidth"
+          defaultWidth={256}
+          primaryMinWidth={160}
+          primaryMaxWidth={400}
+          secondaryMinWidth={360}
+          collapsed={collapsed || !hasSidebar}
+          onCollapsedChange={setCollapsed}
+          hideDividerWhenCollapsed={!hasSidebar}
+          paneTransition={moves}
+        />
+      </div>
+    </WorkPanelStoreContext>
   );
 }

@@ -1,0 +1,45 @@
+// A path in a text, which becomes a link once something is found there.
+import { clsx } from 'clsx';
+import { useEffect, useState, type MouseEvent, type ReactNode } from 'react';
+import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
+import { useActiveSessionCwd, useOpenFileRef } from '../workspace/openFile';
+import { pathKindProbe } from '../workspace/pathProbe';
+import { normalizePath, resolveMentionToFileRef, toForwardSlashes } from './fileReferences';
+
+interface FileMentionLinkProps {
+  /** As it is written in the text. */
+  path: string;
+  range?: LineRange;
+  className?: string;
+  children: ReactNode;
+}
+
+export function FileMentionLink({ path, range, className, children }: FileMentionLinkProps) {
+  const cwd = useActiveSessionCwd();
+  const open = useOpenFileRef(cwd);
+  const ref = resolveMentionToFileRef(path, range, cwd);
+  const key = ref && normalizePath(toForwardSlashes(ref.path));
+  const [isFound, setFound] = useState(() => key !== undefined && !!pathKindProbe.peek(key));
+
+  useEffect(() => {
+    if (key === undefined) return;
+    let gone = false;
+    void pathKindProbe.probe(key, cwd).then(({ kind }) => {
+      if (!gone && kind !== null) setFound(true);
+    });
+    return () => {
+      gone = true;
+    };
+  }, [key, cwd]);
+
+  if (!ref || !isFound) return <span className={className}>{children}</span>;
+  const onClick = (event: MouseEvent) => {
+    event.preventDefault();
+    void open(ref);
+  };
+  return (
+    <a href={ref.path} title={ref.path} onClick={onClick} className={clsx('markdown-mention', className)}>
+      {children}
+    </a>
+  );
+}

@@ -1,0 +1,92 @@
+// What kind of file a path names, and what can show it. The type is the one that the main process found in the file;
+// it is null until the file has been read.
+import { getLowercaseExtension } from '@/shared/utils/attachments';
+import { isTextMimeType } from '@/shared/utils/mimeTypes';
+
+/** The names under which a user's choices are stored. */
+export const RENDERER_IDS = ['code', 'markdown', 'document', 'pdf', 'slides', 'table', 'image'] as const;
+export type RendererId = (typeof RENDERER_IDS)[number];
+
+/** Those that can draw by now. Files of the others show as text, or a notice says that they can't be shown. */
+const BUILT_RENDERERS: readonly RendererId[] = ['code', 'image'];
+
+type FileKind = (filePath: string, mimeType: string | null) => boolean;
+
+const hasExtension = (extensions: string, filePath: string): boolean => {
+  const extension = getLowercaseExtension(filePath);
+  return extension !== '' && extensions.split(' ').includes(extension);
+};
+
+/** The type or the name says so. */
+const either =
+  (types: readonly string[], extensions: string): FileKind =>
+  (filePath, mimeType) =>
+    (mimeType !== null && types.includes(mimeType)) || hasExtension(extensions, filePath);
+
+/** The name counts only while the type is unknown. */
+const typeFirst =
+  (types: readonly string[], extensions: string): FileKind =>
+  (filePath, mimeType) =>
+    mimeType === null ? hasExtension(extensions, filePath) : types.includes(mimeType);
+
+const OPEN_XML = 'application/vnd.openxmlformats-officedocument';
+
+const isMarkdown = typeFirst(['text/markdown'], '.md .markdown');
+const isDocument = either(
+  [
+    `${OPEN_XML}.wordprocessingml.document`,
+    'application/vnd.ms-word.document.macroEnabled.12',
+    'application/vnd.oasis.opendocument.text',
+    'application/msword',
+    'application/rtf',
+    'text/rtf',
+  ],
+  '.docx .docm .doc .odt .rtf',
+);
+const isPdf = either(['application/pdf'], '.pdf');
+const isPptx = either([`${OPEN_XML}.presentationml.presentation`], '.pptx');
+/** Others than databases and certificates are called ".key" too. */
+const isSlides: FileKind = (filePath, mimeType) =>
+  isPptx(filePath, mimeType) || (mimeType === 'application/vnd.apple.keynote' && hasExtension('.key', filePath));
+const isSheet = either([`${OPEN_XML}.spreadsheetml.sheet`], '.xlsx');
+const isLegacySheet = either(['application/vnd.ms-excel'], '.xls');
+const isTableText = typeFirst(['text/csv', 'text/tab-separated-values'], '.csv .tsv');
+/** @upcoming */
+export const isTsv = typeFirst(['text/tab-separated-values'], '.tsv');
+const isSvgImage = either(['image/svg+xml'], '.svg');
+const isImage: FileKind = (filePath, mimeType) =>
+  mimeType?.startsWith('image/') || hasExtension('.png .jpg .jpeg .gif .webp .bmp .ico .avif', filePath);
+/** @upcoming */
+export const isHtmlFile = (filePath: string): boolean => hasExtension('.html .htm', filePath);
+
+/** The first kind that a file is of decides. Its preview comes first. */
+const RENDERERS: readonly (readonly [FileKind, readonly RendererId[]])[] = [
+  [isMarkdown, ['markdown', 'code']],
+  [isDocument, ['document']],
+  [isPdf, ['pdf']],
+  [isSlides, ['slides']],
+  [isSheet, ['table']],
+  [isLegacySheet, ['table']],
+  [isTableText, ['table', 'code']],
+  [isSvgImage, ['image', 'code']],
+  [isImage, ['image']],
+];
+
+/** Never empty; the first one is the default. */
+export function getAvailableRenderers(filePath: string, mimeType: string | null): readonly RendererId[] {
+  const renderers = RENDERERS.find(([isOfKind]) => isOfKind(filePath, mimeType))?.[1] ?? ['code'];
+  const built = renderers.filter((renderer) => BUILT_RENDERERS.includes(renderer));
+  return built.length > 0 ? built : renderers;
+}
+
+/**
+ * The work panel can show the file; any other one is for the system to open.
+ * @upcoming
+ */
+export function canPreviewFile(filePath: string, mimeType: string | null): boolean {
+  if (mimeType === null) return false;
+  if (isDocument(filePath, mimeType) || isPdf(filePath, mimeType)) return true;
+  if (isSlides(filePath, mimeType)) return isPptx(filePath, mimeType);
+  if (isLegacySheet(filePath, mimeType)) return false;
+  return isSheet(filePath, mimeType) || isImage(filePath, mimeType) || isTextMimeType(mimeType);
+}

@@ -1,0 +1,91 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { PathProbe } from '@/bridge/operations';
+import { createWorkPanelStore, type WorkPanelStore } from '@/ui/foundation/panel/workPanelStore';
+import { useFileRevealStore } from '@/ui/foundation/panel/fileRevealStore';
+import { WorkPanelStoreContext } from '@/ui/foundation/panel/workPanelStores';
+import { ModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { loaded, stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
+import { useExternalFileOpenStore } from '@/ui/foundation/stores/externalFileOpenStore';
+import { Markdown } from '../markdown/Markdown';
+
+let test: ReturnType<typeof testSession>;
+let panel: WorkPanelStore;
+let calls: ReturnType<typeof stubBridge>;
+/** What lies on the disk. Each test has a folder of its own, for what was found is remembered. */
+let disk: Record<string, Pick<PathProbe, 'kind' | 'mimeType'>>;
+let cwd = '/work';
+
+beforeEach(() => {
+  test = testSession();
+  test.actions.setActiveSession(test.id);
+  cwd = `/work/${test.id}`;
+  test.tell(loaded([], { cwd }));
+  panel = createWorkPanelStore({ initiallyCollapsed: true, previewFileTabs: true });
+  disk = {};
+  calls = stubBridge({
+    probePath: (path: string): PathProbe => ({
+      ...(disk[path] ?? { kind: null, mimeType: null }),
+      cwdRelative: path.startsWith(`${cwd}/`) ? path.slice(cwd.length + 1) : null,
+    }),
+  });
+  useExternalFileOpenStore.getState().clear();
+});
+afterEach(cleanup);
+
+const show = (text: string) =>
+  render(
+    <ModeSessionProvider value={{ store: test.store, scope: 'code' }}>
+      <WorkPanelStoreContext value={panel}>
+        <Markdown>{text}</Markdown>
+      </WorkPanelStoreContext>
+    </ModeSessionProvider>,
+  );
+const text = { kind: 'file', mimeType: 'text/plain' } as const;
+const click = (name: string) => act(async () => void fireEvent.click(screen.getByRole('link', { name })));
+const openTabs = () =>
+  panel
+    .getState()
+    .getTabs(test.id)
+    .instances.map(({ id }) => id);
+
+it('makes links of the paths where something is found, and opens a file at its lines', async () => {
+  disk[`${cwd}/docs/a.ts`] = text;
+  show('See `docs/a.ts:12-14`, [the guide](docs/a.ts) and `docs/gone.ts`, not `https://a.b/c.ts`.');
+  await screen.findAllByRole('link');
+  expect(screen.getAllByRole('link').map(({ textContent }) => textContent)).toEqual(['docs/a.ts:12-14', 'the guide']);
+
+  await click('docs/a.ts:12-14');
+  expect([openTabs(), panel.getState().isCollapsed(test.id)]).toEqual([['file:docs/a.ts'], false]);
+  expect(useFileRevealStore.getState().consume(test.id, 'docs/a.ts')?.range).toEqual({ start: 12, end: 14 });
+  expect(calls.filter(([name]) => name === 'probePath')).toHaveLength(2);
+});
+
+it.each([
+  ['src', { kind: 'dir', mimeType: null }, 'folder src in the tree'],
+  ['notes.zip', { kind: 'file', mimeType: 'application/zip' }, 'asks about notes.zip as file'],
+  ['/elsewhere', { kind: 'dir', mimeType: null }, 'asks about /elsewhere as dir'],
+] as const)('shows %s where it can be shown', async (path, found, expected) => {
+  const full = path.startsWith('/') ? path : `${cwd}/${path}`;
+  disk[full] = found;
+  show(`[it](${path.includes('.') || path.startsWith('/') ? path : `./${path}`})`);
+  await screen.findByRole('link');
+  await click('it');
+  const { pendingPath, pendingKind } = useExternalFileOpenStore.getState();
+  const asked = pendingPath?.replace(`${cwd}/`, '');
+  expect(
+    panel.getState().filesDrawerOpen[test.id] ? `folder ${path} in the tree` : `asks about ${asked} as ${pendingKind}`,
+  ).toBe(expected);
+  expect(openTabs()).toEqual([]);
+});
+
+it('opens nothing once another session is on the screen, and only what was clicked last', async () => {
+  disk[`${cwd}/a.ts`] = text;
+  show('`a.ts`');
+  await screen.findByRole('link');
+  await act(async () => {
+    fireEvent.click(screen.getByRole('link'));
+    test.actions.setActiveSession('other');
+  });
+  expect([openTabs(), panel.getState().panels]).toEqual([[], {}]);
+});

@@ -1,0 +1,96 @@
+// Opens what a conversation names: in the work panel beside it, or, where that cannot show it, with the operating system.
+import { useCallback, useContext, useRef, useSyncExternalStore } from 'react';
+import type { PathProbe } from '@/bridge/operations';
+import { isAbsolutePath, relativeToCwd, toAbsolutePath } from '@/shared/utils/filePaths';
+import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
+import { openDirInWorkPanel, openInWorkPanel } from '@/ui/foundation/panel/openInWorkPanel';
+import type { WorkPanelStore } from '@/ui/foundation/panel/workPanelStore';
+import { useWorkPanelStoreApi } from '@/ui/foundation/panel/workPanelStores';
+import { ModeSessionContext } from '@/ui/foundation/session/modeSession';
+import { activeSession } from '@/ui/foundation/session/sessionRecord';
+import { useExternalFileOpenStore } from '@/ui/foundation/stores/externalFileOpenStore';
+import { type FileRef, normalizePath, toForwardSlashes } from '../markdown/fileReferences';
+import { canPreviewFile } from './fileKinds';
+import { pathKindProbe } from './pathProbe';
+
+interface FileLink {
+  absolutePath: string;
+  /** Relative to the session's folder; null for what lies elsewhere. */
+  workspacePath: string | null;
+  probe: Pick<PathProbe, 'kind' | 'mimeType'>;
+  panel: WorkPanelStore | null;
+  sessionId: string | undefined;
+  range?: LineRange;
+}
+
+export function openFileLink({ absolutePath, workspacePath, probe, panel, sessionId, range }: FileLink): void {
+  const askOutside = useExternalFileOpenStore.getState().request;
+  const state = sessionId ? panel?.getState() : undefined;
+  if (probe.kind === 'dir') {
+    // A chat's panel has no files tree to show it in.
+    if (state?.filesExplorer && workspacePath && workspacePath !== '.')
+      openDirInWorkPanel(state, sessionId!, workspacePath);
+    else askOutside(absolutePath, null, 'dir');
+  } else if (state && probe.kind === 'file' && canPreviewFile(absolutePath, probe.mimeType)) {
+    openInWorkPanel(state, sessionId!, workspacePath ?? absolutePath, { range });
+  } else {
+    askOutside(absolutePath);
+  }
+}
+
+const never = () => () => {};
+
+/** The folder of the session on screen. */
+export function useActiveSessionCwd(): string | undefined {
+  const store = useContext(ModeSessionContext)?.store;
+  return useSyncExternalStore(store?.subscribe ?? never, () => store && activeSession(store.getState())?.cwd);
+}
+
+/**
+ * Opens the file or folder at an absolute path, once it is known what lies there. Of several clicks the last one counts,
+ * and none once another session is on the screen.
+ */
+export function useOpenPath(cwd: string | undefined): (path: string, range?: LineRange) => Promise<void> {
+  const store = useContext(ModeSessionContext)?.store;
+  const panel = useWorkPanelStoreApi();
+  const latest = useRef(0);
+  return useCallback(
+    async (path, range) => {
+      const call = ++latest.current;
+      const sessionId = store?.getState().activeSessionId;
+      const probe = await pathKindProbe.probeAgain(path, cwd);
+      if (call !== latest.current || store?.getState().activeSessionId !== sessionId) return;
+      const workspacePath = probe.cwdRelative ?? relativeToCwd(cwd, path);
+      openFileLink({ absolutePath: path, workspacePath, probe, panel, sessionId, range });
+    },
+    [store, panel, cwd],
+  );
+}
+
+export function useOpenFileRef(cwd: string | undefined): (ref: FileRef) => Promise<void> {
+  const open = useOpenPath(cwd);
+  return useCallback(
+    async ({ path, range }) => {
+      if (isAbsolutePath(path)) await open(normalizePath(toForwardSlashes(path)), range);
+    },
+    [open],
+  );
+}
+
+/** Opens a path as the composer and previews write it: relative to the session's folder, or absolute. */
+export function useOpenFile(cwd: string | undefined): (path: string) => void {
+  const store = useContext(ModeSessionContext)?.store;
+  const panel = useWorkPanelStoreApi();
+  return useCallback(
+    (path) => {
+      const sessionId = store?.getState().activeSessionId;
+      if (sessionId && panel && !isAbsolutePath(path)) {
+        openInWorkPanel(panel.getState(), sessionId, path);
+        return;
+      }
+      const editor = document.activeElement?.closest<HTMLElement>('[contenteditable="true"]') ?? null;
+      useExternalFileOpenStore.getState().request(toAbsolutePath(cwd, path), editor);
+    },
+    [store, panel, cwd],
+  );
+}

@@ -1,0 +1,35 @@
+// What lies at the paths that conversations name. The main process is asked once for each, however often it is shown.
+import type { PathProbe } from '@/bridge/operations';
+import { ipc } from '@/ui/foundation/ipc';
+
+const NOTHING_THERE: PathProbe = { kind: null, mimeType: null, cwdRelative: null };
+
+/** By folder and path. */
+const probes = new Map<string, Promise<PathProbe>>();
+/** By path alone, as the last probe found it. */
+const kinds = new Map<string, PathProbe['kind']>();
+
+async function ask(path: string, cwd: string | undefined): Promise<PathProbe> {
+  const found = await ipc.probePath(path, cwd).catch(() => NOTHING_THERE);
+  kinds.set(path, found.kind);
+  return found;
+}
+
+export const pathKindProbe = {
+  /** Never fails: what cannot be asked about is not there. */
+  probe(path: string, cwd: string | undefined): Promise<PathProbe> {
+    const key = `${cwd ?? ''}\n${path}`;
+    const known = probes.get(key) ?? ask(path, cwd);
+    probes.set(key, known);
+    return known;
+  },
+  /** For a click: a file may have come since it was first looked for. */
+  async probeAgain(path: string, cwd: string | undefined): Promise<PathProbe> {
+    const known = await pathKindProbe.probe(path, cwd);
+    if (known.kind !== null) return known;
+    probes.delete(`${cwd ?? ''}\n${path}`);
+    return pathKindProbe.probe(path, cwd);
+  },
+  /** Undefined while no probe of the path has been answered. */
+  peek: (path: string): PathProbe['kind'] | undefined => kinds.get(path),
+};

@@ -1,0 +1,68 @@
+// Asks what the operating system is to do with a file or folder that the window cannot show itself.
+import { ExternalLink, FolderOpen } from 'lucide-react';
+import { useState } from 'react';
+import { fileBaseName } from '@/shared/utils/filePaths';
+import { ipc } from '@/ui/foundation/ipc';
+import { Button } from '@/ui/foundation/kit/Button';
+import {
+  Dialog,
+  DialogCloseButton,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '@/ui/foundation/kit/Dialog';
+import { osPlatform, revealInFileManagerLabel, runShellAction } from '@/ui/foundation/kit/shellActions';
+import { useExternalFileOpenStore } from '@/ui/foundation/stores/externalFileOpenStore';
+import { MiddleEllipsisText } from './MiddleEllipsisText';
+
+export function ExternalFileOpenDialog() {
+  const pendingPath = useExternalFileOpenStore((state) => state.pendingPath);
+  const kind = useExternalFileOpenStore((state) => state.pendingKind);
+  const { clear, consumeFocusTarget } = useExternalFileOpenStore.getState();
+  // It still shows while the dialog goes.
+  const [path, setPath] = useState('');
+  if (pendingPath && pendingPath !== path) setPath(pendingPath);
+
+  /** The dialog does not wait for the system. */
+  const answer = (operation: 'showItemInFolder' | 'openFile', failure: string) => () => {
+    if (!pendingPath) return;
+    clear();
+    void runShellAction(() => ipc[operation](pendingPath), failure);
+  };
+  const giveFocusBack = (event: Event) => {
+    const { focusTarget } = useExternalFileOpenStore.getState();
+    if (!focusTarget) return;
+    event.preventDefault();
+    focusTarget.focus();
+    consumeFocusTarget();
+  };
+
+  return (
+    <Dialog open={pendingPath !== null} onOpenChange={(open) => open || clear()}>
+      <DialogContent onCloseAutoFocus={giveFocusBack}>
+        <DialogHeader>
+          <DialogTitle className="flex min-w-0" title={fileBaseName(path)}>
+            <MiddleEllipsisText text={path ? `Open ${fileBaseName(path)}` : 'Open file'} />
+          </DialogTitle>
+          <DialogDescription>Choose an action for this {kind === 'dir' ? 'folder' : 'file'}:</DialogDescription>
+          <DialogCloseButton onClose={clear} />
+        </DialogHeader>
+        <p className="rounded-md bg-code px-3 py-2 font-mono text-xs wrap-anywhere select-text">{path}</p>
+        <DialogFooter>
+          <Button variant="outline" onClick={answer('showItemInFolder', 'Failed to open the file manager.')}>
+            <FolderOpen />
+            {revealInFileManagerLabel(osPlatform())}
+          </Button>
+          {kind === 'file' && (
+            <Button onClick={answer('openFile', 'Failed to open the file.')}>
+              <ExternalLink />
+              Open
+            </Button>
+          )}
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}
