@@ -1,5 +1,6 @@
 // What a fresh demo holds, so that there is something to try. A file that exists is left as the user made it.
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
 /** To mention with "@"; the last three are never offered. */
@@ -13,6 +14,66 @@ const HOME_FILES = {
   'private/diary.md': 'Ignored by .gitignore.\n',
   'node_modules/left-out/index.js': '',
 };
+
+/** A project with changes of every kind to look at. `/script change files` makes more. */
+const PROJECT_FILES = {
+  'README.md': '# Shop\n\nWhat the cart costs, and why.\n',
+  'src/cart.ts': `import { round } from './money';
+
+export interface Cart {
+  items: { price: number; count: number }[];
+}
+
+/** In cents. */
+export function total(cart: Cart): number {
+  const sum = round(cart.items.reduce((all, { price, count }) => all + price * count, 0));
+  return sum;
+}
+`,
+  'src/money.ts': 'export const round = (cents: number): number => Math.round(cents);\n',
+  'src/legacy/receipt.ts': 'export const receipt = (total: number): string => `Total: ${total}`;\n',
+  'docs/notes.md': '# Notes\n\n- Prices are in cents.\n- Nobody rounds twice.\n',
+  'docs/checkout.md': '# Checkout\n\nThe cart is frozen before it is paid for.\n',
+};
+
+const shopProject = (folderPath) => ({
+  version: 2,
+  projects: [{ id: 'shop', name: 'Shop', repository: '', folderPath, createdAt: 0, updatedAt: 0 }],
+});
+
+/** A branch with a commit of its own, something staged, and something that is not. */
+function provideProject(folder, origin) {
+  if (existsSync(folder)) return;
+  const git = (...args) =>
+    execFileSync('git', ['-c', 'user.name=Demo', '-c', 'user.email=demo@example.invalid', ...args], {
+      cwd: folder,
+      stdio: 'ignore',
+    });
+  const write = (files) => {
+    for (const [name, text] of Object.entries(files)) {
+      mkdirSync(dirname(join(folder, name)), { recursive: true });
+      writeFileSync(join(folder, name), text);
+    }
+  };
+  write(PROJECT_FILES);
+  git('init', '--initial-branch=main');
+  git('add', '.');
+  git('commit', '--message=The shop');
+  git('clone', '--bare', folder, origin);
+  git('remote', 'add', 'origin', origin);
+  git('fetch', 'origin');
+  git('remote', 'set-head', 'origin', 'main');
+
+  git('checkout', '-b', 'gift-cards');
+  write({ 'docs/checkout.md': `${PROJECT_FILES['docs/checkout.md']}\nA gift card is taken off last.\n` });
+  git('commit', '--all', '--message=How gift cards are taken off');
+  renameSync(join(folder, 'docs/notes.md'), join(folder, 'docs/decisions.md'));
+  git('add', '--all');
+  write({
+    'README.md': `${PROJECT_FILES['README.md']}\nGift cards are on their way.\n`,
+    'mein Büro.txt': 'Schreibtisch\nLampe\n',
+  });
+}
 
 /** The older connectors file, whose servers the settings offer to import. */
 const olderConnectors = ({ referenceServer, mcpOrigin }) => ({
@@ -28,5 +89,14 @@ function provide(file, text) {
 
 export function provideDemoData({ home, dataDir, ...servers }) {
   for (const [name, text] of Object.entries(HOME_FILES)) provide(join(home, name), text);
+  const projects = join(dataDir, 'projects.json');
+  if (!existsSync(projects)) {
+    try {
+      provideProject(join(home, 'shop'), join(home, '../shop.git'));
+      provide(projects, JSON.stringify(shopProject(join(home, 'shop')), null, 2));
+    } catch (error) {
+      console.warn(`The demo has no project: ${error.message}`);
+    }
+  }
   provide(join(dataDir, 'tavrin/connectors.json'), JSON.stringify(olderConnectors(servers), null, 2));
 }

@@ -1,8 +1,9 @@
 // All scenes of the scripted agent, how a prompt chooses one, and how composed steps are played.
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { asking } from './scenes/asking';
-import type { Scenes } from './scenes/scene';
 import { diagrams } from './scenes/diagrams';
+import { files } from './scenes/files';
+import type { Scenes } from './scenes/scene';
 import { talk } from './scenes/talk';
 import { things } from './scenes/things';
 import { tools } from './scenes/tools';
@@ -17,6 +18,7 @@ const scenarios: Scenes = {
   ...talk,
   ...diagrams,
   ...tools,
+  ...files,
   ...asking,
   ...things,
   ...work,

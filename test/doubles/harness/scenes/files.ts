@@ -1,0 +1,55 @@
+// A scene that truly works on files: those of the demo's project, which it changes as an agent would.
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { Diff } from '../steps';
+import type { Turn } from '../turn';
+import type { Scenes } from './scene';
+
+/** Changes the text of a file, or makes it, and shows the change. */
+const edit = (turn: Turn, file: string, change: (text: string) => string) =>
+  turn.tool(
+    {
+      name: 'edit',
+      kind: 'edit',
+      title: `Edit ${file}`,
+      input: { path: file },
+      locations: [{ path: file }],
+      ask: true,
+    },
+    async () => {
+      const target = path.join(turn.session.cwd, file);
+      const oldText = await readFile(target, 'utf8').catch(() => null);
+      const diff: Diff = { path: file, oldText, newText: change(oldText ?? '') };
+      await mkdir(path.dirname(target), { recursive: true });
+      await writeFile(target, diff.newText);
+      return { text: `Edited ${file}`, diffs: [diff] };
+    },
+  );
+
+export const files: Scenes = {
+  'change files': {
+    about: "Edits, adds, renames and deletes files of the demo's project, for real",
+    play: async (turn) => {
+      const inFolder = (file: string) => path.join(turn.session.cwd, file);
+      await turn.say('I give gift cards a place of their own.\n\n');
+      await edit(turn, 'src/cart.ts', (text) =>
+        text.replace('return sum;', 'return Math.max(0, sum - giftCardValue(cart));'),
+      );
+      await edit(turn, 'src/giftCards.ts', () => 'export const giftCardValue = ({ giftCard = 0 }) => giftCard;\n');
+      const input = { path: 'src/money.ts', target: 'src/currency.ts' };
+      await turn.tool({ name: 'move', kind: 'move', title: 'Move src/money.ts', input, ask: true }, async () => {
+        await rename(inFolder(input.path), inFolder(input.target));
+        return { text: `Moved to ${input.target}` };
+      });
+      const legacy = 'src/legacy/receipt.ts';
+      await turn.tool(
+        { name: 'delete', kind: 'delete', title: `Delete ${legacy}`, input: { path: legacy }, ask: true },
+        async () => {
+          await rm(inFolder(legacy));
+          return { text: `Deleted ${legacy}` };
+        },
+      );
+      await turn.say('`src/cart.ts:8` now takes the card off the sum. The old receipt had no readers left.');
+    },
+  },
+};
