@@ -2,9 +2,8 @@
 // folder beforehand and creates nothing.
 import os from 'node:os';
 import { makePrivateDir } from '@/main/core/privateFiles';
-import { HOME_PROJECT_ID } from '@/main/sessions/projectSlug';
 import type { ProjectStore } from '@/main/sessions/projectStore';
-import type { Project } from '@/shared/types/project';
+import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
 import type { Session } from '@/shared/types/session';
 
 /** As much of a session as the choice needs; a session that is still to be created has an empty id. */

@@ -1,8 +1,6 @@
 // The id that a project gets from its name.
 import { createHash } from 'node:crypto';
-
-/** The default project's id. The page also uses it for that project before it exists. */
-export const HOME_PROJECT_ID = 'home';
+import { HOME_PROJECT_ID } from '@/shared/types/project';
 
 /** Ids are keys of plain records, and every such record seems to hold "constructor" already. */
 const RESERVED_IDS = [HOME_PROJECT_ID, 'constructor'];

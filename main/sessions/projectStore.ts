@@ -6,11 +6,16 @@ import { atomicWriteJson } from '@/main/core/atomicWrite';
 import { isEnoent } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
-import type { CreateProjectInput, Project, UpdateProjectPatch } from '@/shared/types/project';
+import {
+  type CreateProjectInput,
+  HOME_PROJECT_ID,
+  type Project,
+  type UpdateProjectPatch,
+} from '@/shared/types/project';
 import { isAbsolutePath } from '@/shared/utils/filePaths';
 import { asNumber, asText, isRecord } from '@/shared/utils/unknownValues';
 import { KeyedWriteQueue } from './keyedWriteQueue';
-import { HOME_PROJECT_ID, projectSlug } from './projectSlug';
+import { projectSlug } from './projectSlug';
 
 const log = createLogger('projectStore');
 

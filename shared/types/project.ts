@@ -1,5 +1,8 @@
 // A project: a named place where sessions work.
 
+/** The default project's id, also before that project exists. */
+export const HOME_PROJECT_ID = 'home';
+
 export interface Project {
   /** Derived from the name at creation; never changes. */
   id: string;

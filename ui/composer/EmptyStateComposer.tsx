@@ -8,22 +8,25 @@ import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/mod
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { useAvailableCommands, usePrewarmCommandDiscovery } from './availableCommands';
-import { composeDraft, useSlotAttachments, useSlotChoices } from './composeDraft';
+import { choose, composeDraft, leaveChoices, useChoices, useSlotAttachments } from './composeDraft';
 import { Composer } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { makeInlineAttachHandler } from './inlineAttach';
+import { EmptyStateProjectControls } from './launch/EmptyStateProjectControls';
+import { useLaunchProject } from './launch/projectState';
 import type { NewSessionInput } from './newSession';
 import { stageAttachment } from './stageAttachments';
 
 const MODE_COPY = {
   chat: { title: 'New chat prompt input', placeholder: 'Ask anything…' },
+  code: { title: 'New code session prompt input', placeholder: 'Plan, Build, / for skills, @ for context' },
 } as const;
 
 export interface EmptyStateComposerProps {
   mode: keyof typeof MODE_COPY;
   /**
    * Creates the session and sends its first prompt; it may take as long as the turn. The composer is emptied at once.
-   * What was typed since goes to the new session with `composeDraft(store).moveTo(sessionId)`. Fails when there is no
+   * What was typed since goes to the new session with `moveTo` of the same `composeDraft`. Fails when there is no
    * session: text and attachments then come back, and the user is told.
    */
   onSubmit(input: NewSessionInput): Promise<void> | void;
@@ -31,15 +34,18 @@ export interface EmptyStateComposerProps {
 
 export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) {
   const store = useSessionStoreRef();
-  const draft = useMemo(() => composeDraft(store), [store]);
+  const launch = useLaunchProject();
+  const project = mode === 'chat' ? undefined : launch;
+  const projectId = project?.projectId;
+  const draft = useMemo(() => composeDraft(store, projectId), [store, projectId]);
   const text = useSessionStore((state) => state.composeDrafts[draft.key] ?? '');
   const attachments = useSlotAttachments(draft.slot);
   const { codeDefaults, chatDefaults } = useConfig();
   const defaults = resolveModeDefaults(mode, codeDefaults, chatDefaults);
-  const { model = defaults.model, permissionMode = defaults.permissionMode } = useSlotChoices(draft.slot);
-  const cwd = usePrewarmCommandDiscovery(mode);
+  const { model = defaults.model, permissionMode = defaults.permissionMode } = useChoices(mode);
+  const cwd = usePrewarmCommandDiscovery(mode, projectId);
   const { availableCommands, isLoadingCommands } = useAvailableCommands({ sessionId: null, cwd });
-  useEffect(() => draft.leave, [draft]);
+  useEffect(() => () => leaveChoices(store), [store]);
   const [isSubmitting, setSubmitting] = useState(false);
 
   const editor = useRef<RichEditorHandle>(null);
@@ -51,7 +57,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     },
     [draft],
   );
-  const attachFile = (file: File, name: string) => makeInlineAttachHandler(editor, undefined, stage)(file, name);
+  const attachFile = (file: File, name: string) =>
+    makeInlineAttachHandler(editor, project?.folderPath, stage)(file, name);
 
   async function submit() {
     if (isSubmitting || text.trim() === '') return;
@@ -64,6 +71,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         model,
         attachments: prompt.attachments,
         environment: LOCAL_SESSION_ENVIRONMENT,
+        projectId,
         isWorktree: false,
       });
     } catch (error) {
@@ -75,23 +83,37 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     }
   }
 
+  function change(next: string) {
+    // The project that a text is typed for stays, also when the list of projects changes: the text would go out of sight.
+    project?.setPick(project.projectId);
+    draft.setText(next);
+  }
+
   return (
     <div className="flex min-h-0 flex-1 flex-col justify-center">
+      {project && (
+        <EmptyStateProjectControls
+          projects={project.projects}
+          selectedProjectId={project.projectId}
+          onProjectSelect={project.setPick}
+        />
+      )}
       <Composer
         scope={mode}
         {...MODE_COPY[mode]}
         editorRef={editor}
         autoFocus
         value={text}
-        onChange={draft.setText}
+        onChange={change}
         onSubmit={() => void submit()}
         canSubmit={!isSubmitting}
         availableCommands={availableCommands}
         isLoadingCommands={isLoadingCommands}
+        fileSearchCwd={project?.folderPath}
         model={model}
-        onModelChange={(chosen) => draft.choose({ model: chosen })}
+        onModelChange={(chosen) => choose(mode, { model: chosen })}
         permissionMode={permissionMode}
-        onPermissionModeChange={(chosen) => draft.choose({ permissionMode: chosen as PermissionMode })}
+        onPermissionModeChange={(chosen) => choose(mode, { permissionMode: chosen as PermissionMode })}
         attachments={attachments}
         onAttachFile={attachFile}
         onRemoveAttachment={draft.detach}

@@ -1,7 +1,7 @@
 // What stands in the composer of a session that does not exist yet. It outlives that composer, not the page.
 import { create } from 'zustand';
 import type { FileAttachment } from '@/shared/types/attachment';
-import type { PermissionMode } from '@/shared/types/session';
+import type { PermissionMode, SessionScope } from '@/shared/types/session';
 import { composeDraftKey } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import { restoreDraft } from '@/ui/foundation/session/steering';
@@ -19,7 +19,8 @@ interface Choices {
   permissionMode?: PermissionMode;
 }
 
-const useComposeChoices = create<Record<string, Choices | undefined>>()(() => ({}));
+/** By mode: they stay when another project is chosen. */
+const useChoicesByMode = create<Partial<Record<SessionScope, Choices>>>()(() => ({}));
 
 /** One slot for each mode and project. */
 export function composeDraft(store: SessionStore, projectId?: string) {
@@ -29,6 +30,13 @@ export function composeDraft(store: SessionStore, projectId?: string) {
   const setAttachments = (change: (attachments: Attachments) => Attachments) =>
     useComposeAttachments.setState((slots) => ({ [slot]: change(slots[slot] ?? NONE) }));
   const read = () => ({ text: getComposeDraft(key), attachments: useComposeAttachments.getState()[slot] ?? NONE });
+  /** Empties the slot and gives what was in it, with the choices that hold for it. */
+  const take = () => {
+    const taken = { ...read(), choices: useChoicesByMode.getState()[scope] };
+    clearComposeDraft(key);
+    setAttachments(() => NONE);
+    return taken;
+  };
   return {
     key,
     slot,
@@ -38,27 +46,17 @@ export function composeDraft(store: SessionStore, projectId?: string) {
       setAttachments((attachments) => [...attachments.filter(({ path }) => path !== attachment.path), attachment]),
     detach: (path: string) =>
       setAttachments((attachments) => attachments.filter((attachment) => attachment.path !== path)),
-    choose: (choices: Choices) => useComposeChoices.setState((slots) => ({ [slot]: { ...slots[slot], ...choices } })),
-    /** The composer goes. Its choices stay for as long as the text that they were made for. */
-    leave() {
-      if (getComposeDraft(key) === '') useComposeChoices.setState({ [slot]: undefined });
-    },
-    /** Empties the slot and gives what was in it. */
-    take() {
-      const taken = read();
-      clearComposeDraft(key);
-      setAttachments(() => NONE);
-      return taken;
-    },
+    take,
     /** Puts something back, ahead of what has come since. */
-    giveBack(taken: ReturnType<typeof read>) {
+    giveBack({ choices, ...taken }: ReturnType<typeof take>) {
       const { text, attachments } = restoreDraft(read(), taken);
       setComposeDraft(key, text);
       setAttachments(() => attachments);
+      useChoicesByMode.setState((modes) => ({ [scope]: modes[scope] ?? choices }));
     },
     /** What was typed on while the session was being made belongs to its composer. */
     moveTo(sessionId: string) {
-      const { text, attachments } = this.take();
+      const { text, attachments } = take();
       if (text) setDraft(sessionId, text);
       for (const attachment of attachments) addAttachment(sessionId, attachment);
     },
@@ -66,4 +64,14 @@ export function composeDraft(store: SessionStore, projectId?: string) {
 }
 
 export const useSlotAttachments = (slot: string): Attachments => useComposeAttachments((slots) => slots[slot] ?? NONE);
-export const useSlotChoices = (slot: string): Choices => useComposeChoices((slots) => slots[slot]) ?? {};
+
+export const useChoices = (scope: SessionScope): Choices => useChoicesByMode((modes) => modes[scope]) ?? {};
+
+export const choose = (scope: SessionScope, choices: Choices): void =>
+  useChoicesByMode.setState((modes) => ({ [scope]: { ...modes[scope], ...choices } }));
+
+/** The composer goes. The choices stay for as long as a text that they were made for. */
+export function leaveChoices(store: SessionStore): void {
+  const { scope, composeDrafts } = store.getState();
+  if (!Object.values(composeDrafts).some(Boolean)) useChoicesByMode.setState({ [scope]: undefined });
+}

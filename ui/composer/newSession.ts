@@ -9,5 +9,7 @@ export interface NewSessionInput {
   model: string;
   attachments: readonly FileAttachment[];
   environment: SessionEnvironment;
+  /** A project's, or `HOME_PROJECT_ID`; chats have none. */
+  projectId?: string;
   isWorktree: boolean;
 }

@@ -54,7 +54,10 @@ function rememberPlace(): () => void {
 }
 
 export interface TriggerProps {
+  icon?: ReactNode;
   label: string;
+  /** The accessible name, where the label alone says too little. */
+  'aria-label'?: string;
   title: string;
   /** Why the choice does not hold yet. */
   pendingHint?: string;
@@ -70,7 +73,7 @@ interface SelectorFrameProps extends TriggerProps {
 }
 
 export function SelectorFrame(props: SelectorFrameProps) {
-  const { label, title, pendingHint, disabled, className, isOpen, setOpen, menuClassName, children } = props;
+  const { icon, label, title, pendingHint, disabled, className, isOpen, setOpen, menuClassName, children } = props;
   /** To where the user was when the pointer opened the menu. On the button, a typed blank would open it again. */
   const goBack = useRef<() => void>(undefined);
 
@@ -87,6 +90,7 @@ export function SelectorFrame(props: SelectorFrameProps) {
         <DropdownMenuTrigger
           type="button"
           disabled={disabled}
+          aria-label={props['aria-label']}
           title={pendingHint ? undefined : title}
           onPointerDown={() => (goBack.current ??= rememberPlace())}
           className={cn(
@@ -97,6 +101,7 @@ export function SelectorFrame(props: SelectorFrameProps) {
             className,
           )}
         >
+          {icon}
           <span className={cn('truncate', pendingHint && 'opacity-70')}>{label}</span>
           <ChevronDown aria-hidden className="size-3 transition-transform group-aria-expanded:rotate-180" />
         </DropdownMenuTrigger>

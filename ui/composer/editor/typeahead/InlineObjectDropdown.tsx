@@ -6,6 +6,7 @@ import { useEffect, useId, useLayoutEffect, useRef, useState, type ReactNode } f
 import { cn } from '@/ui/foundation/kit/cn';
 import { MENU_ITEM, MENU_SURFACE } from '@/ui/foundation/kit/menuClasses';
 import { BrowserOverlayGuard } from '@/ui/foundation/kit/overlayGuard';
+import { PathText } from '@/ui/foundation/kit/PathText';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { useInlineObjectDropdown, type DropdownKeys, type InlineObjectItem } from './useInlineObjectDropdown';
 
@@ -144,12 +145,9 @@ function Option({ item, query, isSelected, isHighlighted, scrollsIntoView, onPoi
     >
       {item.icon}
       <div className="min-w-0 flex-1">
-        {/* Cut at its start, for the end of a path says the most. */}
-        <div dir="rtl" title={item.label} className="truncate text-left">
-          <bdi dir="ltr">
-            <HighlightedLabel label={item.label} query={query} />
-          </bdi>
-        </div>
+        <PathText path={item.label}>
+          <HighlightedLabel label={item.label} query={query} />
+        </PathText>
         {item.description && <div className="line-clamp-2 text-xs text-muted-foreground">{item.description}</div>}
       </div>
     </div>

@@ -1,0 +1,168 @@
+// The dialog that makes a project: its name, and the folder in which its sessions work.
+import { Folder } from 'lucide-react';
+import { useEffect, useId, useRef, useState, type FormEvent } from 'react';
+import { errorMessage } from '@/ui/foundation/errorMessage';
+import { ipc } from '@/ui/foundation/ipc';
+import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
+import { Button } from '@/ui/foundation/kit/Button';
+import {
+  Dialog,
+  DialogCloseButton,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '@/ui/foundation/kit/Dialog';
+import { FIELD } from '@/ui/foundation/kit/menuClasses';
+import { PathText } from '@/ui/foundation/kit/PathText';
+import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+
+interface CreateProjectModalProps {
+  open: boolean;
+  onOpenChange(open: boolean): void;
+  /** Under a name that exists already it gets the project that has it. */
+  onCreated?(projectId: string): void;
+}
+
+export const CreateProjectModal = ({ open, onOpenChange, onCreated }: CreateProjectModalProps) => (
+  <Dialog open={open} onOpenChange={onOpenChange}>
+    <DialogContent className="max-w-104" aria-describedby={undefined}>
+      <DialogHeader>
+        <DialogTitle>New project</DialogTitle>
+      </DialogHeader>
+      <CreateProjectForm onClose={() => onOpenChange(false)} onCreated={onCreated} />
+      <DialogCloseButton onClose={() => onOpenChange(false)} />
+    </DialogContent>
+  </Dialog>
+);
+
+interface CreateProjectFormProps {
+  onClose(): void;
+  onCreated?(projectId: string): void;
+}
+
+/** Lives for one opening of the dialog. */
+function CreateProjectForm({ onClose, onCreated }: CreateProjectFormProps) {
+  const nameId = useId();
+  const [name, setName] = useState('');
+  const { folderPath, repository, chooseFolder } = useRepoFolder();
+  const [isSubmitting, setSubmitting] = useState(false);
+  const [error, setError] = useState<string>();
+  const isOpen = useRef(false);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => void (isOpen.current = false);
+  }, []);
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    if (isSubmitting || name.trim() === '') return;
+    setSubmitting(true);
+    setError(undefined);
+    try {
+      const { id } = await useProjectStore.getState().createProject({ name: name.trim(), repository, folderPath });
+      // Who has closed the dialog meanwhile has gone on to something else.
+      if (!isOpen.current) return;
+      onCreated?.(id);
+      onClose();
+    } catch (failure) {
+      setError(errorMessage(failure));
+      setSubmitting(false);
+    }
+  }
+
+  return (
+    <form onSubmit={(event) => void submit(event)} className="flex min-w-0 flex-col gap-4">
+      <div className="flex flex-col gap-1.5">
+        <label htmlFor={nameId} className="font-medium">
+          Project name
+        </label>
+        <input
+          id={nameId}
+          type="text"
+          autoFocus
+          autoComplete="off"
+          spellCheck={false}
+          placeholder="My project"
+          disabled={isSubmitting}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+          className={FIELD}
+        />
+      </div>
+      <RepoFolderPicker folderPath={folderPath} onChoose={() => void chooseFolder()} disabled={isSubmitting} />
+      {repository && (
+        <div className="rounded-md bg-code px-2.5 py-2">
+          <p className="text-xs text-muted-foreground">Git repository detected</p>
+          <p className="wrap-anywhere select-text">{repository}</p>
+        </div>
+      )}
+      {error && (
+        <Alert variant="destructive">
+          <AlertDescription>{error}</AlertDescription>
+        </Alert>
+      )}
+      <DialogFooter>
+        <Button type="button" variant="outline" disabled={isSubmitting} onClick={onClose}>
+          Cancel
+        </Button>
+        <Button type="submit" disabled={isSubmitting || name.trim() === ''}>
+          {isSubmitting ? 'Creating…' : 'Create project'}
+        </Button>
+      </DialogFooter>
+    </form>
+  );
+}
+
+/** The chosen folder, and the repository that lies there. Only the latest choice counts. */
+function useRepoFolder() {
+  const [chosen, setChosen] = useState<{ folderPath?: string; repository?: string }>({});
+  const picks = useRef(0);
+  async function chooseFolder() {
+    const pick = ++picks.current;
+    try {
+      const folderPath = await ipc.pickDirectory();
+      if (!folderPath || pick !== picks.current) return;
+      setChosen({ folderPath });
+      const repository = await ipc.gitRemote(folderPath);
+      if (repository && pick === picks.current) setChosen({ folderPath, repository });
+    } catch (error) {
+      // A project does without.
+      console.error('[CreateProjectModal] choosing a folder failed:', error);
+    }
+  }
+  return { ...chosen, chooseFolder };
+}
+
+interface RepoFolderPickerProps {
+  folderPath?: string;
+  onChoose(): void;
+  disabled: boolean;
+}
+
+function RepoFolderPicker({ folderPath, onChoose, disabled }: RepoFolderPickerProps) {
+  const labelId = useId();
+  return (
+    <div className="flex min-w-0 flex-col gap-1.5">
+      <span id={labelId} className="font-medium">
+        Folder <span className="font-normal text-muted-foreground">· optional</span>
+      </span>
+      <button
+        type="button"
+        aria-labelledby={`${labelId} ${labelId}-value`}
+        disabled={disabled}
+        onClick={onChoose}
+        className={FIELD}
+      >
+        <Folder className="shrink-0 text-muted-foreground" />
+        <span id={`${labelId}-value`} className="min-w-0">
+          {folderPath ? (
+            <PathText path={folderPath} />
+          ) : (
+            <span className="text-muted-foreground">Choose a folder…</span>
+          )}
+        </span>
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,98 @@
+// From the first prompt of a new session to its answer.
+import { useCallback } from 'react';
+import type { SessionMetaView } from '@/bridge/events';
+import type { SessionScope } from '@/shared/types/session';
+import { deriveSessionTitle } from '@/shared/utils/sessions';
+import { composeDraft } from '@/ui/composer/composeDraft';
+import { getProjectStateForTask, isSameProjectState } from '@/ui/composer/launch/projectState';
+import type { NewSessionInput } from '@/ui/composer/newSession';
+import { ipc } from '@/ui/foundation/ipc';
+import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
+import type { SessionStoreValues } from '@/ui/foundation/session/types';
+import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
+import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { sendPrompt } from '@/ui/timeline/composer/sendPrompt';
+
+/** For the composer of a mode whose sessions belong to projects. */
+export const useComposeSubmit = (scope: SessionScope) =>
+  useCallback((input: NewSessionInput) => submitNewSession(scope, input), [scope]);
+
+/** Ends with the first turn. It fails when there is no session to send the prompt to. */
+async function submitNewSession(scope: SessionScope, input: NewSessionInput): Promise<void> {
+  const store = streamStoreForScope(scope);
+  // The composer stays until the prompt can stand in the new session, whatever is told of the tabs meanwhile.
+  store.getState().startComposingNew();
+  const project = await getProjectStateForTask(input.projectId);
+  const { id } = await createNewSessionFromInput(input, project.projectId, scope);
+  // Elsewhere the lists stay too: with another filter they would choose another session.
+  if (shouldSelectCreatedSession(store.getState(), id)) followProject(project);
+  await seedPromptOnCreate(store, id, input);
+}
+
+const createNewSessionFromInput = (
+  { description, permissionMode, model, environment, isWorktree }: NewSessionInput,
+  projectId: string,
+  mode: SessionScope,
+): Promise<SessionMetaView> =>
+  useSessionDataStore.getState().createAndOpenSession({
+    projectId,
+    title: deriveSessionTitle(description),
+    description,
+    permissionMode,
+    model,
+    environment,
+    isWorktree,
+    mode,
+  });
+
+/** The lists of a single project show the one of the session on screen. */
+function followProject(project: ActiveProjectView): void {
+  const { activeProject, setActiveProject } = useSessionUiStore.getState();
+  if (activeProject.view === 'project' && !isSameProjectState(activeProject, project)) setActiveProject(project);
+}
+
+/** Unless the user has opened another session meanwhile. */
+const shouldSelectCreatedSession = (
+  { activeSessionId, isComposingNew }: SessionStoreValues,
+  createdId: string,
+): boolean => isComposingNew || activeSessionId === undefined || activeSessionId === createdId;
+
+/** Sends the first prompt of a session in which nothing was said yet, and shows it there. Ends with its turn. */
+export async function seedPromptOnCreate(
+  store: SessionStore,
+  sessionId: string,
+  { description, model, permissionMode, attachments, projectId }: NewSessionInput,
+): Promise<void> {
+  const { scope, sessions, applyEvent, setActiveSession, setDraft } = store.getState();
+  // The conversation is known to be empty: nothing of it has to be loaded.
+  if (!sessions[sessionId]?.timelineHydrated)
+    applyEvent({ type: 'loadMessages', sessionId, messages: [], context: { permissionMode, modelHistory: [] } });
+  const config = useSessionConfigStore.getState();
+  config.setSessionModel(sessionId, model);
+  config.setSessionPermissionMode(sessionId, permissionMode);
+  // What the main process tells of the session may come before its place in the lists.
+  useSessionDataStore.getState().tagScopes([{ id: sessionId, scope }]);
+
+  const context = { scope, permissionMode, modelId: model, cwd: '' };
+  const turn = sendPrompt({ store, sessionId, text: description, attachments, context });
+  // The main process names a chat by the prompt, as its draft, and may have handed that back.
+  setDraft(sessionId, '');
+  if (shouldSelectCreatedSession(store.getState(), sessionId)) {
+    setActiveSession(sessionId);
+    composeDraft(store, projectId).moveTo(sessionId);
+  }
+  turnToModeOnScreen(scope);
+  await turn;
+}
+
+/** The main process tells of the tabs of one mode, and now takes the new session's for the one on screen. */
+function turnToModeOnScreen(scope: SessionScope): void {
+  const { activeAppMode } = useUiStore.getState();
+  if (activeAppMode === scope) return;
+  ipc
+    .requestTabState(activeAppMode)
+    .catch((error: unknown) => console.error('[composeSubmit] requestTabState failed:', error));
+}
