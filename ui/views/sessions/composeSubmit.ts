@@ -6,14 +6,12 @@ import { deriveSessionTitle } from '@/shared/utils/sessions';
 import { composeDraft } from '@/ui/composer/composeDraft';
 import { getProjectStateForTask, isSameProjectState } from '@/ui/composer/launch/projectState';
 import type { NewSessionInput } from '@/ui/composer/newSession';
-import { ipc } from '@/ui/foundation/ipc';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import type { SessionStoreValues } from '@/ui/foundation/session/types';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
-import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { sendPrompt } from '@/ui/timeline/composer/sendPrompt';
 
 /** For the composer of a mode whose sessions belong to projects. */
@@ -84,15 +82,5 @@ export async function seedPromptOnCreate(
     setActiveSession(sessionId);
     composeDraft(store, projectId).moveTo(sessionId);
   }
-  turnToModeOnScreen(scope);
   await turn;
-}
-
-/** The main process tells of the tabs of one mode, and now takes the new session's for the one on screen. */
-function turnToModeOnScreen(scope: SessionScope): void {
-  const { activeAppMode } = useUiStore.getState();
-  if (activeAppMode === scope) return;
-  ipc
-    .requestTabState(activeAppMode)
-    .catch((error: unknown) => console.error('[composeSubmit] requestTabState failed:', error));
 }

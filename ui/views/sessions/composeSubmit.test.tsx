@@ -1,0 +1,204 @@
+// Beginning a code session, against a main process that answers when it is told to.
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { $getRoot, getNearestEditorFromDOMNode } from 'lexical';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { MainEvent, SessionMetaView } from '@/bridge/events';
+import type { Project } from '@/shared/types/project';
+import { composeDraft } from '@/ui/composer/composeDraft';
+import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
+import { CodeModeSessionProvider, useSessionStore } from '@/ui/foundation/session/modeSession';
+import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
+import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
+import { showToast } from '@/ui/foundation/toast';
+import { useComposeSubmit } from './composeSubmit';
+
+vi.mock('@/ui/foundation/toast');
+
+const project = (id: string, fields: Partial<Project> = {}): Project => ({
+  id,
+  name: id.toUpperCase(),
+  folderPath: `/work/${id}`,
+  repository: '',
+  createdAt: 0,
+  updatedAt: 0,
+  ...fields,
+});
+const created = { id: 'new', scope: 'code', projectId: 'a', codeMode: 'cli' } as SessionMetaView;
+
+/** A reply that waits. */
+function held<T>() {
+  let settle: { resolve(value: T): void; reject(error: Error): void };
+  const reply = new Promise<T>((resolve, reject) => (settle = { resolve, reject }));
+  return {
+    answer: () => reply,
+    resolve: (value: T) => act(async () => settle.resolve(value)),
+    reject: (error: Error) => act(async () => settle.reject(error)),
+  };
+}
+
+const INITIAL = store.getState();
+let creation: ReturnType<typeof held<SessionMetaView>>;
+let turn: ReturnType<typeof held<string>>;
+let calls: ReturnType<typeof stubBridge>;
+const callsOf = (name: string) => calls.filter(([called]) => called === name).map(([, ...args]) => args);
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  store.setState(INITIAL, true);
+  useProjectStore.setState({ projects: [project('a'), project('b')], defaultProject: undefined, loaded: true });
+  filterBy({ view: 'all' });
+  creation = held();
+  turn = held();
+  calls = stubBridge({
+    createAndOpenSession: creation.answer,
+    send: turn.answer,
+    prewarmCommandDiscovery: () => ({ cwd: null }),
+    createProject: () => project('home', { isDefault: true }),
+    getConfig: () => ({}),
+  });
+});
+afterEach(cleanup);
+
+const filterBy = (activeProject: ActiveProjectView) => act(() => useSessionUiStore.setState({ activeProject }));
+const drafts = () => store.getState().composeDrafts;
+const write = (text: string, projectId = 'a') => act(() => composeDraft(store, projectId).setText(text));
+const words = () =>
+  store.getState().sessions.new?.timeline.map(({ id }) => store.getState().sessions.new!.messages.get(id)?.text);
+
+function CodeView() {
+  const showsComposer = useSessionStore((state) => state.isComposingNew || !state.activeSessionId);
+  const submit = useComposeSubmit('code');
+  return showsComposer && <EmptyStateComposer mode="code" onSubmit={submit} />;
+}
+const show = () =>
+  render(
+    <CodeModeSessionProvider>
+      <CodeView />
+    </CodeModeSessionProvider>,
+  );
+const pressSend = () => act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
+const choose = async (name: RegExp) => {
+  fireEvent.keyDown(screen.getByRole('button', { name: /^Project: / }), { key: 'Enter' });
+  await act(async () => void fireEvent.click(await screen.findByRole('menuitem', { name })));
+};
+const tabs: MainEvent = {
+  type: 'tabState',
+  scope: 'code',
+  tabs: [created],
+  activeSessionId: 'new',
+  streamingSessionIds: [],
+};
+
+it('makes one session for a prompt, and keeps the composer until the prompt can stand there', async () => {
+  filterBy({ view: 'project', projectId: 'b' });
+  show();
+  await choose(/^A/);
+  write(' Fix it \nnow');
+  await pressSend();
+  write('and more');
+  await pressSend();
+  // Told before the reply; there is nothing to show in it yet.
+  act(() => store.getState().applyEvent(tabs));
+  expect(screen.getByRole('status').textContent).toBe('Preparing your session…');
+
+  await creation.resolve(created);
+  expect(callsOf('createAndOpenSession')).toEqual([
+    [
+      {
+        projectId: 'a',
+        title: 'Fix it',
+        description: 'Fix it \nnow',
+        mode: 'code',
+        permissionMode: 'default',
+        model: 'vexel-dev/auto',
+        environment: { kind: 'local' },
+        isWorktree: false,
+      },
+    ],
+  ]);
+  expect(callsOf('send')).toEqual([
+    [{ text: 'Fix it \nnow' }, { scope: 'code', permissionMode: 'default', modelId: 'vexel-dev/auto', cwd: '' }, 'new'],
+  ]);
+  expect(store.getState()).toMatchObject({ activeSessionId: 'new', isComposingNew: false, composeDrafts: {} });
+  expect(store.getState().sessions.new).toMatchObject({ draft: 'and more', timelineHydrated: true });
+  expect([words(), screen.queryByRole('textbox')]).toEqual([['Fix it \nnow'], null]);
+  expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'a' });
+});
+
+it.each(['refused', 'unsendable'])(
+  'gives a first prompt that was %s to the composer of its session',
+  async (outcome) => {
+    show();
+    write('Fix it');
+    await pressSend();
+    await creation.resolve(created);
+    await turn.resolve(outcome);
+    expect(words()).toEqual([]);
+    expect(store.getState().sessions.new).toMatchObject({ draft: 'Fix it', draftRecovered: true });
+  },
+);
+
+it('brings a prompt without a session back to the project that it was typed for, and says why once', async () => {
+  show();
+  write('Fix it');
+  await pressSend();
+  await choose(/^B/);
+  write('other words', 'b');
+  await creation.reject(new Error('The folder is gone.'));
+  expect(drafts()).toEqual({ a: 'Fix it', b: 'other words' });
+  expect(vi.mocked(showToast).mock.calls).toEqual([['error', expect.stringContaining('The folder is gone.')]]);
+  expect(callsOf('send')).toEqual([]);
+  expect(screen.getByRole('button', { name: 'Project: B' })).toBeTruthy();
+});
+
+it('goes on while the user is at another session or in another mode, and takes them nowhere', async () => {
+  filterBy({ view: 'project', projectId: 'a' });
+  show();
+  write('Fix it');
+  await pressSend();
+  act(() => store.getState().setActiveSession('other'));
+  filterBy({ view: 'project', projectId: 'b' });
+  write('for later');
+  cleanup();
+  await creation.resolve(created);
+  expect(words()).toEqual(['Fix it']);
+  expect(store.getState()).toMatchObject({ activeSessionId: 'other', composeDrafts: { a: 'for later' } });
+  expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'b' });
+});
+
+it('makes the default project with the first session that needs it', async () => {
+  show();
+  await choose(/^Home/);
+  write('Look around', 'home');
+  await pressSend();
+  expect(callsOf('createProject')).toEqual([[{ name: 'Home', isDefault: true }]]);
+  expect(callsOf('createAndOpenSession')).toMatchObject([[{ projectId: 'home' }]]);
+});
+
+it('chooses the project that the lists show, until the user picks or types', async () => {
+  const chosen = () => screen.getByRole('button', { name: /^Project: / }).textContent;
+  const home = project('home', { name: 'Home', isDefault: true });
+  useProjectStore.setState({ projects: [home] });
+  show();
+  const seen = [chosen()];
+  act(() => useProjectStore.setState({ projects: [home, project('a'), project('b')] }));
+  seen.push(chosen());
+  for (const projectId of ['b', 'home']) {
+    filterBy({ view: 'project', projectId });
+    seen.push(chosen());
+  }
+  await choose(/^B/);
+  filterBy({ view: 'project', projectId: 'home' });
+  seen.push(chosen());
+  filterBy({ view: 'all' });
+  seen.push(chosen());
+  const editor = getNearestEditorFromDOMNode(screen.getByRole('textbox'))!;
+  await act(async () => editor.update(() => $getRoot().selectEnd().insertText('Fix it')));
+  act(() => useProjectStore.setState({ projects: [project('c'), project('a')] }));
+  seen.push(chosen());
+  expect(seen).toEqual(['Home', 'A', 'B', 'Home', 'B', 'A', 'A']);
+  expect(callsOf('prewarmCommandDiscovery').at(-1)).toEqual([{ scope: 'code', projectId: 'a', isWorktree: undefined }]);
+});
