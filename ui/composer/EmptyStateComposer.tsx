@@ -34,7 +34,7 @@ export interface EmptyStateComposerProps {
 
 export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) {
   const store = useSessionStoreRef();
-  const launch = useLaunchProject();
+  const launch = useLaunchProject(mode);
   const project = mode === 'chat' ? undefined : launch;
   const projectId = project?.projectId;
   const draft = useMemo(() => composeDraft(store, projectId), [store, projectId]);
@@ -85,7 +85,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
 
   function change(next: string) {
     // The project that a text is typed for stays, also when the list of projects changes: the text would go out of sight.
-    project?.setPick(project.projectId);
+    project?.pick(project.projectId);
     draft.setText(next);
   }
 
@@ -95,7 +95,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         <EmptyStateProjectControls
           projects={project.projects}
           selectedProjectId={project.projectId}
-          onProjectSelect={project.setPick}
+          onProjectSelect={project.pick}
         />
       )}
       <Composer

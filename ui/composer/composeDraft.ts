@@ -5,6 +5,7 @@ import type { PermissionMode, SessionScope } from '@/shared/types/session';
 import { composeDraftKey } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import { restoreDraft } from '@/ui/foundation/session/steering';
+import type { ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
 
 type Attachments = readonly FileAttachment[];
 
@@ -17,6 +18,8 @@ const useComposeAttachments = create<Record<string, Attachments>>()(() => ({}));
 interface Choices {
   model?: string;
   permissionMode?: PermissionMode;
+  /** Holds until the lists show another project than they did then. */
+  project?: { id: string; pickedUnder: ActiveProjectView };
 }
 
 /** By mode: they stay when another project is chosen. */

@@ -2,10 +2,10 @@
 import { House } from 'lucide-react';
 import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
 import { projectLabel } from '@/shared/utils/projects';
+import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenuItem, DropdownMenuSeparator } from '@/ui/foundation/kit/DropdownMenu';
 import { PathText } from '@/ui/foundation/kit/PathText';
 import { DEFAULT_PROJECT_NAME } from '@/ui/foundation/stores/projectStore';
-import { ChoiceMark } from '../selectors/ChoiceMenu';
 import { SelectorFrame, useDropdownOpenState } from '../selectors/SelectorFrame';
 
 interface EmptyStateProjectControlsProps {
@@ -36,7 +36,6 @@ function ProjectSelector({ projects, selectedProjectId, onSelect }: ProjectSelec
   const offered = projects.filter(({ isDefault }) => !isDefault);
   const isHome = selectedProjectId === HOME_PROJECT_ID;
   const label = isHome ? DEFAULT_PROJECT_NAME : projectLabel(selectedProjectId, projects);
-  const select = (id: string) => () => id !== selectedProjectId && onSelect(id);
   return (
     <SelectorFrame
       {...openState}
@@ -44,7 +43,7 @@ function ProjectSelector({ projects, selectedProjectId, onSelect }: ProjectSelec
       aria-label={`Project: ${label}`}
       title={`Project: ${label}`}
       icon={isHome && <House className="size-3.5" />}
-      className="max-w-full rounded-full border bg-surface px-2.5"
+      className="max-w-full min-w-0 rounded-full border bg-surface px-2.5"
     >
       {offered.map(({ id, name, folderPath }) => (
         <ProjectOptionItem
@@ -52,11 +51,16 @@ function ProjectSelector({ projects, selectedProjectId, onSelect }: ProjectSelec
           label={name}
           folderPath={folderPath}
           isSelected={id === selectedProjectId}
-          onSelect={select(id)}
+          onSelect={() => onSelect(id)}
         />
       ))}
       {offered.length > 0 && <DropdownMenuSeparator />}
-      <ProjectOptionItem label={DEFAULT_PROJECT_NAME} isHome isSelected={isHome} onSelect={select(HOME_PROJECT_ID)} />
+      <ProjectOptionItem
+        label={DEFAULT_PROJECT_NAME}
+        isHome
+        isSelected={isHome}
+        onSelect={() => onSelect(HOME_PROJECT_ID)}
+      />
     </SelectorFrame>
   );
 }
@@ -70,12 +74,15 @@ interface ProjectOptionItemProps {
 }
 
 const ProjectOptionItem = ({ label, folderPath, isHome, isSelected, onSelect }: ProjectOptionItemProps) => (
-  <DropdownMenuItem aria-current={isSelected || undefined} onSelect={onSelect}>
+  <DropdownMenuItem
+    aria-current={isSelected || undefined}
+    onSelect={onSelect}
+    className={cn(isSelected && 'bg-accent-soft')}
+  >
     {isHome && <House />}
     <span className="min-w-0 flex-1">
       <span className="block truncate font-medium">{label}</span>
       {folderPath && <PathText path={folderPath} className="text-xs text-muted-foreground" />}
     </span>
-    <ChoiceMark isChosen={isSelected} />
   </DropdownMenuItem>
 );

@@ -1,22 +1,12 @@
 // The project in which a new session starts: the user's pick in the composer, or else what the session lists show.
-import { useState } from 'react';
 import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
+import type { SessionScope } from '@/shared/types/session';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
+import { choose, useChoices } from '../composeDraft';
 
 export const isSameProjectState = (a: ActiveProjectView, b: ActiveProjectView): boolean =>
   a.view === 'all' || b.view === 'all' ? a.view === b.view : a.projectId === b.projectId;
-
-/** Holds until the lists show another project. */
-function useExplicitProjectPick(filter: ActiveProjectView) {
-  const [pick, setPick] = useState<string>();
-  const [pickedUnder, setPickedUnder] = useState(filter);
-  if (!isSameProjectState(pickedUnder, filter)) {
-    setPickedUnder(filter);
-    setPick(undefined);
-  }
-  return [pick, setPick] as const;
-}
 
 function defaultProjectId(projects: readonly Project[], filter: ActiveProjectView): string {
   const shown = filter.view === 'project' && projects.find(({ id }) => id === filter.projectId);
@@ -24,15 +14,22 @@ function defaultProjectId(projects: readonly Project[], filter: ActiveProjectVie
   return project && !project.isDefault ? project.id : HOME_PROJECT_ID;
 }
 
-export function useLaunchProject() {
+export function useLaunchProject(scope: SessionScope) {
   const filter = useSessionUiStore((state) => state.activeProject);
   const projects = useProjectStore((state) => state.projects);
-  const [pick, setPick] = useExplicitProjectPick(filter);
-  const projectId = pick ?? defaultProjectId(projects, filter);
+  const { project: pick } = useChoices(scope);
+  const picked = pick && isSameProjectState(pick.pickedUnder, filter) ? pick.id : undefined;
+  const projectId = picked ?? defaultProjectId(projects, filter);
   const project = projects.find(({ id, isDefault }) => id === projectId && !isDefault);
-  /** None for the default project: its sessions work in the user's home. */
-  const folderPath = project?.folderPath.trim() || undefined;
-  return { projects, projectId, folderPath, setPick };
+  return {
+    projects,
+    projectId,
+    /** None for the default project: its sessions work in the user's home. */
+    folderPath: project?.folderPath.trim() || undefined,
+    pick(id: string) {
+      if (id !== picked) choose(scope, { project: { id, pickedUnder: filter } });
+    },
+  };
 }
 
 /** The stored project that a choice stands for. The default one is made when it is first needed. */

@@ -47,7 +47,6 @@ const callsOf = (name: string) => calls.filter(([called]) => called === name).ma
 beforeEach(() => {
   vi.clearAllMocks();
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  store.setState(INITIAL, true);
   useProjectStore.setState({ projects: [project('a'), project('b')], defaultProject: undefined, loaded: true });
   filterBy({ view: 'all' });
   creation = held();
@@ -60,7 +59,11 @@ beforeEach(() => {
     getConfig: () => ({}),
   });
 });
-afterEach(cleanup);
+afterEach(() => {
+  // What was chosen for a text goes with it.
+  store.setState(INITIAL, true);
+  cleanup();
+});
 
 const filterBy = (activeProject: ActiveProjectView) => act(() => useSessionUiStore.setState({ activeProject }));
 const drafts = () => store.getState().composeDrafts;
@@ -199,6 +202,10 @@ it('chooses the project that the lists show, until the user picks or types', asy
   await act(async () => editor.update(() => $getRoot().selectEnd().insertText('Fix it')));
   act(() => useProjectStore.setState({ projects: [project('c'), project('a')] }));
   seen.push(chosen());
-  expect(seen).toEqual(['Home', 'A', 'B', 'Home', 'B', 'A', 'A']);
+  // From another mode the user comes back to what they were typing.
+  cleanup();
+  show();
+  seen.push(chosen());
+  expect(seen).toEqual(['Home', 'A', 'B', 'Home', 'B', 'A', 'A', 'A']);
   expect(callsOf('prewarmCommandDiscovery').at(-1)).toEqual([{ scope: 'code', projectId: 'a', isWorktree: undefined }]);
 });
