@@ -5,12 +5,12 @@ import type { Stats } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { isEnoent } from '@/main/core/errors';
+import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { harnessSessionsDir, resolveBaseDirs } from '@/shared/constants/paths';
 import { STOP_REASONS, type StopReason } from '@/shared/types/transcript';
 import { asEpochMs } from '@/shared/utils/timestamps';
 import { isTooDeep } from '@/shared/utils/tolerant';
 import { asText, isRecord } from '@/shared/utils/unknownValues';
-import { KeyedWriteQueue } from './keyedWriteQueue';
 
 /** So much of a log's end is searched for its last line. */
 const TAIL_BYTES = 65_536;

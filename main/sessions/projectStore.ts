@@ -4,6 +4,7 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
 import { isEnoent } from '@/main/core/errors';
+import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
 import {
@@ -14,7 +15,6 @@ import {
 } from '@/shared/types/project';
 import { isAbsolutePath } from '@/shared/utils/filePaths';
 import { asNumber, asText, isRecord } from '@/shared/utils/unknownValues';
-import { KeyedWriteQueue } from './keyedWriteQueue';
 import { projectSlug } from './projectSlug';
 
 const log = createLogger('projectStore');

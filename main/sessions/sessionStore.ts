@@ -7,6 +7,7 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
 import { errorMessage } from '@/main/core/errors';
+import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
 import type { Project } from '@/shared/types/project';
@@ -21,7 +22,6 @@ import {
   type SessionUsage,
 } from '@/shared/types/session';
 import { readCliSessionJsonlRaw } from './harnessLog';
-import { KeyedWriteQueue } from './keyedWriteQueue';
 import type { ProjectStore } from './projectStore';
 import { conversationIdOfStub, readMetas, readSessionFile, readSessionText } from './sessionFiles';
 import { MetaIndex, toMeta } from './sessionMeta';

@@ -1,7 +1,7 @@
 // The one way to the harness's MCP file. It keeps nothing between calls, and a write never restarts the harness.
 import path from 'node:path';
 import { errorMessage } from '@/main/core/errors';
-import { KeyedWriteQueue } from '@/main/sessions/keyedWriteQueue';
+import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import type {
   HarnessMcpApplyInput,
   HarnessMcpApplyResult,
