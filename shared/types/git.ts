@@ -8,6 +8,7 @@ export interface RepoInfo {
 
 /** Both letters are those of git's short status; an untracked file has "?" twice. */
 export interface GitFileStatus {
+  /** Of a renamed file "old -> new". */
   path: string;
   index: string;
   working: string;

@@ -1,0 +1,23 @@
+// Questions to git that change nothing. One that it cannot answer has no answer, and is no failure.
+import { runGit } from './runGit';
+
+/**
+ * A question takes no lock that the agent's own git may want, takes names for names, and does not run the program that
+ * a repository may name as its file monitor.
+ */
+export const QUERY = ['--no-optional-locks', '--literal-pathspecs', '-c', 'core.fsmonitor='];
+
+/** What git prints; null when it fails or cannot run. */
+export async function ask(cwd: string, ...args: string[]): Promise<string | null> {
+  if (!cwd) return null;
+  const result = await runGit(cwd, [...QUERY, ...args]).catch(() => null);
+  return result?.exitCode === 0 ? result.stdout : null;
+}
+
+/** The same for an answer of one line. An empty one is none. */
+export const askLine = async (cwd: string, ...args: string[]): Promise<string | null> =>
+  (await ask(cwd, ...args))?.trim() || null;
+
+/** False for a bare repository, which has no files to work on. */
+export const isInWorkingTree = async (cwd: string): Promise<boolean> =>
+  (await askLine(cwd, 'rev-parse', '--is-inside-work-tree')) === 'true';

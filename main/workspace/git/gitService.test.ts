@@ -1,0 +1,271 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { useGitRepository } from '@/test/support/gitRepository';
+import { GIT_DIFF_SCOPES } from '@/shared/types/git';
+import { GitService } from './gitService';
+import { runGitStrict } from './runGit';
+
+const { dir, root, git, write, commit } = useGitRepository();
+const service = new GitService();
+
+/** Everything that the panels ask. */
+const ask = (cwd: string) =>
+  Promise.all([
+    service.repoInfo(cwd),
+    service.status(cwd),
+    ...GIT_DIFF_SCOPES.map((scope) => service.diff(cwd, scope)),
+    service.showFile(cwd, '', 'a.txt'),
+    service.showFile(cwd, 'HEAD', 'a.txt'),
+    service.log(cwd),
+    service.branches(cwd),
+    service.commitsAhead(cwd, 'HEAD~'),
+  ]);
+
+const letters = async (cwd: string) =>
+  (await service.status(cwd)).map(({ index, working, path }) => `${index}${working} ${path}`);
+
+/** The files of a diff, by its own headers. */
+const filesOf = (diff: string) => Array.from(diff.matchAll(/^diff --git (.*)$/gm), ([, names]) => names);
+
+it('answers the same whatever the user, the shell or the repository has set, and runs none of their programs', async () => {
+  vi.stubEnv('GIT_AUTHOR_DATE', '2001-01-01T00:00:00Z');
+  // Its signature makes git call the program that checks them.
+  const trace = path.join(dir(), 'trace');
+  const program = write(
+    '../program',
+    `#!/bin/sh\necho "$0 $*" >> '${trace}'\necho SIGNED\necho '[GNUPG:] SIG_CREATED ' >&2\n`,
+    0o755,
+  );
+  write('a.txt', 'one\n\n');
+  write('inner/b.txt', 'inner\n');
+  const inner = (...args: string[]) => runGitStrict(path.join(root(), 'inner'), args);
+  await inner('init', '--quiet');
+  await inner('add', '.');
+  await inner('commit', '--quiet', '--message=inner');
+  await commit('first');
+  write('a.txt', 'two\n\n');
+  write('.gitattributes', '*.txt diff=hostile\n');
+  await git('add', '.');
+  await git('-c', `gpg.program=${program}`, 'commit', '--quiet', '--gpg-sign=key', '--message=grün');
+  write('a.txt', 'three\n\n');
+  await git('add', '.');
+  write('a.txt', 'four\n\n');
+  write('new.txt', 'new\n');
+  write('inner/b.txt', 'changed\n');
+  const plain = await ask(root());
+  expect(JSON.stringify(plain)).toContain('-dirty');
+  fs.rmSync(trace);
+
+  const settings = {
+    ...{ 'core.fsmonitor': program, 'core.quotePath': 'false', 'gpg.program': program, 'log.showSignature': 'true' },
+    ...{ 'diff.external': program, 'diff.hostile.command': program, 'diff.hostile.textconv': program },
+    ...{ 'diff.noprefix': 'true', 'diff.mnemonicPrefix': 'true', 'diff.submodule': 'diff' },
+    ...{ 'diff.suppressBlankEmpty': 'true', 'color.ui': 'always', 'color.diff': 'always', 'color.status': 'always' },
+    ...{ 'status.showUntrackedFiles': 'no', 'status.branch': 'true', 'status.short': 'true' },
+    ...{ 'i18n.logOutputEncoding': 'ISO-8859-1' },
+  };
+  for (const [name, value] of Object.entries(settings)) {
+    await git('config', name, value);
+    await inner('config', name, value);
+  }
+  write('.git/hooks/post-index-change', `#!/bin/sh\n'${program}' hook\n`, 0o755);
+  vi.stubEnv('GIT_DIR', path.join(root(), 'inner/.git'));
+  vi.stubEnv('GIT_EXTERNAL_DIFF', program);
+  vi.stubEnv('GIT_ICASE_PATHSPECS', '1');
+  expect(await ask(root())).toEqual(plain);
+  expect(fs.existsSync(trace)).toBe(false);
+});
+
+it('leaves the index alone, which the agent may be writing', async () => {
+  const file = write('a.txt', 'one\n');
+  await commit('first');
+  fs.utimesSync(file, 1000, 1000);
+  const index = path.join(root(), '.git/index');
+  const before = fs.statSync(index);
+  expect(await service.diff(root(), 'uncommitted')).toBe('');
+  await ask(root());
+  expect(fs.statSync(index)).toMatchObject({ ino: before.ino, mtimeMs: before.mtimeMs });
+});
+
+it('speaks of a project in a sub-folder as that folder sees it, whatever its files are called', async () => {
+  const project = path.join(root(), 'apps/[web] ü');
+  const inProject = (name: string) => `apps/[web] ü/${name}`;
+  write('top.txt', 'top\n');
+  write('apps/w/page.ts', 'another\n');
+  for (const name of ['app/[...slug]/page.ts', 'mein Büro.txt', 'old "name".txt', 'gone.txt', '*.txt'])
+    write(inProject(name), `${name}\n`);
+  await commit('first');
+  await git('mv', inProject('old "name".txt'), inProject('new name.txt'));
+  write('top.txt', 'changed\n');
+  write(inProject('app/[...slug]/page.ts'), 'changed\n');
+  write(inProject('mein Büro.txt'), 'changed\n');
+  write(inProject('*.txt'), 'changed\n');
+  write(inProject('neu -> ä.txt'), '');
+  fs.rmSync(path.join(project, 'gone.txt'));
+
+  expect((await letters(project)).sort()).toEqual([
+    ' D gone.txt',
+    ' M *.txt',
+    ' M app/[...slug]/page.ts',
+    ' M mein Büro.txt',
+    '?? neu -> ä.txt',
+    'R  old "name".txt -> new name.txt',
+  ]);
+  expect(filesOf(await service.diff(project, 'uncommitted'))).toEqual([
+    'a/*.txt b/*.txt',
+    'a/app/[...slug]/page.ts b/app/[...slug]/page.ts',
+    'a/gone.txt b/gone.txt',
+    String.raw`"a/mein B\303\274ro.txt" "b/mein B\303\274ro.txt"`,
+  ]);
+  expect(filesOf(await service.diff(project, 'uncommitted', '*.txt'))).toEqual(['a/*.txt b/*.txt']);
+  expect(await service.diff(project, 'staged')).toMatch(/rename from "old \\"name\\".txt"\nrename to new name.txt/);
+  expect(await service.showFile(project, 'HEAD', 'app/[...slug]/page.ts')).toBe('app/[...slug]/page.ts\n');
+  expect(await service.showFile(project, '', 'new name.txt')).toBe('old "name".txt\n');
+  // A folder, a way out, and a name that git could take for a pattern.
+  for (const name of ['app', '../../top.txt', 'app/[...none]/page.ts'])
+    expect(await service.showFile(project, 'HEAD', name)).toBe('');
+});
+
+it('gives each of many files its own text, beside one that is too long and one that cannot be read', async () => {
+  const texts = { 'ä b': 'é\n\n', log: 'x'.repeat(6_000_000), spoiled: 'unreadable', last: 'no line feed' };
+  for (const [name, text] of Object.entries(texts)) write(name, text);
+  await commit('first');
+  const id = (await git('rev-parse', 'HEAD:spoiled')).trim();
+  fs.rmSync(path.join(root(), '.git/objects', id.slice(0, 2), id.slice(2)));
+  write(`.git/objects/${id.slice(0, 2)}/${id.slice(2)}`, 'spoiled');
+
+  const names = ['missing', ...Object.keys(texts), 'last\nlast'];
+  const [missing, first, long, spoiled, last, odd] = await Promise.all(
+    names.map((name) => service.showFile(root(), 'HEAD', name)),
+  );
+  expect([missing, first, spoiled, last, odd]).toEqual(['', texts['ä b'], '', texts.last, '']);
+  expect(long).toMatch(/^x{5000000,}\n\[truncated\]\n$/);
+});
+
+it('shows a file in conflict against the side that was checked out', async () => {
+  write('a.txt', 'base\n');
+  await commit('base');
+  await git('checkout', '--quiet', '-b', 'other');
+  write('a.txt', 'theirs\n');
+  await commit('theirs');
+  await git('checkout', '--quiet', 'main');
+  write('a.txt', 'ours\n');
+  await commit('ours');
+  await git('merge', 'other').catch(() => {});
+  expect(await letters(root())).toEqual(['UU a.txt']);
+  expect(await service.diff(root(), 'uncommitted')).toMatch(/\n@@ -1 \+1,5 @@\n\+<<<<<<< HEAD\n ours\n/);
+});
+
+it('takes no ref for an option and no folder for a branch', async () => {
+  write('docs/a.txt', 'one\n');
+  await commit('first');
+  const edited = write('docs/a.txt', 'edited\n');
+  const target = path.join(dir(), 'written');
+  for (const option of [`--output=${target}`, `-o${target}`]) {
+    expect(await service.showFile(root(), option, 'docs/a.txt')).toBe('');
+    expect(await service.commitsAhead(root(), option)).toBe(0);
+    await expect(service.checkout(root(), option)).rejects.toThrow('invalid reference');
+  }
+  expect(fs.readdirSync(dir()).sort()).toEqual(['repo']);
+  await expect(service.checkout(root(), 'docs')).rejects.toThrow('invalid reference: docs');
+  expect(fs.readFileSync(edited, 'utf8')).toBe('edited\n');
+});
+
+it('has an empty answer where there is no repository, no commit or no git', async () => {
+  const noBranches = {
+    current: '',
+    detached: false,
+    branches: [],
+    upstreamByBranch: {},
+    driftByBranch: {},
+    remoteBranches: [],
+  };
+  const nothing = [{ isRepo: false, branch: '' }, [], '', '', '', '', '', '', [], noBranches, 0];
+  for (const cwd of ['', dir(), path.join(dir(), 'gone'), root()]) {
+    expect(await ask(cwd)).toEqual(nothing);
+    expect(await service.resolveMergeBase(cwd)).toBe('HEAD~');
+  }
+  expect(await service.unpushedInfo(dir())).toEqual({ ahead: 0, hasUpstream: true });
+  expect(await service.getOriginInfo(dir())).toEqual({ isRepo: false, originUrl: null, defaultBranch: null });
+  expect(await service.fetchAll('')).toEqual({ ok: false, stderr: 'No repository path' });
+
+  await service.isRepo(root()).then((isRepo) => expect(isRepo).toBe(true));
+  vi.stubEnv('PATH', dir());
+  expect(await ask(root())).toEqual(nothing);
+  expect(await service.fetchAll(root())).toEqual({ ok: false, stderr: expect.stringContaining('ENOENT') });
+});
+
+it('knows the branches, what they follow and how far they have moved apart, and catches up', async () => {
+  write('a.txt', 'one\n');
+  await commit('first');
+  await git('branch', 'gone');
+  const clone = path.join(dir(), 'clone');
+  await git('clone', '--quiet', root(), clone);
+  const inClone = (...args: string[]) => runGitStrict(clone, args);
+  await inClone('checkout', '--quiet', '--track', 'origin/gone');
+  await inClone('checkout', '--quiet', 'main');
+  await inClone('branch', '--no-track', 'alone');
+  await inClone('config', 'pull.rebase', 'true');
+  await git('branch', '--delete', 'gone');
+  write('a.txt', 'two\n');
+  await commit('second');
+
+  expect(await service.fetchAll(clone)).toEqual({ ok: true });
+  const known = await service.branches(clone);
+  expect({ ...known, branches: known.branches.sort() }).toEqual({
+    current: 'main',
+    detached: false,
+    branches: ['alone', 'gone', 'main'],
+    upstreamByBranch: { main: 'origin/main' },
+    driftByBranch: { main: { ahead: 0, behind: 1 }, gone: { ahead: 0, behind: 0, gone: true } },
+    remoteBranches: ['origin/main'],
+  });
+  expect(await service.getOriginInfo(clone)).toEqual({ isRepo: true, originUrl: root(), defaultBranch: 'main' });
+  expect(await service.isRemoteTrackingRef(clone, 'origin/main')).toBe(true);
+  expect(await service.isRemoteTrackingRef(clone, 'main')).toBe(false);
+
+  const refused = (stderr: string) => ({ ok: false, stderr });
+  expect(await service.fastForwardBranch(clone, '--force')).toEqual(refused('Invalid branch name'));
+  expect(await service.fastForwardBranch(clone, 'alone')).toEqual(refused("HEAD is on 'main', not 'alone'"));
+  expect(await service.fastForwardBranch(clone, 'main')).toEqual({ ok: true });
+  expect(fs.readFileSync(path.join(clone, 'a.txt'), 'utf8')).toBe('two\n');
+
+  fs.writeFileSync(path.join(clone, 'a.txt'), 'mine\n');
+  await inClone('commit', '--quiet', '--all', '--message=mine');
+  expect(await service.unpushedInfo(clone)).toEqual({ ahead: 1, hasUpstream: true });
+  write('a.txt', 'three\n');
+  await commit('third');
+  expect(await service.fastForwardBranch(clone, 'main')).toMatchObject({ ok: false });
+  expect(await service.log(clone, 1)).toMatchObject([{ message: 'mine', author: 'Ada' }]);
+
+  await service.checkout(clone, 'alone');
+  expect(await service.fastForwardBranch(clone, 'alone')).toEqual(refused("Branch 'alone' has no upstream"));
+  expect(await service.unpushedInfo(clone)).toEqual({ ahead: 0, hasUpstream: false });
+  await service.checkout(clone, 'origin/main');
+  expect(await service.branches(clone)).toMatchObject({ current: 'HEAD', detached: true });
+});
+
+it('never answers with a diff that was read before the question', async () => {
+  const file = write('a.txt', 'one\n');
+  await commit('first');
+  // A git that keeps each diff back until it is let go.
+  const [hasRead, mayAnswer] = [path.join(dir(), 'hasRead'), path.join(dir(), 'mayAnswer')];
+  const hold = `text=$(git "$@"); echo >> '${hasRead}'; until [ -e '${mayAnswer}' ]; do sleep 0.01; done; echo "$text"`;
+  const script = `PATH='${process.env.PATH}'\ncase "$*" in *' diff '*) ${hold} ;; *) exec git "$@" ;; esac`;
+  write('../bin/git', `#!/bin/sh\n${script}\n`, 0o755);
+  vi.stubEnv('PATH', `${dir()}/bin:${process.env.PATH}`);
+
+  const ask = (text: string) => {
+    fs.writeFileSync(file, text);
+    return Promise.all([service.diff(root(), 'uncommitted'), service.diff(root(), 'uncommitted')]);
+  };
+  const early = ask('before\n');
+  await expect.poll(() => fs.existsSync(hasRead)).toBe(true);
+  const late = ask('after\n');
+  fs.writeFileSync(mayAnswer, '');
+  const [before, after] = [expect.stringContaining('+before'), expect.stringContaining('+after')];
+  expect(await early).toEqual([before, before]);
+  expect(await late).toEqual([after, after]);
+  expect(fs.readFileSync(hasRead, 'utf8')).toBe('\n\n');
+});
