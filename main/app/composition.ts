@@ -21,6 +21,7 @@ import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager'
 import { resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
+import { GitService } from '@/main/workspace/git/gitService';
 import { SearchService } from '@/main/workspace/searchService';
 import type { AppWindow, Shell } from '@/shell/contract';
 import { createAcpCore, makeAcpHandler } from './acpCore';
@@ -103,6 +104,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     reattachHarnessMcpFocus: (window: AppWindow) =>
       registerHarnessMcpFocusListener(window, harnessMcpConfigService, emit),
     searchService: new SearchService(getDefaultCwd),
+    gitService: new GitService(),
     getDefaultCwd,
   };
 }

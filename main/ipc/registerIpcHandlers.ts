@@ -5,6 +5,7 @@ import { registerFileSearchHandlers } from './attachmentHandlers';
 import { registerAuthHandlers, registerOnboardingHandlers } from './authHandlers';
 import { registerCapabilityHandlers, registerMemoryResourceHandlers } from './capabilityHandlers';
 import { registerDesktopHandlers, registerFilePickerHandlers } from './desktopHandlers';
+import { registerGitHandlers } from './gitHandlers';
 import { registerMcpHandlers } from './mcpHandlers';
 import { registerMessageHandlers } from './messageHandlers';
 import { registerCommandDiscoveryHandlers, registerProjectHandlers } from './projectHandlers';
@@ -35,6 +36,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerOrganizationHandlers,
   registerUiStateHandlers,
   registerMcpHandlers,
+  registerGitHandlers,
 ];
 
 /** Answers the names of all channels. Two families that claim one name end the start. */

@@ -17,6 +17,7 @@ import type { AccountService } from '@/main/remote/api/accountService';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { GitService } from '@/main/workspace/git/gitService';
 import type { SearchService } from '@/main/workspace/searchService';
 import type { Channels, Clipboard } from '@/shell/contract';
 
@@ -40,6 +41,7 @@ export interface IpcServices {
   sessionCwdResolver: SessionCwdResolver;
   projectStore: ProjectStore;
   searchService: SearchService;
+  gitService: GitService;
   capabilityReader: CapabilityReader;
   prewarmCommandDiscovery: ReturnType<typeof makeCommandDiscoveryPrewarm>;
   /** The working directory of a request that names none: the user's home. */

@@ -1,0 +1,78 @@
+// What git says of a folder, and the watch that tells when it would say something else.
+import { z } from 'zod';
+import type { OperationName } from '@/bridge/operations';
+import type { GitService } from '@/main/workspace/git/gitService';
+import { GIT_DIFF_SCOPES, MAX_UNTRACKED_PATHS } from '@/shared/types/git';
+import type { Channels } from '@/shell/contract';
+import { registerHandler, validate } from './registerHandler';
+
+interface GitHandlerServices {
+  channels: Channels;
+  gitService: GitService;
+  repoStateWatcher?: { watch(cwd: string): void; stop(cwd: string): void };
+  getDefaultCwd(): string;
+}
+
+const cwd = z.string().optional();
+const folderSchema = z.object({ cwd });
+const givenFolderSchema = z.object({ cwd: z.string() });
+const repoSchema = z.object({ repoPath: z.string() });
+const diffSchema = z.object({ cwd, scope: z.enum(GIT_DIFF_SCOPES), file: z.string().optional() });
+const countsSchema = z.object({ cwd, paths: z.array(z.string()).max(MAX_UNTRACKED_PATHS) });
+const logSchema = z.object({ cwd, limit: z.number().int().positive().optional() });
+const showFileSchema = z.object({ cwd, ref: z.string(), filePath: z.string().min(1) });
+const commitsAheadSchema = z.object({ cwd, baseRef: z.string() });
+
+export function registerGitHandlers(services: GitHandlerServices): OperationName[] {
+  const { channels, gitService, repoStateWatcher, getDefaultCwd } = services;
+  const rootOf = (request: { cwd?: string }) => request.cwd || getDefaultCwd();
+  return [
+    registerHandler(channels, 'gitStatus', (payload) =>
+      gitService.status(rootOf(validate('gitStatus', folderSchema, payload ?? {}))),
+    ),
+    registerHandler(channels, 'gitDiff', (payload) => {
+      const request = validate('gitDiff', diffSchema, payload);
+      return gitService.diff(rootOf(request), request.scope, request.file);
+    }),
+    registerHandler(channels, 'gitUntrackedLineCounts', (payload) => {
+      const request = validate('gitUntrackedLineCounts', countsSchema, payload);
+      return gitService.untrackedLineCounts(rootOf(request), request.paths);
+    }),
+    registerHandler(channels, 'gitLog', (payload) => {
+      const request = validate('gitLog', logSchema, payload ?? {});
+      return gitService.log(rootOf(request), request.limit);
+    }),
+    registerHandler(channels, 'gitIsRepo', (payload) =>
+      gitService.isRepo(rootOf(validate('gitIsRepo', folderSchema, payload ?? {}))),
+    ),
+    registerHandler(channels, 'gitRepoInfo', (payload) =>
+      gitService.repoInfo(validate('gitRepoInfo', givenFolderSchema, payload).cwd),
+    ),
+    registerHandler(channels, 'gitRemote', (payload) =>
+      gitService.getGitRemote(rootOf(validate('gitRemote', folderSchema, payload ?? {}))),
+    ),
+    registerHandler(channels, 'gitShowFile', (payload) => {
+      const request = validate('gitShowFile', showFileSchema, payload);
+      return gitService.showFile(rootOf(request), request.ref, request.filePath);
+    }),
+    registerHandler(channels, 'gitMergeBase', (payload) =>
+      gitService.resolveMergeBase(rootOf(validate('gitMergeBase', folderSchema, payload ?? {}))),
+    ),
+    registerHandler(channels, 'gitCommitsAhead', (payload) => {
+      const request = validate('gitCommitsAhead', commitsAheadSchema, payload);
+      return gitService.commitsAhead(rootOf(request), request.baseRef);
+    }),
+    registerHandler(channels, 'gitBranches', (payload) =>
+      gitService.branches(validate('gitBranches', repoSchema, payload).repoPath),
+    ),
+    registerHandler(channels, 'gitFetch', (payload) =>
+      gitService.fetchAll(validate('gitFetch', repoSchema, payload).repoPath),
+    ),
+    registerHandler(channels, 'watchRepoState', (payload) =>
+      repoStateWatcher?.watch(validate('watchRepoState', givenFolderSchema, payload).cwd),
+    ),
+    registerHandler(channels, 'stopWatchRepoState', (payload) =>
+      repoStateWatcher?.stop(validate('stopWatchRepoState', givenFolderSchema, payload).cwd),
+    ),
+  ];
+}
