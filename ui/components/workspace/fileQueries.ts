@@ -34,14 +34,15 @@ function useRead<T>(
   nothing: T,
   failed: T,
   read: () => Promise<T>,
+  enabled = true,
 ) {
   const isAsked = !!cwd && !!path;
-  useRepoWatcher(cwd, { files: true, active: isAsked });
+  useRepoWatcher(cwd, { files: true, active: isAsked && enabled });
   const key = fsKeys.read(kind, cwd, path ?? '');
   const { data, isPending } = useQuery({
     queryKey: key,
     queryFn: () => read().catch(() => failed),
-    enabled: isAsked,
+    enabled: isAsked && enabled,
   });
   return { answer: (isAsked && data) || nothing, loading: isAsked && isPending, reload: useReload(key) };
 }
@@ -62,7 +63,7 @@ const mapFileReadResult = ({ content, truncated, size, mimeType }: FileReadResul
   mimeType,
 });
 
-export function useReadFile(cwd: Folder, filePath: string | null | undefined) {
+export function useReadFile(cwd: Folder, filePath: string | null | undefined, enabled = true) {
   const { answer, loading, reload } = useRead(
     'readFile',
     cwd,
@@ -70,6 +71,7 @@ export function useReadFile(cwd: Folder, filePath: string | null | undefined) {
     EMPTY_READ_STATE,
     FAILED_READ_STATE,
     async () => mapFileReadResult(await ipc.fsReadFile(filePath!, cwd!)),
+    enabled,
   );
   return useMemo(() => ({ ...answer, loading, reload }), [answer, loading, reload]);
 }

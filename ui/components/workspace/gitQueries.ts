@@ -53,20 +53,26 @@ export function useGitStatus(cwd: Folder, enabled = true) {
 export const untrackedPaths = (entries: readonly GitFileStatus[]): string[] =>
   entries.filter(({ index, working }) => index === '?' && working === '?').map(({ path }) => path);
 
-export interface GitDiff {
+export interface GitDiff<Scope> {
+  scope: Scope;
   files: FileDiffModel[];
   /** Git said more than is read of it: files are missing. */
   isCut: boolean;
 }
 
-async function readDiff(scope: GitDiffScope, file: string | undefined, cwd: string): Promise<GitDiff> {
+async function readDiff<Scope extends GitDiffScope>(
+  scope: Scope,
+  file: string | undefined,
+  cwd: string,
+): Promise<GitDiff<Scope>> {
   const raw = await ipc.gitDiff(scope, file, cwd);
-  if (!raw) return { files: [], isCut: false };
+  if (!raw) return { scope, files: [], isCut: false };
   const { parseUnifiedDiff } = await import('../diff/unifiedDiff');
-  return { files: parseUnifiedDiff(raw), isCut: raw.endsWith(GIT_OUTPUT_CUT_MARK) };
+  return { scope, files: parseUnifiedDiff(raw), isCut: raw.endsWith(GIT_OUTPUT_CUT_MARK) };
 }
 
-export function useGitDiff(cwd: Folder, scope: GitDiffScope, file?: string, enabled = true) {
+/** While a scope is read for the first time, the last answer stands in for it: `diffScope` says of which one it is. */
+export function useGitDiff<Scope extends GitDiffScope>(cwd: Folder, scope: Scope, file?: string, enabled = true) {
   const key = gitKeys.diff(cwd, scope, file);
   const { data, isError, isPending } = useQuery({
     queryKey: key,
@@ -77,9 +83,10 @@ export function useGitDiff(cwd: Folder, scope: GitDiffScope, file?: string, enab
   const reload = useReload(key);
   const known = cwd && !isError ? data : undefined;
   const diff: readonly FileDiffModel[] = known?.files ?? NO_DIFF;
+  const diffScope = known?.scope ?? scope;
   const isCut = known?.isCut ?? false;
   const loading = !!cwd && isPending;
-  return useMemo(() => ({ diff, isCut, loading, reload }), [diff, isCut, loading, reload]);
+  return useMemo(() => ({ diff, diffScope, isCut, loading, reload }), [diff, diffScope, isCut, loading, reload]);
 }
 
 export function useUntrackedLineCounts(cwd: Folder, paths: readonly string[], enabled = true) {
@@ -98,13 +105,13 @@ export function useUntrackedLineCounts(cwd: Folder, paths: readonly string[], en
 }
 
 /** An empty ref means the index. A text never stands in for that of another file or ref. */
-export function useGitShowFile(cwd: Folder, ref: string, filePath: string | null | undefined) {
+export function useGitShowFile(cwd: Folder, ref: string, filePath: string | null | undefined, enabled = true) {
   const key = gitKeys.showFile(cwd, ref, filePath ?? '');
   const isAsked = !!cwd && !!filePath;
   const { data, isError, isPending } = useQuery({
     queryKey: key,
     queryFn: () => ipc.gitShowFile(cwd!, ref, filePath!),
-    enabled: isAsked,
+    enabled: isAsked && enabled,
   });
   const reload = useReload(key);
   const content = isAsked ? (isError ? '' : (data ?? null)) : null;

@@ -1,8 +1,54 @@
 // The changed files as a list that leads to each one's change.
+import { useMemo } from 'react';
+import { selectChangeScope, useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
+import { LineCountBadges } from '../widgets/LineCountBadges';
+import { useChangesFiles } from './changedFiles';
+import { ChangesFileLabel, splitPath } from './ChangesFileLabel';
+import { ChangesEmptyState, CutDiffNotice, NOT_A_REPOSITORY } from './notices';
 
 export interface ChangesPanelListProps {
   sessionId: string;
   cwd: string;
 }
 
-export const ChangesPanelList = ({ cwd }: ChangesPanelListProps) => <p>{cwd}</p>;
+/** What the list says instead of showing files; nothing when it has some. */
+export function resolveChangesPanelState(loading: boolean, isRepo: boolean | null, files: number): string | null {
+  if (loading || isRepo === null) return 'Loading…';
+  if (!isRepo) return NOT_A_REPOSITORY;
+  return files === 0 ? 'No changes in this scope.' : null;
+}
+
+export const ChangesPanelList = (props: ChangesPanelListProps) => <FolderChanges key={props.cwd} {...props} />;
+
+function FolderChanges({ sessionId, cwd }: ChangesPanelListProps) {
+  const scope = useWorkPanelExplorerStore((state) => selectChangeScope(state, sessionId));
+  const navigateToChange = useWorkPanelExplorerStore((state) => state.navigateToChange);
+  const { fileTree, isCut, isRepo, loading } = useChangesFiles(cwd, scope, true);
+  const files = useMemo(() => fileTree.toSorted((a, b) => a.path.localeCompare(b.path)), [fileTree]);
+
+  const message = resolveChangesPanelState(loading, isRepo, files.length);
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      {isCut && <CutDiffNotice />}
+      {message ? (
+        !isCut && <ChangesEmptyState message={message} />
+      ) : (
+        <ul className="min-h-0 flex-1 overflow-y-auto p-1">
+          {files.map(({ path, additions, deletions }) => (
+            <li key={path}>
+              <button
+                type="button"
+                title={path}
+                onClick={() => navigateToChange(sessionId, path)}
+                className="flex h-7 w-full items-center justify-between gap-2 rounded-md px-2 text-left hover:bg-hover"
+              >
+                <ChangesFileLabel {...splitPath(path)} />
+                <LineCountBadges additions={additions} deletions={deletions} hideZero />
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}

@@ -1,5 +1,15 @@
 // Everything that differs from what git has, file by file.
+import { useMemo } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
+import { useGitCommitsAhead } from '@/ui/components/workspace/gitQueries';
+import { useWorktreeCwd } from '@/ui/components/workspace/worktreeCwd';
+import { selectChangeScope, useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
+import { useConfig } from '@/ui/foundation/useConfig';
+import { useChangesFiles } from './changedFiles';
+import { ChangesDiffList } from './ChangesDiffList';
+import { ChangesHeaderMeta, LayoutButtons, ScopeSelect } from './ChangesHeader';
+import { ChangesEmptyState, CutDiffNotice, NOT_A_REPOSITORY } from './notices';
+import { useRowExpansionController } from './rowExpansion';
 
 export interface ChangesViewProps {
   session: SessionMetaView;
@@ -9,4 +19,91 @@ export interface ChangesViewProps {
   active?: boolean;
 }
 
-export const ChangesView = ({ sessionId }: ChangesViewProps) => <p>{sessionId}</p>;
+export function ChangesView(props: ChangesViewProps) {
+  const { cwd, loading } = useWorktreeCwd(props.session);
+  return (
+    <div className="@container flex h-full min-h-0 flex-col">
+      {cwd ? (
+        <FolderChanges key={`${props.sessionId} ${cwd}`} {...props} cwd={cwd} />
+      ) : (
+        <ChangesEmptyState
+          message={loading ? 'Loading…' : 'No repo root — start a conversation in this session first'}
+        />
+      )}
+    </div>
+  );
+}
+
+function FolderChanges({ session, sessionId, active = true, cwd }: ChangesViewProps & { cwd: string }) {
+  const scope = useWorkPanelExplorerStore((state) => selectChangeScope(state, sessionId));
+  const setChangeScope = useWorkPanelExplorerStore((state) => state.setChangeScope);
+  const { fileTree, listedScope, isCut, isRepo, branch, isDetached, loading } = useChangesFiles(cwd, scope, active);
+  const commits = useCommitCount(session, cwd, isRepo);
+  const { sideBySide, toggleSideBySide } = useDiffSideBySide(sessionId);
+  const { isExpanded, allRowsCollapsed, applyBulkCommand, onExpansionChange } = useRowExpansionController();
+  const paths = useMemo(() => fileTree.map(({ path }) => path), [fileTree]);
+  const totals = useMemo(
+    () => ({
+      additions: fileTree.reduce((sum, file) => sum + file.additions, 0),
+      deletions: fileTree.reduce((sum, file) => sum + file.deletions, 0),
+    }),
+    [fileTree],
+  );
+
+  if (!loading && isRepo === false) return <ChangesEmptyState message={NOT_A_REPOSITORY} />;
+
+  const allCollapsed = allRowsCollapsed(paths);
+  return (
+    <>
+      <div className="flex h-9.25 shrink-0 items-center gap-2 overflow-hidden border-b px-2">
+        <ScopeSelect scope={scope} onChange={(next) => setChangeScope(sessionId, next)} />
+        {isRepo && (
+          <ChangesHeaderMeta
+            isWorktree={session.isWorktree}
+            branch={isDetached ? null : branch}
+            commits={commits}
+            files={paths.length}
+            {...totals}
+          />
+        )}
+        {paths.length > 0 && (
+          <LayoutButtons
+            sideBySide={sideBySide}
+            onToggleSideBySide={toggleSideBySide}
+            allCollapsed={allCollapsed}
+            onToggleAll={() => applyBulkCommand(allCollapsed ? 'expand' : 'collapse', paths)}
+          />
+        )}
+      </div>
+      {isCut && <CutDiffNotice />}
+      {paths.length > 0 ? (
+        <ChangesDiffList
+          cwd={cwd}
+          sessionId={sessionId}
+          files={fileTree}
+          scope={listedScope}
+          sideBySide={sideBySide}
+          isExpanded={isExpanded}
+          onExpansionChange={onExpansionChange}
+        />
+      ) : (
+        !isCut && <ChangesEmptyState message={loading ? 'Loading…' : 'No changes in this view.'} />
+      )}
+    </>
+  );
+}
+
+/** Since the session's base, else as many as the session has counted itself. */
+function useCommitCount({ baseRef, commits }: SessionMetaView, cwd: string, isRepo: boolean | null): number {
+  const { commitsAhead } = useGitCommitsAhead(cwd, baseRef, isRepo);
+  return commitsAhead ?? commits;
+}
+
+/** The session's own choice, else what the settings say. */
+function useDiffSideBySide(sessionId: string) {
+  const { codeDefaults } = useConfig();
+  const choice = useWorkPanelExplorerStore((state) => state.sideBySide[sessionId]);
+  const setSideBySide = useWorkPanelExplorerStore((state) => state.setSideBySide);
+  const sideBySide = choice ?? codeDefaults.diffView === 'split';
+  return { sideBySide, toggleSideBySide: () => setSideBySide(sessionId, !sideBySide) };
+}

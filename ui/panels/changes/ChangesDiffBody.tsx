@@ -1,0 +1,72 @@
+// What changed in one file: its two versions side by side or in one column, or why they cannot be shown.
+import { type RefObject, useMemo, useState } from 'react';
+import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
+import { useReadFile } from '@/ui/components/workspace/fileQueries';
+import type { ChangeScope } from '@/ui/foundation/panel/explorerStore';
+import { CodeDiffViewer, type DiffViewerHandle } from '../editor/CodeDiffViewer';
+import { TruncatedFileNotice } from '../widgets/notices';
+import { bodyHeightKey, cacheBodyHeight, cachedBodyHeight, clampBodyHeight, LOADING_BODY_HEIGHT } from './bodyHeights';
+import { useDiffContents, workingTreeReadTarget } from './diffContents';
+
+interface ChangesDiffBodyProps {
+  cwd: string;
+  file: FileDiffModel;
+  scope: ChangeScope;
+  sideBySide: boolean;
+  /** Out of sight it keeps what it shows, and reads nothing. */
+  isInSight: boolean;
+  viewer: RefObject<DiffViewerHandle | null>;
+}
+
+export function ChangesDiffBody(props: ChangesDiffBodyProps) {
+  const { cwd, file, scope, isInSight } = props;
+  const { truncated, size, failed } = useReadFile(cwd, workingTreeReadTarget(file), isInSight);
+  // A missing file has no size: its whole text was removed.
+  if (truncated && size > 0) return <TruncatedFileNotice size={size} />;
+  // The other scopes compare texts that git has.
+  if (file.binary || (failed && scope === 'uncommitted')) return <TruncatedFileNotice />;
+  return <TextsDiff {...props} />;
+}
+
+/** As git tells it. */
+const isBinary = (text: string): boolean => text.slice(0, 8000).includes('\0');
+
+function TextsDiff({ cwd, file, scope, sideBySide, isInSight, viewer }: ChangesDiffBodyProps) {
+  const { path } = file;
+  const { original, modified } = useDiffContents(cwd, file, scope, isInSight);
+  const key = useMemo(
+    () => (original === null || modified === null ? undefined : bodyHeightKey(path, sideBySide, original, modified)),
+    [path, sideBySide, original, modified],
+  );
+  const [box, setBox] = useState<{ key?: string; height: number }>({ height: LOADING_BODY_HEIGHT });
+  // Other texts keep the height of the last ones until they have settled at their own.
+  if (box.key !== key) setBox({ key, height: (key && cachedBodyHeight(key)) || box.height });
+
+  function fit(contentHeight: number) {
+    if (!(contentHeight > 0 && contentHeight < Infinity)) return;
+    const height = clampBodyHeight(contentHeight);
+    if (key) cacheBodyHeight(key, height);
+    setBox({ key, height });
+  }
+
+  if (original !== null && modified !== null && (isBinary(original) || isBinary(modified)))
+    return <TruncatedFileNotice />;
+  return (
+    <div style={{ height: box.height }} className="[content-visibility:auto]">
+      {original === null || modified === null ? (
+        <p className="grid h-full place-items-center text-muted-foreground">Loading diff…</p>
+      ) : (
+        <CodeDiffViewer
+          ref={viewer}
+          originalContent={original}
+          modifiedContent={modified}
+          filePath={path}
+          renderSideBySide={sideBySide}
+          foldUnchanged
+          viewStateKey={key}
+          onContentHeight={fit}
+        />
+      )}
+    </div>
+  );
+}

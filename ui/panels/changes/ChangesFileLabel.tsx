@@ -1,0 +1,20 @@
+// A changed file's name, and where it lies. Where room is scarce, the folder gives way first.
+
+interface FilePlace {
+  name: string;
+  /** Empty at the top. */
+  dir: string;
+}
+
+/** The folder ends with its slash. */
+export function splitPath(path: string): FilePlace {
+  const start = path.lastIndexOf('/') + 1;
+  return { name: path.slice(start), dir: path.slice(0, start) };
+}
+
+export const ChangesFileLabel = ({ name, dir }: FilePlace) => (
+  <span className="flex min-w-0 items-baseline gap-2">
+    <span className="min-w-8 truncate font-medium text-foreground">{name}</span>
+    {dir && <span className="min-w-0 shrink-1000000 truncate text-xs text-muted-foreground">{dir}</span>}
+  </span>
+);

@@ -1,0 +1,132 @@
+// The bar of one changed file. It stays at the top of the list while the file's diff scrolls below it.
+import { ArrowDown, ArrowUp, ChevronRight, Ellipsis } from 'lucide-react';
+import type { MouseEvent, RefObject } from 'react';
+import { toAbsolutePath } from '@/shared/utils/filePaths';
+import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
+import { ipc } from '@/ui/foundation/ipc';
+import { cn } from '@/ui/foundation/kit/cn';
+import { CopyIconButton } from '@/ui/foundation/kit/CopyIconButton';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { osPlatform, revealInFileManagerLabel, runShellAction } from '@/ui/foundation/kit/shellActions';
+import { useWorkPanelStoreApi } from '@/ui/foundation/panel/workPanelStores';
+import type { DiffViewerHandle } from '../editor/CodeDiffViewer';
+import { FileActionsMenuItems } from '../viewer/FileActionsMenuItems';
+import { LineCountBadges } from '../widgets/LineCountBadges';
+import { ChangesFileLabel, splitPath } from './ChangesFileLabel';
+
+interface ChangesRowHeaderProps {
+  cwd: string;
+  sessionId: string;
+  file: FileDiffModel;
+  expanded: boolean;
+  onExpandedChange: (expanded: boolean) => void;
+  /** Its buttons are worth their cost only where the user can get at them. */
+  hasTools: boolean;
+  viewer: RefObject<DiffViewerHandle | null>;
+}
+
+export function ChangesRowHeader({
+  cwd,
+  sessionId,
+  file,
+  expanded,
+  onExpandedChange,
+  hasTools,
+  viewer,
+}: ChangesRowHeaderProps) {
+  const { name, dir } = splitPath(file.path);
+  const toggle = () => onExpandedChange(!expanded);
+  function toggleFromBar({ target, currentTarget }: MouseEvent) {
+    // What is clicked in an open menu arrives here too.
+    const isOwn = target instanceof Element && currentTarget.contains(target);
+    if (isOwn && !target.closest('button, a, [role=menuitem]')) toggle();
+  }
+  return (
+    <div className="sticky top-0 z-10 bg-background">
+      <div
+        onClick={toggleFromBar}
+        className={cn(
+          'group flex h-9.25 items-center gap-0.5 border-b pr-2 pl-1 hover:bg-hover',
+          !expanded && 'border-transparent',
+        )}
+      >
+        <button
+          type="button"
+          aria-expanded={expanded}
+          onClick={toggle}
+          className="flex min-w-0 items-center gap-1.5 rounded-md px-1 py-1 text-left"
+        >
+          <ChevronRight
+            className={cn('size-3.5 shrink-0 text-muted-foreground transition-transform', expanded && 'rotate-90')}
+          />
+          <ChangesFileLabel name={name} dir={dir.slice(0, -1)} />
+        </button>
+        {hasTools && (
+          <CopyIconButton label="Copy relative path" getText={() => file.path} className="size-6 shrink-0" />
+        )}
+        <span className="mr-1 ml-auto pl-1">
+          <LineCountBadges additions={file.additions} deletions={file.deletions} hideZero />
+        </span>
+        {hasTools && (
+          <>
+            <ChangesHeaderControls expanded={expanded} onExpand={() => onExpandedChange(true)} viewer={viewer} />
+            <ChangesHeaderActions cwd={cwd} sessionId={sessionId} path={file.path} />
+          </>
+        )}
+      </div>
+    </div>
+  );
+}
+
+interface ChangesHeaderControlsProps {
+  expanded: boolean;
+  onExpand: () => void;
+  viewer: RefObject<DiffViewerHandle | null>;
+}
+
+const ChangesHeaderControls = ({ expanded, onExpand, viewer }: ChangesHeaderControlsProps) => (
+  <>
+    <IconButton
+      size="sm"
+      label="Go to previous change"
+      icon={<ArrowUp className="size-3.5" />}
+      onClick={() => (expanded ? viewer.current?.goToPrevDiff() : onExpand())}
+    />
+    <IconButton
+      size="sm"
+      label="Go to next change"
+      icon={<ArrowDown className="size-3.5" />}
+      onClick={() => (expanded ? viewer.current?.goToNextDiff() : onExpand())}
+    />
+  </>
+);
+
+interface ChangesHeaderActionsProps {
+  cwd: string;
+  sessionId: string;
+  path: string;
+}
+
+function ChangesHeaderActions({ cwd, sessionId, path }: ChangesHeaderActionsProps) {
+  const panel = useWorkPanelStoreApi();
+  const absolute = toAbsolutePath(cwd, path);
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <IconButton size="sm" label="File actions" withTooltip={false} icon={<Ellipsis className="size-3.5" />} />
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        <FileActionsMenuItems
+          openFile={panel ? { onOpenFile: () => panel.getState().openFileTab(sessionId, path, 'pinned') } : undefined}
+          copyPaths={{ absolute, relative: path }}
+          revealLabel={revealInFileManagerLabel(osPlatform())}
+          onRevealInFileManager={() =>
+            void runShellAction(() => ipc.showItemInFolder(absolute), 'Failed to open the file manager.')
+          }
+          onOpenExternal={() => void runShellAction(() => ipc.openFile(absolute), 'Failed to open the file.')}
+        />
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}

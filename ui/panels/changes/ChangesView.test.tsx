@@ -1,0 +1,133 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { SessionMetaView } from '@/bridge/events';
+import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
+import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
+import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { ChangesPanelList } from './ChangesPanelList';
+import { ChangesView } from './ChangesView';
+
+vi.mock('../editor/CodeDiffViewer', () => ({
+  FOLDED_LINE_HEIGHT: 18,
+  CodeDiffViewer: ({ modifiedContent }: { modifiedContent: string }) => <pre>{modifiedContent}</pre>,
+}));
+
+beforeEach(() => {
+  /** Everything is in sight. */
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      constructor(private readonly report: (entries: { isIntersecting: boolean }[]) => void) {}
+      observe = () => this.report([{ isIntersecting: true }]);
+      disconnect = () => {};
+    },
+  );
+});
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+  useWorkPanelExplorerStore.setState(useWorkPanelExplorerStore.getInitialState(), true);
+});
+
+const change = (path: string) =>
+  `diff --git a/${path} b/${path}\n--- a/${path}\n+++ b/${path}\n@@ -1 +1,2 @@\n-old\n+new\n+${path}\n`;
+const diffOf = (...paths: string[]): string => paths.map(change).join('');
+
+interface Folder {
+  diff: string | Promise<string>;
+  isRepo: boolean;
+  unreadable?: string;
+}
+
+function show(given: Partial<Folder>) {
+  const folder: Folder = { diff: '', isRepo: true, ...given };
+  stubBridge({
+    getConfig: () => ({}),
+    gitStatus: () => [],
+    gitRepoInfo: () => ({ isRepo: folder.isRepo, branch: folder.isRepo ? 'main' : '' }),
+    gitDiff: () => folder.diff,
+    gitShowFile: () => 'old\n',
+    fsReadFile(path: string) {
+      if (path === folder.unreadable) throw new Error('EACCES');
+      return { path, content: `text of ${path}`, truncated: false, size: 9, mimeType: 'text/plain' };
+    },
+  });
+  const client = new QueryClient({ defaultOptions: { queries: { retry: false } } });
+  const session = { cwd: '/w', commits: 0, baseRef: '', isWorktree: false } as SessionMetaView;
+  render(
+    <QueryClientProvider client={client}>
+      <ChangesView session={session} sessionId="s" />
+      <nav>
+        <ChangesPanelList sessionId="s" cwd="/w" />
+      </nav>
+    </QueryClientProvider>,
+  );
+  return {
+    /** What lies in the folder is another thing now. */
+    async become(next: Partial<Folder>) {
+      Object.assign(folder, next);
+      await act(() => client.invalidateQueries());
+    },
+  };
+}
+
+const CUT = 'The diff is too large: some changed files are not listed.';
+
+it.each<[what: string, folder: Partial<Folder>, said: string[]]>([
+  ['nothing has changed', {}, ['No changes in this view.', 'No changes in this scope.']],
+  ['it is no repository', { isRepo: false }, ['Not a git repository.', 'Not a git repository.']],
+  ['git is still at it', { diff: new Promise(() => {}) }, ['Loading…', 'Loading…']],
+  ['only a part of the diff came', { diff: diffOf('a.ts') + GIT_OUTPUT_CUT_MARK }, [CUT, CUT]],
+])('says in both lists when %s', async (_what, folder, said) => {
+  show(folder);
+  const sentences = () => [...document.querySelectorAll('p')].map((p) => p.textContent);
+  await expect.poll(sentences).toEqual(said);
+});
+
+const files = () =>
+  Object.fromEntries(
+    [...document.querySelectorAll('[aria-expanded][type=button]:not([aria-haspopup])')].map((button) => [
+      button.textContent,
+      button.getAttribute('aria-expanded') === 'true',
+    ]),
+  );
+
+it('folds files one by one and all at once, and those that come later like the others', async () => {
+  const { become } = show({ diff: diffOf('a.ts', 'src/b.ts') });
+  await expect.poll(files).toEqual({ 'a.ts': true, 'b.tssrc': true });
+  const shown = await screen.findByText('text of a.ts');
+  for (const name of ['a.ts', 'src']) fireEvent.click(screen.getAllByText(name)[0]!);
+  expect(files()).toEqual({ 'a.ts': false, 'b.tssrc': false });
+
+  fireEvent.click(screen.getByRole('button', { name: 'Expand all files' }));
+  expect(files()).toEqual({ 'a.ts': true, 'b.tssrc': true });
+  expect(screen.getByText('text of a.ts')).toBe(shown);
+
+  fireEvent.click(screen.getByRole('button', { name: 'Collapse all files' }));
+  await become({ diff: diffOf('a.ts', 'c.ts') });
+  await expect.poll(files).toEqual({ 'a.ts': false, 'c.ts': false });
+});
+
+it('unfolds the file that the list beside it leads to, also when the request came first', async () => {
+  let answer = (_diff: string) => {};
+  const { navigateToChange } = useWorkPanelExplorerStore.getState();
+  const target = () => useWorkPanelExplorerStore.getState().changesNavTarget.s;
+  show({ diff: new Promise<string>((resolve) => (answer = resolve)) });
+  act(() => navigateToChange('s', 'gone.ts'));
+  expect(target()).toBeDefined();
+  answer(diffOf('a.ts', 'b.ts'));
+  await expect.poll(target).toBeUndefined();
+
+  fireEvent.click(screen.getByRole('button', { name: 'Collapse all files' }));
+  fireEvent.click(screen.getByTitle('b.ts'));
+  expect(files()).toEqual({ 'a.ts': false, 'b.ts': true });
+  expect(target()).toBeUndefined();
+});
+
+it('shows no diff of a file that cannot be read', async () => {
+  show({ diff: diffOf('a.ts', 'b.ts'), unreadable: 'a.ts' });
+  await screen.findByText('text of b.ts');
+  await screen.findByText('File preview unavailable');
+  expect(document.querySelectorAll('pre')).toHaveLength(1);
+});

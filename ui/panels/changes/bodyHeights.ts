@@ -1,0 +1,40 @@
+// How high the diffs in the Changes tab are. A diff that was on the screen before starts at the height that it had.
+import { boundedLruInsert } from '../editor/boundedLru';
+import { FOLDED_LINE_HEIGHT } from '../editor/CodeDiffViewer';
+
+const MIN_ROWS = 10;
+const CAP_ROWS_FALLBACK = 40;
+const CAP_OF_WINDOW = 0.7;
+export const LOADING_BODY_HEIGHT = FOLDED_LINE_HEIGHT * MIN_ROWS;
+
+const viewportCapPx = (): number =>
+  typeof window === 'undefined' ? FOLDED_LINE_HEIGHT * CAP_ROWS_FALLBACK : window.innerHeight * CAP_OF_WINDOW;
+
+/** A longer diff scrolls inside its own box. */
+export const clampBodyHeight = (px: number): number =>
+  Math.min(Math.max(px, FOLDED_LINE_HEIGHT * MIN_ROWS), viewportCapPx());
+
+const SETTLED_CACHE_MAX = 200;
+const settledHeights = new Map<string, number>();
+
+export const cachedBodyHeight = (key: string): number | undefined => settledHeights.get(key);
+export const cacheBodyHeight = (key: string, height: number): void =>
+  void boundedLruInsert(settledHeights, key, height, SETTLED_CACHE_MAX);
+
+/** FNV-1a over the text's 16-bit units. */
+export function contentHash(text: string): number {
+  let hash = 0x811c9dc5;
+  for (let index = 0; index < text.length; index++) hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193);
+  return hash >>> 0;
+}
+
+/** Names one comparison in one layout: no height and no place of the reader is taken over by other texts. */
+export const bodyHeightKey = (path: string, sideBySide: boolean, oldText: string, newText: string): string =>
+  [
+    path,
+    sideBySide ? 'sbs' : 'inline',
+    oldText.length,
+    newText.length,
+    contentHash(oldText),
+    contentHash(newText),
+  ].join('|');

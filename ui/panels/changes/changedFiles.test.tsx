@@ -1,0 +1,168 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { cleanup, render } from '@testing-library/react';
+import { useEffect } from 'react';
+import { afterEach, expect, it } from 'vitest';
+import type { GitFileStatus, UntrackedLineCounts } from '@/shared/types/git';
+import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
+import type { ChangeScope } from '@/ui/foundation/panel/explorerStore';
+import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { useChangesFiles } from './changedFiles';
+import { useDiffContents } from './diffContents';
+
+afterEach(cleanup);
+
+interface Repository {
+  diff?: Partial<Record<ChangeScope, string | Promise<string>>>;
+  untracked?: UntrackedLineCounts;
+  /** By ref and path, as git names them: ":a.txt" is the text in the index. */
+  texts?: Record<string, string>;
+  /** As they lie in the folder. */
+  files?: Record<string, string>;
+}
+
+const bridge = ({ diff = {}, untracked = {}, texts = {}, files = {} }: Repository) =>
+  stubBridge({
+    gitStatus: (): GitFileStatus[] => Object.keys(untracked).map((path) => ({ path, index: '?', working: '?' })),
+    gitRepoInfo: () => ({ isRepo: true, branch: 'main' }),
+    gitDiff: (scope: ChangeScope) => diff[scope] ?? '',
+    gitUntrackedLineCounts: () => untracked,
+    gitShowFile: (_cwd: string, ref: string, path: string) => texts[`${ref}:${path}`] ?? '',
+    gitMergeBase: () => 'abc',
+    fsReadFile: (path: string) => ({
+      path,
+      content: files[path] ?? null,
+      truncated: !(path in files),
+      size: files[path]?.length ?? 0,
+      mimeType: null,
+    }),
+  });
+
+/** The changes as a list of rows: path, counts, old text and new text. */
+function showChanges(first: ChangeScope) {
+  type Row = [path: string, counts: string, original: string | null, modified: string | null];
+  const rows = new Map<string, Row>();
+  function File({ file, scope }: { file: FileDiffModel; scope: ChangeScope }) {
+    const { original, modified } = useDiffContents('/w', file, scope, true);
+    useEffect(() => {
+      rows.set(file.path, [file.path, `+${file.additions} -${file.deletions}`, original, modified]);
+      return () => void rows.delete(file.path);
+    });
+    return null;
+  }
+  function List({ scope }: { scope: ChangeScope }) {
+    const { fileTree, listedScope } = useChangesFiles('/w', scope, true);
+    return fileTree.map((file) => <File key={file.path} file={file} scope={listedScope} />);
+  }
+  const client = new QueryClient({ defaultOptions: { queries: { retry: false } } });
+  const view = (scope: ChangeScope) => (
+    <QueryClientProvider client={client}>
+      <List scope={scope} />
+    </QueryClientProvider>
+  );
+  const { rerender } = render(view(first));
+  return {
+    rows: () => [...rows.values()],
+    choose: (scope: ChangeScope) => rerender(view(scope)),
+  };
+}
+
+const names = (from: string, to: string) => `diff --git a/${from} b/${to}\n--- a/${from}\n+++ b/${to}\n`;
+const CHANGED = `${names('a.txt', 'a.txt')}@@ -1 +1 @@\n-one\n+two\n`;
+const RENAMED = `${names('old.txt', 'new.txt')}@@ -1,2 +1,2 @@\n same\n-one\n+two\n`;
+
+it.each<[what: string, scope: ChangeScope, repository: Repository, rows: unknown[]]>([
+  [
+    'a changed file against the index',
+    'uncommitted',
+    { diff: { uncommitted: CHANGED }, texts: { ':a.txt': 'one', 'HEAD:a.txt': 'zero' }, files: { 'a.txt': 'two' } },
+    [['a.txt', '+1 -1', 'one', 'two']],
+  ],
+  [
+    'a file that was staged as it lies there against the last commit',
+    'uncommitted',
+    { diff: { uncommitted: CHANGED }, texts: { ':a.txt': 'two', 'HEAD:a.txt': 'zero' }, files: { 'a.txt': 'two' } },
+    [['a.txt', '+1 -1', 'zero', 'two']],
+  ],
+  [
+    'a file in conflict, which the index does not have, against the last commit',
+    'uncommitted',
+    { diff: { uncommitted: CHANGED }, texts: { 'HEAD:a.txt': 'one' }, files: { 'a.txt': '<<< two' } },
+    [['a.txt', '+1 -1', 'one', '<<< two']],
+  ],
+  [
+    'a file that is empty in the index against its empty text',
+    'uncommitted',
+    {
+      diff: { uncommitted: `${names('a.txt', 'a.txt')}@@ -0,0 +1 @@\n+two\n` },
+      texts: { 'HEAD:a.txt': 'one' },
+      files: { 'a.txt': 'two' },
+    },
+    [['a.txt', '+1 -0', '', 'two']],
+  ],
+  [
+    'a deleted file against nothing',
+    'uncommitted',
+    {
+      diff: { uncommitted: 'diff --git a/a.txt b/a.txt\n--- a/a.txt\n+++ /dev/null\n@@ -1 +0,0 @@\n-one\n' },
+      texts: { ':a.txt': 'one' },
+    },
+    [['a.txt', '+0 -1', 'one', '']],
+  ],
+  [
+    'untracked files after the others, and each file once',
+    'uncommitted',
+    {
+      diff: { uncommitted: CHANGED },
+      untracked: { 'mein Büro.txt': 3, 'a.txt': 1, 'empty.txt': 0, 'photo.png': null },
+      texts: { ':a.txt': 'one' },
+      files: { 'a.txt': 'two', 'mein Büro.txt': '1\n2\n3', 'empty.txt': '', 'photo.png': 'never read' },
+    },
+    [
+      ['a.txt', '+1 -1', 'one', 'two'],
+      ['mein Büro.txt', '+3 -0', '', '1\n2\n3'],
+      ['empty.txt', '+0 -0', '', ''],
+      ['photo.png', '+0 -0', '', null],
+    ],
+  ],
+  [
+    'a staged rename between its two paths, without untracked files',
+    'staged',
+    {
+      diff: { staged: RENAMED },
+      untracked: { 'other.txt': 3 },
+      texts: { 'HEAD:old.txt': 'one', ':new.txt': 'two', 'HEAD:new.txt': 'wrong', ':old.txt': 'wrong' },
+      files: { 'new.txt': 'later' },
+    },
+    [['new.txt', '+1 -1', 'one', 'two']],
+  ],
+  [
+    'a rename on the branch between the merge base and the last commit',
+    'branch',
+    {
+      diff: { branch: RENAMED },
+      texts: { 'abc:old.txt': 'one', 'HEAD:new.txt': 'two', 'HEAD:old.txt': 'wrong' },
+      files: { 'new.txt': 'later' },
+    },
+    [['new.txt', '+1 -1', 'one', 'two']],
+  ],
+])('compares %s', async (_what, scope, repository, expected) => {
+  bridge(repository);
+  const { rows } = showChanges(scope);
+  await expect.poll(rows).toEqual(expected);
+});
+
+it('never compares the files of one scope with the texts of another', async () => {
+  let answer = (_diff: string) => {};
+  bridge({
+    diff: { staged: RENAMED, uncommitted: new Promise<string>((resolve) => (answer = resolve)) },
+    texts: { 'HEAD:old.txt': 'one', ':new.txt': 'two', ':a.txt': 'one' },
+    files: { 'new.txt': 'later', 'a.txt': 'two' },
+  });
+  const { rows, choose } = showChanges('staged');
+  const staged = [['new.txt', '+1 -1', 'one', 'two']];
+  await expect.poll(rows).toEqual(staged);
+  choose('uncommitted');
+  expect(rows()).toEqual(staged);
+  answer(CHANGED);
+  await expect.poll(rows).toEqual([['a.txt', '+1 -1', 'one', 'two']]);
+});
