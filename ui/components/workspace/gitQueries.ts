@@ -55,20 +55,18 @@ export const untrackedPaths = (entries: readonly GitFileStatus[]): string[] =>
 
 export interface GitDiff<Scope> {
   scope: Scope;
+  raw: string;
   files: FileDiffModel[];
   /** Git said more than is read of it: files are missing. */
   isCut: boolean;
 }
 
-async function readDiff<Scope extends GitDiffScope>(
-  scope: Scope,
-  file: string | undefined,
-  cwd: string,
-): Promise<GitDiff<Scope>> {
-  const raw = await ipc.gitDiff(scope, file, cwd);
-  if (!raw) return { scope, files: [], isCut: false };
+/** Most changes of a folder leave its diff as it was, and a long one takes long to parse. */
+async function parseDiff<Scope>(scope: Scope, raw: string, last?: GitDiff<Scope>): Promise<GitDiff<Scope>> {
+  if (raw === last?.raw) return last;
+  if (!raw) return { scope, raw, files: [], isCut: false };
   const { parseUnifiedDiff } = await import('../diff/unifiedDiff');
-  return { scope, files: parseUnifiedDiff(raw), isCut: raw.endsWith(GIT_OUTPUT_CUT_MARK) };
+  return { scope, raw, files: parseUnifiedDiff(raw), isCut: raw.endsWith(GIT_OUTPUT_CUT_MARK) };
 }
 
 /** While a scope is read for the first time, the last answer stands in for it: `diffScope` says of which one it is. */
@@ -76,7 +74,8 @@ export function useGitDiff<Scope extends GitDiffScope>(cwd: Folder, scope: Scope
   const key = gitKeys.diff(cwd, scope, file);
   const { data, isError, isPending } = useQuery({
     queryKey: key,
-    queryFn: () => readDiff(scope, file, cwd!),
+    queryFn: async ({ client }) =>
+      parseDiff(scope, await ipc.gitDiff(scope, file, cwd!), client.getQueryData<GitDiff<Scope>>(key)),
     enabled: !!cwd && enabled,
     placeholderData: keepPreviousData,
   });

@@ -6,7 +6,10 @@ import type { DiffViewerHandle } from '../editor/CodeDiffViewer';
 import { LOADING_BODY_HEIGHT } from './bodyHeights';
 import { ChangesDiffBody } from './ChangesDiffBody';
 import { ChangesRowHeader } from './ChangesRowHeader';
+import { keepOnTop } from './keepOnTop';
 import { useSight } from './sight';
+
+const HEADER_HEIGHT = 37;
 
 interface ListProps {
   cwd: string;
@@ -17,33 +20,40 @@ interface ListProps {
 }
 
 interface ChangesDiffListProps extends ListProps {
+  /** At least one. */
   files: readonly FileDiffModel[];
   isExpanded: (path: string) => boolean;
 }
 
 export function ChangesDiffList({ files, isExpanded, ...rowProps }: ChangesDiffListProps) {
   const { sessionId, onExpansionChange } = rowProps;
+  const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLUListElement>(null);
+  const letGo = useRef<() => void>(undefined);
   const target = useWorkPanelExplorerStore(({ changesNavTarget }) => changesNavTarget[sessionId]);
   const clearTarget = useWorkPanelExplorerStore((state) => state.clearChangesNavTarget);
+  useEffect(() => () => letGo.current?.(), []);
 
   // A request to show a file waits until there are files, and goes when it is not among them.
   useEffect(() => {
-    if (!target || files.length === 0) return;
+    if (!target) return;
     const row = list.current!.children[files.findIndex(({ path }) => path === target.path)];
     if (row) {
-      list.current!.scrollTop += row.getBoundingClientRect().top - list.current!.getBoundingClientRect().top;
+      letGo.current?.();
+      letGo.current = keepOnTop(scroller.current!, list.current!, row);
       onExpansionChange(target.path, true);
     }
     clearTarget(sessionId);
   }, [target, files, sessionId, onExpansionChange, clearTarget]);
 
   return (
-    <ul ref={list} className="min-h-0 flex-1 overflow-y-auto">
-      {files.map((file) => (
-        <ChangesDiffItem key={file.path} {...rowProps} file={file} expanded={isExpanded(file.path)} />
-      ))}
-    </ul>
+    <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto">
+      <ul ref={list}>
+        {files.map((file) => (
+          <ChangesDiffItem key={file.path} {...rowProps} file={file} expanded={isExpanded(file.path)} />
+        ))}
+      </ul>
+    </div>
   );
 }
 
@@ -68,8 +78,13 @@ const ChangesDiffItem = memo(function ChangesDiffItem({
   const [hasBody, setHasBody] = useState(false);
   if (!hasBody && expanded && sight === 'near') setHasBody(true);
 
+  // Its height is known, so that a file out of sight need not be laid out. A later one is as high as its diff.
+  const unseen = {
+    contentVisibility: 'auto',
+    containIntrinsicHeight: HEADER_HEIGHT + (expanded ? LOADING_BODY_HEIGHT : 0),
+  } as const;
   return (
-    <li ref={row} className="border-b">
+    <li ref={row} className="border-b" style={sight === 'unseen' ? unseen : undefined}>
       <ChangesRowHeader
         cwd={cwd}
         sessionId={sessionId}

@@ -63,7 +63,11 @@ export function ChangesRowHeader({
           <ChangesFileLabel name={name} dir={dir.slice(0, -1)} />
         </button>
         {hasTools && (
-          <CopyIconButton label="Copy relative path" getText={() => file.path} className="size-6 shrink-0" />
+          <CopyIconButton
+            label="Copy relative path"
+            getText={() => file.path}
+            className="size-6 shrink-0 not-group-hover:not-focus-visible:opacity-0"
+          />
         )}
         <span className="mr-1 ml-auto pl-1">
           <LineCountBadges additions={file.additions} deletions={file.deletions} hideZero />
