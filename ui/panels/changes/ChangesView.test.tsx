@@ -13,19 +13,28 @@ vi.mock('../editor/CodeDiffViewer', () => ({
   CodeDiffViewer: ({ modifiedContent }: { modifiedContent: string }) => <pre>{modifiedContent}</pre>,
 }));
 
+/** By the element's text. */
+let isInSight = (_text: string) => true;
+const sights = new Set<() => void>();
+
 beforeEach(() => {
-  /** Everything is in sight. */
   vi.stubGlobal(
     'IntersectionObserver',
     class {
       constructor(private readonly report: (entries: { isIntersecting: boolean }[]) => void) {}
-      observe = () => this.report([{ isIntersecting: true }]);
+      observe(element: Element) {
+        const look = () => this.report([{ isIntersecting: isInSight(element.textContent) }]);
+        sights.add(look);
+        look();
+      }
       disconnect = () => {};
     },
   );
 });
 afterEach(() => {
   cleanup();
+  isInSight = () => true;
+  sights.clear();
   vi.unstubAllGlobals();
   useWorkPanelExplorerStore.setState(useWorkPanelExplorerStore.getInitialState(), true);
 });
@@ -42,7 +51,7 @@ interface Folder {
 
 function show(given: Partial<Folder>) {
   const folder: Folder = { diff: '', isRepo: true, ...given };
-  stubBridge({
+  const calls = stubBridge({
     getConfig: () => ({}),
     gitStatus: () => [],
     gitRepoInfo: () => ({ isRepo: folder.isRepo, branch: folder.isRepo ? 'main' : '' }),
@@ -64,6 +73,7 @@ function show(given: Partial<Folder>) {
     </QueryClientProvider>,
   );
   return {
+    calls,
     /** What lies in the folder is another thing now. */
     async become(next: Partial<Folder>) {
       Object.assign(folder, next);
@@ -130,4 +140,21 @@ it('shows no diff of a file that cannot be read', async () => {
   await screen.findByText('text of b.ts');
   await screen.findByText('File preview unavailable');
   expect(document.querySelectorAll('pre')).toHaveLength(1);
+});
+
+it('reads only the files that are in sight', async () => {
+  isInSight = (text) => text.startsWith('a.ts');
+  const { calls, become } = show({ diff: diffOf('a.ts', 'b.ts', 'c.ts') });
+  const read = () => calls.flatMap(([name, path]) => (name === 'fsReadFile' ? [path] : []));
+  const isAsked = () => calls.filter(([name]) => name === 'gitShowFile').length;
+  await screen.findByText('text of a.ts');
+  expect(read()).toEqual(['a.ts']);
+
+  isInSight = (text) => text.startsWith('b.ts');
+  act(() => sights.forEach((look) => look()));
+  await screen.findByText('text of b.ts');
+  expect(screen.getByText('text of a.ts')).toBeDefined();
+  calls.length = 0;
+  await become({});
+  expect([read(), isAsked()]).toEqual([['b.ts'], 1]);
 });
