@@ -2,25 +2,21 @@
 // than everything else, and change without end. No name is here that some projects keep under version control.
 
 const IGNORED_FOLDERS = [
-  ...['.git', '.hg', '.svn'],
-  ...['node_modules', 'bower_components', '.pnpm-store', '.venv', 'venv', '.terraform'],
-  ...[
-    '.cache',
-    '.parcel-cache',
-    '.turbo',
-    '.gradle',
-    '__pycache__',
-    '.mypy_cache',
-    '.pytest_cache',
-    '.ruff_cache',
-    '.tox',
-  ],
-  // The application's own data, which it changes whenever something happens: its log above all.
-  '.config/vexel/desktop',
+  ...['.git', '.hg', '.svn', '.jj'],
+  ...['node_modules', 'bower_components', '.pnpm-store', '.venv', 'venv', '.terraform', '.direnv'],
+  ...['.cache', '.parcel-cache', '.turbo', '.nx/cache', '.gradle', '.next', '.nuxt', '.svelte-kit'],
+  ...['__pycache__', '.mypy_cache', '.pytest_cache', '.ruff_cache', '.tox', '.nox'],
+  // What package managers keep in the user's home.
+  ...['.npm', '.nvm', '.rustup', '.cargo/registry', '.cargo/git', '.m2/repository', 'go/pkg/mod', 'Library/Caches'],
+  // What the application and the agent note down themselves whenever something happens.
+  ...['.config/vexel/desktop', '.config/vexel/harness/sessions'],
 ];
 
-/** As patterns of paths relative to the watched folder. */
-export const FS_WATCH_IGNORES: readonly string[] = IGNORED_FOLDERS.flatMap((name) => [`**/${name}`, `**/${name}/**`]);
+/**
+ * Patterns of paths relative to the watched folder. One pattern for all names: each is held against every file of the
+ * folder, which for a home folder takes seconds.
+ */
+export const FS_WATCH_IGNORES: readonly string[] = [`**/{${IGNORED_FOLDERS.join(',')}}/**`];
 
 /** One spelling for a relative path, whichever separators it was written with. */
 export const normalizeRelPath = (path: string): string =>

@@ -1,0 +1,144 @@
+import { execFileSync } from 'node:child_process';
+import fs from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import { useTempDir } from '@/test/support/tempDir';
+import { FileWatcher } from './fileWatcher';
+import { drainPendingUnsubscribes, type Subscribe, unsubscribeQuietly, type WatchCallback } from './nativeWatch';
+import { RepoStateWatcher } from './repoStateWatcher';
+
+// How long things take is what is tested here, so the clock and the native watches are the test's own.
+const tempDir = useTempDir();
+const CWD = '/project';
+let events: MainEvent[] = [];
+/** The running native watches by their folders. */
+let native: Map<string, WatchCallback>;
+let subscribed = 0;
+let isBroken = false;
+const emit = (event: MainEvent) => void events.push(event);
+
+const subscribe: Subscribe = async (dir, callback) => {
+  subscribed++;
+  if (isBroken) throw new Error('no space left');
+  native.set(dir, callback);
+  return { unsubscribe: async () => void native.delete(dir) };
+};
+
+const change = (dir: string, ...names: string[]) =>
+  native.get(dir)!(
+    null,
+    names.map((name) => ({ type: 'update', path: path.join(dir, name) })),
+  );
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  events = [];
+  native = new Map();
+  subscribed = 0;
+  isBroken = false;
+});
+afterEach(() => void vi.useRealTimers());
+
+describe('a watched folder', () => {
+  let watcher: FileWatcher;
+  beforeEach(async () => {
+    watcher = new FileWatcher({ emit, subscribe });
+    watcher.watch(CWD);
+    await vi.advanceTimersByTimeAsync(0);
+  });
+
+  it('is watched once for all, until a while after the last of them stopped', async () => {
+    watcher.watch(CWD);
+    watcher.stop(CWD);
+    await vi.advanceTimersByTimeAsync(5000);
+    watcher.stop(CWD);
+    await vi.advanceTimersByTimeAsync(900);
+    watcher.watch(CWD);
+    await vi.advanceTimersByTimeAsync(5000);
+    expect([subscribed, native.size]).toEqual([1, 1]);
+    watcher.stop(CWD);
+    watcher.stop(CWD);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect([watcher.isWatched(CWD), native.size]).toEqual([false, 0]);
+  });
+
+  it('passes from a page that is gone to the next one, or ends', async () => {
+    watcher.watch(CWD);
+    watcher.watch('/other');
+    watcher.stopAll();
+    watcher.watch(CWD);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect([...native.keys()]).toEqual([CWD]);
+    watcher.stop(CWD);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(native.size).toBe(0);
+  });
+
+  it('tells of a burst once, and every two seconds of what never ends', async () => {
+    change(CWD, 'a', 'b');
+    await vi.advanceTimersByTimeAsync(200);
+    change(CWD, 'b', '');
+    await vi.advanceTimersByTimeAsync(300);
+    expect(events).toEqual([{ type: 'filesChanged', cwd: CWD, paths: ['a', 'b', ''] }]);
+    for (let time = 0; time < 4500; time += 100) {
+      change(CWD, 'server.log');
+      await vi.advanceTimersByTimeAsync(100);
+    }
+    expect(events).toHaveLength(3);
+  });
+
+  it('begins anew after an error, and then anything may have changed', async () => {
+    native.get(CWD)!(new Error('overflow'), []);
+    change(CWD, 'a');
+    await vi.advanceTimersByTimeAsync(5000);
+    expect([subscribed, native.size]).toEqual([2, 1]);
+    expect(events).toEqual([{ type: 'filesChanged', cwd: CWD }]);
+  });
+
+  it('that cannot be watched is tried again, ever more rarely, until it can or nobody asks', async () => {
+    isBroken = true;
+    watcher.watch('/full');
+    subscribed = 0;
+    await vi.advanceTimersByTimeAsync(10_000 + 20_000);
+    expect(subscribed).toBe(2);
+    isBroken = false;
+    await vi.advanceTimersByTimeAsync(40_000 + 300);
+    expect(events).toEqual([{ type: 'filesChanged', cwd: '/full' }]);
+    isBroken = true;
+    watcher.watch('/fuller');
+    await vi.advanceTimersByTimeAsync(0);
+    watcher.stop('/fuller');
+    expect(watcher.isWatched('/fuller')).toBe(false);
+  });
+});
+
+it('branches that git only packs have not changed, those that it deletes have', async () => {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], { cwd: tempDir(), stdio: 'pipe' });
+  git('init', '-b', 'main');
+  git('commit', '--allow-empty', '-m', 'first');
+  git('branch', 'feature/one');
+  new RepoStateWatcher({ emit, subscribe }).watch(tempDir());
+  await vi.advanceTimersByTimeAsync(0);
+  git('pack-refs', '--all');
+  const heads = path.join(tempDir(), '.git/refs/heads');
+  expect(fs.existsSync(path.join(heads, 'main'))).toBe(false);
+  const deleted = async (name: string) => {
+    native.get(heads)!(null, [{ type: 'delete', path: path.join(heads, name) }]);
+    await vi.advanceTimersByTimeAsync(200);
+    return events.length;
+  };
+  expect([await deleted('main'), await deleted('feature/one'), await deleted('main.lock')]).toEqual([0, 0, 0]);
+  expect(await deleted('gone')).toBe(1);
+});
+
+it('a watch that does not end holds up the quit for a second at most', async () => {
+  void unsubscribeQuietly(Promise.resolve({ unsubscribe: () => new Promise<void>(() => {}) }));
+  const drained = vi.fn();
+  void drainPendingUnsubscribes(1000).then(drained);
+  await vi.advanceTimersByTimeAsync(999);
+  expect(drained).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(drained).toHaveBeenCalled();
+});
