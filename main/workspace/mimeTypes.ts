@@ -24,11 +24,15 @@ function decodesAsUtf8(bytes: Uint8Array): boolean {
 
 const readsAsText = (bytes: Uint8Array): boolean => !hasNullByte(bytes) && decodesAsUtf8(bytes);
 
-/** The type that the bytes announce by their signature. Markup announces one too, but stays text. */
+/** Formats for programs, though they may read as text. */
+const UNREADABLE_TEXT = ['application/pdf', 'application/rtf'];
+
+/** The type that the bytes announce by their signature. Words can look like one: text that begins with "BM" is no picture. */
 export async function sniffBinaryMimeType(bytes: Uint8Array): Promise<string | undefined> {
   // A signature may promise more than a short file holds.
   const found = await fileTypeFromBuffer(head(bytes)).catch(() => undefined);
-  return found && !isTextMimeType(found.mime) ? found.mime : undefined;
+  if (!found || isTextMimeType(found.mime)) return undefined;
+  return readsAsText(bytes) && !UNREADABLE_TEXT.includes(found.mime) ? undefined : found.mime;
 }
 
 export async function isBinaryFile(bytes: Uint8Array): Promise<boolean> {
@@ -45,16 +49,22 @@ export async function detectMimeType(file: string, bytes: Uint8Array): Promise<s
   return sniffed ?? (isText ? 'text/plain' : FALLBACK_BINARY_MIME_TYPE);
 }
 
-/** Null when the file cannot be read. */
-export async function readFileMimeType(file: string): Promise<string | null> {
+/** The first bytes of a file; null when it cannot be read. */
+export async function readFileHead(file: string, length = SNIFF_BYTES): Promise<Uint8Array | null> {
   let handle: fs.FileHandle | undefined;
   try {
     handle = await fs.open(file);
-    const { buffer, bytesRead } = await handle.read(Buffer.alloc(SNIFF_BYTES), 0, SNIFF_BYTES, 0);
-    return await detectMimeType(file, buffer.subarray(0, bytesRead));
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(length), 0, length, 0);
+    return buffer.subarray(0, bytesRead);
   } catch {
     return null;
   } finally {
     await handle?.close().catch(() => {});
   }
+}
+
+/** Null when the file cannot be read. */
+export async function readFileMimeType(file: string): Promise<string | null> {
+  const bytes = await readFileHead(file);
+  return bytes && detectMimeType(file, bytes);
 }

@@ -1,0 +1,111 @@
+import { execFileSync } from 'node:child_process';
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { useTempDir } from '@/test/support/tempDir';
+import { FileService } from './fileService';
+
+const tempDir = useTempDir();
+const service = new FileService();
+const MIB = 1024 * 1024;
+const PNG = Buffer.from('89504e470d0a1a0a0000000d49484452000000010000000108060000001f15c489', 'hex');
+
+let cwd = '';
+beforeEach(() => {
+  cwd = path.join(tempDir(), 'project');
+  fs.mkdirSync(cwd);
+});
+
+const write = (name: string, content: string | Buffer) => fs.writeFileSync(path.join(cwd, name), content);
+
+describe('the text of a file', () => {
+  it.each([
+    ['a source file whose extension also names a video', 'a.ts', 'let a = 1;', 'text/plain'],
+    ['an empty file', 'empty.png', '', 'text/plain'],
+    ['words that look like the signature of a picture', 'notes.txt', 'BM stands for benchmark', 'text/plain'],
+    ['words that look like the signature of a program', 'MZ.md', 'MZ is the mark of a program', 'text/markdown'],
+    ['a file of exactly the largest size', 'large.txt', 'x'.repeat(MIB), 'text/plain'],
+    ['a character that the first bytes cut in two', 'cut.txt', `${'x'.repeat(8191)}é`, 'text/plain'],
+    ['a zero byte behind the first bytes', 'late.txt', `${'x'.repeat(8192)}\0`, 'text/plain'],
+  ])('is served for %s', async (_case, name, content, mimeType) => {
+    write(name, content);
+    const size = Buffer.byteLength(content);
+    expect(await service.readFile(cwd, name)).toEqual({ path: name, content, truncated: false, size, mimeType });
+  });
+
+  it.each([
+    ['one byte too many', 'large.json', ' '.repeat(MIB + 1), 'application/json'],
+    ['a zero byte', 'zero.txt', 'a\0b', 'application/octet-stream'],
+    ['a picture under another name', 'picture.txt', PNG, 'image/png'],
+    ['a PDF that reads as text', 'paper.txt', '%PDF-1.4\n', 'application/pdf'],
+  ])('is not served for %s', async (_case, name, content, mimeType) => {
+    write(name, content);
+    const size = Buffer.byteLength(content);
+    expect(await service.readFile(cwd, name)).toEqual({ path: name, content: null, truncated: true, size, mimeType });
+  });
+
+  it('is missing for what is no file, and a pipe keeps nobody waiting', async () => {
+    execFileSync('mkfifo', [path.join(cwd, 'pipe')]);
+    expect(await service.readFile(cwd, 'gone.txt')).toMatchObject({ content: null, truncated: true, size: 0 });
+    expect(await service.readFile(cwd, 'pipe')).toMatchObject({ content: null, truncated: true, mimeType: null });
+    expect(await service.readFile(cwd, '.')).toMatchObject({ content: null, truncated: true, mimeType: null });
+  });
+});
+
+describe('a path', () => {
+  it('that is relative never leaves the folder', async () => {
+    fs.writeFileSync(path.join(tempDir(), 'secret.png'), PNG);
+    const outside = '../secret.png';
+    await expect(service.readFile(cwd, outside)).rejects.toThrow(`Path traversal blocked: ${outside} escapes ${cwd}`);
+    expect(await service.listDir(cwd, '..')).toEqual([]);
+    expect(await service.readImage(cwd, outside)).toEqual({ dataUrl: null });
+    expect(await service.readPdf(cwd, outside)).toEqual({ base64: null, mimeType: null });
+  });
+
+  it('that is absolute, begins at the home or only looks like a way out is read', async () => {
+    fs.writeFileSync(path.join(tempDir(), 'outside.txt'), 'outside');
+    write('..data', 'inside');
+    vi.spyOn(os, 'homedir').mockReturnValue(tempDir());
+    for (const file of [path.join(tempDir(), 'outside.txt'), '~/outside.txt'])
+      expect(await service.readFile(cwd, file)).toMatchObject({ path: file, content: 'outside' });
+    expect(await service.readFile(cwd, '..data')).toMatchObject({ content: 'inside' });
+    vi.restoreAllMocks();
+  });
+});
+
+it('lists folders first, in the order that people expect, and links as what they lead to', async () => {
+  fs.mkdirSync(path.join(cwd, 'z/inner'), { recursive: true });
+  for (const name of ['b.txt', 'C.md', 'A.md']) write(name, 'text');
+  fs.symlinkSync('z', path.join(cwd, 'linked'));
+  fs.symlinkSync('nowhere', path.join(cwd, 'dangling'));
+  execFileSync('mkfifo', [path.join(cwd, 'pipe')]);
+  const entry = (name: string, type: 'dir' | 'file', size = 0) => ({ path: name, name, type, size });
+  expect(await service.listDir(cwd)).toEqual([
+    entry('linked', 'dir'),
+    entry('z', 'dir'),
+    entry('A.md', 'file', 4),
+    entry('b.txt', 'file', 4),
+    entry('C.md', 'file', 4),
+    entry('dangling', 'file'),
+  ]);
+  expect(await service.listDir(cwd, 'z')).toEqual([{ path: 'z/inner', name: 'inner', type: 'dir', size: 0 }]);
+  expect(await service.listDir(cwd, 'gone')).toEqual([]);
+});
+
+it('serves pictures and documents by what they hold or are called', async () => {
+  write('picture', PNG);
+  write('fake.png', 'no picture');
+  write('paper.bin', '%PDF-1.4\n');
+  write('notes.txt', 'notes');
+  write('huge.pdf', Buffer.alloc(10 * MIB + 1));
+  const base64 = PNG.toString('base64');
+  expect(await service.readImage(cwd, 'picture')).toEqual({ dataUrl: `data:image/png;base64,${base64}` });
+  expect(await service.readImage(cwd, 'fake.png')).toEqual({ dataUrl: null });
+  expect(await service.readPdf(cwd, 'paper.bin')).toEqual({
+    base64: Buffer.from('%PDF-1.4\n').toString('base64'),
+    mimeType: 'application/pdf',
+  });
+  expect(await service.readPdf(cwd, 'notes.txt')).toEqual({ base64: null, mimeType: 'text/plain' });
+  expect(await service.readPdf(cwd, 'huge.pdf')).toEqual({ base64: null, mimeType: null });
+});

@@ -1,0 +1,131 @@
+// Reads what lies in a session's folder, for the tree of files and the viewers. What cannot be shown is an empty answer;
+// only the text of a file that is there and cannot be read is an error.
+import type { Dirent } from 'node:fs';
+import fs from 'node:fs/promises';
+import os from 'node:os';
+import path from 'node:path';
+import type { BytesReadResult, DirEntry, FileReadResult, ImageReadResult } from '@/shared/types/files';
+import { expandHomeAnchor } from '@/shared/utils/filePaths';
+import { detectMimeType, isBinaryFile, readFileHead, readFileMimeType, SNIFF_BYTES } from './mimeTypes';
+
+const MAX_FILE_SIZE = 1024 * 1024;
+/** Of a picture or a document. */
+const MAX_BYTES = 10 * 1024 * 1024;
+
+/** Either makes a file one of its kind: a renamed document is one still. */
+interface ByteServingRule {
+  extensions: readonly string[];
+  positiveMimes: readonly string[];
+}
+
+const OPEN_XML = 'application/vnd.openxmlformats-officedocument';
+const DOCUMENTS: ByteServingRule = {
+  extensions: ['.docx', '.docm', '.doc', '.odt', '.rtf'],
+  positiveMimes: [
+    `${OPEN_XML}.wordprocessingml.document`,
+    'application/vnd.ms-word.document.macroEnabled.12',
+    'application/msword',
+    'application/vnd.oasis.opendocument.text',
+    'application/rtf',
+    'text/rtf',
+  ],
+};
+const PDFS: ByteServingRule = { extensions: ['.pdf'], positiveMimes: ['application/pdf'] };
+const SLIDES: ByteServingRule = { extensions: ['.pptx'], positiveMimes: [`${OPEN_XML}.presentationml.presentation`] };
+const SHEETS: ByteServingRule = { extensions: ['.xlsx'], positiveMimes: [`${OPEN_XML}.spreadsheetml.sheet`] };
+
+const NO_BYTES: BytesReadResult = { base64: null, mimeType: null };
+
+/** Paths are absolute, begin at the user's home, or are relative to the folder and stay within it. */
+export class FileService {
+  readonly readDocument = this.byteReader(DOCUMENTS);
+  readonly readPdf = this.byteReader(PDFS);
+  readonly readSlides = this.byteReader(SLIDES);
+  readonly readSheet = this.byteReader(SHEETS);
+
+  async listDir(cwd: string, dirPath?: string): Promise<DirEntry[]> {
+    if (!cwd) return [];
+    try {
+      const dir = resolveWithinCwd(cwd, dirPath || '.');
+      const found = await fs.readdir(dir, { withFileTypes: true });
+      const entries = await Promise.all(found.map((entry) => toDirEntry(cwd, dir, entry)));
+      return entries.filter((entry) => entry !== undefined).sort(foldersFirst);
+    } catch {
+      return [];
+    }
+  }
+
+  async readFile(cwd: string, filePath: string): Promise<FileReadResult> {
+    const file = resolveWithinCwd(cwd, filePath);
+    const stats = await fs.stat(file).catch(() => null);
+    const unserved = { path: filePath, content: null, truncated: true, size: stats?.size ?? 0 };
+    // A pipe or a device might never answer.
+    if (!stats?.isFile()) return { ...unserved, mimeType: null };
+    if (stats.size > MAX_FILE_SIZE) return { ...unserved, mimeType: await readFileMimeType(file) };
+    const bytes = await fs.readFile(file);
+    const head = bytes.subarray(0, SNIFF_BYTES);
+    const mimeType = await detectMimeType(file, head);
+    if (await isBinaryFile(head)) return { ...unserved, mimeType };
+    return { path: filePath, content: bytes.toString('utf8'), truncated: false, size: stats.size, mimeType };
+  }
+
+  async readImage(cwd: string, filePath: string): Promise<ImageReadResult> {
+    const isImage = (_file: string, mimeType: string) => mimeType.startsWith('image/');
+    const { base64, mimeType } = await serveBytes(cwd, filePath, isImage);
+    return { dataUrl: base64 === null ? null : `data:${mimeType};base64,${base64}` };
+  }
+
+  private byteReader({ extensions, positiveMimes }: ByteServingRule) {
+    const qualifies = (file: string, mimeType: string) =>
+      extensions.includes(path.extname(file).toLowerCase()) || positiveMimes.includes(mimeType);
+    return (cwd: string, filePath: string): Promise<BytesReadResult> => serveBytes(cwd, filePath, qualifies);
+  }
+}
+
+function resolveWithinCwd(cwd: string, given: string): string {
+  const expanded = expandHomeAnchor(given, os.homedir());
+  if (path.isAbsolute(expanded)) return path.normalize(expanded);
+  const resolved = path.resolve(cwd, expanded);
+  const relative = path.relative(cwd, resolved);
+  // On Windows it may name another drive.
+  const escapes = relative === '..' || relative.startsWith(`..${path.sep}`) || path.isAbsolute(relative);
+  if (escapes) throw new Error(`Path traversal blocked: ${given} escapes ${cwd}`);
+  return resolved;
+}
+
+/** Nothing for what is neither a folder nor a file. */
+async function toDirEntry(cwd: string, dir: string, entry: Dirent): Promise<DirEntry | undefined> {
+  if (!entry.isDirectory() && !entry.isFile() && !entry.isSymbolicLink()) return undefined;
+  const { name } = entry;
+  const file = path.join(dir, name);
+  const at = { path: path.relative(cwd, file).split(path.sep).join('/'), name };
+  if (entry.isDirectory()) return { ...at, type: 'dir', size: 0 };
+  const stats = await fs.stat(file).catch(() => null);
+  if (stats?.isDirectory()) return { ...at, type: 'dir', size: 0 };
+  // A link that leads nowhere is shown too.
+  return !stats || stats.isFile() ? { ...at, type: 'file', size: stats?.size ?? 0 } : undefined;
+}
+
+const { compare } = new Intl.Collator();
+
+const foldersFirst = (one: DirEntry, other: DirEntry): number =>
+  one.type === other.type ? compare(one.name, other.name) : one.type === 'dir' ? -1 : 1;
+
+async function serveBytes(
+  cwd: string,
+  filePath: string,
+  qualifies: (file: string, mimeType: string) => boolean,
+): Promise<BytesReadResult> {
+  try {
+    const file = resolveWithinCwd(cwd, filePath);
+    const stats = await fs.stat(file);
+    if (!stats.isFile() || stats.size > MAX_BYTES) return NO_BYTES;
+    const head = await readFileHead(file);
+    if (!head) return NO_BYTES;
+    const mimeType = await detectMimeType(file, head);
+    const base64 = qualifies(file, mimeType) ? (await fs.readFile(file)).toString('base64') : null;
+    return { base64, mimeType };
+  } catch {
+    return NO_BYTES;
+  }
+}
