@@ -102,6 +102,9 @@ function listenToTheDesktop(shell: Shell): void {
 function greetEveryPage(window: AppWindow, root: CompositionRoot): void {
   window.page.on('navigated', () => {
     root.sessionSwitch.pageReplaced();
+    // The page before could not say that it needs them no more.
+    root.repoStateWatcher.stopAll();
+    root.fileWatcher.stopAll();
     // Nobody could end a sign-in that the page before began, and it would keep the next one and every restart away.
     root.acpHandler.cancelAuthenticate();
   });

@@ -13,7 +13,8 @@ const DOUBLES = 'dist/doubles';
 
 const nodeProgram = (entry, outDir, banner) => ({
   ...common,
-  ssr: { noExternal: true },
+  // It finds its own native half beside it.
+  ssr: { noExternal: true, external: ['@parcel/watcher'] },
   build: {
     ssr: true,
     outDir,

@@ -21,8 +21,11 @@ import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager'
 import { resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
+import { FileService } from '@/main/workspace/fileService';
 import { GitService } from '@/main/workspace/git/gitService';
 import { SearchService } from '@/main/workspace/searchService';
+import { FileWatcher } from '@/main/workspace/watch/fileWatcher';
+import { RepoStateWatcher } from '@/main/workspace/watch/repoStateWatcher';
 import type { AppWindow, Shell } from '@/shell/contract';
 import { createAcpCore, makeAcpHandler } from './acpCore';
 
@@ -105,6 +108,9 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
       registerHarnessMcpFocusListener(window, harnessMcpConfigService, emit),
     searchService: new SearchService(getDefaultCwd),
     gitService: new GitService(),
+    fileService: new FileService(),
+    fileWatcher: new FileWatcher({ emit, ownFolders: [host.paths.dataDir(), shell.app.getUserDataDir()] }),
+    repoStateWatcher: new RepoStateWatcher({ emit }),
     getDefaultCwd,
   };
 }

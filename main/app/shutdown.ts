@@ -1,7 +1,10 @@
 // Ends the application in a fixed order: live turns are saved, then the agent, its terminals, timers and watches
 // stop, then the last writes reach the disk. Whatever fails on the way, the process ends with status 0.
 import { markAppQuitting } from '@/main/core/quitting';
+import { drainPendingUnsubscribes } from '@/main/workspace/watch/nativeWatch';
 import type { CompositionRoot } from './composition';
+
+const WATCHER_DRAIN_TIMEOUT_MS = 1000;
 
 type ShutdownStep = () => unknown;
 
@@ -29,8 +32,11 @@ export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
     () => root.acpHandler.dispose(),
     () => root.terminalManager.dispose(),
     () => root.configManager.dispose(),
+    () => root.repoStateWatcher.disposeAll(),
+    () => root.fileWatcher.disposeAll(),
     // With what the harness still said as it went.
     saveTurns,
     () => root.sessionStore.whenWritten(),
+    () => drainPendingUnsubscribes(WATCHER_DRAIN_TIMEOUT_MS),
   ];
 }

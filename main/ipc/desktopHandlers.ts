@@ -7,7 +7,7 @@ import { readFileMimeType } from '@/main/workspace/mimeTypes';
 import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
 import { expandHomeAnchor, isAbsolutePath, relativeToCwd } from '@/shared/utils/filePaths';
 import type { IpcServices } from './services';
-import { registerHandler, validate } from './registerHandler';
+import { registerHandler, registerPlainHandler, validate } from './registerHandler';
 
 const absolutePath = z.string().min(1).refine(isAbsolutePath, { message: 'path must be absolute' });
 const pathSchema = z.object({ path: z.string().min(1) });
@@ -42,6 +42,7 @@ export function registerFilePickerHandlers({
   host,
 }: Pick<IpcServices, 'channels' | 'host'>): OperationName[] {
   return [
+    registerPlainHandler(channels, 'pickDirectory', () => host.editor.pickDirectory()),
     registerHandler(channels, 'pickFiles', (payload) =>
       host.editor.pickFiles(validate('pickFiles', pickFilesSchema, payload ?? {}).defaultPath),
     ),

@@ -5,6 +5,7 @@ import { registerFileSearchHandlers } from './attachmentHandlers';
 import { registerAuthHandlers, registerOnboardingHandlers } from './authHandlers';
 import { registerCapabilityHandlers, registerMemoryResourceHandlers } from './capabilityHandlers';
 import { registerDesktopHandlers, registerFilePickerHandlers } from './desktopHandlers';
+import { registerFileExplorerHandlers } from './fileExplorerHandlers';
 import { registerGitHandlers } from './gitHandlers';
 import { registerMcpHandlers } from './mcpHandlers';
 import { registerMessageHandlers } from './messageHandlers';
@@ -21,6 +22,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerMemoryResourceHandlers,
   registerDesktopHandlers,
   registerSessionListHandlers,
+  registerFileExplorerHandlers,
   registerFileSearchHandlers,
   registerLifecycleHandlers,
   registerAuthHandlers,

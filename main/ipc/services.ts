@@ -17,8 +17,11 @@ import type { AccountService } from '@/main/remote/api/accountService';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { FileService } from '@/main/workspace/fileService';
 import type { GitService } from '@/main/workspace/git/gitService';
 import type { SearchService } from '@/main/workspace/searchService';
+import type { FileWatcher } from '@/main/workspace/watch/fileWatcher';
+import type { RepoStateWatcher } from '@/main/workspace/watch/repoStateWatcher';
 import type { Channels, Clipboard } from '@/shell/contract';
 
 export interface IpcServices {
@@ -42,6 +45,9 @@ export interface IpcServices {
   projectStore: ProjectStore;
   searchService: SearchService;
   gitService: GitService;
+  fileService: FileService;
+  fileWatcher: FileWatcher;
+  repoStateWatcher: RepoStateWatcher;
   capabilityReader: CapabilityReader;
   prewarmCommandDiscovery: ReturnType<typeof makeCommandDiscoveryPrewarm>;
   /** The working directory of a request that names none: the user's home. */

@@ -52,6 +52,7 @@ export async function startMainProcess(dir: string, script: Script = {}): Promis
   } as Channels;
   const nothing = () => Promise.resolve();
   const shell = {
+    app: { getUserDataDir: () => path.join(dir, 'shell') },
     store: fileStore(path.join(dir, 'store.json')),
     system: { openPath: nothing, openUrl: nothing, revealItem: nothing },
     dialogs: { showOpenDialog: async () => [], showErrorBox: nothing },
