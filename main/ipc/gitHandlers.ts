@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import type { GitService } from '@/main/workspace/git/gitService';
+import type { RepoStateWatcher } from '@/main/workspace/watch/repoStateWatcher';
 import { GIT_DIFF_SCOPES, MAX_UNTRACKED_PATHS } from '@/shared/types/git';
 import type { Channels } from '@/shell/contract';
 import { registerHandler, validate } from './registerHandler';
@@ -9,7 +10,7 @@ import { registerHandler, validate } from './registerHandler';
 interface GitHandlerServices {
   channels: Channels;
   gitService: GitService;
-  repoStateWatcher?: { watch(cwd: string): void; stop(cwd: string): void };
+  repoStateWatcher: RepoStateWatcher;
   getDefaultCwd(): string;
 }
 
@@ -69,10 +70,10 @@ export function registerGitHandlers(services: GitHandlerServices): OperationName
       gitService.fetchAll(validate('gitFetch', repoSchema, payload).repoPath),
     ),
     registerHandler(channels, 'watchRepoState', (payload) =>
-      repoStateWatcher?.watch(validate('watchRepoState', givenFolderSchema, payload).cwd),
+      repoStateWatcher.watch(validate('watchRepoState', givenFolderSchema, payload).cwd),
     ),
     registerHandler(channels, 'stopWatchRepoState', (payload) =>
-      repoStateWatcher?.stop(validate('stopWatchRepoState', givenFolderSchema, payload).cwd),
+      repoStateWatcher.stop(validate('stopWatchRepoState', givenFolderSchema, payload).cwd),
     ),
   ];
 }
