@@ -1,7 +1,8 @@
 import { pathToFileURL } from 'node:url';
 import { describe, expect, it } from 'vitest';
+import { fileUriToPath } from '@/shared/utils/filePaths';
 import { readCurrentModel, readModels, readPermissionModes } from './configOptions';
-import { canonicalizeArtifactUri, pathFromFileUri } from './content';
+import { canonicalizeArtifactUri } from './content';
 import { parseAgentActivity, parseBackgroundRunEnd } from './notifications';
 import {
   importDiscoverySchema,
@@ -63,7 +64,8 @@ it('gives each file one address, however it was written', () => {
     const uri = canonicalizeArtifactUri(path);
     expect(canonicalizeArtifactUri(pathToFileURL(path).href)).toBe(uri);
     expect(canonicalizeArtifactUri(uri)).toBe(uri);
-    expect(pathFromFileUri(uri)).toBe(path);
+    expect(canonicalizeArtifactUri(`file://${path}`)).toBe(uri);
+    expect(fileUriToPath(uri)).toBe(path);
   }
   expect(canonicalizeArtifactUri('C:\\Users\\a b.txt')).toBe('file:///C:/Users/a%20b.txt');
   expect(canonicalizeArtifactUri('https://example.test/a b')).toBe('https://example.test/a b');

@@ -1,4 +1,5 @@
 // Vendor readings of message and tool-call content.
+import { fileUriToPath } from '@/shared/utils/filePaths';
 import { lookupKey } from '@/shared/utils/tolerant';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { vendorMeta } from './capabilities';
@@ -59,23 +60,12 @@ export function fileUriFromPath(path: string): string {
   return share ? `file://${encoded}` : `file:///${encoded}`;
 }
 
-/** The path of a "file:" URI, or undefined for anything else. */
-export function pathFromFileUri(uri: string): string | undefined {
-  const match = /^file:\/\/([^/]*)(\/.*)$/i.exec(uri) ?? /^file:()(\/[^/].*)$/i.exec(uri);
-  if (!match) return undefined;
-  const [, host = '', rest = ''] = match;
-  let path: string;
-  try {
-    path = decodeURIComponent(rest);
-  } catch {
-    path = rest; // a bare "%" in a path that nobody encoded
-  }
-  if (host && host.toLowerCase() !== 'localhost') return `\\\\${host}${path.replaceAll('/', '\\')}`;
-  return /^\/[A-Za-z]:(\/|$)/.test(path) ? path.slice(1).replaceAll('/', '\\') : path;
-}
+/** What a path may hold but an address may not, where nobody encoded it. */
+const UNENCODED = /%(?![\dA-F]{2})|[#?]/gi;
 
 /** One spelling for each file, so that an artifact reported twice is recognised; other URIs stay as they are. */
 export function canonicalizeArtifactUri(uri: string): string {
-  const path = /^(\/|[A-Za-z]:[\\/]|\\\\)/.test(uri) ? uri : pathFromFileUri(uri);
-  return path === undefined ? uri : fileUriFromPath(path);
+  const isPath = /^(\/|[A-Za-z]:[\\/]|\\\\)/.test(uri);
+  const path = isPath ? uri : fileUriToPath(uri.replace(UNENCODED, encodeURIComponent));
+  return path === null ? uri : fileUriFromPath(path);
 }

@@ -20,6 +20,9 @@ export interface FileReadResult {
   mimeType: string | null;
 }
 
+/** Larger images and documents are not served. */
+export const MAX_PREVIEW_BYTES = 10 * 1024 * 1024;
+
 export interface ImageReadResult {
   /** Null when the file is missing, too large or no image. */
   dataUrl: string | null;

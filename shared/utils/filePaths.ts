@@ -25,8 +25,29 @@ export function relativeToCwd(cwd: string | null | undefined, absPath: string): 
 export const relativizeToRoot = (path: string, root: string | null | undefined): string =>
   relativeToCwd(root, path)?.replaceAll('\\', '/') ?? path;
 
+/** What the menus of a file copy. */
+export const buildCopyPaths = (cwd: string | null | undefined, absolute: string) => ({
+  absolute,
+  relative: relativeToCwd(cwd, absolute),
+});
+
 export const fileBaseName = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? path;
 
 /** The path with a leading `~`, `$HOME` or `${HOME}` replaced by the home folder. */
 export const expandHomeAnchor = (path: string, home: string): string =>
   path.replace(/^(?:~|\$HOME|\$\{HOME\})(?=[/\\]|$)/, () => withoutEndSeparators(home));
+
+/** The path of a "file:" address; null for any other one, and for a file on another computer. */
+export function fileUriToPath(uri: string): string | null {
+  const url = URL.canParse(uri) ? new URL(uri) : undefined;
+  // "localhost" is read as no host.
+  if (url?.protocol !== 'file:' || url.host !== '') return null;
+  try {
+    const path = decodeURIComponent(url.pathname);
+    return /^\/[A-Za-z]:(?:[/\\]|$)/.test(path) ? path.slice(1).replaceAll('/', '\\') : path;
+  } catch {
+    return null;
+  }
+}
+
+export const isFileUri = (uri: string): boolean => fileUriToPath(uri) !== null;

@@ -4,6 +4,7 @@
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
 import type { SessionScope } from '@/shared/types/session';
 import { ipc } from './ipc';
+import { applyCopyToChat } from './panel/copyToChat';
 import { getEventSessionId } from './session/applyEvent';
 import { type SessionStore, useChatStore } from './session/sessionStore';
 import { streamStoreForScope, streamStoreOwningSessionId } from './session/sessionStores';
@@ -146,6 +147,8 @@ export function route(event: MainEvent): void {
       return routeSessionEvent(event);
     case 'navigateToSession':
       return routeNavigateToSession(event);
+    case 'copyToChat':
+      return applyCopyToChat(event);
     case 'cwd':
       return routeCwd(event);
     case 'harnessMcpConfigChanged':

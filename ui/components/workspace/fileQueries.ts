@@ -26,7 +26,10 @@ export function useListDir(cwd: Folder, dirPath?: string, enabled = true) {
   return useMemo(() => ({ entries, loading, reload }), [entries, loading, reload]);
 }
 
-/** One file, read in one of the ways that the main process offers. A failure is an answer too. */
+/**
+ * One file, read in one of the ways that the main process offers. A failure is an answer too. Without `enabled` what was
+ * read stays, and nothing is read or watched.
+ */
 function useRead<T>(
   kind: FsReadKind,
   cwd: Folder,
@@ -36,15 +39,21 @@ function useRead<T>(
   read: () => Promise<T>,
   enabled = true,
 ) {
-  const isAsked = !!cwd && !!path;
-  useRepoWatcher(cwd, { files: true, active: isAsked && enabled });
+  const isNamed = !!cwd && !!path;
+  const isAsked = isNamed && enabled;
+  useRepoWatcher(cwd, { files: true, active: isAsked });
   const key = fsKeys.read(kind, cwd, path ?? '');
-  const { data, isPending } = useQuery({
+  const { data, isPending, isFetching } = useQuery({
     queryKey: key,
     queryFn: () => read().catch(() => failed),
-    enabled: isAsked && enabled,
+    enabled: isAsked,
   });
-  return { answer: (isAsked && data) || nothing, loading: isAsked && isPending, reload: useReload(key) };
+  return {
+    answer: (isNamed && data) || nothing,
+    loading: isAsked && isPending,
+    refreshing: isFetching,
+    reload: useReload(key),
+  };
 }
 
 export interface FileReadState extends Omit<FileReadResult, 'path'> {
@@ -63,8 +72,9 @@ const mapFileReadResult = ({ content, truncated, size, mimeType }: FileReadResul
   mimeType,
 });
 
+/** While `refreshing`, the text may be older than the file. */
 export function useReadFile(cwd: Folder, filePath: string | null | undefined, enabled = true) {
-  const { answer, loading, reload } = useRead(
+  const { answer, loading, refreshing, reload } = useRead(
     'readFile',
     cwd,
     filePath,
@@ -73,7 +83,7 @@ export function useReadFile(cwd: Folder, filePath: string | null | undefined, en
     async () => mapFileReadResult(await ipc.fsReadFile(filePath!, cwd!)),
     enabled,
   );
-  return useMemo(() => ({ ...answer, loading, reload }), [answer, loading, reload]);
+  return useMemo(() => ({ ...answer, loading, refreshing, reload }), [answer, loading, refreshing, reload]);
 }
 
 const NO_BYTES: BytesReadResult = { base64: null, mimeType: null };
@@ -101,9 +111,15 @@ export function useReadBytes(
 
 const NO_IMAGE: ImageReadResult = { dataUrl: null };
 
-export function useReadImage(cwd: Folder, filePath: string | null | undefined) {
-  const { answer, loading, reload } = useRead('readImage', cwd, filePath, NO_IMAGE, NO_IMAGE, () =>
-    ipc.fsReadImage(filePath!, cwd!),
+export function useReadImage(cwd: Folder, filePath: string | null | undefined, enabled = true) {
+  const { answer, loading, reload } = useRead(
+    'readImage',
+    cwd,
+    filePath,
+    NO_IMAGE,
+    NO_IMAGE,
+    () => ipc.fsReadImage(filePath!, cwd!),
+    enabled,
   );
   return useMemo(() => ({ ...answer, loading, reload }), [answer, loading, reload]);
 }

@@ -8,7 +8,8 @@ export interface SelectedLines {
 }
 
 export interface CodeViewerProps {
-  value: string;
+  /** Null while there is no text yet. */
+  value: string | null;
   /** Decides the language, and together with `sessionId` which document of the editor shows. */
   filePath: string;
   sessionId: string;

@@ -1,12 +1,10 @@
 // A file of the session in a tab of the work panel.
+import { useState } from 'react';
+import { FileViewer, type FileViewerProps } from './FileViewer';
 
-export interface FileTabProps {
-  /** The session's folder. */
-  cwd: string | null;
-  sessionId: string;
-  filePath: string;
-  /** Another tab shows: nothing is read. */
-  inactive: boolean;
+/** A tab that was never looked at, as after a start, costs nothing: the code editor is large. */
+export function FileTab(props: FileViewerProps) {
+  const [hasShown, setHasShown] = useState(false);
+  if (!props.inactive && !hasShown) setHasShown(true);
+  return hasShown && <FileViewer {...props} />;
 }
-
-export const FileTab = ({ filePath }: FileTabProps) => <p>{filePath}</p>;

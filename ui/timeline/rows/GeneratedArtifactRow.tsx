@@ -11,8 +11,8 @@ import {
   Presentation,
 } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { pathFromFileUri } from '@/shared/acp/content';
 import { getLowercaseExtension } from '@/shared/utils/attachments';
+import { fileUriToPath } from '@/shared/utils/filePaths';
 import { useOpenPath } from '@/ui/components/workspace/openFile';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
 import { useActiveSession } from '../activeSession';
@@ -38,13 +38,13 @@ export function GeneratedArtifactRow({ id }: { id: string }) {
   const cwd = useActiveSession((session) => session?.cwd);
   const openPath = useOpenPath(cwd);
   if (!artifact) return null;
-  const path = pathFromFileUri(artifact.uri);
+  const path = fileUriToPath(artifact.uri);
   const label = artifact.title || artifact.name;
   return (
     <button
       type="button"
       title={artifact.uri}
-      disabled={path === undefined}
+      disabled={path === null}
       onClick={() => path && void openPath(path)}
       className="group flex max-w-full items-center gap-2 rounded-sm text-left text-sm disabled:cursor-not-allowed disabled:opacity-50"
     >

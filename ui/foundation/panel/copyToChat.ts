@@ -1,0 +1,76 @@
+// "Copy to chat": attaches a file that a panel shows to its session's composer, and quotes what was selected in it. The
+// window's context menu names the preview that it was opened on by an id, under which that preview has registered.
+import type { MainEventOf } from '@/bridge/events';
+import { toAbsolutePath } from '@/shared/utils/filePaths';
+import { errorMessage } from '../errorMessage';
+import { ipc } from '../ipc';
+import type { SessionStore } from '../session/sessionStore';
+import { streamStoreOwningSessionId } from '../session/sessionStores';
+import { showToast } from '../toast';
+import { allWorkPanelStores } from './workPanelStores';
+
+export interface CopyToChatTarget {
+  sessionId: string;
+  /** Relative to the folder, or absolute. */
+  filePath: string;
+  cwd: string;
+}
+
+interface CopyOptions {
+  selectionText?: string | null;
+  /** Lines from 1, both included. Without them the whole file is attached. */
+  range?: { startLine: number; endLine: number } | null;
+}
+
+const targets = new Map<string, CopyToChatTarget>();
+
+/**
+ * Null ends the registration.
+ * @upcoming
+ */
+export function registerCopyToChatTarget(id: string, target: CopyToChatTarget | null): void {
+  if (target) targets.set(id, target);
+  else targets.delete(id);
+}
+
+/** The preview may have gone while the menu was open. */
+export function applyCopyToChat({ contextId, selectionText }: MainEventOf<'copyToChat'>): void {
+  const target = targets.get(contextId);
+  if (target) void copyPreviewToChat(target, { selectionText });
+}
+
+/** Never fails: the user reads why nothing was attached. */
+export async function copyPreviewToChat(
+  target: CopyToChatTarget,
+  { selectionText, range }: CopyOptions,
+): Promise<void> {
+  const { sessionId, filePath, cwd } = target;
+  const quoted = selectionText?.trim() ? selectionText : undefined;
+  const store = streamStoreOwningSessionId(sessionId);
+  if (quoted && !store) console.warn('copyToChat: no stream store owns session', sessionId);
+  try {
+    // The attachment itself arrives as an event.
+    await ipc.readFileForAttachment(sessionId, toAbsolutePath(cwd, filePath), range?.startLine, range?.endLine);
+  } catch (error) {
+    console.warn('copyToChat: attach failed', error);
+    showToast('error', `Copy to chat failed for ${filePath}: ${errorMessage(error)}`);
+    return;
+  }
+  if (quoted && store) insertPreviewQuote(store, sessionId, quoted);
+  for (const panel of allWorkPanelStores) panel.getState().setFilesDrawerOpen(sessionId, false);
+}
+
+/** Below what the user has typed by now. */
+function insertPreviewQuote(store: SessionStore, sessionId: string, text: string): void {
+  const { sessions, setDraft } = store.getState();
+  const draft = sessions[sessionId]?.draft;
+  setDraft(sessionId, draft ? `${draft}\n\n${quoteBlock(text)}` : quoteBlock(text));
+}
+
+const quoteBlock = (text: string): string =>
+  text
+    .replaceAll('\r\n', '\n')
+    .replace(/\n+$/, '')
+    .split('\n')
+    .map((line) => (line === '' ? '>' : `> ${line}`))
+    .join('\n');

@@ -1,0 +1,99 @@
+// One file of a session: its path, what can be done with it, and its content.
+import { MoreHorizontal } from 'lucide-react';
+import { buildCopyPaths, fileBaseName, toAbsolutePath } from '@/shared/utils/filePaths';
+import { getAvailableRenderers, type RendererId } from '@/ui/components/workspace/fileKinds';
+import { useReadFile } from '@/ui/components/workspace/fileQueries';
+import { ipc } from '@/ui/foundation/ipc';
+import { Button } from '@/ui/foundation/kit/Button';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { osPlatform, revealInFileManagerLabel, runShellAction } from '@/ui/foundation/kit/shellActions';
+import { FileActionsMenuItems } from './FileActionsMenuItems';
+import { FileViewerContent } from './FileViewerContent';
+import { selectRendererForFile, selectWrapForFile, useFilePreferencesStore } from './filePreferences';
+
+export interface FileViewerProps {
+  /** The session's folder. */
+  cwd: string | null;
+  sessionId: string;
+  /** Relative to the folder, or absolute. */
+  filePath: string;
+  /** Something else shows: nothing is read, and what was read stays. */
+  inactive: boolean;
+}
+
+const WRAPPABLE: readonly RendererId[] = ['code', 'markdown', 'document'];
+
+export function FileViewer({ cwd, sessionId, filePath, inactive }: FileViewerProps) {
+  const file = useReadFile(cwd, filePath, !inactive);
+  const { mimeType, truncated } = file;
+  const renderer = useFilePreferencesStore(({ rendererPreferences }) =>
+    selectRendererForFile(rendererPreferences, sessionId, filePath, mimeType),
+  );
+  const wrap = useFilePreferencesStore(({ wrapPreferences }) =>
+    selectWrapForFile(wrapPreferences, sessionId, filePath, renderer !== 'code'),
+  );
+  const { setRendererPreference, setWrapPreference } = useFilePreferencesStore.getState();
+  if (!filePath) {
+    return (
+      <p className="grid h-full place-items-center px-6 text-center text-muted-foreground">
+        Select a file to view its contents.
+      </p>
+    );
+  }
+
+  const renderers = getAvailableRenderers(filePath, mimeType);
+  const other = renderer === 'code' ? renderers[0]! : 'code';
+  const absolutePath = toAbsolutePath(cwd, filePath);
+  const openExternal = () => void runShellAction(() => ipc.openFile(absolutePath), 'Failed to open the file.');
+  const reveal = () =>
+    void runShellAction(() => ipc.showItemInFolder(absolutePath), 'Failed to open the file manager.');
+
+  return (
+    <div className="flex h-full min-w-0 flex-col">
+      <div className="flex h-9 shrink-0 items-center gap-1 border-b pr-2 pl-3">
+        <PathLabel path={filePath} />
+        {renderers.length > 1 && !truncated && (
+          <Button variant="ghost" size="xs" onClick={() => setRendererPreference(sessionId, filePath, other)}>
+            {renderer === 'code' ? 'Show preview' : 'Show raw file'}
+          </Button>
+        )}
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild>
+            <IconButton label="File actions" icon={<MoreHorizontal />} size="sm" withTooltip={false} />
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="end">
+            <FileActionsMenuItems
+              wrap={
+                WRAPPABLE.includes(renderer)
+                  ? { checked: wrap, onCheckedChange: (next) => setWrapPreference(sessionId, filePath, next) }
+                  : undefined
+              }
+              copyPaths={buildCopyPaths(cwd, absolutePath)}
+              revealLabel={revealInFileManagerLabel(osPlatform())}
+              onRevealInFileManager={reveal}
+              onOpenExternal={openExternal}
+            />
+          </DropdownMenuContent>
+        </DropdownMenu>
+      </div>
+      <div className="min-h-0 flex-1">
+        <FileViewerContent
+          {...{ cwd, sessionId, filePath, inactive, renderer, wrap, file }}
+          onOpenExternal={openExternal}
+        />
+      </div>
+    </div>
+  );
+}
+
+/** Where there is little room, the folders give way before the name does. */
+function PathLabel({ path }: { path: string }) {
+  const name = fileBaseName(path);
+  return (
+    <p title={path} className="flex min-w-0 flex-1 text-xs text-muted-foreground">
+      <span className="min-w-0 shrink-[999] truncate">{path.slice(0, -name.length)}</span>
+      <span className="truncate text-foreground">{name}</span>
+    </p>
+  );
+}
