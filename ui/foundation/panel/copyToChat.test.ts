@@ -1,0 +1,54 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { route } from '../eventDispatcher';
+import { useChatStore } from '../session/sessionStore';
+import { showToast } from '../toast';
+import { copyPreviewToChat, registerCopyToChatTarget } from './copyToChat';
+import { useChatWorkPanelStore } from './workPanelStores';
+
+vi.mock('../toast');
+
+const readFileForAttachment = vi.fn();
+const target = { sessionId: 's', cwd: '/work/', filePath: 'docs/a.md' };
+const draft = () => useChatStore.getState().sessions.s!.draft;
+const isDrawerOpen = () => !!useChatWorkPanelStore.getState().filesDrawerOpen.s;
+
+beforeEach(() => {
+  vi.stubGlobal('vexel', { readFileForAttachment });
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  readFileForAttachment.mockReset().mockResolvedValue({ ok: true });
+  useChatStore.getState().setActiveSession('s');
+  useChatStore.getState().setDraft('s', 'Look:');
+  useChatWorkPanelStore.getState().setFilesDrawerOpen('s', true);
+  registerCopyToChatTarget('preview', target);
+});
+afterEach(() => vi.restoreAllMocks());
+
+it('attaches the previewed file, and quotes the selection below what was typed meanwhile', async () => {
+  readFileForAttachment.mockImplementation(async () => {
+    useChatStore.getState().setDraft('s', 'Look here:');
+    return { ok: true };
+  });
+  route({ type: 'copyToChat', contextId: 'preview', selectionText: 'a\r\n\r\n b\r\n\r\n' });
+  await vi.waitFor(() => expect(draft()).toBe('Look here:\n\n> a\n>\n>  b'));
+  expect(readFileForAttachment).toHaveBeenCalledExactlyOnceWith('s', '/work/docs/a.md', undefined, undefined);
+  expect(isDrawerOpen()).toBe(false);
+});
+
+it('attaches only the lines selected in the code, and quotes no white space', async () => {
+  await copyPreviewToChat(target, { selectionText: ' \n', range: { startLine: 3, endLine: 5 } });
+  expect(readFileForAttachment).toHaveBeenCalledExactlyOnceWith('s', '/work/docs/a.md', 3, 5);
+  expect(draft()).toBe('Look:');
+});
+
+it('says why a file could not be attached, and changes nothing', async () => {
+  readFileForAttachment.mockResolvedValue({ ok: false, error: { code: 'UNKNOWN', message: 'It is a folder.' } });
+  await copyPreviewToChat(target, { selectionText: 'a' });
+  expect(showToast).toHaveBeenCalledExactlyOnceWith('error', 'Copy to chat failed for docs/a.md: It is a folder.');
+  expect([draft(), isDrawerOpen()]).toEqual(['Look:', true]);
+});
+
+it('ignores a preview that has gone', () => {
+  registerCopyToChatTarget('preview', null);
+  route({ type: 'copyToChat', contextId: 'preview', selectionText: null });
+  expect(readFileForAttachment).not.toHaveBeenCalled();
+});
