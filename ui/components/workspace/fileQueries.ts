@@ -43,16 +43,16 @@ function useRead<T>(
   const isAsked = isNamed && enabled;
   useRepoWatcher(cwd, { files: true, active: isAsked });
   const key = fsKeys.read(kind, cwd, path ?? '');
-  const { data, isPending, isFetching } = useQuery({
+  const query = useQuery({
     queryKey: key,
     queryFn: () => read().catch(() => failed),
     enabled: isAsked,
   });
   return {
-    answer: (isNamed && data) || nothing,
-    loading: isAsked && isPending,
-    refreshing: isFetching,
+    answer: (isNamed && query.data) || nothing,
+    loading: isAsked && query.isPending,
     reload: useReload(key),
+    query,
   };
 }
 
@@ -72,9 +72,8 @@ const mapFileReadResult = ({ content, truncated, size, mimeType }: FileReadResul
   mimeType,
 });
 
-/** While `refreshing`, the text may be older than the file. */
-export function useReadFile(cwd: Folder, filePath: string | null | undefined, enabled = true) {
-  const { answer, loading, refreshing, reload } = useRead(
+const useTextRead = (cwd: Folder, filePath: string | null | undefined, enabled?: boolean) =>
+  useRead(
     'readFile',
     cwd,
     filePath,
@@ -83,7 +82,16 @@ export function useReadFile(cwd: Folder, filePath: string | null | undefined, en
     async () => mapFileReadResult(await ipc.fsReadFile(filePath!, cwd!)),
     enabled,
   );
-  return useMemo(() => ({ ...answer, loading, refreshing, reload }), [answer, loading, refreshing, reload]);
+
+export function useReadFile(cwd: Folder, filePath: string | null | undefined) {
+  const { answer, loading, reload } = useTextRead(cwd, filePath);
+  return useMemo(() => ({ ...answer, loading, reload }), [answer, loading, reload]);
+}
+
+/** The file of a viewer that may be hidden. It is not `current` while what was read last is being read again. */
+export function useViewedFile(cwd: Folder, filePath: string, isShown: boolean) {
+  const { answer, query } = useTextRead(cwd, filePath, isShown);
+  return { file: answer, isCurrent: !query.isFetching };
 }
 
 const NO_BYTES: BytesReadResult = { base64: null, mimeType: null };

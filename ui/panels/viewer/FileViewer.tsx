@@ -2,7 +2,7 @@
 import { MoreHorizontal } from 'lucide-react';
 import { buildCopyPaths, fileBaseName, toAbsolutePath } from '@/shared/utils/filePaths';
 import { getAvailableRenderers, type RendererId } from '@/ui/components/workspace/fileKinds';
-import { useReadFile } from '@/ui/components/workspace/fileQueries';
+import { useViewedFile } from '@/ui/components/workspace/fileQueries';
 import { ipc } from '@/ui/foundation/ipc';
 import { Button } from '@/ui/foundation/kit/Button';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
@@ -25,7 +25,7 @@ export interface FileViewerProps {
 const WRAPPABLE: readonly RendererId[] = ['code', 'markdown', 'document'];
 
 export function FileViewer({ cwd, sessionId, filePath, inactive }: FileViewerProps) {
-  const file = useReadFile(cwd, filePath, !inactive);
+  const { file, isCurrent } = useViewedFile(cwd, filePath, !inactive);
   const { mimeType, truncated } = file;
   const renderer = useFilePreferencesStore(({ rendererPreferences }) =>
     selectRendererForFile(rendererPreferences, sessionId, filePath, mimeType),
@@ -79,7 +79,7 @@ export function FileViewer({ cwd, sessionId, filePath, inactive }: FileViewerPro
       </div>
       <div className="min-h-0 flex-1">
         <FileViewerContent
-          {...{ cwd, sessionId, filePath, inactive, renderer, wrap, file }}
+          {...{ cwd, sessionId, filePath, inactive, renderer, wrap, file, isCurrent }}
           onOpenExternal={openExternal}
         />
       </div>

@@ -2,7 +2,7 @@
 import { FileText, Presentation, Sheet } from 'lucide-react';
 import type { ReactElement } from 'react';
 import type { RendererId } from '@/ui/components/workspace/fileKinds';
-import type { useReadFile } from '@/ui/components/workspace/fileQueries';
+import type { FileReadState } from '@/ui/components/workspace/fileQueries';
 import { copyPreviewToChat } from '@/ui/foundation/panel/copyToChat';
 import { CodeViewer } from '../editor/CodeViewer';
 import { DocumentUnavailableNotice, PreviewUnavailableNotice, TruncatedFileNotice } from '../widgets/notices';
@@ -17,7 +17,9 @@ interface FileViewerContentProps {
   renderer: RendererId;
   wrap: boolean;
   /** The file read as a text, which not every renderer needs. */
-  file: ReturnType<typeof useReadFile>;
+  file: FileReadState;
+  /** The file has not changed since, as far as is known. */
+  isCurrent: boolean;
   onOpenExternal: () => void;
 }
 
@@ -41,17 +43,17 @@ export function FileViewerContent(props: FileViewerContentProps) {
   return <CodeFileView {...props} />;
 }
 
-function CodeFileView({ cwd, sessionId, filePath, inactive, renderer, wrap, file }: FileViewerContentProps) {
-  const { revealRange, revealNonce, consumeReveal } = useFileReveal(sessionId, filePath, renderer);
-  // Lines of an older text may have moved since.
-  const canReveal = !inactive && !file.refreshing;
+function CodeFileView(props: FileViewerContentProps) {
+  const { cwd, sessionId, filePath, inactive, wrap, file, isCurrent } = props;
+  // In an older text the lines may stand elsewhere.
+  const { revealRange, revealNonce, consumeReveal } = useFileReveal(sessionId, filePath, !inactive && isCurrent);
   return (
     <CodeViewer
       value={file.content}
       filePath={filePath}
       sessionId={sessionId}
       wordWrap={wrap}
-      revealRange={canReveal ? revealRange : undefined}
+      revealRange={revealRange}
       revealNonce={revealNonce}
       onRevealHandled={consumeReveal}
       onCopyToChat={cwd ? (range) => void copyPreviewToChat({ sessionId, filePath, cwd }, { range }) : undefined}

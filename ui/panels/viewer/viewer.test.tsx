@@ -1,10 +1,12 @@
 // A file in a tab: what is read and when, and what shows of it.
 import { QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCache';
 import { useFileRevealStore } from '@/ui/foundation/panel/fileRevealStore';
 import { queryClient } from '@/ui/foundation/queryClient';
+import { showToast } from '@/ui/foundation/toast';
 import type { CodeViewerProps } from '../editor/CodeViewer';
 import { FileTab } from './FileTab';
 
@@ -24,6 +26,8 @@ vi.mock('../editor/CodeViewer', async () => {
     },
   };
 });
+vi.mock('@/ui/foundation/toast');
+vi.mock('sonner');
 vi.mock('../editor/languages', () => ({ detectLanguage: () => 'typescript' }));
 
 const text = (content: string) => ({
@@ -36,7 +40,7 @@ const text = (content: string) => ({
 const MISSING = { path: '', content: null, truncated: true, size: 0, mimeType: null };
 const fsReadFile = vi.fn();
 const fsReadImage = vi.fn();
-const bridge = { fsReadFile, fsReadImage, watchFiles: vi.fn(), stopWatchFiles: vi.fn() };
+const bridge = { fsReadFile, fsReadImage, watchFiles: vi.fn(), stopWatchFiles: vi.fn(), openFile: vi.fn() };
 const answer = (data: unknown) => ({ ok: true, data });
 
 const tab = (filePath: string, { sessionId = 's', inactive = false } = {}) => (
@@ -127,4 +131,25 @@ it('shows a picture although it is no text, and its source on request', async ()
   rerender(tab('large.png'));
   await screen.findByText('This image is too large to be previewed here.');
   expect(screen.queryByText(/^Show/)).toBeNull();
+});
+
+it('offers what can be done with a file, and says what failed', async () => {
+  fsReadFile.mockResolvedValue(answer(text('here')));
+  bridge.openFile.mockResolvedValue({ ok: false, error: { code: 'UNKNOWN', message: 'no program' } });
+  const writeText = vi.spyOn(navigator.clipboard, 'writeText').mockRejectedValue(new Error('denied'));
+  const { rerender } = render(tab('src/a.ts'));
+  const choose = (name: string) => {
+    fireEvent.keyDown(screen.getByRole('button', { name: 'File actions' }), { key: 'Enter' });
+    const items = Array.from(document.querySelectorAll('[role^=menuitem]'), (item) => item.textContent);
+    fireEvent.click(screen.getByText(name));
+    return items;
+  };
+  choose('Copy relative path');
+  expect(writeText).toHaveBeenCalledWith('src/a.ts');
+  await vi.waitFor(() => expect(showToast).toHaveBeenCalledWith('error', 'Copy failed'));
+  choose('Open with default app');
+  expect(bridge.openFile).toHaveBeenCalledWith('/work/src/a.ts');
+  await vi.waitFor(() => expect(toast.error).toHaveBeenCalledWith('Failed to open the file.'));
+  rerender(tab('/elsewhere/a.ts'));
+  expect(choose('Wrap lines')).toEqual(['Wrap lines', 'Copy path', 'Reveal in file manager', 'Open with default app']);
 });
