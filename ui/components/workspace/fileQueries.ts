@@ -26,10 +26,7 @@ export function useListDir(cwd: Folder, dirPath?: string, enabled = true) {
   return useMemo(() => ({ entries, loading, reload }), [entries, loading, reload]);
 }
 
-/**
- * One file, read in one of the ways that the main process offers. A failure is an answer too. Without `enabled` what was
- * read stays, and nothing is read or watched.
- */
+/** One file, read in one of the ways that the main process offers. A failure is an answer too. */
 function useRead<T>(
   kind: FsReadKind,
   cwd: Folder,
@@ -39,21 +36,16 @@ function useRead<T>(
   read: () => Promise<T>,
   enabled = true,
 ) {
-  const isNamed = !!cwd && !!path;
-  const isAsked = isNamed && enabled;
-  useRepoWatcher(cwd, { files: true, active: isAsked });
+  const isAsked = !!cwd && !!path;
+  useRepoWatcher(cwd, { files: true, active: isAsked && enabled });
   const key = fsKeys.read(kind, cwd, path ?? '');
   const query = useQuery({
     queryKey: key,
     queryFn: () => read().catch(() => failed),
-    enabled: isAsked,
+    enabled: isAsked && enabled,
   });
-  return {
-    answer: (isNamed && query.data) || nothing,
-    loading: isAsked && query.isPending,
-    reload: useReload(key),
-    query,
-  };
+  const { data, isPending } = query;
+  return { answer: (isAsked && data) || nothing, loading: isAsked && isPending, reload: useReload(key), query };
 }
 
 export interface FileReadState extends Omit<FileReadResult, 'path'> {
@@ -72,7 +64,7 @@ const mapFileReadResult = ({ content, truncated, size, mimeType }: FileReadResul
   mimeType,
 });
 
-const useTextRead = (cwd: Folder, filePath: string | null | undefined, enabled?: boolean) =>
+const useTextRead = (cwd: Folder, filePath: string | null | undefined, enabled: boolean) =>
   useRead(
     'readFile',
     cwd,
@@ -83,8 +75,9 @@ const useTextRead = (cwd: Folder, filePath: string | null | undefined, enabled?:
     enabled,
   );
 
-export function useReadFile(cwd: Folder, filePath: string | null | undefined) {
-  const { answer, loading, reload } = useTextRead(cwd, filePath);
+/** Without `enabled`, what was read stays, and nothing is read or watched. */
+export function useReadFile(cwd: Folder, filePath: string | null | undefined, enabled = true) {
+  const { answer, loading, reload } = useTextRead(cwd, filePath, enabled);
   return useMemo(() => ({ ...answer, loading, reload }), [answer, loading, reload]);
 }
 

@@ -1,13 +1,14 @@
 // A file in a tab: what is read and when, and what shows of it.
 import { QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import type { ComponentProps } from 'react';
 import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCache';
 import { useFileRevealStore } from '@/ui/foundation/panel/fileRevealStore';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { showToast } from '@/ui/foundation/toast';
-import type { CodeViewerProps } from '../editor/CodeViewer';
+import type { CodeViewer } from '../editor/CodeViewer';
 import { FileTab } from './FileTab';
 
 const mounts = vi.hoisted(() => ({ count: 0 }));
@@ -16,7 +17,7 @@ const mounts = vi.hoisted(() => ({ count: 0 }));
 vi.mock('../editor/CodeViewer', async () => {
   const { useEffect } = await import('react');
   return {
-    CodeViewer: ({ value, revealRange, onRevealHandled }: CodeViewerProps) => {
+    CodeViewer: ({ value, revealRange, onRevealHandled }: ComponentProps<typeof CodeViewer>) => {
       useEffect(() => void mounts.count++, []);
       const isRevealed = revealRange && value !== null && value.split('\n').length >= revealRange.start;
       useEffect(() => {
