@@ -4,13 +4,17 @@ import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import os from 'node:os';
 import path from 'node:path';
-import type { BytesReadResult, DirEntry, FileReadResult, ImageReadResult } from '@/shared/types/files';
+import {
+  MAX_PREVIEW_BYTES,
+  type BytesReadResult,
+  type DirEntry,
+  type FileReadResult,
+  type ImageReadResult,
+} from '@/shared/types/files';
 import { expandHomeAnchor } from '@/shared/utils/filePaths';
 import { detectMimeType, isBinaryFile, readFileHead, readFileMimeType, SNIFF_BYTES } from './mimeTypes';
 
 const MAX_FILE_SIZE = 1024 * 1024;
-/** Of a picture or a document. */
-const MAX_BYTES = 10 * 1024 * 1024;
 
 /** Either makes a file one of its kind: a renamed document is one still. */
 interface ByteServingRule {
@@ -119,7 +123,7 @@ async function serveBytes(
   try {
     const file = resolveWithinCwd(cwd, filePath);
     const stats = await fs.stat(file);
-    if (!stats.isFile() || stats.size > MAX_BYTES) return NO_BYTES;
+    if (!stats.isFile() || stats.size > MAX_PREVIEW_BYTES) return NO_BYTES;
     const head = await readFileHead(file);
     if (!head) return NO_BYTES;
     const mimeType = await detectMimeType(file, head);
