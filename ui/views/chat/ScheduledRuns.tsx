@@ -15,7 +15,7 @@ import {
   RowHoverAction,
   UNTIL_ROW_ACTIONS,
 } from '../sessions/sidebarControls';
-import { rowStopProps, useRowFocus } from '../sessions/useRowFocus';
+import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { Dot } from './marks';
 import { openChat, run } from './openChat';
 

@@ -13,7 +13,7 @@ import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
-import { rowStopProps, useRowFocus } from '../sessions/useRowFocus';
+import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { openChat, run } from './openChat';
 
 export function SessionList() {

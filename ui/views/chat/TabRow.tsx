@@ -7,7 +7,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { InlineRenameInput, useInlineRename } from '../sessions/inlineRename';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
-import { rowStopProps } from '../sessions/useRowFocus';
+import { rowStopProps } from '@/ui/foundation/kit/useRowFocus';
 import { Dot, TabRecoveryDot } from './marks';
 import { run } from './openChat';
 

@@ -4,7 +4,7 @@ import type { SessionMetaView } from '@/bridge/events';
 import { ipc } from '@/ui/foundation/ipc';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { NewEntityButton, SidebarCollapseButton } from '../sessions/sidebarControls';
-import { useRowFocus } from '../sessions/useRowFocus';
+import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { openChat, run, startNewChat } from './openChat';
 import { tabElementId, TabRow } from './TabRow';
 

@@ -1,10 +1,10 @@
 // Buttons that the sidebars of all modes share.
 import { PanelLeft, Plus } from 'lucide-react';
 import type { MouseEvent, ReactElement, ReactNode } from 'react';
-import { flushSync } from 'react-dom';
 import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
+import { swapToggle } from '@/ui/foundation/kit/swapToggle';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 
 /** A press that leaves the focus in the composer, so that typing can go on. */
@@ -32,16 +32,11 @@ export const NewEntityButton = ({ label, onClick, active }: NewEntityButtonProps
   </button>
 );
 
-function toggleSidebar({ currentTarget }: MouseEvent): void {
-  const hadFocus = document.activeElement === currentTarget;
-  const { activeAppMode, sidebarCollapsed, setSidebarCollapsed } = useUiStore.getState();
-  flushSync(() => setSidebarCollapsed(activeAppMode, !sidebarCollapsed[activeAppMode]));
-  if (!hadFocus) return;
-  // The pressed button goes out of reach. Of the others, only its opposite in the mode on screen can take the focus.
-  for (const toggle of document.querySelectorAll<HTMLElement>('[data-sidebar-toggle]')) {
-    if (toggle !== currentTarget) toggle.focus({ preventScroll: true });
-  }
-}
+const toggleSidebar = (event: MouseEvent): void =>
+  swapToggle(event, 'data-sidebar-toggle', () => {
+    const { activeAppMode, sidebarCollapsed, setSidebarCollapsed } = useUiStore.getState();
+    setSidebarCollapsed(activeAppMode, !sidebarCollapsed[activeAppMode]);
+  });
 
 const ToggleButton = ({ label }: { label: string }) => (
   <IconButton

@@ -2,7 +2,12 @@
 // the arrow keys, Home and End go from row to row.
 import { useCallback, useLayoutEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react';
 
-const KEYS = ['ArrowDown', 'ArrowUp', 'Home', 'End'];
+interface RowFocusOptions {
+  /** The rows stand side by side. */
+  horizontal?: boolean;
+  /** The caller brings the active row into sight. */
+  staysPut?: boolean;
+}
 
 interface Row {
   id: string;
@@ -16,7 +21,11 @@ function placeOf({ id, index }: Row, ids: readonly string[]): number {
 }
 
 /** `ids` name the rows in their order; `start` is the active row: it is brought into sight, and Tab enters there. */
-export function useRowFocus(ids: readonly string[], start?: string) {
+export function useRowFocus(
+  ids: readonly string[],
+  start?: string,
+  { horizontal = false, staysPut = false }: RowFocusOptions = {},
+) {
   const listRef = useRef<HTMLDivElement>(null);
   const [chosen, setChosen] = useState<Row>();
   const wantsFocus = useRef(false);
@@ -28,10 +37,10 @@ export function useRowFocus(ids: readonly string[], start?: string) {
 
   const listedStart = start !== undefined && ids.includes(start) ? start : undefined;
   useLayoutEffect(() => {
-    if (listedStart === undefined) return;
+    if (listedStart === undefined || staysPut) return;
     const rows = listRef.current?.querySelectorAll<HTMLElement>('[data-row]') ?? [];
     [...rows].find((row) => row.dataset.row === listedStart)?.scrollIntoView({ block: 'nearest' });
-  }, [listedStart]);
+  }, [listedStart, staysPut]);
 
   useLayoutEffect(() => {
     // An element that is taken away while it has the focus tells nobody.
@@ -56,20 +65,29 @@ export function useRowFocus(ids: readonly string[], start?: string) {
     },
     [listedStart],
   );
-  const onKeyDown = useCallback(
-    (event: KeyboardEvent) => {
-      if (!KEYS.includes(event.key) || event.altKey || event.ctrlKey || event.metaKey || ids.length === 0) return;
-      event.preventDefault();
-      const last = ids.length - 1;
-      const next = { ArrowDown: Math.min(index + 1, last), ArrowUp: Math.max(index - 1, 0), Home: 0, End: last }[
-        event.key
-      ]!;
+  const focusRow = useCallback(
+    (next: number) => {
       wantsFocus.current = true;
       setChosen({ id: ids[next]!, index: next });
     },
-    [ids, index],
+    [ids],
   );
-  return { stop, stopIndex: index, listProps: { ref: listRef, onFocus, onBlur, onKeyDown } };
+  const onKeyDown = useCallback(
+    (event: KeyboardEvent) => {
+      const last = ids.length - 1;
+      const next = {
+        [horizontal ? 'ArrowRight' : 'ArrowDown']: Math.min(index + 1, last),
+        [horizontal ? 'ArrowLeft' : 'ArrowUp']: Math.max(index - 1, 0),
+        Home: 0,
+        End: last,
+      }[event.key];
+      if (next === undefined || event.altKey || event.ctrlKey || event.metaKey || ids.length === 0) return;
+      event.preventDefault();
+      focusRow(next);
+    },
+    [ids, index, horizontal, focusRow],
+  );
+  return { stop, stopIndex: index, focusRow, listProps: { ref: listRef, onFocus, onBlur, onKeyDown } };
 }
 
 /** For the element that opens the row. */
