@@ -1,37 +1,10 @@
 // A file that the agent made.
-import {
-  ArrowRight,
-  Calendar,
-  File,
-  FileArchive,
-  FileCode,
-  FileImage,
-  FileSpreadsheet,
-  FileText,
-  Presentation,
-} from 'lucide-react';
-import type { ReactNode } from 'react';
-import { getLowercaseExtension } from '@/shared/utils/attachments';
+import { ArrowRight } from 'lucide-react';
 import { fileUriToPath } from '@/shared/utils/filePaths';
+import { artifactIconFor } from '@/ui/components/workspace/artifactIcon';
 import { useOpenPath } from '@/ui/components/workspace/openFile';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
 import { useActiveSession } from '../activeSession';
-
-const ICONS = [
-  [Presentation, '.pptx'],
-  [FileSpreadsheet, '.xlsx .csv'],
-  [FileText, '.docx .pdf .md .markdown'],
-  [FileCode, '.html .htm'],
-  [FileImage, '.png .jpg .jpeg .gif .webp .svg'],
-  [FileArchive, '.zip'],
-  [Calendar, '.ics'],
-] as const;
-
-function artifactIconFor(name: string): ReactNode {
-  const extension = getLowercaseExtension(name);
-  const Icon = ICONS.find(([, extensions]) => extension && extensions.split(' ').includes(extension))?.[0] ?? File;
-  return <Icon aria-hidden className="text-muted-foreground" />;
-}
 
 export function GeneratedArtifactRow({ id }: { id: string }) {
   const artifact = useSessionRow('artifacts', id);
