@@ -1,5 +1,5 @@
 // Opens a file or a folder in the panel beside a session's conversation, wherever it was named.
-import { isAbsolutePath } from '@/shared/utils/filePaths';
+import { isAbsolutePath, relativizeToRoot } from '@/shared/utils/filePaths';
 import { useWorkPanelExplorerStore } from './explorerStore';
 import { type LineRange, useFileRevealStore } from './fileRevealStore';
 import type { WorkPanelState } from './workPanelStore';
@@ -27,3 +27,7 @@ export function openDirInWorkPanel(panel: WorkPanelState, sessionId: string, dir
   panel.setFilesDrawerOpen(sessionId, true);
   useWorkPanelExplorerStore.getState().openDirInExplorer(sessionId, dirPath);
 }
+
+/** Opens what the user chose in a dialog of the system. */
+export const openPickedPath = (panel: WorkPanelState, sessionId: string, cwd: string | null, path: string): void =>
+  openInWorkPanel(panel, sessionId, relativizeToRoot(path, cwd), { mode: 'pinned' });

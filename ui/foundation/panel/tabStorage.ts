@@ -8,27 +8,23 @@ export type TabStorageKey = {
 }[keyof UiState];
 
 /**
- * Until `open` says that the stored tabs have been taken up, changes wait: written alone they would take the place of
- * those of every other session.
+ * Writes wait until `open` says that the stored tabs have been taken up: alone, a new one would take the place of those
+ * of every other session.
  */
 export function tabStorage(key: TabStorageKey | undefined, read: () => StoredTabsBySession) {
-  let isOpen = false;
-  let isWaiting = false;
+  let open = () => {};
+  const opened = new Promise<void>((resolve) => {
+    open = resolve;
+  });
   const writeNow = async (): Promise<void> => {
-    if (key) await ipc.setUiState(key, read());
-  };
-  const write = (): void => {
-    isWaiting = !isOpen;
-    // The next change writes everything again.
-    if (isOpen) writeNow().catch(() => {});
+    if (!key) return;
+    await opened;
+    await ipc.setUiState(key, read());
   };
   return {
-    write,
     writeNow,
-    open(): void {
-      isOpen = true;
-      // After the caller has put together what was stored and what is new.
-      if (isWaiting) queueMicrotask(write);
-    },
+    /** Best effort: the next change writes everything again. */
+    write: (): void => void writeNow().catch(() => {}),
+    open,
   };
 }

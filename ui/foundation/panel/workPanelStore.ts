@@ -262,7 +262,12 @@ export function createWorkPanelStore({
       setBrowserTitle: (sessionId, tabId, title) =>
         void updateTab(sessionId, tabId, (tab) => (tab.title === title ? tab : { ...tab, title }), false),
       setBrowserViewMode: (sessionId, tabId, viewMode) =>
-        void updateTab(sessionId, tabId, (tab) => (tab.viewMode === viewMode ? tab : { ...tab, viewMode }), false),
+        void updateTab(
+          sessionId,
+          tabId,
+          (tab) => ((tab.viewMode ?? 'rendered') === viewMode ? tab : { ...tab, viewMode }),
+          false,
+        ),
 
       setFilesDrawerOpen(sessionId, open) {
         if (!sessionId) return;
