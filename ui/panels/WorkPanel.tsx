@@ -1,5 +1,20 @@
 // The panel beside a conversation: its tabs, and what the one in front shows.
+import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
+import { isRemoteSession } from '@/shared/types/session';
+import { useGitStatus } from '@/ui/components/workspace/gitQueries';
+import { useWorktreeCwd } from '@/ui/components/workspace/worktreeCwd';
+import { cn } from '@/ui/foundation/kit/cn';
+import { hydrateWorkPanelTabs, useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
+import { visibleWorkTabs, workTabLabel, type WorkTabInstance } from '@/ui/foundation/panel/workTabs';
+import { useSessionStore } from '@/ui/foundation/session/modeSession';
+import { ChangesView } from './changes/ChangesView';
+import { WorkPanelCollapseButton } from './collapseButtons';
+import { FilesDock } from './files/FilesDock';
+import { FilesOverlay } from './files/FilesOverlay';
+import { workTabEmptyMessage } from './tabs/tabKinds';
+import { WorkPanelTabs } from './tabs/WorkPanelTabs';
+import { FileTab } from './viewer/FileTab';
 
 export interface WorkPanelProps {
   session: SessionMetaView;
@@ -8,4 +23,93 @@ export interface WorkPanelProps {
   storageKeyPrefix: string;
 }
 
-export const WorkPanel = ({ sessionId }: WorkPanelProps) => <p>{sessionId}</p>;
+/** Gives the session its first tabs once it is known whether there is a repository. */
+function useSeededTabs(tabKey: string, isRemote: boolean, isRepo: boolean | null): void {
+  const seedTabs = useWorkPanelStore((state) => state.seedTabs);
+  const hasLogged = useRef(false);
+  useEffect(() => {
+    if (isRemote && !hasLogged.current) {
+      hasLogged.current = true;
+      console.debug('[WorkPanel] skipped remote repo watchers');
+    }
+    const open = isRemote ? false : isRepo;
+    if (open === null) return;
+    let isGone = false;
+    // A record made before the stored ones were taken up would stand in the place of the session's own.
+    void hydrateWorkPanelTabs().then(() => !isGone && seedTabs(tabKey, open));
+    return () => {
+      isGone = true;
+    };
+  }, [tabKey, isRemote, isRepo, seedTabs]);
+}
+
+interface WorkTabPaneProps {
+  tab: WorkTabInstance;
+  isActive: boolean;
+  children: ReactNode;
+}
+
+/** A hidden pane costs nothing to keep, and comes back as it was, scrolled to the same place. */
+const WorkTabPane = ({ tab, isActive, children }: WorkTabPaneProps) => (
+  <div
+    role="tabpanel"
+    aria-label={workTabLabel(tab)}
+    inert={!isActive}
+    className={cn('absolute inset-0 flex flex-col', !isActive && 'invisible [content-visibility:hidden]')}
+  >
+    {children}
+  </div>
+);
+
+export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelProps) {
+  const activeSessionId = useSessionStore((state) => state.activeSessionId);
+  const tabKey = activeSessionId || sessionId || session.id;
+  const isRemote = isRemoteSession(session);
+  const changesTab = useWorkPanelStore((state) => state.changesTab) && !isRemote;
+  const filesExplorer = useWorkPanelStore((state) => state.filesExplorer) && !isRemote;
+  const availableInstanceKinds = useWorkPanelStore((state) => state.availableInstanceKinds);
+  const stored = useWorkPanelStore((state) => state.getTabs(tabKey));
+  const tabs = useMemo(() => visibleWorkTabs(stored, isRemote), [stored, isRemote]);
+  const { cwd } = useWorktreeCwd(session);
+  const { isRepo } = useGitStatus(cwd, changesTab);
+  useSeededTabs(tabKey, isRemote, isRepo);
+  const [body, setBody] = useState<HTMLElement | null>(null);
+
+  const paneOf = (tab: WorkTabInstance, isActive: boolean) => {
+    if (tab.kind === 'changes') return <ChangesView session={session} sessionId={tabKey} active={isActive} />;
+    if (tab.kind !== 'file') return null;
+    return <FileTab cwd={cwd} sessionId={tabKey} filePath={tab.path ?? ''} inactive={!isActive} />;
+  };
+
+  return (
+    <div className="flex h-full min-w-0 flex-col bg-background">
+      <div className="flex h-[39px] shrink-0 items-center gap-1 border-b px-1.5">
+        <WorkPanelTabs key={tabKey} tabs={tabs} tabKey={tabKey} cwd={cwd} isRemote={isRemote} />
+        {filesExplorer && <FilesOverlay session={session} sessionId={tabKey} container={body} />}
+        <WorkPanelCollapseButton sessionId={tabKey} />
+      </div>
+      <div ref={setBody} className="relative min-h-0 flex-1 overflow-hidden">
+        <FilesDock
+          session={session}
+          filesAvailable={filesExplorer}
+          sessionId={tabKey}
+          storageKeyPrefix={storageKeyPrefix}
+        >
+          {tabs.instances.length === 0 && (!changesTab || stored.seeded) && (
+            <p className="grid h-full place-items-center px-6 text-center text-pretty text-muted-foreground">
+              {workTabEmptyMessage(filesExplorer, availableInstanceKinds)}
+            </p>
+          )}
+          {tabs.instances.map((tab) => {
+            const isActive = tab.id === tabs.activeTabId;
+            return (
+              <WorkTabPane key={`${tabKey}:${tab.id}`} tab={tab} isActive={isActive}>
+                {paneOf(tab, isActive)}
+              </WorkTabPane>
+            );
+          })}
+        </FilesDock>
+      </div>
+    </div>
+  );
+}

@@ -1,6 +1,6 @@
 // The files of a folder, for components. What is read is kept while it shows, and read again when it changes.
-import { useQuery } from '@tanstack/react-query';
-import { useMemo } from 'react';
+import { useQueries, useQuery, type UseQueryResult } from '@tanstack/react-query';
+import { useCallback, useMemo } from 'react';
 import type { BytesReadResult, DirEntry, FileReadResult, ImageReadResult } from '@/shared/types/files';
 import { ipc } from '@/ui/foundation/ipc';
 import { fsKeys, type FsReadKind } from './queryKeys';
@@ -11,16 +11,31 @@ type Folder = string | null | undefined;
 
 const NO_ENTRIES: readonly DirEntry[] = [];
 
+const listDirQuery = (cwd: Folder, dirPath?: string) => ({
+  queryKey: fsKeys.listDir(cwd, dirPath),
+  queryFn: () => ipc.fsListDir(dirPath, cwd!),
+});
+
+/** Many folders below one that `useListDir` watches, by path. What is still being read is missing. */
+export function useListDirs(cwd: string, dirPaths: readonly string[]): ReadonlyMap<string, readonly DirEntry[]> {
+  const combine = useCallback(
+    (listings: UseQueryResult<DirEntry[]>[]) =>
+      new Map(
+        listings.flatMap(({ data, isError, isPending }, index) =>
+          isPending ? [] : [[dirPaths[index]!, (!isError && data) || NO_ENTRIES] as const],
+        ),
+      ),
+    [dirPaths],
+  );
+  return useQueries({ queries: dirPaths.map((dirPath) => listDirQuery(cwd, dirPath)), combine });
+}
+
 /** Without a path, what lies in the folder itself. */
 export function useListDir(cwd: Folder, dirPath?: string, enabled = true) {
   useRepoWatcher(cwd, { files: true, active: enabled });
-  const key = fsKeys.listDir(cwd, dirPath);
-  const { data, isError, isPending } = useQuery({
-    queryKey: key,
-    queryFn: () => ipc.fsListDir(dirPath, cwd!),
-    enabled: !!cwd && enabled,
-  });
-  const reload = useReload(key);
+  const query = listDirQuery(cwd, dirPath);
+  const { data, isError, isPending } = useQuery({ ...query, enabled: !!cwd && enabled });
+  const reload = useReload(query.queryKey);
   const entries: readonly DirEntry[] = (cwd && !isError && data) || NO_ENTRIES;
   const loading = !!cwd && enabled && isPending;
   return useMemo(() => ({ entries, loading, reload }), [entries, loading, reload]);

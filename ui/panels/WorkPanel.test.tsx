@@ -1,0 +1,169 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi, type Mock } from 'vitest';
+import type { SessionMetaView } from '@/bridge/events';
+import type { DirEntry } from '@/shared/types/files';
+import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
+import { openDirInWorkPanel } from '@/ui/foundation/panel/openInWorkPanel';
+import { createWorkPanelStore, type WorkPanelStore } from '@/ui/foundation/panel/workPanelStore';
+import { WorkPanelStoreContext } from '@/ui/foundation/panel/workPanelStores';
+import { ModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
+import { workTabEmptyMessage } from './tabs/tabKinds';
+import { WorkPanel } from './WorkPanel';
+
+// They have their own tests.
+vi.mock('./changes/ChangesView', () => ({ ChangesView: () => <p>All changes</p> }));
+vi.mock('./changes/ChangesPanelList', () => ({ ChangesPanelList: () => <p>List of changes</p> }));
+vi.mock('./viewer/FileTab', () => ({ FileTab: ({ filePath }: { filePath: string }) => <input name={filePath} /> }));
+
+const entry = (path: string, type: DirEntry['type'] = 'file'): DirEntry => ({
+  path,
+  name: path.split('/').at(-1)!,
+  type,
+  size: 0,
+});
+const FOLDERS: Record<string, DirEntry[]> = {
+  '': [entry('b', 'dir'), entry('a.txt'), entry('A', 'dir'), entry('B.md')],
+  b: Array.from({ length: 5000 }, (_, index) => entry(`b/${index}.ts`)),
+};
+
+let test: ReturnType<typeof testSession>;
+let store: WorkPanelStore;
+let pickFiles: Mock<(defaultPath?: string) => Promise<string[]>>;
+let answerIsRepo: (isRepo: boolean) => void;
+beforeEach(() => {
+  const isRepo = new Promise<boolean>((resolve) => {
+    answerIsRepo = resolve;
+  });
+  pickFiles = vi.fn(async () => []);
+  stubBridge({
+    getUiState: () => ({}),
+    gitStatus: () => [],
+    gitRepoInfo: async () => ({ isRepo: await isRepo, branch: 'main' }),
+    fsListDir: (dirPath = '') => FOLDERS[dirPath] ?? [],
+    pickFiles,
+  });
+  test = testSession();
+  test.actions.setActiveSession(test.id);
+  store = createWorkPanelStore({
+    initiallyCollapsed: false,
+    previewFileTabs: true,
+    changesTab: true,
+    availableInstanceKinds: [],
+  });
+});
+afterEach(cleanup);
+
+function show(environment: 'local' | 'remote' = 'local') {
+  const session = { id: test.id, projectId: 'p', cwd: '/work', environment: { kind: environment } } as SessionMetaView;
+  return render(
+    <QueryClientProvider client={new QueryClient()}>
+      <ModeSessionProvider value={{ store: test.store, scope: 'code' }}>
+        <WorkPanelStoreContext value={store}>
+          <WorkPanel session={session} sessionId={test.id} storageKeyPrefix="test" />
+        </WorkPanelStoreContext>
+      </ModeSessionProvider>
+    </QueryClientProvider>,
+  );
+}
+const button = (name: string | RegExp) => screen.getByRole('button', { name });
+const strip = () => screen.queryAllByRole('tab').map((tab) => tab.textContent);
+
+it('begins with the changes as soon as a repository is found', async () => {
+  show();
+  expect(screen.queryByText(/No tabs open/)).toBeNull();
+  await act(async () => answerIsRepo(true));
+  await screen.findByText('All changes');
+  expect(strip()).toEqual(['Changes']);
+  fireEvent.click(button('Close Changes'));
+  screen.getByText('No tabs open. Use Files to pick one.');
+});
+
+it('offers no files of a session that runs elsewhere', async () => {
+  store.getState().openFileTab(test.id, 'a.txt', 'pinned');
+  show('remote');
+  await waitFor(() => expect(store.getState().getTabs(test.id).seeded).toBe(true));
+  screen.getByText('No tabs open.');
+  expect([strip(), screen.queryByRole('button', { name: 'Files' })]).toEqual([[], null]);
+});
+
+it('names only the tabs that can be opened', () => {
+  expect(workTabEmptyMessage(true, ['terminal', 'remote-terminal', 'browser'])).toBe(
+    'No tabs open. Use Files to pick one, or the + menu for a terminal or browser.',
+  );
+});
+
+it("keeps what hidden tabs show, and nothing of another session's", () => {
+  const { openFileTab } = store.getState();
+  for (const path of ['a.txt', 'b.txt']) openFileTab(test.id, path, 'pinned');
+  openFileTab('other', 'a.txt', 'pinned');
+  const { container } = show();
+  const field = () => container.querySelector<HTMLInputElement>('[name="a.txt"]');
+  const first = field()!;
+  fireEvent.click(screen.getByRole('tab', { name: 'a.txt' }));
+  expect(field()).toBe(first);
+  act(() => test.actions.setActiveSession('other'));
+  expect(field()).not.toBe(first);
+});
+
+it('opens files from the tree, of which it draws the part in sight', async () => {
+  show();
+  fireEvent.click(button('Files'));
+  const drawer = await screen.findByRole('dialog', { name: 'Files' });
+  const rows = () => [...drawer.querySelectorAll('[data-row]')].map((row) => row.textContent);
+  await waitFor(() => expect(rows()).toEqual(['A', 'b', 'a.txt', 'B.md']));
+  fireEvent.click(within(drawer).getByRole('button', { name: 'a.txt' }));
+  fireEvent.click(within(drawer).getByRole('button', { name: 'B.md' }));
+  expect(strip()).toEqual(['B.md']);
+  fireEvent.doubleClick(within(drawer).getByRole('button', { name: 'B.md' }));
+  fireEvent.click(within(drawer).getByRole('button', { name: 'a.txt' }));
+  expect(strip()).toEqual(['B.md', 'a.txt']);
+
+  fireEvent.click(within(drawer).getByRole('button', { name: 'b' }));
+  await waitFor(() => expect(rows()).toContain('0.ts'));
+  expect(rows().length).toBeLessThan(200);
+  fireEvent.pointerDown(drawer);
+  expect(screen.queryByRole('dialog')).not.toBeNull();
+  fireEvent.pointerDown(document.body);
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+});
+
+it('lists the changes beside them, until a folder is shown', async () => {
+  show();
+  await act(async () => answerIsRepo(true));
+  await screen.findByText('All changes');
+  fireEvent.click(button('Files'));
+  await screen.findByText('List of changes');
+  fireEvent.click(button(/^Pin files/));
+  expect([screen.queryByRole('dialog'), screen.getAllByText('List of changes').length]).toEqual([null, 1]);
+  act(() => openDirInWorkPanel(store.getState(), test.id, 'A'));
+  await waitFor(() => expect(screen.getByRole('button', { name: 'A' }).getAttribute('aria-current')).toBe('true'));
+  expect(useWorkPanelExplorerStore.getState().selectedFileKind[test.id]).toBe('dir');
+});
+
+it('finds the files that the agent made, and any other in one dialog', async () => {
+  for (const name of ['one.md', 'two.md', 'two.md', 'Three.pdf'])
+    test.tell({ type: 'artifact', artifact: { uri: `file:///work/${name}`, name } });
+  test.tell({ type: 'artifact', artifact: { uri: 'https://example.com/x', name: 'x' } });
+  show();
+  const openMenu = () => fireEvent.keyDown(button('Open new tab'), { key: 'Enter' });
+  const items = () => screen.getAllByRole('menuitem').map((item) => item.textContent);
+  openMenu();
+  screen.getByText('Recent');
+  expect(items()).toEqual(['Three.pdf', 'two.md', 'one.md', 'Changes', 'Browse files…']);
+  fireEvent.change(screen.getByPlaceholderText('Search'), { target: { value: ' THREE ' } });
+  expect(items()).toEqual(['Three.pdf', 'Changes', 'Browse files…']);
+  fireEvent.change(screen.getByPlaceholderText('Search'), { target: { value: 'four' } });
+  screen.getByText('No files match');
+
+  let choose = (_paths: string[]) => {};
+  pickFiles.mockReturnValue(new Promise<string[]>((resolve) => (choose = resolve)));
+  fireEvent.click(screen.getByText('Browse files…'));
+  await waitFor(() => expect(screen.queryByRole('menu')).toBeNull());
+  openMenu();
+  fireEvent.click(screen.getByText('Browse files…'));
+  await act(async () => choose(['/work/a.txt', '/else/b.txt']));
+  expect(pickFiles.mock.calls).toEqual([['/work']]);
+  expect(strip()).toEqual(['a.txt', 'b.txt']);
+});

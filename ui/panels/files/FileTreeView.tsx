@@ -1,0 +1,186 @@
+// The tree of a session's folder. A folder may hold thousands of files: only the rows near the sight are drawn.
+import { ChevronDown, ChevronRight, File, Folder, FolderOpen } from 'lucide-react';
+import {
+  memo,
+  useCallback,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type ReactNode,
+} from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
+import { Spinner } from '@/ui/foundation/kit/Spinner';
+import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
+import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
+import { getFilesTreeScroll, restoreFilesTreeScroll, setFilesTreeScroll } from '@/ui/foundation/panel/filesTreeScroll';
+import { useTreeRows, type TreeRow } from './treeRows';
+
+const ROW_HEIGHT = 26;
+/** Drawn above and below the sight, so that fast scrolling finds rows there. */
+const SPARE_ROWS = 20;
+/** The drawn part moves on in steps. */
+const STEP = 10;
+
+const firstRowAt = (scrollTop: number): number => Math.floor(scrollTop / ROW_HEIGHT / STEP) * STEP;
+
+interface NodeProps {
+  row: TreeRow;
+  index: number;
+  isSelected: boolean;
+  /** The tree's stop for the Tab key. */
+  isStop: boolean;
+}
+
+interface RowButtonProps extends NodeProps {
+  icons: ReactNode;
+  onClick(): void;
+  onDoubleClick?: () => void;
+}
+
+const RowButton = ({ row, index, isSelected, isStop, icons, onClick, onDoubleClick }: RowButtonProps) => (
+  <button
+    type="button"
+    data-row={row.path}
+    title={row.name}
+    {...rowStopProps(isStop)}
+    aria-expanded={row.type === 'dir' ? row.isExpanded : undefined}
+    aria-current={isSelected || undefined}
+    onClick={onClick}
+    onDoubleClick={onDoubleClick}
+    style={{ top: index * ROW_HEIGHT, height: ROW_HEIGHT, paddingLeft: row.depth * 12 + 8 }}
+    className={cn(
+      'absolute inset-x-0 flex contain-strict items-center gap-1.5 rounded-md pr-2 text-left -outline-offset-2',
+      isSelected ? 'bg-selected' : 'hover:bg-hover',
+    )}
+  >
+    {icons}
+    <span className="truncate">{row.name}</span>
+  </button>
+);
+
+const DirectoryNode = memo(function DirectoryNode({
+  onToggle,
+  ...props
+}: NodeProps & { onToggle(path: string): void }) {
+  const { path, isExpanded, isLoading } = props.row;
+  const Chevron = isExpanded ? ChevronDown : ChevronRight;
+  const FolderIcon = isExpanded ? FolderOpen : Folder;
+  const icons = (
+    <>
+      {isLoading ? <Spinner size="sm" /> : <Chevron className="size-3 text-muted-foreground" />}
+      <FolderIcon className="size-3.5 text-muted-foreground" />
+    </>
+  );
+  return <RowButton {...props} icons={icons} onClick={() => onToggle(path)} />;
+});
+
+type OpenMode = 'preview' | 'pinned';
+
+const FileNode = memo(function FileNode({
+  onOpen,
+  ...props
+}: NodeProps & { onOpen(path: string, mode: OpenMode): void }) {
+  const { path } = props.row;
+  return (
+    <RowButton
+      {...props}
+      icons={<File className="ml-4.5 size-3.5 text-muted-foreground" />}
+      onClick={() => onOpen(path, 'preview')}
+      onDoubleClick={() => onOpen(path, 'pinned')}
+    />
+  );
+});
+
+interface FileTreeViewProps {
+  cwd: string;
+  sessionId: string;
+  selectedPath: string | undefined;
+  onSelect(path: string): void;
+  onOpen(path: string, mode: OpenMode): void;
+}
+
+/** Keyed by the session. */
+export function FileTreeView({ cwd, sessionId, selectedPath, onSelect, onOpen }: FileTreeViewProps) {
+  const { rows, isComplete } = useTreeRows(cwd, sessionId);
+  const paths = useMemo(() => rows.map(({ path }) => path), [rows]);
+  const selectedIndex = selectedPath === undefined ? -1 : paths.indexOf(selectedPath);
+  const { stopIndex, focusRow, listProps } = useRowFocus(paths, selectedPath, { staysPut: true });
+  const rootRef = useRef<HTMLDivElement>(null);
+  const [firstRow, setFirstRow] = useState(() => firstRowAt(getFilesTreeScroll(sessionId) ?? 0));
+
+  /** The selection that has been brought into sight, or was clicked there: it is not moved under the pointer. */
+  const seenSelection = useRef<string>(undefined);
+  useLayoutEffect(() => {
+    if (selectedIndex < 0 || seenSelection.current === selectedPath) return;
+    seenSelection.current = selectedPath;
+    rootRef.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+  }, [selectedIndex, selectedPath]);
+
+  const isRestored = useRef(false);
+  useLayoutEffect(() => {
+    // Until every open folder is listed, the tree may be too short for it.
+    if (isRestored.current || rows.length === 0) return;
+    isRestored.current = isComplete;
+    restoreFilesTreeScroll(sessionId, rootRef.current!);
+  }, [sessionId, rows, isComplete]);
+
+  const toggleDir = useCallback(
+    (path: string) => useWorkPanelExplorerStore.getState().toggleDir(sessionId, path),
+    [sessionId],
+  );
+  const openFile = useCallback(
+    (path: string, mode: OpenMode) => {
+      seenSelection.current = path;
+      onSelect(path);
+      onOpen(path, mode);
+    },
+    [onSelect, onOpen],
+  );
+
+  /** To the right into a folder, to the left out of it. */
+  const onKeyDown = (event: KeyboardEvent) => {
+    const row = rows[stopIndex];
+    const opens = event.key === 'ArrowRight';
+    if (!row || (!opens && event.key !== 'ArrowLeft')) return listProps.onKeyDown(event);
+    event.preventDefault();
+    if (row.type === 'dir' && row.isExpanded !== opens) return toggleDir(row.path);
+    const next = opens
+      ? rows[stopIndex + 1]?.depth === row.depth + 1
+        ? stopIndex + 1
+        : -1
+      : rows.findLastIndex(({ depth }, index) => index < stopIndex && depth < row.depth);
+    if (next >= 0) focusRow(next);
+  };
+
+  const lastRow = firstRow + Math.ceil(window.screen.height / ROW_HEIGHT) + SPARE_ROWS;
+  return (
+    <div ref={rootRef} className="min-h-0 flex-1">
+      <div
+        data-files-scroll=""
+        className="h-full scroll-py-1 overflow-y-auto px-1 pb-1"
+        onScroll={({ currentTarget: { scrollTop } }) => {
+          setFirstRow(firstRowAt(scrollTop));
+          if (isRestored.current) setFilesTreeScroll(sessionId, scrollTop);
+        }}
+      >
+        <div {...listProps} onKeyDown={onKeyDown} className="relative" style={{ height: rows.length * ROW_HEIGHT }}>
+          {rows.map((row, index) => {
+            const isSelected = index === selectedIndex;
+            const isStop = index === stopIndex;
+            const isNear = index >= firstRow - SPARE_ROWS && index <= lastRow;
+            // The keyboard has to find the one, and the other is looked for when it is to be brought into sight.
+            if (!isNear && !isSelected && !isStop) return null;
+            const node = { row, index, isSelected, isStop };
+            return row.type === 'dir' ? (
+              <DirectoryNode key={row.path} {...node} onToggle={toggleDir} />
+            ) : (
+              <FileNode key={row.path} {...node} onOpen={openFile} />
+            );
+          })}
+        </div>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,70 @@
+// The panes of the work panel with the session's files docked beside them, where the user has pinned the drawer.
+import { useLayoutEffect, useRef, type ReactNode } from 'react';
+import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
+import { prefersReducedMotion } from '@/ui/timeline/controls/reducedMotion';
+import { DRAWER_WIDTH, useFilesDrawer } from './drawerState';
+import { FilesDrawerBody, type FilesDrawerBodyProps } from './FilesDrawerBody';
+
+interface FilesDockProps extends FilesDrawerBodyProps {
+  /** The session has files here. */
+  filesAvailable: boolean;
+  storageKeyPrefix: string;
+  children: ReactNode;
+}
+
+const FilesSidebarSlot = (props: FilesDrawerBodyProps) => (
+  <div className="flex h-full flex-col">
+    <FilesDrawerBody {...props} />
+  </div>
+);
+
+/** The drawer already covers what the dock takes: the panes keep their place and then draw in from under it. */
+function drawIn(panes: HTMLElement): () => void {
+  const width = panes
+    .closest('[data-slot="resizable-split"]')
+    ?.querySelector<HTMLElement>('[data-resizable-pane]')?.offsetWidth;
+  if (!width) return () => {};
+  panes.style.transition = 'none';
+  panes.style.marginRight = `-${width}px`;
+  let frame = requestAnimationFrame(() => {
+    frame = requestAnimationFrame(() => {
+      panes.style.transition = 'margin-right 200ms ease-out';
+      panes.style.marginRight = '0';
+    });
+  });
+  return () => {
+    cancelAnimationFrame(frame);
+    panes.removeAttribute('style');
+  };
+}
+
+export function FilesDock({ session, filesAvailable, sessionId, storageKeyPrefix, children }: FilesDockProps) {
+  const { isOpen, isPinned, hasSlid, wasFlipped } = useFilesDrawer(sessionId);
+  const isDocked = filesAvailable && isOpen && isPinned;
+  const panesRef = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (isDocked && wasFlipped && !prefersReducedMotion()) return drawIn(panesRef.current!);
+  }, [isDocked, wasFlipped]);
+
+  return (
+    <ResizableSplit
+      side="right"
+      primary={isDocked && <FilesSidebarSlot session={session} sessionId={sessionId} />}
+      secondary={
+        <div ref={panesRef} className="relative h-full">
+          {children}
+        </div>
+      }
+      storageKey={`${storageKeyPrefix}.filesSidebarWidth:${sessionId}`}
+      defaultWidth={DRAWER_WIDTH}
+      primaryMinWidth={200}
+      primaryMaxWidth={480}
+      secondaryMinWidth={160}
+      collapsed={!isDocked}
+      hideDividerWhenCollapsed
+      uncollapseWidth={wasFlipped ? DRAWER_WIDTH : undefined}
+      paneTransition={hasSlid}
+      primaryClassName="bg-background"
+    />
+  );
+}

@@ -1,0 +1,81 @@
+// What the files drawer and the dock show: the tree of the session's folder, or beside its changes the list of them.
+import { Pin, PinOff } from 'lucide-react';
+import { useCallback } from 'react';
+import type { SessionMetaView } from '@/bridge/events';
+import { useWorktreeCwd } from '@/ui/components/workspace/worktreeCwd';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { swapToggle } from '@/ui/foundation/kit/swapToggle';
+import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
+import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
+import { ChangesPanelList } from '../changes/ChangesPanelList';
+import { FileTreeView } from './FileTreeView';
+
+function FilesPinButton({ sessionId }: { sessionId: string }) {
+  const isPinned = useWorkPanelStore((state) => state.filesSidebarPinned[sessionId] ?? false);
+  const toggle = useWorkPanelStore((state) => state.toggleFilesSidebarPinned);
+  return (
+    <IconButton
+      label={isPinned ? 'Unpin files panel (show as overlay)' : 'Pin files panel (dock on the right)'}
+      icon={isPinned ? <PinOff /> : <Pin />}
+      withTooltip={false}
+      aria-pressed={isPinned}
+      data-files-pin=""
+      onClick={(event) => swapToggle(event, 'data-files-pin', () => toggle(sessionId))}
+      className="size-7 p-0 aria-pressed:bg-selected aria-pressed:text-foreground"
+    />
+  );
+}
+
+export interface FilesDrawerBodyProps {
+  session: SessionMetaView;
+  sessionId: string;
+}
+
+function FilesOrChanges({ sessionId, cwd }: { sessionId: string; cwd: string }) {
+  const activeTab = useWorkPanelStore((state) => {
+    const { instances, activeTabId } = state.getTabs(sessionId);
+    return instances.find(({ id }) => id === activeTabId);
+  });
+  const openFileTab = useWorkPanelStore((state) => state.openFileTab);
+  const selected = useWorkPanelExplorerStore((state) => state.selectedFilePath[sessionId]);
+  const isDirSelected = useWorkPanelExplorerStore((state) => state.selectedFileKind[sessionId] === 'dir');
+
+  const select = useCallback(
+    (path: string) => useWorkPanelExplorerStore.getState().setSelectedFilePath(sessionId, path),
+    [sessionId],
+  );
+  const open = useCallback(
+    (path: string, mode: 'preview' | 'pinned') => void openFileTab(sessionId, path, mode),
+    [openFileTab, sessionId],
+  );
+
+  if (activeTab?.kind === 'changes' && !isDirSelected) return <ChangesPanelList sessionId={sessionId} cwd={cwd} />;
+  return (
+    <FileTreeView
+      key={`${sessionId}:${cwd}`}
+      cwd={cwd}
+      sessionId={sessionId}
+      selectedPath={isDirSelected ? selected : (activeTab?.path ?? selected)}
+      onSelect={select}
+      onOpen={open}
+    />
+  );
+}
+
+export function FilesDrawerBody({ session, sessionId }: FilesDrawerBodyProps) {
+  const { cwd, loading } = useWorktreeCwd(session);
+  return (
+    <>
+      <div className="flex h-9 shrink-0 items-center justify-end px-1.5">
+        <FilesPinButton sessionId={sessionId} />
+      </div>
+      {cwd ? (
+        <FilesOrChanges sessionId={sessionId} cwd={cwd} />
+      ) : (
+        <p className="grid flex-1 place-items-center px-6 text-center text-pretty text-muted-foreground">
+          {loading ? 'Loading…' : 'No repo root — start a conversation in this session first'}
+        </p>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,52 @@
+// The files tree as a flat list of the rows that its open folders give.
+import { useMemo } from 'react';
+import type { DirEntry } from '@/shared/types/files';
+import { useListDir, useListDirs } from '@/ui/components/workspace/fileQueries';
+import { ancestorDirs, useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
+
+export interface TreeRow extends Pick<DirEntry, 'path' | 'name' | 'type'> {
+  depth: number;
+  isExpanded: boolean;
+  /** Its own listing is still read. */
+  isLoading: boolean;
+}
+
+const NO_DIRS: ReadonlySet<string> = new Set();
+const inLocaleOrder = new Intl.Collator().compare;
+const sortedListings = new WeakMap<readonly DirEntry[], readonly DirEntry[]>();
+
+/** Folders first. A listing is sorted once, however often the tree around it changes. */
+export function sortEntries(entries: readonly DirEntry[]): readonly DirEntry[] {
+  const known = sortedListings.get(entries);
+  if (known) return known;
+  const sorted = entries.toSorted(
+    (a, b) => Number(b.type === 'dir') - Number(a.type === 'dir') || inLocaleOrder(a.name, b.name),
+  );
+  sortedListings.set(entries, sorted);
+  return sorted;
+}
+
+export function useTreeRows(cwd: string, sessionId: string) {
+  const expanded = useWorkPanelExplorerStore((state) => state.expandedDirs[sessionId]) ?? NO_DIRS;
+  // What lies in a folded folder is not read.
+  const shownDirs = useMemo(
+    () => [...expanded].filter((dir) => ancestorDirs(dir).every((above) => expanded.has(above))),
+    [expanded],
+  );
+  const { entries: root, loading } = useListDir(cwd);
+  const listings = useListDirs(cwd, shownDirs);
+
+  return useMemo(() => {
+    const rows: TreeRow[] = [];
+    const add = (entries: readonly DirEntry[], depth: number) => {
+      for (const { path, name, type } of sortEntries(entries)) {
+        const isExpanded = type === 'dir' && expanded.has(path);
+        const listing = isExpanded ? listings.get(path) : undefined;
+        rows.push({ path, name, type, depth, isExpanded, isLoading: isExpanded && !listing });
+        if (listing) add(listing, depth + 1);
+      }
+    };
+    add(root, 0);
+    return { rows, isComplete: !loading && !rows.some(({ isLoading }) => isLoading) };
+  }, [root, loading, listings, expanded]);
+}

@@ -1,0 +1,161 @@
+// The strip of a session's tabs at the head of the work panel, with the "+" that opens further ones.
+import { Plus, X } from 'lucide-react';
+import { useEffect, useId, useLayoutEffect, useRef, type MouseEvent } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
+import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
+import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
+import { type WorkPanelSessionTabs, workTabLabel, type WorkTabInstance } from '@/ui/foundation/panel/workTabs';
+import { prefersReducedMotion } from '@/ui/timeline/controls/reducedMotion';
+import { TAB_ICONS } from './tabKinds';
+import { WorkPanelAddFileMenu, type WorkPanelAddFileMenuProps } from './WorkPanelAddFileMenu';
+
+interface TabChipProps {
+  tab: WorkTabInstance;
+  elementId: string;
+  isActive: boolean;
+  /** The strip's stop for the Tab key. */
+  isStop: boolean;
+  onActivate(): void;
+  onPin(): void;
+  onClose(): void;
+}
+
+function TabChip({ tab, elementId, isActive, isStop, onActivate, onPin, onClose }: TabChipProps) {
+  const Icon = TAB_ICONS[tab.kind];
+  const label = workTabLabel(tab);
+  const onMouseDown = (event: MouseEvent) => {
+    if (event.button !== 1) return;
+    event.preventDefault();
+    onClose();
+  };
+  return (
+    <div
+      data-row={tab.id}
+      data-active={isActive || undefined}
+      onMouseDown={onMouseDown}
+      className={cn(
+        'group flex h-7 max-w-40 shrink-0 items-center rounded-md pr-1 transition-colors',
+        isActive ? 'bg-selected' : 'text-muted-foreground hover:bg-hover hover:text-foreground',
+      )}
+    >
+      <button
+        type="button"
+        role="tab"
+        id={elementId}
+        aria-selected={isActive}
+        title={tab.path ?? label}
+        {...rowStopProps(isStop)}
+        onClick={onActivate}
+        onDoubleClick={onPin}
+        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-1 pl-2 -outline-offset-2"
+      >
+        <Icon className="size-3.5" />
+        <span className={cn('truncate', tab.preview && 'italic')}>{label}</span>
+      </button>
+      <button
+        type="button"
+        aria-label={`Close ${label}`}
+        tabIndex={isStop ? 0 : -1}
+        {...oncePerGesture(onClose)}
+        className={cn(
+          'grid size-5 shrink-0 place-items-center rounded-sm text-muted-foreground transition-colors',
+          'hover:bg-selected hover:text-foreground [&_.lucide]:size-3.5',
+        )}
+      >
+        <X />
+      </button>
+    </div>
+  );
+}
+
+/** Every way of turning the wheel scrolls sideways. */
+function useSidewaysWheel(ref: React.RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const strip = ref.current;
+    const onWheel = (event: WheelEvent) => {
+      event.preventDefault();
+      strip?.scrollBy({ left: event.deltaX + event.deltaY, behavior: 'instant' });
+    };
+    // React's own listener could not keep the browser from scrolling too.
+    strip?.addEventListener('wheel', onWheel, { passive: false });
+    return () => strip?.removeEventListener('wheel', onWheel);
+  }, [ref]);
+}
+
+interface WorkPanelTabsProps extends WorkPanelAddFileMenuProps {
+  tabs: WorkPanelSessionTabs;
+}
+
+/** Keyed by the session: another one's strip begins anew. */
+export function WorkPanelTabs({ tabs: { instances, activeTabId }, ...menu }: WorkPanelTabsProps) {
+  const { tabKey } = menu;
+  const { setActiveTab, pinFileTab, closeTab } = useWorkPanelStore((state) => state);
+  const elementIds = useId();
+  const elementId = (index: number) => `${elementIds}${index}`;
+  const stripRef = useRef<HTMLDivElement>(null);
+  useSidewaysWheel(stripRef);
+  const { stop, listProps } = useRowFocus(
+    instances.map(({ id }) => id),
+    activeTabId,
+    { horizontal: true, staysPut: true },
+  );
+
+  const last = useRef<{ count: number; activeTabId: string }>(null);
+  useLayoutEffect(() => {
+    const strip = stripRef.current;
+    const before = last.current;
+    last.current = { count: instances.length, activeTabId };
+    const behavior = before && !prefersReducedMotion() ? 'smooth' : 'instant';
+    if (before && instances.length > before.count) strip?.scrollTo({ left: strip.scrollWidth, behavior });
+    else if (activeTabId !== before?.activeTabId)
+      strip?.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest', behavior });
+  }, [instances.length, activeTabId]);
+
+  const keepFocusHere = (event: Event) => {
+    event.preventDefault();
+    if (document.activeElement === document.body)
+      stripRef.current?.querySelector<HTMLElement>('[data-row-stop]')?.focus({ preventScroll: true });
+  };
+
+  return (
+    <div className="flex min-w-0 flex-1 items-center gap-1">
+      <div ref={stripRef} className="scrollbar-none min-w-0 overflow-x-auto">
+        {/* A tab list may hold only tabs, so it names them and does not wrap them with their close buttons. */}
+        <div
+          role="tablist"
+          aria-label="Work panel"
+          aria-owns={instances.map((_, index) => elementId(index)).join(' ')}
+        />
+        <div {...listProps} className="flex w-max gap-0.5">
+          {instances.map((tab, index) => (
+            <TabChip
+              key={tab.id}
+              tab={tab}
+              elementId={elementId(index)}
+              isActive={tab.id === activeTabId}
+              isStop={tab.id === stop}
+              onActivate={() => setActiveTab(tabKey, tab.id)}
+              onPin={() => pinFileTab(tabKey, tab.id)}
+              onClose={() => closeTab(tabKey, tab.id)}
+            />
+          ))}
+        </div>
+      </div>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <IconButton label="Open new tab" icon={<Plus />} withTooltip={false} className="size-7 p-0" />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent
+          align="start"
+          onCloseAutoFocus={keepFocusHere}
+          className="w-64 max-w-[min(24rem,100vw-2rem)]"
+        >
+          <WorkPanelAddFileMenu {...menu} />
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </div>
+  );
+}

@@ -1,0 +1,31 @@
+// The files that the agent made in a session, for the menu that opens them again.
+import { pathFromFileUri, type GeneratedArtifact } from '@/shared/acp/content';
+import type { SessionViewState } from '@/ui/foundation/session/types';
+
+const RECENT_FILES_LIMIT = 5;
+
+export interface ProducedFile {
+  id: string;
+  label: string;
+  path: string;
+}
+
+const toFile = (id: string, { uri, name, title }: GeneratedArtifact): ProducedFile | undefined => {
+  const path = pathFromFileUri(uri);
+  return path === undefined ? undefined : { id, label: title || name, path };
+};
+
+/** The newest first. */
+export function agentProducedFiles(
+  { timeline, artifacts }: Pick<SessionViewState, 'timeline' | 'artifacts'>,
+  limit = RECENT_FILES_LIMIT,
+): ProducedFile[] {
+  const files = new Map<string, ProducedFile>();
+  for (let index = timeline.length - 1; index >= 0 && files.size < limit; index--) {
+    const { kind, id } = timeline[index]!;
+    const artifact = kind === 'artifact' ? artifacts.get(id) : undefined;
+    const file = artifact && toFile(id, artifact);
+    if (file && !files.has(id)) files.set(id, file);
+  }
+  return [...files.values()];
+}
