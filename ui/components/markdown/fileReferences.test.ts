@@ -27,14 +27,14 @@ it.each([
   ['a\\b.c', undefined, 'a\\b.c'],
 ])('shows %s from %s as %s', (path, cwd, expected) => expect(stripCwdPrefix(path, cwd)).toBe(expected));
 
-it.each([
+it.each<[string, string | undefined]>([
   [' docs/readme.md ', 'docs/readme.md'],
   ['C:\\work\\a.c:L10-L20', 'C:\\work\\a.c:10-20'],
   ['src/a.c:12:5', 'src/a.c:12:5'],
   ['a/b.c:10-', 'a/b.c:10-'],
   ['guide.md:7', 'guide.md:7'],
   ...['https://a.b/c.md', 'mailto:a@b.c', 'Makefile:12', 'README', 'two\nlines.md', 'a/'.padEnd(256, 'x')].map(
-    (text) => [text, undefined] as const,
+    (text): [string, undefined] => [text, undefined],
   ),
 ])('takes %j for the file %s', (mention, expected) => {
   const ref = parseMentionAsFileRef(mention);

@@ -1,5 +1,6 @@
 // The files that the agent made in a session, for the menu that opens them again.
-import { pathFromFileUri, type GeneratedArtifact } from '@/shared/acp/content';
+import type { GeneratedArtifact } from '@/shared/acp/content';
+import { fileUriToPath } from '@/shared/utils/filePaths';
 import type { SessionViewState } from '@/ui/foundation/session/types';
 
 const RECENT_FILES_LIMIT = 5;
@@ -11,8 +12,8 @@ export interface ProducedFile {
 }
 
 const toFile = (id: string, { uri, name, title }: GeneratedArtifact): ProducedFile | undefined => {
-  const path = pathFromFileUri(uri);
-  return path === undefined ? undefined : { id, label: title || name, path };
+  const path = fileUriToPath(uri);
+  return path === null ? undefined : { id, label: title || name, path };
 };
 
 /** The newest first. */
