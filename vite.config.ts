@@ -59,6 +59,6 @@ export default defineConfig({
     // Every asset stays a file: the page's policy allows few data addresses.
     assetsInlineLimit: 0,
     sourcemap: false,
-    chunkSizeWarningLimit: 2000,
+    chunkSizeWarningLimit: 3200,
   },
 });

@@ -1,26 +1,32 @@
-// Two versions of one text file in the code editor, to compare.
-import type { Ref } from 'react';
+// Two versions of one text file in the code editor, to compare. The editor is loaded when the first one shows.
+import { lazy, Suspense } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
+import { CodeEditorErrorBoundary } from './CodeEditorErrorBoundary';
+import type { CodeDiffViewerProps } from './viewerProps';
 
-export const FOLDED_LINE_HEIGHT = 18;
+export { FOLDED_LINE_HEIGHT, type DiffViewerHandle } from './viewerProps';
 
-export interface DiffViewerHandle {
-  goToNextDiff(): void;
-  goToPrevDiff(): void;
-}
+const CodeDiffViewerEditor = lazy(() =>
+  import('./CodeDiffViewerEditor').then(({ CodeDiffViewerEditor: component }) => ({ default: component })),
+);
 
-export interface CodeDiffViewerProps {
-  ref?: Ref<DiffViewerHandle>;
-  originalContent: string;
-  modifiedContent: string;
-  filePath: string;
-  renderSideBySide?: boolean;
-  wordWrap?: boolean;
-  /** Only what changed shows, with a few lines around it. */
-  foldUnchanged?: boolean;
-  /** The settled height of what shows, in folded mode. */
-  onContentHeight?: (height: number) => void;
-  /** Where the reader was is kept under it while the viewer is away. */
-  viewStateKey?: string;
-}
+export const CodeDiffViewer = (props: CodeDiffViewerProps) => (
+  <CodeEditorErrorBoundary resetKey={props.filePath} fallback={<PlainTexts {...props} />}>
+    <Suspense>
+      <CodeDiffViewerEditor {...props} />
+    </Suspense>
+  </CodeEditorErrorBoundary>
+);
 
-export const CodeDiffViewer = ({ modifiedContent }: CodeDiffViewerProps) => <pre>{modifiedContent}</pre>;
+const PlainTexts = ({ originalContent, modifiedContent, renderSideBySide = true }: CodeDiffViewerProps) => (
+  <div className={cn('grid h-full', renderSideBySide ? 'grid-cols-2 divide-x' : 'grid-rows-2 divide-y')}>
+    {[originalContent, modifiedContent].map((text, index) => (
+      <pre
+        key={index}
+        className="min-h-0 min-w-0 overflow-auto p-3 font-mono text-xs whitespace-pre-wrap wrap-anywhere"
+      >
+        {text}
+      </pre>
+    ))}
+  </div>
+);

@@ -1,25 +1,21 @@
-// One file's text in the code editor, to read.
-import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
+// One file's text in the code editor, to read. The editor is loaded when the first one shows.
+import { lazy, Suspense } from 'react';
+import { CodeEditorErrorBoundary } from './CodeEditorErrorBoundary';
+import type { CodeViewerProps } from './viewerProps';
 
-export interface SelectedLines {
-  /** From 1, both included. */
-  startLine: number;
-  endLine: number;
-}
+export type { SelectedLines } from './viewerProps';
 
-export interface CodeViewerProps {
-  /** Null while there is no text yet. */
-  value: string | null;
-  /** Decides the language, and together with `sessionId` which document of the editor shows. */
-  filePath: string;
-  sessionId: string;
-  language?: string;
-  wordWrap?: boolean;
-  revealRange?: LineRange;
-  revealNonce?: number;
-  onRevealHandled?: () => void;
-  /** Null stands for the whole file. */
-  onCopyToChat?: (lines: SelectedLines | null) => void;
-}
+const CodeViewerEditor = lazy(() =>
+  import('./CodeViewerEditor').then(({ CodeViewerEditor: component }) => ({ default: component })),
+);
 
-export const CodeViewer = ({ value }: CodeViewerProps) => <pre>{value}</pre>;
+export const CodeViewer = (props: CodeViewerProps) => (
+  <CodeEditorErrorBoundary
+    resetKey={props.filePath}
+    fallback={<pre className="p-3 font-mono text-xs whitespace-pre-wrap wrap-anywhere">{props.value}</pre>}
+  >
+    <Suspense>
+      <CodeViewerEditor {...props} />
+    </Suspense>
+  </CodeEditorErrorBoundary>
+);

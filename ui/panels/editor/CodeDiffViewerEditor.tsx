@@ -1,0 +1,178 @@
+// The diff editor behind `CodeDiffViewer`: one editor for as long as the viewer is there, with a document for each of the
+// two texts.
+import { useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import { type FoldSettle, setupFoldSettle } from './foldSettle';
+import { buildInTurn } from './frameQueue';
+import { detectLanguage } from './languages';
+import { editor } from './monaco';
+import { EDITOR_OPTIONS } from './options';
+import { replaceText } from './replaceText';
+import { reportCodeEditorTeardownError } from './teardown';
+import { defineCodeEditorThemes, getCodeEditorTheme, useCodeEditorTheme } from './themes';
+import { type CodeDiffViewerProps, FOLDED_LINE_HEIGHT } from './viewerProps';
+import { preservedViewStates, savePreservedViewState } from './viewStates';
+
+const FOLDED_CONTEXT_LINES = 3;
+const FOLDED_MIN_RUN_LINES = 4;
+const REVEAL_STEP_LINES = 20;
+
+/** The first comparisons after the start still fold the text, which moves the reader's place. */
+const RESTORE_BUDGET = 3;
+
+const FOLDED_OPTIONS = {
+  lineHeight: FOLDED_LINE_HEIGHT,
+  renderOverviewRuler: false,
+  hideUnchangedRegions: {
+    enabled: true,
+    contextLineCount: FOLDED_CONTEXT_LINES,
+    minimumLineCount: FOLDED_MIN_RUN_LINES,
+    revealLineCount: REVEAL_STEP_LINES,
+  },
+} satisfies editor.IDiffEditorOptions;
+
+interface Surface {
+  editor: editor.IStandaloneDiffEditor;
+  /** The file whose texts show, and those texts with their comparison. */
+  filePath?: string;
+  texts?: editor.IDiffEditorViewModel;
+  settle?: FoldSettle;
+  /** The texts that show have been compared. */
+  hasSettled: boolean;
+  restoresLeft: number;
+}
+
+/** Ends the comparison first: one that misses its texts is an error. */
+function disposeTexts(texts: editor.IDiffEditorViewModel): void {
+  texts.dispose();
+  texts.model.original.dispose();
+  texts.model.modified.dispose();
+}
+
+let isRenewalDue = false;
+
+/**
+ * The context menus of all editors use services of the editor that was created last, and a diff editor takes its own
+ * along when it goes. Those of a plain editor last.
+ */
+function renewMenuServices(): void {
+  if (isRenewalDue) return;
+  isRenewalDue = true;
+  queueMicrotask(() => {
+    isRenewalDue = false;
+    editor.create(document.createElement('div'), { model: null }).dispose();
+  });
+}
+
+/** Waits for its turn: see `frameQueue.ts`. */
+export function CodeDiffViewerEditor(props: CodeDiffViewerProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const [isItsTurn, setIsItsTurn] = useState(false);
+  useLayoutEffect(() => buildInTurn(place.current!, () => setIsItsTurn(true)), []);
+  return (
+    <div ref={place} className="h-full w-full">
+      {isItsTurn && <DiffEditor {...props} />}
+    </div>
+  );
+}
+
+function DiffEditor({
+  ref,
+  originalContent,
+  modifiedContent,
+  filePath,
+  renderSideBySide = true,
+  wordWrap = false,
+  foldUnchanged = false,
+  onContentHeight,
+  viewStateKey,
+}: CodeDiffViewerProps) {
+  const container = useRef<HTMLDivElement>(null);
+  const surface = useRef<Surface>(null);
+  useCodeEditorTheme();
+
+  useImperativeHandle(
+    ref,
+    () => ({
+      goToNextDiff: () => surface.current?.editor.goToDiff('next'),
+      goToPrevDiff: () => surface.current?.editor.goToDiff('previous'),
+    }),
+    [],
+  );
+
+  const reportHeight = useEffectEvent((height: number) => onContentHeight?.(height));
+
+  const create = useEffectEvent((element: HTMLElement): Surface => {
+    defineCodeEditorThemes();
+    const diffEditor = editor.createDiffEditor(element, {
+      ...EDITOR_OPTIONS,
+      ...(foldUnchanged && FOLDED_OPTIONS),
+      theme: getCodeEditorTheme(),
+      renderSideBySide,
+      // Two columns stay two columns, however narrow the panel is.
+      useInlineViewWhenSpaceIsLimited: false,
+      renderSideBySideInlineBreakpoint: 0,
+      // In some languages a line's indentation is its meaning.
+      ignoreTrimWhitespace: false,
+    });
+    const created: Surface = { editor: diffEditor, hasSettled: false, restoresLeft: RESTORE_BUDGET };
+    if (foldUnchanged) created.settle = setupFoldSettle(diffEditor, element, (height) => reportHeight(height));
+    const restored = viewStateKey === undefined ? undefined : preservedViewStates.get(viewStateKey);
+    diffEditor.onDidUpdateDiff(() => {
+      created.hasSettled = true;
+      if (restored && created.restoresLeft-- > 0) diffEditor.restoreViewState(restored);
+    });
+    return created;
+  });
+
+  const tearDown = useEffectEvent(({ editor: diffEditor, texts, settle, hasSettled }: Surface) => {
+    try {
+      settle?.dispose();
+      if (hasSettled) savePreservedViewState(viewStateKey, diffEditor.saveViewState());
+      diffEditor.dispose();
+      if (texts) disposeTexts(texts);
+      renewMenuServices();
+    } catch (error) {
+      reportCodeEditorTeardownError(error, 'CodeDiffViewer');
+    }
+  });
+
+  useLayoutEffect(() => {
+    const created = create(container.current!);
+    surface.current = created;
+    return () => {
+      surface.current = null;
+      tearDown(created);
+    };
+  }, []);
+
+  useLayoutEffect(() => surface.current?.editor.updateOptions({ renderSideBySide }), [renderSideBySide]);
+  useLayoutEffect(() => surface.current?.editor.updateOptions({ diffWordWrap: wordWrap ? 'on' : 'off' }), [wordWrap]);
+
+  useLayoutEffect(() => {
+    const shown = surface.current;
+    if (!shown) return;
+    const last = shown.texts;
+    // A place that was saved is of the first texts only.
+    if (last) shown.restoresLeft = 0;
+    if (last && shown.filePath === filePath) {
+      // The same file, changed: the reader's place and the lines that were unfolded stay.
+      replaceText(last.model.original, originalContent);
+      replaceText(last.model.modified, modifiedContent);
+      return;
+    }
+    const language = detectLanguage(filePath);
+    shown.filePath = filePath;
+    shown.texts = shown.editor.createViewModel({
+      original: editor.createModel(originalContent, language),
+      modified: editor.createModel(modifiedContent, language),
+    });
+    shown.editor.setModel(shown.texts);
+    if (!last) return;
+    disposeTexts(last);
+    shown.settle?.reset();
+    shown.hasSettled = false;
+  }, [originalContent, modifiedContent, filePath]);
+
+  const empty = originalContent === '' ? 'original' : modifiedContent === '' ? 'modified' : undefined;
+  return <div ref={container} data-empty-side={empty} className="h-full w-full" />;
+}

@@ -1,0 +1,37 @@
+// What shows when the code editor fails, and the ways back to it.
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it } from 'vitest';
+import { CodeEditorErrorBoundary } from './CodeEditorErrorBoundary';
+
+afterEach(cleanup);
+
+it('shows the plain text, and tries again when asked or when another file comes', () => {
+  let fails = true;
+  let mounts = 0;
+  const Editor = () => {
+    if (fails) throw new Error('no editor today');
+    return <p ref={(element) => void (element && mounts++)}>editor</p>;
+  };
+  const shown = (file: string) => (
+    <CodeEditorErrorBoundary resetKey={file} fallback={<pre>text</pre>}>
+      <Editor />
+    </CodeEditorErrorBoundary>
+  );
+  const { rerender } = render(shown('a.ts'));
+  expect(screen.getByText('Editor failed to render. Showing plain content.')).toBeTruthy();
+  expect(screen.getByText('text')).toBeTruthy();
+
+  fireEvent.click(screen.getByText('Retry'));
+  expect(screen.getByText('text')).toBeTruthy();
+  fails = false;
+  fireEvent.click(screen.getByText('Retry'));
+  expect(screen.queryByText('text')).toBeNull();
+
+  fails = true;
+  rerender(shown('a.ts'));
+  expect(screen.getByText('text')).toBeTruthy();
+  fails = false;
+  rerender(shown('b.ts'));
+  expect(screen.getByText('editor')).toBeTruthy();
+  expect(mounts).toBe(2);
+});

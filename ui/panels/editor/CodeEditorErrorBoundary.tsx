@@ -1,0 +1,47 @@
+// Shows a file's plain text where the code editor fails.
+import { Component, type ErrorInfo, Fragment, type ReactNode } from 'react';
+import { Button } from '@/ui/foundation/kit/Button';
+
+interface Props {
+  /** Another one tries the editor anew. */
+  resetKey: string;
+  fallback: ReactNode;
+  children: ReactNode;
+}
+
+interface State {
+  error: unknown;
+  attempt: number;
+  resetKey: string;
+}
+
+export class CodeEditorErrorBoundary extends Component<Props, State> {
+  override state: State = { error: null, attempt: 0, resetKey: this.props.resetKey };
+
+  static getDerivedStateFromError = (error: unknown): Partial<State> => ({ error });
+
+  static getDerivedStateFromProps({ resetKey }: Props, { error, attempt, ...last }: State): Partial<State> | null {
+    if (resetKey === last.resetKey) return null;
+    return error === null ? { resetKey } : { resetKey, error: null, attempt: attempt + 1 };
+  }
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
+    console.error('[CodeEditor] The editor failed to render', error, componentStack);
+  }
+
+  override render() {
+    const { error, attempt } = this.state;
+    if (error === null) return <Fragment key={attempt}>{this.props.children}</Fragment>;
+    return (
+      <div className="flex h-full flex-col">
+        <div className="flex items-center gap-2 border-b px-3 py-1.5 text-muted-foreground">
+          <span>Editor failed to render. Showing plain content.</span>
+          <Button variant="outline" size="xs" onClick={() => this.setState({ error: null, attempt: attempt + 1 })}>
+            Retry
+          </Button>
+        </div>
+        <div className="min-h-0 flex-1 overflow-auto">{this.props.fallback}</div>
+      </div>
+    );
+  }
+}

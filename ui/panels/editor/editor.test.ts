@@ -1,0 +1,162 @@
+// The parts of the code editor's viewers that need no editor: languages, selected lines, changed texts, turns and rest.
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { boundedLruInsert } from './boundedLru';
+import { type FoldingDiffEditor, setupFoldSettle } from './foldSettle';
+import { buildInTurn } from './frameQueue';
+import { detectLanguage } from './languages';
+import { lineRangeFromSelection } from './lineRange';
+import { replaceText } from './replaceText';
+
+it.each([
+  ['docker/Dockerfile', 'dockerfile'],
+  ['Makefile', 'makefile'],
+  ['a/tsconfig.JSONC', 'json'],
+  ['Cargo.toml', 'ini'],
+  ['logo.svg', 'xml'],
+  ['src/app.d.ts', 'typescript'],
+  ['notes.txt', 'plaintext'],
+  ['src.ts/README', 'plaintext'],
+  ['constructor', 'plaintext'],
+])('%s is in %s', (path, language) => expect(detectLanguage(path)).toBe(language));
+
+it.each([
+  ['whole lines, up to the start of the next', [3, 5, 6, 1], [3, 5]],
+  ['one whole line', [4, 1, 5, 1], [4, 4]],
+  ['a part of a line, from its end', [7, 9, 7, 2], [7, 7]],
+  ['upwards', [6, 4, 3, 5], [3, 6]],
+  ['a caret', [7, 3, 7, 3], null],
+])('selected lines: %s', (_case, [startLine, startColumn, endLine, endColumn], lines) => {
+  const selection = {
+    selectionStartLineNumber: startLine!,
+    selectionStartColumn: startColumn!,
+    positionLineNumber: endLine!,
+    positionColumn: endColumn!,
+  };
+  expect(lineRangeFromSelection(selection)).toEqual(lines && { startLine: lines[0], endLine: lines[1] });
+});
+
+/** An editor's document of whole lines, which records what is replaced. */
+function fakeDocument(text: string) {
+  let lines = text.split('\n');
+  const edits: string[] = [];
+  const model = {
+    getLinesContent: () => lines,
+    getLineMaxColumn: (line: number) => lines[line - 1]!.length + 1,
+    applyEdits([edit]: Parameters<Parameters<typeof replaceText>[0]['applyEdits']>[0]) {
+      const { startLineNumber, startColumn, endLineNumber, endColumn } = edit!.range;
+      expect([startColumn, endColumn]).toEqual([1, lines[endLineNumber - 1]!.length + 1]);
+      edits.push(`${startLineNumber}-${endLineNumber}`);
+      lines = [...lines.slice(0, startLineNumber - 1), ...edit!.text!.split('\n'), ...lines.slice(endLineNumber)];
+    },
+  };
+  return { model: model as unknown as Parameters<typeof replaceText>[0], edits, text: () => lines.join('\n') };
+}
+
+it.each([
+  ['a changed line', 'a\nb\nc', 'a\nB\nc', ['2-2']],
+  ['lines at the end', 'a\nb', 'a\nb\nc\nd', ['2-2']],
+  ['lines at the start', 'a\nb', 'x\na\nb', ['1-1']],
+  ['a line that repeats', 'a\na\nb', 'a\na\na\nb', ['2-2']],
+  ['lines that went', 'a\nb\nc\nd', 'a\nd', ['1-3']],
+  ['the first text', '', 'a\nb', ['1-1']],
+  ['the last text', 'a\nb', '', ['1-2']],
+  ['other line ends', 'a\nb', 'a\r\nb', []],
+])('a file that changed: %s', (_case, before, after, edits) => {
+  const document = fakeDocument(before);
+  replaceText(document.model, after);
+  expect(document.text()).toBe(after.replaceAll('\r', ''));
+  expect(document.edits).toEqual(edits);
+});
+
+it('a bounded cache drops what was written longest ago, however lately it was read', () => {
+  const cache = new Map([
+    ['a', 1],
+    ['b', 2],
+  ]);
+  expect(boundedLruInsert(cache, 'a', 3, 2)).toBeUndefined();
+  cache.get('b');
+  expect(boundedLruInsert(cache, 'c', 4, 2)).toBe('b');
+  expect([...cache]).toEqual([
+    ['a', 3],
+    ['c', 4],
+  ]);
+});
+
+it('builds one a frame, what is in sight first and from the top, and nothing that has gone', () => {
+  const frames: FrameRequestCallback[] = [];
+  vi.spyOn(window, 'requestAnimationFrame').mockImplementation((callback) => frames.push(callback));
+  const built: string[] = [];
+  const wait = (name: string, top: number) => {
+    const place = document.createElement('div');
+    place.getBoundingClientRect = () => new DOMRect(0, top, 100, 50);
+    return buildInTurn(place, () => built.push(name));
+  };
+  wait('below', innerHeight + 100);
+  wait('above', -90);
+  wait('second', 300);
+  const leave = wait('gone', 200);
+  wait('first', -20);
+  leave();
+  const perFrame = [];
+  while (frames.length > 0) {
+    frames.shift()!(0);
+    perFrame.push(built.splice(0).join());
+  }
+  expect(perFrame).toEqual(['first', 'second', 'above', 'below']);
+  wait('later', 0);
+  expect(frames).toHaveLength(1);
+});
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+it('a folded diff shows when it has come to rest, and tells its height then', () => {
+  const landed: (() => void)[] = [];
+  const resized: (() => void)[] = [];
+  let height = 0;
+  const on = (listeners: (() => void)[]) => (listener: () => void) => {
+    listeners.push(listener);
+    return { dispose() {} };
+  };
+  const side = { getContentHeight: () => height, onDidContentSizeChange: on(resized) };
+  const diffEditor = {
+    getOriginalEditor: () => ({ ...side, getContentHeight: () => 10 }),
+    getModifiedEditor: () => side,
+    onDidUpdateDiff: on(landed),
+  } as unknown as FoldingDiffEditor;
+  const container = document.createElement('div');
+  const heights: number[] = [];
+  const resize = (to: number) => {
+    height = to;
+    resized.forEach((listener) => listener());
+  };
+
+  const settle = setupFoldSettle(diffEditor, container, (reported) => heights.push(reported));
+  resize(900);
+  vi.advanceTimersByTime(1000);
+  expect([container.style.visibility, heights]).toEqual(['hidden', []]);
+  landed[0]!();
+  vi.advanceTimersByTime(100);
+  resize(180);
+  vi.advanceTimersByTime(149);
+  expect(heights).toEqual([]);
+  vi.advanceTimersByTime(1);
+  expect([container.style.visibility, heights]).toEqual(['', [180]]);
+
+  // A comparison that never comes: the texts show, and a later change of size is told as ever.
+  settle.reset();
+  expect(container.style.visibility).toBe('hidden');
+  vi.advanceTimersByTime(2000);
+  expect([container.style.visibility, heights]).toEqual(['', [180]]);
+  resize(360);
+  vi.advanceTimersByTime(150);
+  expect(heights).toEqual([180, 360]);
+
+  settle.reset();
+  settle.dispose();
+  vi.advanceTimersByTime(5000);
+  expect(container.style.visibility).toBe('hidden');
+});

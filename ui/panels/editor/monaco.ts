@@ -1,0 +1,44 @@
+// The code editor's library, with only the features and languages that the panels show. It is heavy, so nothing that
+// the page loads at its start may import this file.
+import 'monaco-editor/features/clipboard/register';
+import 'monaco-editor/features/codeEditor/register';
+import 'monaco-editor/features/codicon/register';
+import 'monaco-editor/features/contextmenu/register';
+import 'monaco-editor/features/diffEditor/register';
+import 'monaco-editor/features/find/register';
+import 'monaco-editor/features/longLinesHelper/register';
+import 'monaco-editor/languages/definitions/cpp/register';
+import 'monaco-editor/languages/definitions/css/register';
+import 'monaco-editor/languages/definitions/dockerfile/register';
+import 'monaco-editor/languages/definitions/go/register';
+import 'monaco-editor/languages/definitions/html/register';
+import 'monaco-editor/languages/definitions/ini/register';
+import 'monaco-editor/languages/definitions/java/register';
+import 'monaco-editor/languages/definitions/javascript/register';
+import 'monaco-editor/languages/definitions/less/register';
+import 'monaco-editor/languages/definitions/markdown/register';
+import 'monaco-editor/languages/definitions/python/register';
+import 'monaco-editor/languages/definitions/rust/register';
+import 'monaco-editor/languages/definitions/scss/register';
+import 'monaco-editor/languages/definitions/shell/register';
+import 'monaco-editor/languages/definitions/sql/register';
+import 'monaco-editor/languages/definitions/typescript/register';
+import 'monaco-editor/languages/definitions/xml/register';
+import 'monaco-editor/languages/definitions/yaml/register';
+import './editor.css';
+import { editor, languages } from 'monaco-editor/editor';
+import EditorWorker from 'monaco-editor/editor/editor.worker?worker';
+// @ts-expect-error The library declares no types for it.
+import { createTokenizationSupport } from 'monaco-editor/languages/features/json/tokenization';
+
+// It compares the two texts of a diff.
+self.MonacoEnvironment = { getWorker: () => new EditorWorker() };
+
+// JSON's own registration would bring a language service with a worker; its colours are all that shows here.
+languages.register({ id: 'json' });
+languages.setTokensProvider('json', createTokenizationSupport(true) as languages.TokensProvider);
+
+// Characters are measured once. Where the font came later, they would all stand in the wrong place.
+void document.fonts.load('12px "Geist Mono Variable"').then(() => editor.remeasureFonts());
+
+export { editor };

@@ -1,0 +1,23 @@
+// What every code editor of the panels has in common: a text to read, in the application's font.
+import type { editor } from 'monaco-editor/editor';
+
+export const EDITOR_OPTIONS = {
+  readOnly: true,
+  domReadOnly: true,
+  automaticLayout: true,
+  minimap: { enabled: false },
+  scrollBeyondLastLine: false,
+  renderLineHighlight: 'none',
+  hideCursorInOverviewRuler: true,
+  folding: false,
+  glyphMargin: false,
+  lineNumbersMinChars: 4,
+  lineDecorationsWidth: 14,
+  // Beyond its ends the wheel moves what is around it.
+  scrollbar: { verticalScrollbarSize: 10, horizontalScrollbarSize: 10, alwaysConsumeMouseWheel: false },
+  // These two hold for every text, and the second is taken in this form only.
+  tabSize: 2,
+  'bracketPairColorization.enabled': false,
+  fontSize: 12,
+  fontFamily: 'Geist Mono Variable, monospace',
+} satisfies editor.IEditorOptions & editor.IGlobalEditorOptions & Record<string, unknown>;
