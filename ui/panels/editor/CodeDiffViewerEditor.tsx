@@ -113,6 +113,9 @@ function DiffEditor({
       renderSideBySideInlineBreakpoint: 0,
       // In some languages a line's indentation is its meaning.
       ignoreTrimWhitespace: false,
+      // Nothing can be taken back here, and these two cost layouts.
+      renderGutterMenu: false,
+      renderMarginRevertIcon: false,
     });
     const created: Surface = { editor: diffEditor, hasSettled: false, restoresLeft: RESTORE_BUDGET };
     if (foldUnchanged) created.settle = setupFoldSettle(diffEditor, element, (height) => reportHeight(height));
