@@ -5,9 +5,12 @@ import type { SessionMetaView } from '@/bridge/events';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { fullTimestamp, relativeLabel } from '@/ui/foundation/kit/time';
+import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
 import { InlineRenameInput, useInlineRename } from '../sessions/inlineRename';
+import { Dot } from '../sessions/marks';
+import { run } from '../sessions/openSession';
 import {
   ACTIVE_ROW_CLASS,
   ROW_CLASS,
@@ -15,9 +18,7 @@ import {
   RowHoverAction,
   UNTIL_ROW_ACTIONS,
 } from '../sessions/sidebarControls';
-import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
-import { Dot } from './marks';
-import { openChat, run } from './openChat';
+import { openChat } from './openChat';
 
 export type RunState = 'running' | 'failed' | 'needs-input' | 'seen';
 

@@ -1,7 +1,7 @@
 // "History": every stored chat, in a list that opens upwards from the foot of the sidebar.
 import { History, Trash2 } from 'lucide-react';
 import { Popover } from 'radix-ui';
-import { memo, useCallback, useMemo, useState, type UIEvent } from 'react';
+import { memo, useCallback, useMemo, useState } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { sortSessionsByRecency } from '@/shared/utils/sessionOrder';
 import { ipc } from '@/ui/foundation/ipc';
@@ -9,12 +9,14 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { keepNewFocus } from '@/ui/foundation/kit/keepNewFocus';
 import { MENU_SURFACE } from '@/ui/foundation/kit/menuClasses';
 import { BrowserOverlayGuard } from '@/ui/foundation/kit/overlayGuard';
+import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
+import { LongList } from '../sessions/LongList';
+import { run } from '../sessions/openSession';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
-import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
-import { openChat, run } from './openChat';
+import { openChat } from './openChat';
 
 export function SessionList() {
   const [open, setOpen] = useState(false);
@@ -58,11 +60,6 @@ export function SessionList() {
   );
 }
 
-const ROW_HEIGHT = 30;
-const LIST_HEIGHT = 320;
-/** Rows drawn beyond both edges, so that quick scrolling shows no gap. */
-const SPARE_ROWS = 12;
-
 function SavedSessions({ onOpened }: { onOpened(): void }) {
   const savedSessions = useChatSessionStore((state) => state.savedSessions);
   const activeSessionId = useChatSessionStore((state) => state.activeSessionId);
@@ -71,17 +68,7 @@ function SavedSessions({ onOpened }: { onOpened(): void }) {
       sortSessionsByRecency(savedSessions.filter((session) => session.scope === 'chat' && !isScheduledRun(session))),
     [savedSessions],
   );
-  const { stop, stopIndex, listProps } = useRowFocus(useMemo(() => sessions.map(({ id }) => id), [sessions]));
-
-  // There may be thousands: only those in sight exist, and the one that the keyboard is at.
-  const [top, setTop] = useState(0);
-  const onScroll = (event: UIEvent) => setTop(Math.floor(event.currentTarget.scrollTop / ROW_HEIGHT));
-  const first = Math.max(0, top - SPARE_ROWS);
-  const last = Math.min(sessions.length, top + Math.ceil(LIST_HEIGHT / ROW_HEIGHT) + SPARE_ROWS);
-  const shown = sessions.slice(first, last).map((session, offset) => ({ session, index: first + offset }));
-  const atStop = { session: sessions[stopIndex]!, index: stopIndex };
-  if (stop !== undefined && stopIndex < first) shown.unshift(atStop);
-  if (stop !== undefined && stopIndex >= last) shown.push(atStop);
+  const { stopIndex, listProps } = useRowFocus(useMemo(() => sessions.map(({ id }) => id), [sessions]));
 
   const open = useCallback(
     (sessionId: string) => {
@@ -93,56 +80,30 @@ function SavedSessions({ onOpened }: { onOpened(): void }) {
 
   if (sessions.length === 0) return <p className="px-3 py-2 text-muted-foreground">No saved sessions.</p>;
   return (
-    <div {...listProps} onScroll={onScroll} className="min-h-0 overflow-y-auto p-1">
-      <div
-        role="list"
-        aria-label="Saved sessions"
-        className="relative"
-        style={{ height: sessions.length * ROW_HEIGHT }}
-      >
-        {shown.map(({ session, index }) => (
-          <SavedSessionRow
-            key={session.id}
-            session={session}
-            index={index}
-            count={sessions.length}
-            active={session.id === activeSessionId}
-            isStop={session.id === stop}
-            onOpen={open}
-          />
-        ))}
-      </div>
+    <div {...listProps} className="min-h-0 overflow-y-auto p-1">
+      <LongList
+        items={sessions}
+        label="Saved sessions"
+        stopIndex={stopIndex}
+        draw={(session, isStop) => (
+          <SavedSessionRow session={session} active={session.id === activeSessionId} isStop={isStop} onOpen={open} />
+        )}
+      />
     </div>
   );
 }
 
 interface SavedSessionRowProps {
   session: SessionMetaView;
-  index: number;
-  count: number;
   active: boolean;
   isStop: boolean;
   onOpen(sessionId: string): void;
 }
 
-const SavedSessionRow = memo(function SavedSessionRow({
-  session,
-  index,
-  count,
-  active,
-  isStop,
-  onOpen,
-}: SavedSessionRowProps) {
+const SavedSessionRow = memo(function SavedSessionRow({ session, active, isStop, onOpen }: SavedSessionRowProps) {
   const { id, title } = session;
   return (
-    <div
-      role="listitem"
-      aria-posinset={index + 1}
-      aria-setsize={count}
-      data-row={id}
-      className={cn(ROW_CLASS, 'absolute inset-x-0', active && ACTIVE_ROW_CLASS)}
-      style={{ top: index * ROW_HEIGHT }}
-    >
+    <div data-row={id} className={cn(ROW_CLASS, active && ACTIVE_ROW_CLASS)}>
       <span className="ml-2 flex empty:hidden">
         <SessionRemoteBadge session={session} />
       </span>

@@ -4,12 +4,12 @@ import { memo } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
+import { rowStopProps } from '@/ui/foundation/kit/useRowFocus';
 import { InlineRenameInput, useInlineRename } from '../sessions/inlineRename';
+import { Dot, RecoveredDraftDot } from '../sessions/marks';
+import { run } from '../sessions/openSession';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
-import { rowStopProps } from '@/ui/foundation/kit/useRowFocus';
-import { Dot, TabRecoveryDot } from './marks';
-import { run } from './openChat';
 
 interface TabRowProps {
   tab: SessionMetaView;
@@ -60,7 +60,7 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
         <span className="min-w-0 flex-1 truncate">{title || 'New chat'}</span>
         <span className="flex items-center gap-1.5 empty:hidden">
           <SessionRemoteBadge session={tab} />
-          <TabRecoveryDot sessionId={id} />
+          <RecoveredDraftDot sessionId={id} />
           {needsUser && <Dot kind="attention" title="Needs you" />}
           {streaming && !needsUser && <Dot kind="running" title="Running" />}
         </span>

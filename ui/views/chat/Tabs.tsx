@@ -2,10 +2,11 @@
 import { useEffect, useMemo, useRef } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { ipc } from '@/ui/foundation/ipc';
-import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
-import { NewEntityButton, SidebarCollapseButton } from '../sessions/sidebarControls';
 import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
-import { openChat, run, startNewChat } from './openChat';
+import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
+import { run } from '../sessions/openSession';
+import { NewEntityButton, SidebarCollapseButton } from '../sessions/sidebarControls';
+import { openChat, startNewChat } from './openChat';
 import { tabElementId, TabRow } from './TabRow';
 
 const selectTab = (sessionId: string): void => void openChat(sessionId, 'switchTab');

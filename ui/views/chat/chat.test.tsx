@@ -304,9 +304,11 @@ it('does not draw the sidebar again for a token or a key', () => {
   const onRender = vi.fn();
   tell(tabState([chat('a')], 'a', ['a']), { type: 'streamStart', sessionId: 'a' });
   render(
-    <Profiler id="sidebar" onRender={onRender}>
-      <Sidebar />
-    </Profiler>,
+    <ChatModeSessionProvider>
+      <Profiler id="sidebar" onRender={onRender}>
+        <Sidebar />
+      </Profiler>
+    </ChatModeSessionProvider>,
   );
   onRender.mockClear();
   tell(

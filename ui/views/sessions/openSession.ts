@@ -1,0 +1,33 @@
+// How the sidebars bring a session onto the screen.
+import type { SessionScope } from '@/shared/types/session';
+import { ipc } from '@/ui/foundation/ipc';
+import { authoritativeDraft } from '@/ui/foundation/session/drafts';
+import { openCommittedSession, streamStoreForScope } from '@/ui/foundation/session/sessionStores';
+import { showToast } from '@/ui/foundation/toast';
+
+/** The lists follow when the main process tells of the change. */
+export function run(name: string, request: Promise<unknown>): void {
+  request.catch((error: unknown) => console.error(`[sessions] ${name} failed:`, error));
+}
+
+export function tellOpenError(error: unknown): void {
+  console.error('[openSession] failed:', error);
+  showToast('error', error instanceof Error ? error.message : 'The conversation could not be opened.');
+}
+
+/** Selects it at once. `switchTab` is for a session that is open as a tab, `openSession` for any other. */
+export async function openSession(
+  scope: SessionScope,
+  sessionId: string,
+  operation: 'switchTab' | 'openSession' = 'openSession',
+): Promise<void> {
+  await openCommittedSession(
+    scope,
+    sessionId,
+    () => ipc[operation](sessionId, authoritativeDraft(sessionId)),
+    tellOpenError,
+  );
+  // Once it is on screen it needn't call for attention; a question that waits in it still does.
+  if (streamStoreForScope(scope).getState().activeSessionId === sessionId)
+    run('markSessionSeen', ipc.markSessionSeen(sessionId));
+}
