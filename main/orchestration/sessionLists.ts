@@ -1,7 +1,7 @@
 // What the page's session lists and tab rails show: every session's meta, and the open tabs of one mode.
 import type { Emit, SessionMetaView } from '@/bridge/events';
 import type { SessionStore } from '@/main/sessions/sessionStore';
-import type { SessionMeta, SessionScope } from '@/shared/types/session';
+import { APP_MODES, type SessionMeta, type SessionScope } from '@/shared/types/session';
 import type { SessionManager } from './sessionManager';
 
 export interface SessionListServices {
@@ -31,10 +31,7 @@ export function toMetaView(meta: SessionMeta): SessionMetaView {
   return view;
 }
 
-export function emitTabState(
-  { emit, sessionManager, messageSender }: SessionListServices,
-  scope: SessionScope = sessionManager.activeScope,
-): void {
+export function emitTabState({ emit, sessionManager, messageSender }: SessionListServices, scope: SessionScope): void {
   const tabs = sessionManager.tabsForScope(scope).flatMap((id) => sessionManager.findSessionMeta(id) ?? []);
   emit({
     type: 'tabState',
@@ -43,6 +40,11 @@ export function emitTabState(
     activeSessionId: sessionManager.activeSessionIdForScope(scope) ?? null,
     streamingSessionIds: messageSender.streamingSessionIds,
   });
+}
+
+/** Whichever mode is on screen: what changes may belong to another, whose view keeps what it was told last. */
+export function emitTabStates(services: SessionListServices): void {
+  for (const scope of APP_MODES) emitTabState(services, scope);
 }
 
 export function emitSessionMetas({ emit, sessionStore }: SessionListServices): SessionMetaView[] {
@@ -58,7 +60,7 @@ export function subscribeToSessionMetaChanges(services: SessionListServices): vo
   const push = () => {
     isWaiting = false;
     const { length } = emitSessionMetas(services);
-    emitTabState(services);
+    emitTabStates(services);
     nextAt = performance.now() + length * PAUSE_PER_SESSION_MS;
   };
   services.sessionManager.on('sessionMetaChanged', () => {

@@ -7,7 +7,7 @@ import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { Session, SessionScope } from '@/shared/types/session';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import type { SessionContext } from './sessionCwd';
-import { emitTabState, type SessionListServices } from './sessionLists';
+import { emitTabState, emitTabStates, type SessionListServices } from './sessionLists';
 import type { ClosedTab } from './sessionManager';
 
 const log = createLogger('sessionSwitch');
@@ -87,7 +87,7 @@ export class SessionSwitchService {
   leave(removeTab: () => Promise<ClosedTab>): Promise<void> {
     return this.enqueue(async () => {
       const { switchToId } = await removeTab();
-      if (switchToId === undefined) emitTabState(this.deps);
+      if (switchToId === undefined) emitTabStates(this.deps);
       else await this.open(switchToId);
     });
   }
