@@ -103,3 +103,12 @@ it('sends only the newest of several waiting lists', async () => {
   expect(lists().length).toBeLessThanOrEqual(2);
   expect(events.at(-1)).toMatchObject({ type: 'tabState' });
 });
+
+it('tells a mode of its tabs though a session of another was opened last', async () => {
+  const code = await sessionStore.createSession({ scope: 'code', title: 'code' });
+  await sessionSwitch.switch(ids[0]!);
+  await sessionSwitch.switch(code.id);
+  events = [];
+  await sessionSwitch.leave(() => sessionManager.closeTab(ids[0]!));
+  expect(events).toContainEqual(expect.objectContaining({ type: 'tabState', scope: 'chat', tabs: [] }));
+});

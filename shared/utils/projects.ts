@@ -21,7 +21,5 @@ export function projectOrderKey(projects: readonly Listed[]): string {
 
 /** A sidebar section that groups one project's sessions. */
 export const PROJECT_GROUP_SECTION_PREFIX = 'project-';
-/** @upcoming */
 export const projectGroupSectionKey = (projectId: string): string => `${PROJECT_GROUP_SECTION_PREFIX}${projectId}`;
-/** @upcoming */
 export const isProjectGroupSectionKey = (key: string): boolean => key.startsWith(PROJECT_GROUP_SECTION_PREFIX);

@@ -78,7 +78,11 @@ it('shows the chat that was clicked last, with its own draft, while the first cl
   await page.keyboard.type(', and more');
   // Answered only when the clicks before it have been.
   await page.evaluate(`vexel.requestTabState('chat')`);
-  expect(await page.getByRole('tab', { selected: true }).textContent()).toBe('Last');
+  expect(
+    await tabs(page)
+      .and(page.getByRole('tab', { selected: true }))
+      .textContent(),
+  ).toBe('Last');
   await replyTo(page, 'Last').waitFor();
   expect(await promptField(page).textContent()).toBe('Draft of Last, and more');
   await tab(page, 'Slow').click();

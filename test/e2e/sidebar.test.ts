@@ -46,7 +46,11 @@ it('keeps names, pins, tabs and the open chat over a restart, and nothing of wha
   ({ page } = await start());
   await replyTo(page, 'Second').waitFor();
   expect(await tabs(page).allTextContents()).toEqual(['First', 'Third', 'Better name']);
-  expect(await page.getByRole('tab', { selected: true }).textContent()).toBe('Better name');
+  expect(
+    await tabs(page)
+      .and(page.getByRole('tab', { selected: true }))
+      .textContent(),
+  ).toBe('Better name');
   await button(page, 'Saved sessions').click();
   await button(page, 'Open First').waitFor();
   expect(await history(page).allTextContents()).toEqual(['Third', 'Better name', 'First']);

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
-import { button, messages, promptField, send, turnEnded, useChats } from './conversation';
+import { button, messages, promptField, send, tabs, turnEnded, useChats } from './conversation';
 
 const { dir, start } = useChats();
 
@@ -42,7 +42,7 @@ it('marks a chat whose prompt came back, and leaves the focus with a name that i
   const gate = gateIn(dir());
   const { page } = await start({ methods: { 'session/new': { gate: gate.file, error } } });
   await send(page, 'Refused');
-  await page.getByRole('tab').hover();
+  await tabs(page).hover();
   await button(page, /^Rename/).click();
   await page.keyboard.type('A new');
   gate.open();

@@ -1,5 +1,5 @@
 // Two panes side by side with a divider that the user drags.
-import type { ReactNode } from 'react';
+import { useDeferredValue, type ReactNode } from 'react';
 import { cn } from './cn';
 import { useResizablePane, type ResizablePaneOptions } from './useResizablePane';
 
@@ -43,10 +43,13 @@ export function ResizableSplit({
 }: ResizableSplitProps) {
   const right = side === 'right';
   const collapsed = options.collapsed ?? false;
-  const { containerRef, width, minWidth, maxWidth, dragging, onPointerDown, onKeyDown } = useResizablePane({
+  const { containerRef, room, width, minWidth, maxWidth, dragging, onPointerDown, onKeyDown } = useResizablePane({
     ...options,
     right,
   });
+
+  // The room is known only once the panes stand: taking it is no move.
+  const moves = useDeferredValue(Number.isFinite(room)) && paneTransition && !dragging;
 
   const panes = [
     <div
@@ -57,7 +60,7 @@ export function ResizableSplit({
       className={cn(
         'relative flex shrink-0 overflow-hidden',
         right ? 'justify-start' : 'justify-end',
-        paneTransition && !dragging && 'transition-[width] duration-200',
+        moves && 'transition-[width] duration-200',
         primaryClassName,
       )}
       style={{ width: collapsed ? 0 : width }}

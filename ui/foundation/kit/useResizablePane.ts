@@ -137,5 +137,5 @@ export function useResizablePane({
     [right, onCollapsedChange, collapsed, width, keyboardStep, minWidth, maxWidth, storageKey],
   );
 
-  return { containerRef, width, minWidth, maxWidth, dragging, onPointerDown, onKeyDown };
+  return { containerRef, room, width, minWidth, maxWidth, dragging, onPointerDown, onKeyDown };
 }

@@ -33,7 +33,6 @@ export const ChatModeSessionProvider = ({ children }: ProviderProps) => (
 export const DesignModeSessionProvider = ({ children }: ProviderProps) => (
   <ModeSessionProvider value={DESIGN}>{children}</ModeSessionProvider>
 );
-/** @upcoming */
 export const CodeModeSessionProvider = ({ children }: ProviderProps) => (
   <ModeSessionProvider value={CODE}>{children}</ModeSessionProvider>
 );

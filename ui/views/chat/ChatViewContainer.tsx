@@ -1,12 +1,12 @@
 // The chat mode: the sidebar with the chats, and the one on screen.
-import { useCallback, useDeferredValue, useEffect, useState } from 'react';
-import { ipc } from '@/ui/foundation/ipc';
+import { useCallback, useDeferredValue } from 'react';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { useChatWorkPanelStore, WorkPanelStoreContext } from '@/ui/foundation/panel/workPanelStores';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import type { SessionStoreState } from '@/ui/foundation/session/types';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { SessionListErrorNotice } from '../sessions/SessionListErrorNotice';
+import { useRestoredTabs } from '../sessions/useRestoredTabs';
 import { useScopedSessions } from '../sessions/useSessionLists';
 import { ChatView } from './ChatView';
 import { Sidebar } from './Sidebar';
@@ -31,14 +31,7 @@ export function ChatViewContainer() {
   const collapsed = useUiStore((state) => state.sidebarCollapsed.chat);
   const setCollapsed = useCallback((next: boolean) => useUiStore.getState().setSidebarCollapsed('chat', next), []);
 
-  const [isRestored, setRestored] = useState(() => useChatSessionStore.getState().tabs.length > 0);
-  useEffect(() => {
-    // Answered by the conversation of the open chat and by the tabs.
-    ipc
-      .requestTabState('chat')
-      .catch((error: unknown) => console.error('[ChatViewContainer] requestTabState failed:', error))
-      .finally(() => setRestored(true));
-  }, []);
+  const isRestored = useRestoredTabs();
 
   // With the first chat the sidebar is simply there; it moves only when it is folded.
   const moves = useDeferredValue(hasSidebar);

@@ -1,5 +1,5 @@
 // Chats that scheduled tasks have begun.
-import { Pencil, Trash2 } from 'lucide-react';
+import { Trash2 } from 'lucide-react';
 import { memo, useMemo } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { ipc } from '@/ui/foundation/ipc';
@@ -8,9 +8,10 @@ import { fullTimestamp, relativeLabel } from '@/ui/foundation/kit/time';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
-import { InlineRenameInput, useInlineRename } from '../sessions/inlineRename';
+import { useInlineRename } from '../sessions/inlineRename';
 import { Dot } from '../sessions/marks';
 import { run } from '../sessions/openSession';
+import { RenameAction, RenamedRow } from '../sessions/rowActions';
 import {
   ACTIVE_ROW_CLASS,
   ROW_CLASS,
@@ -98,19 +99,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
     scheduledRun?.setupError ?? (scheduledRun ? `${name} · ${fullTimestamp(scheduledRun.scheduledFor)}` : title);
   const tabIndex = isStop ? 0 : -1;
 
-  if (rename.renaming) {
-    return (
-      <div role="listitem" className={ROW_CLASS} data-row={id}>
-        <InlineRenameInput
-          value={rename.value}
-          onChange={rename.setValue}
-          onCommit={rename.finish}
-          onCancel={rename.cancel}
-          ariaLabel="Rename run"
-        />
-      </div>
-    );
-  }
+  if (rename.renaming) return <RenamedRow id={id} renaming={rename} ariaLabel="Rename run" role="listitem" />;
   return (
     <div role="listitem" title={tooltip} className={cn(ROW_CLASS, active && ACTIVE_ROW_CLASS)} data-row={id}>
       <button
@@ -131,13 +120,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
         )}
       </button>
       <RowActions>
-        <RowHoverAction
-          icon={<Pencil />}
-          title="Rename"
-          label={`Rename ${title}`}
-          tabIndex={tabIndex}
-          onClick={rename.begin}
-        />
+        <RenameAction name={title} tabIndex={tabIndex} onClick={rename.begin} />
         <RowHoverAction
           icon={<Trash2 />}
           title="Delete"

@@ -1,14 +1,15 @@
 // An open chat in the sidebar: its title, its marks and what can be done with it.
-import { Pencil, Pin, PinOff, X } from 'lucide-react';
+import { Pin, X } from 'lucide-react';
 import { memo } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { rowStopProps } from '@/ui/foundation/kit/useRowFocus';
-import { InlineRenameInput, useInlineRename } from '../sessions/inlineRename';
+import { useInlineRename } from '../sessions/inlineRename';
 import { Dot, RecoveredDraftDot } from '../sessions/marks';
 import { run } from '../sessions/openSession';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
+import { PinAction, RenameAction, RenamedRow } from '../sessions/rowActions';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
 
 interface TabRowProps {
@@ -28,21 +29,8 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
   const { titleRef, ...rename } = useInlineRename(title, (next) => run('renameSession', ipc.renameSession(id, next)));
   const tabIndex = isStop ? 0 : -1;
 
-  if (rename.renaming) {
-    return (
-      <div className={ROW_CLASS} data-row={id}>
-        <InlineRenameInput
-          value={rename.value}
-          onChange={rename.setValue}
-          onCommit={rename.finish}
-          onCancel={rename.cancel}
-          ariaLabel="Rename session"
-        />
-      </div>
-    );
-  }
+  if (rename.renaming) return <RenamedRow id={id} renaming={rename} ariaLabel="Rename session" />;
   const needsUser = needsInput && (streaming || !active);
-  const pinWord = pinned ? 'Unpin' : 'Pin';
   return (
     <div className={cn(ROW_CLASS, active && ACTIVE_ROW_CLASS)} data-row={id}>
       <button
@@ -66,20 +54,13 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
         </span>
       </button>
       <RowActions>
-        <RowHoverAction
-          icon={pinned ? <PinOff /> : <Pin />}
-          title={pinWord}
-          label={`${pinWord} ${title || 'chat'}`}
+        <PinAction
+          pinned={pinned}
+          name={title || 'chat'}
           tabIndex={tabIndex}
           onClick={() => run('updateSession', ipc.updateSession(projectId, id, { pinned: !pinned }))}
         />
-        <RowHoverAction
-          icon={<Pencil />}
-          title="Rename"
-          label={`Rename ${title || 'chat'}`}
-          tabIndex={tabIndex}
-          onClick={rename.begin}
-        />
+        <RenameAction name={title || 'chat'} tabIndex={tabIndex} onClick={rename.begin} />
         <RowHoverAction
           icon={<X />}
           title="Close"

@@ -2,6 +2,7 @@
 import type { SessionScope } from '@/shared/types/session';
 import { ipc } from '@/ui/foundation/ipc';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
+import { whileOpening } from '@/ui/foundation/session/openRequests';
 import { openCommittedSession, streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { showToast } from '@/ui/foundation/toast';
 
@@ -10,7 +11,7 @@ export function run(name: string, request: Promise<unknown>): void {
   request.catch((error: unknown) => console.error(`[sessions] ${name} failed:`, error));
 }
 
-export function tellOpenError(error: unknown): void {
+function tellOpenError(error: unknown): void {
   console.error('[openSession] failed:', error);
   showToast('error', error instanceof Error ? error.message : 'The conversation could not be opened.');
 }
@@ -31,3 +32,7 @@ export async function openSession(
   if (streamStoreForScope(scope).getState().activeSessionId === sessionId)
     run('markSessionSeen', ipc.markSessionSeen(sessionId));
 }
+
+/** For a session that is selected already: has the main process open it and send its conversation. */
+export const loadConversation = (sessionId: string): Promise<void> =>
+  whileOpening(sessionId, () => ipc.openSession(sessionId, authoritativeDraft(sessionId))).catch(tellOpenError);

@@ -1,8 +1,10 @@
 // The view of the mode on screen. It is made anew at every change of mode: what must last lives in the stores.
 import { useEffect } from 'react';
 import { ipc } from '@/ui/foundation/ipc';
-import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { ChatModeSessionProvider, CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { ChatViewContainer } from '../chat/ChatViewContainer';
+import { CodeViewContainer } from '../code/CodeViewContainer';
 import { SubagentRequests } from './SubagentRequests';
 
 const LISTS_WAIT_MS = 1000;
@@ -27,13 +29,21 @@ function askForLists(): () => void {
 
 export function ViewSession() {
   useEffect(askForLists, []);
+  const isCode = useUiStore((state) => state.activeAppMode === 'code');
 
   return (
     <div className="min-h-0 flex-1">
-      <ChatModeSessionProvider>
-        <ChatViewContainer />
-        <SubagentRequests />
-      </ChatModeSessionProvider>
+      {isCode ? (
+        <CodeModeSessionProvider>
+          <CodeViewContainer />
+          <SubagentRequests />
+        </CodeModeSessionProvider>
+      ) : (
+        <ChatModeSessionProvider>
+          <ChatViewContainer />
+          <SubagentRequests />
+        </ChatModeSessionProvider>
+      )}
     </div>
   );
 }

@@ -3,4 +3,4 @@ import type { AppMode } from '@/shared/types/session';
 
 export const MODE_LABEL: Record<AppMode, string> = { chat: 'Chat', design: 'Design', code: 'Code' };
 
-export const VISIBLE_APP_MODES: readonly AppMode[] = ['chat'];
+export const VISIBLE_APP_MODES: readonly AppMode[] = ['chat', 'code'];

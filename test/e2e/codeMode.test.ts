@@ -1,0 +1,98 @@
+// The Code tab of the real window: its sessions go on while the chats are on screen, and what of them a new page finds.
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { ProjectStore } from '@/main/sessions/projectStore';
+import { SessionStore } from '@/main/sessions/sessionStore';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { button, messages, replyTo, send, turnEnded, useChats } from './conversation';
+
+const { dir, start } = useChats();
+
+const turnTo = (page: Page, mode: string) => page.getByRole('tab', { name: mode, exact: true }).click();
+const row = (page: Page, title: string) =>
+  page.getByRole('navigation', { name: 'Sessions' }).getByTitle(title, { exact: true });
+const lastMessage = (page: Page) => messages(page).last().textContent();
+
+async function storeSessions(...titles: string[]): Promise<void> {
+  const dataDir = path.join(dir(), 'data', 'app-data');
+  const projects = new ProjectStore(path.join(dataDir, 'projects.json'));
+  const store = new SessionStore(path.join(dataDir, 'sessions'), projects);
+  await store.ensureDir();
+  const { id: projectId } = await projects.createProject({ name: 'Shop', folderPath: dir() });
+  for (const title of titles) {
+    const session = await store.createSession({ scope: 'code', title, projectId });
+    await store.save({ ...session, cwd: dir(), messages: [{ role: 'user', content: `About ${title}` }] });
+  }
+}
+
+it('finishes a turn while a chat is on screen, and shows it whole there and in a new page', async () => {
+  await storeSessions('One', 'Two');
+  const [left, reloaded] = [gateIn(dir()), gateIn(dir())];
+  const steps = [
+    { say: 'Begun, ' },
+    { gate: left.file },
+    { say: 'gone on, ' },
+    { gate: reloaded.file },
+    { say: 'ended.' },
+  ];
+  const app = await start({ prompts: [steps] });
+  let { page } = app;
+  await turnTo(page, 'Code');
+  await row(page, 'One').click();
+  await page.getByText('About One').waitFor();
+  await send(page, 'Work');
+  await page.getByText('Begun,').waitFor();
+
+  await turnTo(page, 'Chat');
+  await send(page, 'Hello');
+  left.open();
+  await replyTo(page, 'Hello').waitFor();
+  await turnTo(page, 'Code');
+  await page.getByText('Begun, gone on,').waitFor();
+
+  await page.reload();
+  await turnTo(page, 'Code');
+  await page.getByText('Begun, gone on,').waitFor();
+  await row(page, 'Two').click();
+  await page.getByText('About Two').waitFor();
+  reloaded.open();
+  // The agent has named it by its prompt.
+  await row(page, 'Work').click();
+  await turnEnded(page);
+  await expect.poll(() => lastMessage(page)).toContain('Begun, gone on, ended.');
+  await turnTo(page, 'Chat');
+  await replyTo(page, 'Hello').waitFor();
+  await app.quit();
+
+  ({ page } = await start());
+  await turnTo(page, 'Code');
+  await expect.poll(() => lastMessage(page)).toContain('Begun, gone on, ended.');
+});
+
+it('keeps names, pins, the archive and folded projects over a restart', async () => {
+  await storeSessions('One', 'Two', 'Three');
+  const app = await start();
+  let { page } = app;
+  const list = (name: string) => page.getByRole('list', { name, exact: true }).getByRole('listitem').allTextContents();
+  const act = async (action: string, title: string) => {
+    await row(page, title).hover();
+    await button(page, `${action} ${title}`).click();
+  };
+  await turnTo(page, 'Code');
+  await act('Pin', 'One');
+  await act('Archive', 'Two');
+  await act('Rename', 'Three');
+  await page.keyboard.type('Better name');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => list('Shop')).toEqual(['One', 'Better name']);
+  await expect.poll(() => list('Archive')).toEqual(['Two']);
+  await button(page, 'Collapse Shop').click();
+  await app.quit();
+
+  ({ page } = await start());
+  await turnTo(page, 'Code');
+  await button(page, 'Expand Shop').click();
+  expect(await list('Shop')).toEqual(['One', 'Better name']);
+  expect(await list('Archive')).toEqual(['Two']);
+});

@@ -1,0 +1,247 @@
+// The code mode against a main process that answers when it is told to.
+import { act, cleanup, render, screen, within } from '@testing-library/react';
+import { Profiler } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { StoreApi } from 'zustand';
+import type { MainEvent, SessionMetaView } from '@/bridge/events';
+import type { Project } from '@/shared/types/project';
+import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
+import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
+import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { CodeViewContainer } from './CodeViewContainer';
+
+const asAtStart = <S,>(each: StoreApi<S>) => each.setState(each.getInitialState(), true);
+let projects: Project[];
+let sessions: SessionMetaView[];
+let answers: Record<string, (...args: never[]) => unknown>;
+let calls: ReturnType<typeof stubBridge>;
+const callsOf = (name: string) => calls.filter(([called]) => called === name).map(([, ...args]) => args);
+
+beforeEach(() => {
+  asAtStart(store);
+  asAtStart(useProjectStore);
+  asAtStart(useSessionDataStore);
+  asAtStart(useSessionUiStore);
+  asAtStart(useUiStore);
+  useUiStore.getState().setActiveAppMode('code');
+  projects = [project('shop'), project('home', { name: 'Home', isDefault: true })];
+  sessions = [];
+  answers = {
+    getConfig: () => ({}),
+    getUiState: () => ({ sidebar: { collapsedSections: {} } }),
+    listProjects: () => projects,
+    listAllSessionsMetas: () =>
+      [...new Set(sessions.map(({ projectId }) => projectId))].map((projectId) => ({
+        projectId,
+        sessions: sessions.filter((each) => each.projectId === projectId),
+      })),
+    updateSession: (_projectId: string, id: string, patch: object) => ({
+      ...sessions.find((each) => each.id === id),
+      ...patch,
+    }),
+  };
+  calls = stubBridge(answers);
+});
+afterEach(cleanup);
+
+const project = (id: string, fields: Partial<Project> = {}): Project => ({
+  id,
+  name: id,
+  folderPath: `/work/${id}`,
+  repository: '',
+  createdAt: 0,
+  updatedAt: 0,
+  ...fields,
+});
+/** Each is older than the one before. */
+let age = 0;
+const session = (id: string, projectId = 'shop', fields: Partial<SessionMetaView> = {}): SessionMetaView =>
+  ({
+    id,
+    title: id,
+    scope: 'code',
+    projectId,
+    status: 'backlog',
+    cwd: `/work/${projectId}`,
+    createdAt: new Date(2e12 - ++age * 1000).toISOString(),
+    environment: { kind: 'local' },
+    ...fields,
+  }) as SessionMetaView;
+const several = (count: number, ...rest: [projectId?: string, fields?: Partial<SessionMetaView>]) =>
+  Array.from({ length: count }, (_, index) => session(`s${index}`, ...rest));
+
+const tell = (...events: MainEvent[]) => act(() => events.forEach((event) => store.getState().applyEvent(event)));
+const tabState = (tabs: SessionMetaView[], activeSessionId: string | null): MainEvent => ({
+  type: 'tabState',
+  scope: 'code',
+  tabs,
+  activeSessionId,
+  streamingSessionIds: [],
+});
+const show = () =>
+  act(async () => {
+    render(
+      <CodeModeSessionProvider>
+        <CodeViewContainer />
+      </CodeModeSessionProvider>,
+    );
+  });
+const click = (name: string | RegExp) => act(async () => screen.getByRole('button', { name }).click());
+const sections = () =>
+  within(screen.getByRole('navigation'))
+    .getAllByRole('region')
+    .map((region) => [
+      region.getAttribute('aria-label'),
+      ...within(region)
+        .queryAllByRole('listitem')
+        .map((row) => row.textContent),
+    ]);
+const open = (title: string) => act(async () => screen.getByTitle(title).click());
+const active = () => document.querySelector('[data-row] [aria-current]')?.textContent;
+const composer = () => screen.queryByRole('textbox', { name: /New code session/ });
+
+it('lists every project with its sessions, those of unknown projects below, and one archive for all', async () => {
+  sessions = [
+    session('old'),
+    session('pinned', 'shop', { pinned: true }),
+    session('gone', 'my-old-project'),
+    session('loose', ''),
+    session('away', 'shop', { archived: true }),
+    session('put by', 'home', { archived: true, pinned: true }),
+  ];
+  await show();
+  expect(sections()).toEqual([
+    ['Home'],
+    ['shop', 'pinned', 'old'],
+    ['My Old Project', 'gone'],
+    ['No project', 'loose'],
+    ['Archive', 'put by', 'away'],
+  ]);
+  expect(screen.getAllByRole('button', { name: /^New session in/ })).toHaveLength(2);
+  const actions = (title: string) =>
+    screen.getAllByLabelText(new RegExp(`^\\w+ ${title}$`)).map((button) => button.getAttribute('aria-label'));
+  expect(actions('pinned')).toEqual(['Unpin pinned', 'Rename pinned', 'Archive pinned']);
+  expect(actions('away')).toEqual(['Unarchive away']);
+  await click('Archive old');
+  expect(callsOf('updateSession')).toEqual([['shop', 'old', { archived: true }]]);
+  expect(sections().at(-1)).toEqual(['Archive', 'put by', 'old', 'away']);
+});
+
+it('says how each session stands', async () => {
+  sessions = [
+    session('running', 'shop', { status: 'in-progress', needsInput: true }),
+    session('asking', 'shop', { needsInput: true }),
+    session('left', 'shop', { status: 'in-progress' }),
+    session('archived', 'shop', { status: 'in-progress', archived: true }),
+  ];
+  await show();
+  tell({ type: 'streamStart', sessionId: 'running' }, { type: 'streamStart', sessionId: 'archived' });
+  const marks = screen
+    .getAllByRole('listitem')
+    .map((row) => [row.textContent, row.querySelector('[role=img]')!.getAttribute('aria-label')]);
+  expect(marks).toEqual([
+    ['running', 'Needs you'],
+    ['asking', 'Needs you'],
+    ['left', 'In Progress'],
+    ['archived', 'Archived'],
+  ]);
+  expect(document.querySelectorAll('[data-row] .animate-spin')).toHaveLength(1);
+});
+
+it('shows the first five sessions of a project and the one on screen, and the rest when asked', async () => {
+  sessions = several(8);
+  await show();
+  await click('See 3 more');
+  await open('s6');
+  await click('Show less');
+  expect(sections()[1]).toEqual(['shop', 's6', 's0', 's1', 's2', 's3']);
+  await click('See 3 more');
+  await click('Collapse shop');
+  expect(callsOf('setUiState')).toEqual([['sidebar', { collapsedSections: { 'code:project-shop': true } }]]);
+  expect(sections()[1]).toEqual(['shop']);
+  await click('Expand shop');
+  screen.getByRole('button', { name: 'See 3 more' });
+  await click('New session');
+  expect(sections()[1]).toEqual(['shop', 's0', 's1', 's2', 's3', 's4']);
+});
+
+it('draws only what is in sight of a long archive', async () => {
+  sessions = several(1000, 'shop', { archived: true });
+  await show();
+  expect(screen.getAllByRole('listitem').length).toBeLessThan(50);
+});
+
+it('takes no prompt before it is certain that there is no session, which would put what was typed out of sight', async () => {
+  let answer = (_groups: unknown[]) => {};
+  answers.listAllSessionsMetas = () => new Promise((resolve) => (answer = resolve));
+  await show();
+  expect(composer()).toBeNull();
+  await act(async () => answer([]));
+  expect(composer()).toBeTruthy();
+});
+
+it('opens the session of the last run, not the first of the list, and loads what it shows', async () => {
+  sessions = [session('first'), session('last')];
+  answers.requestTabState = () => store.getState().applyEvent(tabState([sessions[1]!], 'last'));
+  await show();
+  expect(active()).toBe('last');
+  expect(callsOf('openSession')).toEqual([['last', undefined]]);
+  // The main process has none open any more.
+  tell(tabState([], null));
+  expect(active()).toBe('first');
+  expect(callsOf('openSession')).toHaveLength(2);
+});
+
+it('lets the project filter follow what the user opens and begins, but for the archive', async () => {
+  const filter = () => useSessionUiStore.getState().activeProject;
+  sessions = [session('one'), session('two', 'home'), session('put by', 'home', { archived: true })];
+  await show();
+  await open('one');
+  expect(filter()).toEqual({ view: 'project', projectId: 'shop' });
+  await open('put by');
+  expect(filter()).toEqual({ view: 'project', projectId: 'shop' });
+  expect(active()).toBe('put by');
+  await click('New session in Home');
+  expect(filter()).toEqual({ view: 'project', projectId: 'home' });
+  expect(active()).toBeUndefined();
+  expect(composer()).toBeTruthy();
+  // The project is gone.
+  projects = [projects[0]!];
+  await act(() => useProjectStore.getState().loadProjects());
+  expect(filter()).toEqual({ view: 'all' });
+});
+
+it('waits for the project of an opened session, unless another was opened meanwhile', async () => {
+  let answer = (_projects: Project[]) => {};
+  answers.listProjects = () => new Promise((resolve) => (answer = resolve));
+  sessions = [session('one'), session('two', 'home')];
+  await show();
+  await open('two');
+  await open('one');
+  expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'all' });
+  await act(async () => answer(projects));
+  expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'shop' });
+});
+
+it('draws no row again for a token', async () => {
+  sessions = several(3, 'shop', { status: 'in-progress' });
+  const onRender = vi.fn();
+  await act(async () => {
+    render(
+      <Profiler id="code" onRender={onRender}>
+        <CodeModeSessionProvider>
+          <CodeViewContainer />
+        </CodeModeSessionProvider>
+      </Profiler>,
+    );
+  });
+  const token: MainEvent = { type: 'streamToken', sessionId: 's1', messageId: 'm', token: 'Hi' };
+  tell({ type: 'streamStart', sessionId: 's1' }, token);
+  onRender.mockClear();
+  tell(token, token);
+  expect(onRender).not.toHaveBeenCalled();
+});

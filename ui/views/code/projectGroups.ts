@@ -1,0 +1,61 @@
+// How the sessions of the code mode are grouped and ordered.
+import type { SessionMetaView } from '@/bridge/events';
+import type { Project } from '@/shared/types/project';
+import { orderProjectsDefaultFirst, projectLabel } from '@/shared/utils/projects';
+import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
+import type { ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
+import { pickFirstSidebarSession } from '../sessions/useModeSelectionGuard';
+
+type Projects = readonly Project[];
+type Sessions = readonly SessionMetaView[];
+
+export interface CodeProjectGroup {
+  /** Empty for the sessions without a project. */
+  projectId: string;
+  label: string;
+  /** The project is in the list of projects. */
+  isKnown: boolean;
+  isDefault: boolean;
+  /** None of them archived. */
+  sessions: Sessions;
+}
+
+/** Every project, the default one first; then what sessions name as theirs and the list doesn't have. */
+export function buildCodeProjectGroups(projects: Projects, sessions: Sessions): CodeProjectGroup[] {
+  const byProject = new Map<string, SessionMetaView[]>();
+  for (const session of sessions) {
+    if (session.archived) continue;
+    const group = byProject.get(session.projectId);
+    if (group) group.push(session);
+    else byProject.set(session.projectId, [session]);
+  }
+  const sessionsOf = (projectId: string) => sortSessionsPinnedFirst(byProject.get(projectId) ?? []);
+  const known = new Set(projects.map(({ id }) => id));
+  return [
+    ...orderProjectsDefaultFirst(projects).map(({ id, isDefault }) => ({
+      projectId: id,
+      label: projectLabel(id, projects),
+      isKnown: true,
+      isDefault: !!isDefault,
+      sessions: sessionsOf(id),
+    })),
+    ...[...byProject.keys()]
+      .filter((id) => !known.has(id))
+      .map((id) => ({
+        projectId: id,
+        label: id === '' ? 'No project' : projectLabel(id, projects),
+        isKnown: false,
+        isDefault: false,
+        sessions: sessionsOf(id),
+      })),
+  ];
+}
+
+/** In the order of the sidebar; an archived one only for want of others. */
+export const pickFirstCodeProjectSession = (projects: Projects, sessions: Sessions): SessionMetaView | undefined =>
+  buildCodeProjectGroups(projects, sessions).find((group) => group.sessions.length > 0)?.sessions[0] ??
+  pickFirstSidebarSession(sessions);
+
+/** All projects, where the chosen one is gone. */
+export const resolveCodeActiveProject = (active: ActiveProjectView, projects: Projects): ActiveProjectView =>
+  active.view === 'project' && projects.some(({ id }) => id === active.projectId) ? active : { view: 'all' };

@@ -1,0 +1,60 @@
+// The row above an open session: its title and the folder in which it works.
+import type { ReactNode } from 'react';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { showToast } from '@/ui/foundation/toast';
+import { SidebarExpandButton } from './sidebarControls';
+
+const TAIL_LENGTH = 20;
+const MIN_HEAD_LENGTH = 8;
+
+/** Where room is short, a long text loses its middle. */
+export function MiddleEllipsisText({ text }: { text: string }) {
+  if (text.length <= TAIL_LENGTH + MIN_HEAD_LENGTH) return <span className="truncate">{text}</span>;
+  return (
+    <span className="flex min-w-0">
+      <span className="truncate">{text.slice(0, -TAIL_LENGTH)}</span>
+      <span className="shrink-0 whitespace-pre">{text.slice(-TAIL_LENGTH)}</span>
+    </span>
+  );
+}
+
+const copyPath = (path: string): Promise<void> =>
+  navigator.clipboard.writeText(path).then(
+    () => showToast('info', 'Path copied to clipboard'),
+    () => showToast('error', 'Failed to copy path'),
+  );
+
+interface SessionInfoShellProps {
+  title: string;
+  sessionPath: string | null;
+  /** Stands at the right end. */
+  children?: ReactNode;
+}
+
+export function SessionInfoShell({ title, sessionPath, children }: SessionInfoShellProps) {
+  const isSidebarHidden = useUiStore((state) => state.sidebarCollapsed[state.activeAppMode]);
+  return (
+    <header className="flex h-12 shrink-0 items-center gap-2 border-b px-4">
+      {isSidebarHidden && (
+        <span className="-ml-2 flex">
+          <SidebarExpandButton />
+        </span>
+      )}
+      <h1 title={title} className="max-w-1/2 shrink-0 truncate font-medium">
+        {title}
+      </h1>
+      {sessionPath && (
+        <button
+          type="button"
+          aria-label="Copy session path"
+          title={sessionPath}
+          onClick={() => void copyPath(sessionPath)}
+          className="flex min-w-0 rounded-sm px-1.5 py-0.5 font-mono text-xs text-muted-foreground transition-colors hover:bg-hover hover:text-foreground"
+        >
+          <MiddleEllipsisText text={sessionPath} />
+        </button>
+      )}
+      {children && <div className="ml-auto flex shrink-0 items-center gap-2">{children}</div>}
+    </header>
+  );
+}

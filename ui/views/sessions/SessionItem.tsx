@@ -1,0 +1,125 @@
+// A session in the sidebar of a mode: how it stands, its title, and what can be done with it.
+import { Archive, ArchiveRestore, Pin } from 'lucide-react';
+import { memo } from 'react';
+import type { SessionMetaView } from '@/bridge/events';
+import type { SessionPatch } from '@/bridge/operations';
+import { ipc } from '@/ui/foundation/ipc';
+import { cn } from '@/ui/foundation/kit/cn';
+import { Spinner } from '@/ui/foundation/kit/Spinner';
+import { rowStopProps } from '@/ui/foundation/kit/useRowFocus';
+import { useSessionStore } from '@/ui/foundation/session/modeSession';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
+import { hasCompactionActivity } from '@/ui/timeline/composer/routeComposerAction';
+import { useInlineRename } from './inlineRename';
+import { Dot, RecoveredDraftDot } from './marks';
+import { run } from './openSession';
+import { SessionRemoteBadge } from './RemoteBadge';
+import { PinAction, RenameAction, RenamedRow } from './rowActions';
+import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction } from './sidebarControls';
+
+const change = ({ projectId, id }: SessionMetaView, patch: SessionPatch): void =>
+  run('updateSession', useSessionDataStore.getState().updateSession(projectId, id, patch));
+
+/** The agent keeps the title too. */
+function rename(session: SessionMetaView, title: string): void {
+  run('renameSession', ipc.renameSession(session.id, title));
+  change(session, { title });
+}
+
+const capitalised = (status: string): string =>
+  status.replaceAll('-', ' ').replace(/\b\w/g, (letter) => letter.toUpperCase());
+
+export function statusLabel({ archived, needsInput, status }: SessionMetaView): string {
+  if (archived) return 'Archived';
+  return needsInput ? 'Needs you' : capitalised(status);
+}
+
+function statusDot({ archived, needsInput, status }: SessionMetaView) {
+  if (archived) return 'quiet';
+  if (needsInput) return 'attention';
+  return status === 'in-progress' || status === 'review' ? 'current' : 'quiet';
+}
+
+function SessionStatusIndicator({ session }: { session: SessionMetaView }) {
+  const { id, status, archived } = session;
+  const isBusy = useSessionStore(({ sessions }) => {
+    const live = sessions[id];
+    return live !== undefined && (live.streamPhase !== 'idle' || hasCompactionActivity(live));
+  });
+  const label = statusLabel(session);
+  return (
+    <span className="relative grid size-3 shrink-0 place-items-center">
+      {isBusy && !archived && status === 'in-progress' ? (
+        <span role="img" aria-label={label} title={label} className="text-accent">
+          <Spinner size="sm" />
+        </span>
+      ) : (
+        <Dot kind={statusDot(session)} title={label} />
+      )}
+      <RecoveredDraftDot sessionId={id} className="absolute -top-0.5 -right-0.5" />
+    </span>
+  );
+}
+
+interface SessionItemProps {
+  session: SessionMetaView;
+  active: boolean;
+  /** The list's stop for the Tab key. */
+  isStop: boolean;
+  onSelect(session: SessionMetaView): void;
+}
+
+export const SessionItem = memo(function SessionItem({ session, active, isStop, onSelect }: SessionItemProps) {
+  const { id, title, pinned, archived } = session;
+  const { titleRef, ...renaming } = useInlineRename(title, (next) => rename(session, next));
+
+  if (renaming.renaming) return <RenamedRow id={id} renaming={renaming} ariaLabel="Rename session" />;
+  const name = title || 'session';
+  const tabIndex = isStop ? 0 : -1;
+  return (
+    <div className={cn(ROW_CLASS, active && ACTIVE_ROW_CLASS)} data-row={id}>
+      <button
+        ref={titleRef}
+        type="button"
+        aria-current={active || undefined}
+        title={title}
+        {...rowStopProps(isStop)}
+        onClick={() => onSelect(session)}
+        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-left -outline-offset-2"
+      >
+        <SessionStatusIndicator session={session} />
+        <SessionRemoteBadge session={session} />
+        {pinned && <Pin aria-label="Pinned" className="size-3.5" />}
+        <span className="min-w-0 flex-1 truncate">{title || 'Untitled session'}</span>
+      </button>
+      <RowActions>
+        {archived ? (
+          <RowHoverAction
+            icon={<ArchiveRestore />}
+            title="Unarchive"
+            label={`Unarchive ${name}`}
+            tabIndex={tabIndex}
+            onClick={() => change(session, { archived: false })}
+          />
+        ) : (
+          <>
+            <PinAction
+              pinned={pinned}
+              name={name}
+              tabIndex={tabIndex}
+              onClick={() => change(session, { pinned: !pinned })}
+            />
+            <RenameAction name={name} tabIndex={tabIndex} onClick={renaming.begin} />
+            <RowHoverAction
+              icon={<Archive />}
+              title="Archive"
+              label={`Archive ${name}`}
+              tabIndex={tabIndex}
+              onClick={() => change(session, { archived: true })}
+            />
+          </>
+        )}
+      </RowActions>
+    </div>
+  );
+});

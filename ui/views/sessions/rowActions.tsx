@@ -1,0 +1,39 @@
+// What the rows of several sidebars offer, and the field that takes a row's place while it is renamed.
+import { Pencil, Pin, PinOff } from 'lucide-react';
+import { InlineRenameInput, type useInlineRename } from './inlineRename';
+import { ROW_CLASS, RowHoverAction } from './sidebarControls';
+
+interface RowActionProps {
+  /** What it is done to. */
+  name: string;
+  tabIndex: number;
+  onClick(): void;
+}
+
+export function PinAction({ pinned, name, ...props }: RowActionProps & { pinned?: boolean }) {
+  const word = pinned ? 'Unpin' : 'Pin';
+  return <RowHoverAction {...props} icon={pinned ? <PinOff /> : <Pin />} title={word} label={`${word} ${name}`} />;
+}
+
+export const RenameAction = ({ name, ...props }: RowActionProps) => (
+  <RowHoverAction {...props} icon={<Pencil />} title="Rename" label={`Rename ${name}`} />
+);
+
+interface RenamedRowProps {
+  id: string;
+  renaming: Omit<ReturnType<typeof useInlineRename>, 'titleRef'>;
+  ariaLabel: string;
+  role?: 'listitem';
+}
+
+export const RenamedRow = ({ id, renaming, ariaLabel, role }: RenamedRowProps) => (
+  <div role={role} className={ROW_CLASS} data-row={id}>
+    <InlineRenameInput
+      value={renaming.value}
+      onChange={renaming.setValue}
+      onCommit={renaming.finish}
+      onCancel={renaming.cancel}
+      ariaLabel={ariaLabel}
+    />
+  </div>
+);
