@@ -49,5 +49,3 @@ export function fileUriToPath(uri: string): string | null {
     return null;
   }
 }
-
-export const isFileUri = (uri: string): boolean => fileUriToPath(uri) !== null;

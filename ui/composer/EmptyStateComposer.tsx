@@ -1,6 +1,7 @@
 // The composer of a session that does not exist yet: its first prompt, and how it starts.
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { LOCAL_SESSION_ENVIRONMENT, type PermissionMode } from '@/shared/types/session';
+import { useOpenFile } from '@/ui/components/workspace/openFile';
 import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
@@ -47,6 +48,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const { availableCommands, isLoadingCommands } = useAvailableCommands({ sessionId: null, cwd });
   useEffect(() => () => leaveChoices(store), [store]);
   const [isSubmitting, setSubmitting] = useState(false);
+
+  const openFile = useOpenFile(project?.folderPath);
 
   const editor = useRef<RichEditorHandle>(null);
   const stage = useCallback(
@@ -117,6 +120,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         attachments={attachments}
         onAttachFile={attachFile}
         onRemoveAttachment={draft.detach}
+        onFileChipClick={openFile}
       />
       {/* Always there, so that nothing moves. */}
       <div className="flex h-6 items-end justify-center">{isSubmitting && <PreparingSessionIndicator />}</div>

@@ -51,7 +51,6 @@ const isSlides: FileKind = (filePath, mimeType) =>
 const isSheet = either([`${OPEN_XML}.spreadsheetml.sheet`], '.xlsx');
 const isLegacySheet = either(['application/vnd.ms-excel'], '.xls');
 const isTableText = typeFirst(['text/csv', 'text/tab-separated-values'], '.csv .tsv');
-/** @upcoming */
 export const isTsv = typeFirst(['text/tab-separated-values'], '.tsv');
 const isSvgImage = either(['image/svg+xml'], '.svg');
 const isImage: FileKind = (filePath, mimeType) =>
@@ -79,10 +78,7 @@ export function getAvailableRenderers(filePath: string, mimeType: string | null)
   return built.length > 0 ? built : renderers;
 }
 
-/**
- * The work panel can show the file; any other one is for the system to open.
- * @upcoming
- */
+/** The work panel can show the file; any other one is for the system to open. */
 export function canPreviewFile(filePath: string, mimeType: string | null): boolean {
   if (mimeType === null) return false;
   if (isDocument(filePath, mimeType) || isPdf(filePath, mimeType)) return true;

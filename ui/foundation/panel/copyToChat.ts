@@ -24,10 +24,7 @@ interface CopyOptions {
 
 const targets = new Map<string, CopyToChatTarget>();
 
-/**
- * Null ends the registration.
- * @upcoming
- */
+/** Null ends the registration. */
 export function registerCopyToChatTarget(id: string, target: CopyToChatTarget | null): void {
   if (target) targets.set(id, target);
   else targets.delete(id);

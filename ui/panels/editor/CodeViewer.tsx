@@ -3,8 +3,6 @@ import { lazy, Suspense } from 'react';
 import { CodeEditorErrorBoundary } from './CodeEditorErrorBoundary';
 import type { CodeViewerProps } from './viewerProps';
 
-export type { SelectedLines } from './viewerProps';
-
 const CodeViewerEditor = lazy(() =>
   import('./CodeViewerEditor').then(({ CodeViewerEditor: component }) => ({ default: component })),
 );

@@ -1,22 +1,9 @@
 // The row above an open session: its title and the folder in which it works.
 import type { ReactNode } from 'react';
+import { MiddleEllipsisText } from '@/ui/foundation/kit/MiddleEllipsisText';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { SidebarExpandButton } from './sidebarControls';
-
-const TAIL_LENGTH = 20;
-const MIN_HEAD_LENGTH = 8;
-
-/** Where room is short, a long text loses its middle. */
-export function MiddleEllipsisText({ text }: { text: string }) {
-  if (text.length <= TAIL_LENGTH + MIN_HEAD_LENGTH) return <span className="truncate">{text}</span>;
-  return (
-    <span className="flex min-w-0">
-      <span className="truncate">{text.slice(0, -TAIL_LENGTH)}</span>
-      <span className="shrink-0 whitespace-pre">{text.slice(-TAIL_LENGTH)}</span>
-    </span>
-  );
-}
 
 const copyPath = (path: string): Promise<void> =>
   navigator.clipboard.writeText(path).then(

@@ -16,6 +16,8 @@ interface WorkPanelSplitProps {
   storageKeyPrefix: string;
   defaultWidth: number;
   conversationMinWidth: number;
+  /** The folded panel can be drawn out again by its divider. */
+  keepsDivider?: boolean;
   /** The conversation. */
   children: ReactNode;
 }
@@ -25,6 +27,7 @@ export function WorkPanelSplit({
   storageKeyPrefix,
   defaultWidth,
   conversationMinWidth,
+  keepsDivider = false,
   children,
 }: WorkPanelSplitProps) {
   const sessionId = session?.id ?? '';
@@ -40,6 +43,7 @@ export function WorkPanelSplit({
 
   return (
     <ResizableSplit
+      className="min-h-0 flex-1"
       side="right"
       primary={
         session &&
@@ -56,7 +60,7 @@ export function WorkPanelSplit({
       secondaryMinWidth={conversationMinWidth}
       collapsed={isFolded}
       onCollapsedChange={onCollapsedChange}
-      hideDividerWhenCollapsed
+      hideDividerWhenCollapsed={!keepsDivider}
     />
   );
 }

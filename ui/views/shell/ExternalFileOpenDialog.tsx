@@ -13,9 +13,9 @@ import {
   DialogHeader,
   DialogTitle,
 } from '@/ui/foundation/kit/Dialog';
+import { MiddleEllipsisText } from '@/ui/foundation/kit/MiddleEllipsisText';
 import { osPlatform, revealInFileManagerLabel, runShellAction } from '@/ui/foundation/kit/shellActions';
 import { useExternalFileOpenStore } from '@/ui/foundation/stores/externalFileOpenStore';
-import { MiddleEllipsisText } from './MiddleEllipsisText';
 
 export function ExternalFileOpenDialog() {
   const pendingPath = useExternalFileOpenStore((state) => state.pendingPath);
