@@ -54,7 +54,7 @@ function Column({ children }: { children: ReactNode }) {
   const ref = useRef<HTMLDivElement>(null);
   useTimelineCopyNormalization(ref);
   return (
-    <div ref={ref} className={`mx-auto max-w-3xl animate-fade-in pt-6 pb-2 ${TURN_GAP}`}>
+    <div ref={ref} className={`mx-auto max-w-3xl animate-fade-in pt-10 pb-2 ${TURN_GAP}`}>
       {children}
     </div>
   );
