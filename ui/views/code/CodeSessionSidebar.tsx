@@ -2,7 +2,6 @@
 import { Archive, House, Plus } from 'lucide-react';
 import { memo, useCallback, useMemo, useState } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
-import type { Project } from '@/shared/types/project';
 import { projectGroupSectionKey } from '@/shared/utils/projects';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -13,6 +12,7 @@ import { openSession } from '../sessions/openSession';
 import { SessionHeader, SessionSidebar, type SidebarSection, WITH_SECTION } from '../sessions/SessionSidebar';
 import { buildCodeProjectGroups, type CodeProjectGroup } from './projectGroups';
 import { useProjectActivation } from './useProjectActivation';
+import type { CodeSessions } from './useShownSession';
 
 const ARCHIVE: SidebarSection = { key: 'archive', label: 'Archive', icon: <Archive className="size-3.5" /> };
 
@@ -46,13 +46,7 @@ const CodeProjectGroupActions = ({ group, onNewSession }: CodeProjectGroupAction
 
 const startComposing = (): void => useCodeSessionStore.getState().startComposingNew();
 
-interface CodeSessionSidebarProps {
-  projects: readonly Project[];
-  /** Those of all projects. */
-  sessions: readonly SessionMetaView[];
-}
-
-export const CodeSessionSidebar = memo(function CodeSessionSidebar({ projects, sessions }: CodeSessionSidebarProps) {
+export const CodeSessionSidebar = memo(function CodeSessionSidebar({ projects, sessions }: CodeSessions) {
   const activeSessionId = useCodeSessionStore((state) => state.activeSessionId);
   const [isCreatingProject, setCreatingProject] = useState(false);
   const { activateProject, activateProjectOf } = useProjectActivation();

@@ -1,40 +1,25 @@
 // The code mode: the sidebar with the sessions of all projects, and the one on screen.
-import { useCallback, useEffect, useLayoutEffect, useMemo } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
-import type { Project } from '@/shared/types/project';
-import { projectOrderKey } from '@/shared/utils/projects';
+import { useCallback, useEffect } from 'react';
 import { GUTTERED_COLUMN_CLASS } from '@/ui/composer/column';
 import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
 import { isSameProjectState } from '@/ui/composer/launch/projectState';
-import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { useCodeWorkPanelStore, WorkPanelStoreContext } from '@/ui/foundation/panel/workPanelStores';
-import { isBeingOpened } from '@/ui/foundation/session/openRequests';
-import { useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
-import { BULK_ERROR_KEY, useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
-import { filterSessionsByProject } from '@/ui/foundation/stores/sessionLists';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { ConfigStatusBanner } from '@/ui/timeline/banners/ConfigStatusBanner';
 import { RestartPendingBanner } from '@/ui/timeline/banners/RestartPendingBanner';
 import { useComposeSubmit } from '../sessions/composeSubmit';
-import { loadConversation, run } from '../sessions/openSession';
 import { SessionListErrorNotice } from '../sessions/SessionListErrorNotice';
 import { SidebarExpandButton } from '../sessions/sidebarControls';
-import { useModeSelectionGuard } from '../sessions/useModeSelectionGuard';
 import { useRestoredTabs } from '../sessions/useRestoredTabs';
 import { useScopedSessions } from '../sessions/useSessionLists';
 import { CodeSessionInfoRow, CodeSessionSplitView } from './CodeSessionView';
 import { CodeSessionSidebar } from './CodeSessionSidebar';
-import { pickFirstCodeProjectSession, resolveCodeActiveProject } from './projectGroups';
-
-interface CodeSessions {
-  projects: readonly Project[];
-  /** Those of all projects. */
-  sessions: readonly SessionMetaView[];
-}
+import { resolveCodeActiveProject } from './projectGroups';
+import { type CodeSessions, useShownSession } from './useShownSession';
 
 /** The project filter never names a project that is gone. */
 function useValidActiveProject(): void {
@@ -45,47 +30,6 @@ function useValidActiveProject(): void {
     const valid = resolveCodeActiveProject(activeProject, projects);
     if (loaded && !isSameProjectState(valid, activeProject)) useSessionUiStore.getState().setActiveProject(valid);
   }, [activeProject, projects, loaded]);
-}
-
-/** The session on screen, selected and with its conversation, and whether there is certainly none to show. */
-function useShownSession({ projects, sessions }: CodeSessions) {
-  const activeProject = useSessionUiStore((state) => state.activeProject);
-  const visible = useMemo(() => filterSessionsByProject(sessions, activeProject), [sessions, activeProject]);
-  const pickFirst = useCallback(
-    (candidates: readonly SessionMetaView[]) => pickFirstCodeProjectSession(projects, candidates),
-    [projects],
-  );
-  useModeSelectionGuard('code', visible, pickFirst, {
-    projectOrderKey: projectOrderKey(projects),
-    availableSessions: sessions,
-  });
-
-  const isComposing = useCodeSessionStore((state) => state.isComposingNew);
-  const activeId = useCodeSessionStore((state) => state.activeSessionId);
-  const tabs = useCodeSessionStore((state) => state.tabs);
-  const isListed = useSessionDataStore(({ sessionListError }) => sessionListError[BULK_ERROR_KEY] === null);
-  const first = useMemo(() => pickFirst(visible), [pickFirst, visible]);
-  const isActive = ({ id }: SessionMetaView) => id === activeId;
-  // The tabs know a session that is new, or open since before the lists came.
-  const shown =
-    activeId === undefined ? (isComposing ? undefined : first) : (sessions.find(isActive) ?? tabs.find(isActive));
-
-  const shownId = shown?.id;
-  const isLoaded = useCodeSessionStore((state) => !!state.sessions[shownId ?? '']?.timelineHydrated);
-  useLayoutEffect(() => {
-    if (shownId === undefined) return;
-    const { activeSessionId, setActiveSession } = useCodeSessionStore.getState();
-    if (activeSessionId === undefined) setActiveSession(shownId, { fallback: true });
-    if (!isLoaded && !isBeingOpened(shownId)) void loadConversation(shownId);
-  }, [shownId, isLoaded]);
-
-  // It may have called for attention while another mode was on screen.
-  useEffect(() => {
-    const { activeSessionId } = useCodeSessionStore.getState();
-    if (activeSessionId) run('markSessionSeen', ipc.markSessionSeen(activeSessionId));
-  }, []);
-
-  return { shown, isEmpty: isComposing || (isListed && activeId === undefined && !first) };
 }
 
 function CodeSession(props: CodeSessions) {

@@ -14,15 +14,16 @@ function scrollerOf(list: Element): Element {
 
 function useRowsInSight(count: number) {
   const ref = useRef<HTMLDivElement>(null);
-  const [range, setRange] = useState({ first: 0, last: SPARE_ROWS });
+  const [range, setRange] = useState({ first: 0, last: Math.min(SPARE_ROWS, count) });
   const measure = useCallback(() => {
     if (!ref.current) return;
     const scroller = scrollerOf(ref.current);
     const above = scroller.getBoundingClientRect().top - ref.current.getBoundingClientRect().top;
-    const first = Math.floor(above / ROW_HEIGHT) - SPARE_ROWS;
-    const last = Math.ceil((above + scroller.clientHeight) / ROW_HEIGHT) + SPARE_ROWS;
+    const within = (row: number) => Math.max(0, Math.min(row, count));
+    const first = within(Math.floor(above / ROW_HEIGHT) - SPARE_ROWS);
+    const last = within(Math.ceil((above + scroller.clientHeight) / ROW_HEIGHT) + SPARE_ROWS);
     setRange((known) => (known.first === first && known.last === last ? known : { first, last }));
-  }, []);
+  }, [count]);
   // At every render, since what stands above the list may have grown or gone.
   useLayoutEffect(measure);
   useLayoutEffect(() => {
@@ -35,7 +36,7 @@ function useRowsInSight(count: number) {
       observer.disconnect();
     };
   }, [measure]);
-  return { ref, first: Math.max(0, range.first), last: Math.min(count, range.last) };
+  return { ref, first: range.first, last: Math.min(count, range.last) };
 }
 
 interface LongListProps<T> {
