@@ -31,6 +31,21 @@ import EditorWorker from 'monaco-editor/editor/editor.worker?worker';
 // @ts-expect-error The library declares no types for it.
 import { createTokenizationSupport } from 'monaco-editor/languages/features/json/tokenization';
 
+// Menus would hang in the editor that has the focus, where a diff's row or the panel could cut them off. The library takes
+// no services after its first use. The class gives the menus the theme's colours.
+const menus = document.body.appendChild(document.createElement('div'));
+menus.className = 'monaco-component';
+const never = () => ({ dispose() {} });
+const layoutService = {
+  mainContainer: menus,
+  activeContainer: menus,
+  containers: [menus],
+  getContainer: () => menus,
+  onDidAddContainer: never,
+  onDidLayoutContainer: never,
+};
+editor.create(document.createElement('div'), { model: null }, { layoutService }).dispose();
+
 // It compares the two texts of a diff.
 self.MonacoEnvironment = { getWorker: () => new EditorWorker() };
 

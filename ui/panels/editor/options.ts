@@ -1,16 +1,12 @@
 // What every code editor of the panels has in common: a text to read, in the application's font.
 import type { editor } from 'monaco-editor/editor';
 
-// A file's menu hangs outside its panel, which could cut it off. The class gives it the theme's colours. That of a diff
-// hangs in the diff whatever is said here, so no box around one may have a transform, containment or layers of its own.
-const menus = document.body.appendChild(document.createElement('div'));
-menus.className = 'monaco-component';
-
 export const EDITOR_OPTIONS = {
   readOnly: true,
   domReadOnly: true,
   automaticLayout: true,
-  overflowWidgetsDomNode: menus,
+  // Menus hang where the layout says, outside the panel, which could cut them off.
+  fixedOverflowWidgets: true,
   minimap: { enabled: false },
   scrollBeyondLastLine: false,
   renderLineHighlight: 'none',
