@@ -1,0 +1,90 @@
+// What stands beside a code session's conversation: the agent's changes and the files, as the disk has them.
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { beforeEach, expect, it } from 'vitest';
+import { ProjectStore } from '@/main/sessions/projectStore';
+import { button, promptField, send, turnEnded, useChats } from './conversation';
+
+const { dir, start } = useChats();
+
+const inProject = (name: string) => path.join(dir(), 'shop', name);
+function write(name: string, text: string): void {
+  mkdirSync(path.dirname(inProject(name)), { recursive: true });
+  writeFileSync(inProject(name), text);
+}
+
+/** A project with a repository, in which everything is committed. */
+beforeEach(async () => {
+  write('src/cart.ts', Array.from({ length: 300 }, (_, index) => `const line${index + 1} = 0;\n`).join(''));
+  write('src/money.ts', 'export const cents = 100;\n');
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], { cwd: inProject('') });
+  git('init', '--quiet', '--initial-branch=main');
+  git('add', '.');
+  git('commit', '--quiet', '--message=first');
+  const projects = new ProjectStore(path.join(dir(), 'data/app-data/projects.json'));
+  await projects.createProject({ name: 'Shop', folderPath: inProject('') });
+});
+
+const turnToCode = (page: Page) => page.getByRole('tab', { name: 'Code', exact: true }).click();
+async function beginSession(page: Page, prompt: string): Promise<void> {
+  await turnToCode(page);
+  await send(page, prompt);
+  await turnEnded(page);
+}
+
+/** The tab of the work panel that is in front. */
+const pane = (page: Page) => page.locator('[role=tabpanel]:not([inert])');
+/** The lines of a file that are in sight, or of the new sides of all diffs. The code editor's blanks do not break. */
+const shownLines = async (page: Page) => {
+  const lines = await pane(page).locator(':not(.original) > .monaco-editor .view-line').allTextContents();
+  return lines.map((line) => line.replaceAll('\u00a0', ' '));
+};
+const workTabs = (page: Page) =>
+  page.locator('[role=tab][title]').evaluateAll((tabs) => tabs.map((tab) => tab.getAttribute('title')));
+
+it('shows what differs from git, and follows the disk', async () => {
+  const { page, quit } = await start();
+  await beginSession(page, 'Hello');
+  await pane(page).getByText('No changes in this view.').waitFor();
+
+  write('src/money.ts', 'export const cents = 10;\n');
+  await expect.poll(() => shownLines(page)).toContain('export const cents = 10;');
+  write('src/money.ts', 'export const cents = 1;\n');
+  await expect.poll(() => shownLines(page)).toContain('export const cents = 1;');
+  write('all/new/with blanks.md', '# One\n');
+  await expect.poll(() => shownLines(page)).toContain('# One');
+  write('all/new/with blanks.md', '# Two\n');
+  await expect.poll(() => shownLines(page)).toContain('# Two');
+  expect(await quit()).toEqual({ code: 0, signal: null });
+});
+
+it('opens a path of a reply at its line, gives lines to the agent, and comes back after a restart', async () => {
+  const app = await start({ prompts: [[{ say: 'See `src/cart.ts:200`.' }]] });
+  let { page } = app;
+  await beginSession(page, 'Where?');
+  await page.getByRole('link', { name: 'src/cart.ts:200' }).click();
+  await expect.poll(() => shownLines(page)).toContain('const line200 = 0;');
+  await pane(page).locator('.file-reveal-line-highlight').waitFor();
+
+  await pane(page).locator('.view-line', { hasText: 'line200 ' }).click({ button: 'right' });
+  await page.getByText('Copy to chat').click();
+  await button(page, 'Files').click();
+  await page.getByRole('button', { name: 'money.ts' }).dblclick();
+  await page.getByRole('button', { name: /^Pin files/ }).click();
+  await promptField(page).fill('These?');
+  await page.keyboard.press('Enter');
+  await turnEnded(page);
+  expect(JSON.stringify(app.received().findLast(({ method }) => method === 'session/prompt'))).toContain('line200');
+  const before = await workTabs(page);
+  expect(before).toEqual(['Changes', 'src/money.ts']);
+  await app.quit();
+
+  ({ page } = await start());
+  await turnToCode(page);
+  await expect.poll(() => shownLines(page)).toEqual(['export const cents = 100;', '']);
+  expect(await workTabs(page)).toEqual(before);
+  await button(page, 'Unpin files panel (show as overlay)').waitFor();
+});
