@@ -28,15 +28,16 @@ beforeEach(async () => {
   await projects.createProject({ name: 'Shop', folderPath: inProject('') });
 });
 
+/** The tab of the work panel that is in front. */
+const pane = (page: Page) => page.locator('[role=tabpanel]:not([inert])');
 const turnToCode = (page: Page) => page.getByRole('tab', { name: 'Code', exact: true }).click();
 async function beginSession(page: Page, prompt: string): Promise<void> {
   await turnToCode(page);
   await send(page, prompt);
   await turnEnded(page);
+  await pane(page).getByText('No changes in this view.').waitFor();
 }
 
-/** The tab of the work panel that is in front. */
-const pane = (page: Page) => page.locator('[role=tabpanel]:not([inert])');
 /** The lines of a file that are in sight, or of the new sides of all diffs. The code editor's blanks do not break. */
 const shownLines = async (page: Page) => {
   const lines = await pane(page).locator(':not(.original) > .monaco-editor .view-line').allTextContents();
@@ -48,7 +49,6 @@ const workTabs = (page: Page) =>
 it('shows what differs from git, and follows the disk', async () => {
   const { page, quit } = await start();
   await beginSession(page, 'Hello');
-  await pane(page).getByText('No changes in this view.').waitFor();
 
   write('src/money.ts', 'export const cents = 10;\n');
   await expect.poll(() => shownLines(page)).toContain('export const cents = 10;');
