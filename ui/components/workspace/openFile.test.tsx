@@ -61,6 +61,15 @@ it('makes links of the paths where something is found, and opens a file at its l
   expect(calls.filter(([name]) => name === 'probePath')).toHaveLength(2);
 });
 
+it('looks once more for a file that is named again after the agent has written it', async () => {
+  show('I will write `new.ts`, yes, `new.ts`.');
+  await expect.poll(() => calls).toHaveLength(1);
+  disk[`${cwd}/new.ts`] = text;
+  show('Written: `new.ts`, and once more `new.ts`.');
+  expect(await screen.findAllByRole('link')).toHaveLength(2);
+  expect(calls).toHaveLength(2);
+});
+
 it.each([
   ['src', { kind: 'dir', mimeType: null }, 'folder src in the tree'],
   ['notes.zip', { kind: 'file', mimeType: 'application/zip' }, 'asks about notes.zip as file'],

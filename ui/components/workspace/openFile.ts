@@ -58,7 +58,7 @@ export function useOpenPath(cwd: string | undefined): (path: string, range?: Lin
     async (path, range) => {
       const call = ++latest.current;
       const sessionId = store?.getState().activeSessionId;
-      const probe = await pathKindProbe.probeAgain(path, cwd);
+      const probe = await pathKindProbe.probe(path, cwd);
       if (call !== latest.current || store?.getState().activeSessionId !== sessionId) return;
       const workspacePath = probe.cwdRelative ?? relativeToCwd(cwd, path);
       openFileLink({ absolutePath: path, workspacePath, probe, panel, sessionId, range });
@@ -77,7 +77,10 @@ export function useOpenFileRef(cwd: string | undefined): (ref: FileRef) => Promi
   );
 }
 
-/** Opens a path as the composer and previews write it: relative to the session's folder, or absolute. */
+/**
+ * Opens a path as the composer and previews write it: absolute, or relative to the session's folder. Without a folder,
+ * files are looked for in the home folder.
+ */
 export function useOpenFile(cwd: string | undefined): (path: string) => void {
   const store = useContext(ModeSessionContext)?.store;
   const panel = useWorkPanelStoreApi();
@@ -89,7 +92,7 @@ export function useOpenFile(cwd: string | undefined): (path: string) => void {
         return;
       }
       const editor = document.activeElement?.closest<HTMLElement>('[contenteditable="true"]') ?? null;
-      useExternalFileOpenStore.getState().request(toAbsolutePath(cwd, path), editor);
+      useExternalFileOpenStore.getState().request(toAbsolutePath(cwd ?? '~', path), editor);
     },
     [store, panel, cwd],
   );

@@ -9,9 +9,11 @@ const probes = new Map<string, Promise<PathProbe>>();
 /** By path alone, as the last probe found it. */
 const kinds = new Map<string, PathProbe['kind']>();
 
-async function ask(path: string, cwd: string | undefined): Promise<PathProbe> {
+async function ask(path: string, cwd: string | undefined, key: string): Promise<PathProbe> {
   const found = await ipc.probePath(path, cwd).catch(() => NOTHING_THERE);
   kinds.set(path, found.kind);
+  // The file may come yet: the next mention or click asks anew.
+  if (found.kind === null) probes.delete(key);
   return found;
 }
 
@@ -19,16 +21,9 @@ export const pathKindProbe = {
   /** Never fails: what cannot be asked about is not there. */
   probe(path: string, cwd: string | undefined): Promise<PathProbe> {
     const key = `${cwd ?? ''}\n${path}`;
-    const known = probes.get(key) ?? ask(path, cwd);
+    const known = probes.get(key) ?? ask(path, cwd, key);
     probes.set(key, known);
     return known;
-  },
-  /** For a click: a file may have come since it was first looked for. */
-  async probeAgain(path: string, cwd: string | undefined): Promise<PathProbe> {
-    const known = await pathKindProbe.probe(path, cwd);
-    if (known.kind !== null) return known;
-    probes.delete(`${cwd ?? ''}\n${path}`);
-    return pathKindProbe.probe(path, cwd);
   },
   /** Undefined while no probe of the path has been answered. */
   peek: (path: string): PathProbe['kind'] | undefined => kinds.get(path),
