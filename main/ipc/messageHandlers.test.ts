@@ -115,6 +115,8 @@ describe('send', () => {
     const failing = await store.createSession({ scope: 'code' });
     expect(await call('send', { message: { text: '' }, context, sessionId: failing.id })).toBe('no such branch');
     expect(events).toEqual([
+      { type: 'cwd', sessionId: design.id, scope: 'design', cwd: resolved[0] },
+      { type: 'cwd', sessionId: code.id, scope: 'code', cwd: dir() },
       { type: 'notify', level: 'error', message: 'Could not resolve workspace: no such branch.' },
     ]);
   });

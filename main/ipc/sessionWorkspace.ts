@@ -30,13 +30,15 @@ async function resolveSessionStartDecision(
   return acpHandler.resolveSessionStartDecision({ cwd: '', sessionId, acpSessionId, applyMemoryDefault: false });
 }
 
+/** The page resolves by it what the conversation names. */
 async function keepCwd(
-  { sessionStore }: WorkspaceServices,
+  { emit, sessionStore }: WorkspaceServices,
   session: Session,
   cwd: string,
   isWorktree: boolean,
 ): Promise<Session> {
   await sessionStore.update(session.id, { cwd, isWorktree });
+  emit({ type: 'cwd', sessionId: session.id, scope: session.scope, cwd });
   return { ...session, cwd, isWorktree };
 }
 
@@ -71,9 +73,7 @@ export async function resolveAndPersistSessionCwd(services: WorkspaceServices, s
   const decision = await resolveSessionStartDecision(services, session);
   if (decision?.kind !== 'local') return session;
   const { cwd, isWorktree } = await services.sessionCwdResolver.resolve(session);
-  const resolved = await keepCwd(services, session, cwd, isWorktree);
-  services.emit({ type: 'cwd', sessionId: session.id, scope: session.scope, cwd });
-  return resolved;
+  return keepCwd(services, session, cwd, isWorktree);
 }
 
 async function projectFolder(
