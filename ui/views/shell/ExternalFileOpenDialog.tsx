@@ -17,6 +17,9 @@ import { MiddleEllipsisText } from '@/ui/foundation/kit/MiddleEllipsisText';
 import { osPlatform, revealInFileManagerLabel, runShellAction } from '@/ui/foundation/kit/shellActions';
 import { useExternalFileOpenStore } from '@/ui/foundation/stores/externalFileOpenStore';
 
+/** Marks that turn the direction of letters, with which a program could read as a picture. */
+const DIRECTION_MARKS = /[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
+
 export function ExternalFileOpenDialog() {
   const pendingPath = useExternalFileOpenStore((state) => state.pendingPath);
   const kind = useExternalFileOpenStore((state) => state.pendingKind);
@@ -24,6 +27,8 @@ export function ExternalFileOpenDialog() {
   // It still shows while the dialog goes.
   const [path, setPath] = useState('');
   if (pendingPath && pendingPath !== path) setPath(pendingPath);
+  const shownPath = path.replace(DIRECTION_MARKS, '\ufffd');
+  const name = fileBaseName(shownPath);
 
   /** The dialog does not wait for the system. */
   const answer = (operation: 'showItemInFolder' | 'openFile', failure: string) => () => {
@@ -43,13 +48,13 @@ export function ExternalFileOpenDialog() {
     <Dialog open={pendingPath !== null} onOpenChange={(open) => open || clear()}>
       <DialogContent onCloseAutoFocus={giveFocusBack}>
         <DialogHeader>
-          <DialogTitle className="flex min-w-0" title={fileBaseName(path)}>
-            <MiddleEllipsisText text={path ? `Open ${fileBaseName(path)}` : 'Open file'} />
+          <DialogTitle className="flex min-w-0" title={name}>
+            <MiddleEllipsisText text={path ? `Open ${name}` : 'Open file'} />
           </DialogTitle>
           <DialogDescription>Choose an action for this {kind === 'dir' ? 'folder' : 'file'}:</DialogDescription>
           <DialogCloseButton onClose={clear} />
         </DialogHeader>
-        <p className="rounded-md bg-code px-3 py-2 font-mono text-xs wrap-anywhere select-text">{path}</p>
+        <p className="rounded-md bg-code px-3 py-2 font-mono text-xs wrap-anywhere select-text">{shownPath}</p>
         <DialogFooter>
           <Button variant="outline" onClick={answer('showItemInFolder', 'Failed to open the file manager.')}>
             <FolderOpen />
