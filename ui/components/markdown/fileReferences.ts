@@ -43,7 +43,7 @@ export function stripCwdPrefix(path: string, cwd: Folder): string {
   const full = normalizePath(toForwardSlashes(path));
   if (full === folder) return '.';
   if (folder === getRoot(folder) && full.startsWith(folder)) return full.slice(folder.length);
-  return relativeToCwd(folder, full) ?? full;
+  return relativeToCwd(folder, full) ?? (full || '.');
 }
 
 // ---- In running text

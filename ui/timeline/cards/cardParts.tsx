@@ -50,7 +50,10 @@ function PathText({ path }: { path: string }) {
   const name = path.slice(Math.max(0, path.lastIndexOf('/')));
   return (
     <>
-      <span className="inline-block truncate align-bottom" style={{ maxWidth: `calc(100% - ${name.length}ch)` }}>
+      <span
+        className="inline-block truncate align-bottom [text-decoration:inherit]"
+        style={{ maxWidth: `calc(100% - ${name.length}ch)` }}
+      >
         {path.slice(0, -name.length)}
       </span>
       {name}
