@@ -50,30 +50,22 @@ export function useActiveSessionCwd(): string | undefined {
  * Opens the file or folder at an absolute path, once it is known what lies there. Of several clicks the last one counts,
  * and none once another session is on the screen.
  */
-export function useOpenPath(cwd: string | undefined): (path: string, range?: LineRange) => Promise<void> {
+export function useOpenFileRef(cwd: string | undefined): (ref: FileRef) => Promise<void> {
   const store = useContext(ModeSessionContext)?.store;
   const panel = useWorkPanelStoreApi();
   const latest = useRef(0);
   return useCallback(
-    async (path, range) => {
+    async (ref) => {
+      if (!isAbsolutePath(ref.path)) return;
+      const path = normalizePath(toForwardSlashes(ref.path));
       const call = ++latest.current;
       const sessionId = store?.getState().activeSessionId;
       const probe = await pathKindProbe.probe(path, cwd);
       if (call !== latest.current || store?.getState().activeSessionId !== sessionId) return;
       const workspacePath = probe.cwdRelative ?? relativeToCwd(cwd, path);
-      openFileLink({ absolutePath: path, workspacePath, probe, panel, sessionId, range });
+      openFileLink({ absolutePath: path, workspacePath, probe, panel, sessionId, range: ref.range });
     },
     [store, panel, cwd],
-  );
-}
-
-export function useOpenFileRef(cwd: string | undefined): (ref: FileRef) => Promise<void> {
-  const open = useOpenPath(cwd);
-  return useCallback(
-    async ({ path, range }) => {
-      if (isAbsolutePath(path)) await open(normalizePath(toForwardSlashes(path)), range);
-    },
-    [open],
   );
 }
 

@@ -2,14 +2,14 @@
 import { ArrowRight } from 'lucide-react';
 import { fileUriToPath } from '@/shared/utils/filePaths';
 import { artifactIconFor } from '@/ui/components/workspace/artifactIcon';
-import { useOpenPath } from '@/ui/components/workspace/openFile';
+import { useOpenFileRef } from '@/ui/components/workspace/openFile';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
 import { useActiveSession } from '../activeSession';
 
 export function GeneratedArtifactRow({ id }: { id: string }) {
   const artifact = useSessionRow('artifacts', id);
   const cwd = useActiveSession((session) => session?.cwd);
-  const openPath = useOpenPath(cwd);
+  const open = useOpenFileRef(cwd);
   if (!artifact) return null;
   const path = fileUriToPath(artifact.uri);
   const label = artifact.title || artifact.name;
@@ -18,7 +18,7 @@ export function GeneratedArtifactRow({ id }: { id: string }) {
       type="button"
       title={artifact.uri}
       disabled={path === null}
-      onClick={() => path && void openPath(path)}
+      onClick={() => path && void open({ path })}
       className="group flex max-w-full items-center gap-2 rounded-sm text-left text-sm disabled:cursor-not-allowed disabled:opacity-50"
     >
       {artifactIconFor(label)}
