@@ -19,6 +19,13 @@ const probeScript = (x: number, y: number) => `(() => {
   return text.trim();
 })()`;
 
+/** A link of a conversation to a file: the page's address before its path would make nonsense of it. */
+async function pathOfFileLink({ page }: AppWindow, x: number, y: number): Promise<string | null> {
+  const script = `document.elementFromPoint(${x}, ${y})?.closest('a')?.getAttribute('href')`;
+  const path = await page.evaluate(script).catch(() => null);
+  return typeof path === 'string' ? path : null;
+}
+
 async function probeHit({ page }: AppWindow, x: number, y: number): Promise<string | null> {
   try {
     const text = await page.evaluate(probeScript(x, y));
@@ -57,10 +64,12 @@ export function attachContextMenu(window: AppWindow, shell: Shell): void {
   ];
 
   async function contentTemplate(
-    { selectionText, linkUrl }: ContextMenuRequest,
+    { selectionText, linkUrl: address, pageUrl }: ContextMenuRequest,
     x: number,
     y: number,
   ): Promise<MenuItem[]> {
+    const staysHere = address !== '' && address.startsWith(new URL('/', pageUrl).href);
+    const linkUrl = (staysHere && (await pathOfFileLink(window, x, y))) || address;
     const items: MenuItem[] = selectionText ? [copyItem(selectionText)] : [];
     if (linkUrl)
       return [...items, ...(items.length > 0 ? [{ type: 'separator' as const }] : []), ...linkTemplate(linkUrl)];
