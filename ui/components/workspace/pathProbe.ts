@@ -1,4 +1,5 @@
-// What lies at the paths that conversations name. The main process is asked once for each, however often it is shown.
+// What lies at the paths that conversations name. The main process is asked once for each that is there, however often it is
+// shown.
 import type { PathProbe } from '@/bridge/operations';
 import { ipc } from '@/ui/foundation/ipc';
 
