@@ -45,6 +45,14 @@ describe('the text of a file', () => {
     expect(await service.readFile(cwd, name)).toEqual({ path: name, content: null, truncated: true, size, mimeType });
   });
 
+  it('comes with where a link leads, also when nothing is there', async () => {
+    write('a.txt', 'text');
+    for (const target of ['a.txt', 'gone', '.']) fs.symlinkSync(target, path.join(cwd, `to ${target}`));
+    expect(await service.readFile(cwd, 'to a.txt')).toMatchObject({ content: 'text', linkTarget: 'a.txt' });
+    expect(await service.readFile(cwd, 'to gone')).toMatchObject({ content: null, size: 0, linkTarget: 'gone' });
+    expect(await service.readFile(cwd, 'to .')).toMatchObject({ content: null, linkTarget: '.' });
+  });
+
   it('is missing for what is no file, and a pipe keeps nobody waiting', async () => {
     execFileSync('mkfifo', [path.join(cwd, 'pipe')]);
     expect(await service.readFile(cwd, 'gone.txt')).toMatchObject({ content: null, truncated: true, size: 0 });

@@ -61,8 +61,12 @@ export class FileService {
 
   async readFile(cwd: string, filePath: string): Promise<FileReadResult> {
     const file = resolveWithinCwd(cwd, filePath);
+    const link = await fs.readlink(file).then(
+      (linkTarget) => ({ linkTarget }),
+      () => ({}),
+    );
     const stats = await fs.stat(file).catch(() => null);
-    const unserved = { path: filePath, content: null, truncated: true, size: stats?.size ?? 0 };
+    const unserved = { path: filePath, ...link, content: null, truncated: true, size: stats?.size ?? 0 };
     // A pipe or a device might never answer.
     if (!stats?.isFile()) return { ...unserved, mimeType: null };
     if (stats.size > MAX_FILE_SIZE) return { ...unserved, mimeType: await readFileMimeType(file) };
@@ -70,7 +74,8 @@ export class FileService {
     const head = bytes.subarray(0, SNIFF_BYTES);
     const mimeType = await detectMimeType(file, head);
     if (await isBinaryFile(head)) return { ...unserved, mimeType };
-    return { path: filePath, content: bytes.toString('utf8'), truncated: false, size: stats.size, mimeType };
+    const content = bytes.toString('utf8');
+    return { path: filePath, ...link, content, truncated: false, size: stats.size, mimeType };
   }
 
   async readImage(cwd: string, filePath: string): Promise<ImageReadResult> {

@@ -18,6 +18,8 @@ export interface FileReadResult {
   truncated: boolean;
   size: number;
   mimeType: string | null;
+  /** Only of a link: where it leads, which is the text that git keeps of it. The rest is of the file that is there. */
+  linkTarget?: string;
 }
 
 /** Larger images and documents are not served. */

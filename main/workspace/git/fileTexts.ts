@@ -2,7 +2,7 @@
 // everything else in this process. So one git reads for all who ask, and those who ask meanwhile share the next.
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
-import { isInWorkingTree, QUERY } from './askGit';
+import { ask, isInWorkingTree, QUERY } from './askGit';
 import { runGitForBytes } from './runGit';
 
 interface Batch {
@@ -17,8 +17,9 @@ export class FileTexts {
 
   /** The name is one that git knows, such as `HEAD:./a.ts`. Empty for what is no file. */
   async read(cwd: string, name: string): Promise<string> {
-    // Git takes one name a line.
-    if (!cwd || name.includes('\n')) return '';
+    // Git reads one name a line, and such a name would be two, or lose its end.
+    if (/[\r\n]/.test(name)) return (await ask(cwd, 'cat-file', 'blob', name)) ?? '';
+    if (!cwd) return '';
     const { names, texts } = this.#waiting.get(cwd) ?? this.#startBatch(cwd);
     const place = names.push(name) - 1;
     return (await texts)[place]!;

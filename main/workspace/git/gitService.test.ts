@@ -128,18 +128,22 @@ it('speaks of a project in a sub-folder as that folder sees it, whatever its fil
 });
 
 it('gives each of many files its own text, beside one that is too long and one that cannot be read', async () => {
-  const texts = { 'ä b': 'é\n\n', log: 'x'.repeat(6_000_000), spoiled: 'unreadable', last: 'no line feed' };
+  const texts = {
+    ...{ 'ä b': 'é\n\n', log: 'x'.repeat(6_000_000), spoiled: 'unreadable', last: 'no line feed' },
+    ...{ 'last\nlast': 'two lines', 'last\r': 'a return' },
+  };
   for (const [name, text] of Object.entries(texts)) write(name, text);
   await commit('first');
   const id = (await git('rev-parse', 'HEAD:spoiled')).trim();
   fs.rmSync(path.join(root(), '.git/objects', id.slice(0, 2), id.slice(2)));
   write(`.git/objects/${id.slice(0, 2)}/${id.slice(2)}`, 'spoiled');
 
-  const names = ['missing', ...Object.keys(texts), 'last\nlast'];
-  const [missing, first, long, spoiled, last, odd] = await Promise.all(
+  const names = ['missing', ...Object.keys(texts)];
+  const [missing, first, long, spoiled, ...others] = await Promise.all(
     names.map((name) => service.showFile(root(), 'HEAD', name)),
   );
-  expect([missing, first, spoiled, last, odd]).toEqual(['', texts['ä b'], '', texts.last, '']);
+  expect([missing, first, spoiled]).toEqual(['', texts['ä b'], '']);
+  expect(others).toEqual(['no line feed', 'two lines', 'a return']);
   expect(long).toMatch(/^x{5000000,}\n\[truncated\]\n$/);
 });
 
@@ -155,6 +159,7 @@ it('shows a file in conflict against the side that was checked out', async () =>
   await git('merge', 'other').catch(() => {});
   expect(await letters(root())).toEqual(['UU a.txt']);
   expect(await service.diff(root(), 'uncommitted')).toMatch(/\n@@ -1 \+1,5 @@\n\+<<<<<<< HEAD\n ours\n/);
+  expect(await service.showFile(root(), '', 'a.txt')).toBe('ours\n');
 });
 
 it('takes no ref for an option and no folder for a branch', async () => {

@@ -116,7 +116,10 @@ export class GitService {
   /** The text as git keeps it; an empty ref means the index. Empty for what is no file there. */
   async showFile(cwd: string, ref: string, filePath: string): Promise<string> {
     if (!filePath || filePath.split('/').includes('..')) return '';
-    return this.#fileTexts.read(cwd, `${ref}:./${filePath}`);
+    const read = (name: string) => this.#fileTexts.read(cwd, name);
+    // A file in conflict has several texts in the index. The second is the one that its diff starts from.
+    const texts = await Promise.all([read(`${ref}:./${filePath}`), ref === '' ? read(`:2:./${filePath}`) : '']);
+    return texts[0] || texts[1];
   }
 
   /** Where the branch left the origin's default branch. */

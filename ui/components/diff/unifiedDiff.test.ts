@@ -60,6 +60,23 @@ it('reads the files of a diff with their names, counts and numbered rows', () =>
   ]);
 });
 
+it('names a file once that became a link, and keeps the blanks at the end of a name', () => {
+  const output = [
+    ...['diff --git a/a.txt b/a.txt', 'deleted file mode 100644', 'index 1111111..0000000'],
+    ...['--- a/a.txt', '+++ /dev/null', '@@ -1,2 +0,0 @@', '-one', '-two'],
+    ...['diff --git a/a.txt b/a.txt', 'new file mode 120000', 'index 0000000..2222222'],
+    ...['--- /dev/null', '+++ b/a.txt', '@@ -0,0 +1 @@', '+b.txt', '\\ No newline at end of file'],
+    ...['diff --git a/my file  b/my file ', 'index 3333333..4444444 100644'],
+    ...['--- a/my file \t', '+++ b/my file \t', '@@ -1 +1 @@', '-- a \t', '+b', ''],
+  ].join('\n');
+  const files = parseUnifiedDiff(output);
+  expect(files.map(({ path, additions, deletions }) => [path, additions, deletions])).toEqual([
+    ['a.txt', 1, 2],
+    ['my file ', 1, 1],
+  ]);
+  expect(files[0]!.lines.map(({ code }) => code)).toEqual(['one', 'two', 'b.txt']);
+});
+
 it.each([undefined, ' \n', '* Unmerged path both.txt\n'])('finds no file in %j', (raw) => {
   expect(parseUnifiedDiff(raw)).toEqual([]);
 });

@@ -9,11 +9,21 @@ import { countFileLineStats, type DiffLine, type FileDiffModel } from './lineDif
  */
 export function parseUnifiedDiff(raw: string | null | undefined): FileDiffModel[] {
   if (!raw?.trim()) return [];
-  // Git's remarks between files, such as "* Unmerged path", can come out as a file with neither name nor lines.
-  return parsePatch(withoutCutEnd(raw))
-    .map(toFileModel)
-    .filter(({ path, lines }) => path !== '' || lines.length > 0);
+  const files: FileDiffModel[] = [];
+  for (const file of parsePatch(quoteBlankEnds(withoutCutEnd(raw))).map(toFileModel)) {
+    const last = files.at(-1);
+    // A file that became a link, or a link a file, comes as one that went and one that came.
+    if (last && last.path === file.path)
+      files[files.length - 1] = { ...last, additions: file.additions, lines: [...last.lines, ...file.lines] };
+    // Git's remarks between files, such as "* Unmerged path", can come out as a file with neither name nor lines.
+    else if (file.path !== '' || file.lines.length > 0) files.push(file);
+  }
+  return files;
 }
+
+/** Git marks the end of a name with blanks by a tab. The parser cuts off both, unless the name is in quotes. */
+const quoteBlankEnds = (raw: string): string =>
+  raw.replace(/^index .*\n--- .*\n\+\+\+ .*$/gm, (header) => header.replace(/ (\S.* )\t$/gm, ' "$1"'));
 
 function toFileModel({ oldFileName, newFileName, hunks }: StructuredPatch): FileDiffModel {
   const oldPath = repositoryPath(oldFileName, 'a/');

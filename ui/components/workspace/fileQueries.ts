@@ -72,11 +72,9 @@ const EMPTY_READ_STATE: FileReadState = { content: null, truncated: false, size:
 const FAILED_READ_STATE: FileReadState = { ...EMPTY_READ_STATE, content: '', failed: true };
 
 /** A missing file has an empty text; every other one that is not served has none. */
-const mapFileReadResult = ({ content, truncated, size, mimeType }: FileReadResult): FileReadState => ({
-  content: truncated && size === 0 ? '' : content,
-  truncated,
-  size,
-  mimeType,
+const mapFileReadResult = ({ path: _path, ...read }: FileReadResult): FileReadState => ({
+  ...read,
+  content: read.truncated && read.size === 0 ? '' : read.content,
 });
 
 const useTextRead = (cwd: Folder, filePath: string | null | undefined, enabled: boolean) =>

@@ -20,9 +20,9 @@ interface ChangesDiffBodyProps {
 
 export function ChangesDiffBody(props: ChangesDiffBodyProps) {
   const { cwd, file, scope, isInSight } = props;
-  const { truncated, size, failed } = useReadFile(cwd, workingTreeReadTarget(file), isInSight);
+  const { truncated, size, failed, linkTarget } = useReadFile(cwd, workingTreeReadTarget(file), isInSight);
   // A missing file has no size: its whole text was removed.
-  if (truncated && size > 0) return <TruncatedFileNotice size={size} />;
+  if (truncated && size > 0 && linkTarget === undefined) return <TruncatedFileNotice size={size} />;
   // The other scopes compare texts that git has.
   if (file.binary || (failed && scope === 'uncommitted')) return <TruncatedFileNotice />;
   return <TextsDiff {...props} />;

@@ -18,9 +18,10 @@ interface Repository {
   texts?: Record<string, string>;
   /** As they lie in the folder. */
   files?: Record<string, string>;
+  links?: Record<string, string>;
 }
 
-const bridge = ({ diff = {}, untracked = {}, texts = {}, files = {} }: Repository) =>
+const bridge = ({ diff = {}, untracked = {}, texts = {}, files = {}, links = {} }: Repository) =>
   stubBridge({
     gitStatus: (): GitFileStatus[] => Object.keys(untracked).map((path) => ({ path, index: '?', working: '?' })),
     gitRepoInfo: () => ({ isRepo: true, branch: 'main' }),
@@ -34,6 +35,7 @@ const bridge = ({ diff = {}, untracked = {}, texts = {}, files = {} }: Repositor
       truncated: !(path in files),
       size: files[path]?.length ?? 0,
       mimeType: null,
+      linkTarget: links[path],
     }),
   });
 
@@ -84,10 +86,19 @@ it.each<[what: string, scope: ChangeScope, repository: Repository, rows: unknown
     [['a.txt', '+1 -1', 'zero', 'two']],
   ],
   [
-    'a file in conflict, which the index does not have, against the last commit',
+    'a link by where it leads, whatever is there',
     'uncommitted',
-    { diff: { uncommitted: CHANGED }, texts: { 'HEAD:a.txt': 'one' }, files: { 'a.txt': '<<< two' } },
-    [['a.txt', '+1 -1', 'one', '<<< two']],
+    {
+      diff: { uncommitted: CHANGED },
+      untracked: { 'new link': 1 },
+      texts: { ':a.txt': 'old.txt' },
+      files: { 'a.txt': 'text of new.txt', 'new link': 'many\nlines' },
+      links: { 'a.txt': 'new.txt', 'new link': 'far' },
+    },
+    [
+      ['a.txt', '+1 -1', 'old.txt', 'new.txt'],
+      ['new link', '+1 -0', '', 'far'],
+    ],
   ],
   [
     'a file that is empty in the index against its empty text',

@@ -14,10 +14,6 @@ interface DiffContents {
 /** The path under which the file is read as it lies in the folder. */
 export const workingTreeReadTarget = ({ binary, path }: FileDiffModel): string | null => (binary ? null : path);
 
-/** A file in conflict has no version of its own in the index, which reads like an empty one. */
-const isMissingInIndex = (indexText: string | null, { lines }: FileDiffModel): boolean =>
-  indexText === '' && lines.some(({ type }) => type !== 'add');
-
 /** Git is asked only for the versions that the comparison needs, and nothing is read anew while not `enabled`. */
 export function useDiffContents(cwd: string, entry: FileDiffModel, scope: ChangeScope, enabled: boolean): DiffContents {
   const { path, oldPath = path } = entry;
@@ -25,19 +21,22 @@ export function useDiffContents(cwd: string, entry: FileDiffModel, scope: Change
   const isBranch = scope === 'branch';
   const isUntracked = isUntrackedModel(entry);
 
-  const working = useReadFile(cwd, isUncommitted ? workingTreeReadTarget(entry) : null, enabled).content;
+  const file = useReadFile(cwd, isUncommitted ? workingTreeReadTarget(entry) : null, enabled);
+  const working = file.linkTarget ?? file.content;
   const indexPath = isUncommitted ? oldPath : path;
   const index = useGitShowFile(cwd, '', isBranch || isUntracked ? null : indexPath, enabled).content;
-  const isInConflict = isUncommitted && isMissingInIndex(index, entry);
   const isStaged = isUncommitted && index !== null && index === working;
-  const needsHead = !isUncommitted || isInConflict || isStaged;
-  const head = useGitShowFile(cwd, 'HEAD', needsHead ? (isBranch ? path : oldPath) : null, enabled).content;
+  const head = useGitShowFile(
+    cwd,
+    'HEAD',
+    !isUncommitted || isStaged ? (isBranch ? path : oldPath) : null,
+    enabled,
+  ).content;
   const { mergeBase } = useGitMergeBase(isBranch ? cwd : null);
   const base = useGitShowFile(cwd, mergeBase ?? '', mergeBase && oldPath, enabled).content;
 
   if (isBranch) return { original: base, modified: head };
   if (!isUncommitted) return { original: head, modified: index };
   if (isUntracked) return { original: '', modified: working };
-  if (isInConflict) return { original: head, modified: working };
   return isStaged ? { original: head, modified: index } : { original: index, modified: working };
 }
