@@ -60,11 +60,11 @@ it.each([
   ['lines that went', 'a\nb\nc\nd', 'a\nd', ['1-3']],
   ['the first text', '', 'a\nb', ['1-1']],
   ['the last text', 'a\nb', '', ['1-2']],
-  ['other line ends', 'a\nb', 'a\r\nb', []],
+  ['other line ends and a byte order mark', 'a\nb', '\uFEFFa\r\nb', []],
 ])('a file that changed: %s', (_case, before, after, edits) => {
   const document = fakeDocument(before);
   replaceText(document.model, after);
-  expect(document.text()).toBe(after.replaceAll('\r', ''));
+  expect(document.text()).toBe(after.replace(/[\uFEFF\r]/g, ''));
   expect(document.edits).toEqual(edits);
 });
 

@@ -4,7 +4,8 @@ import type { editor } from 'monaco-editor/editor';
 
 export function replaceText(model: editor.ITextModel, text: string): void {
   const before = model.getLinesContent();
-  const after = text.split(/\r\n|\r|\n/);
+  // A document is made without the mark that some files begin with.
+  const after = text.replace(/^\uFEFF/, '').split(/\r\n|\r|\n/);
   const shorter = Math.min(before.length, after.length);
   let start = 0;
   while (start < shorter && before[start] === after[start]) start++;
