@@ -162,6 +162,19 @@ it('shows a file in conflict against the side that was checked out', async () =>
   expect(await service.showFile(root(), '', 'a.txt')).toBe('ours\n');
 });
 
+it('says so when git gives up at a file, and does not leave out the others in silence', async () => {
+  write('a.txt', 'one\n');
+  write('b.txt', 'one\n');
+  await commit('first');
+  write('.gitattributes', 'b.txt filter=gone\n');
+  await git('config', 'filter.gone.clean', 'no-such-program');
+  await git('config', 'filter.gone.required', 'true');
+  write('a.txt', 'two\n');
+  write('b.txt', 'two\n');
+  await expect(service.diff(root(), 'uncommitted')).rejects.toThrow("fatal: b.txt: clean filter 'gone' failed");
+  expect(await service.diff(root(), 'branch')).toBe('');
+});
+
 it('takes no ref for an option and no folder for a branch', async () => {
   write('docs/a.txt', 'one\n');
   await commit('first');

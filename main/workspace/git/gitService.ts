@@ -98,7 +98,11 @@ export class GitService {
   async #readDiff(cwd: string, scope: GitDiffScope, file?: string): Promise<string> {
     if (!(await this.isRepo(cwd))) return '';
     const args = [...QUERY, ...DIFF, await this.#compared(cwd, scope), '--', ...(file ? [file] : [])];
-    return (await runGit(cwd, args)).stdout;
+    const result = await runGit(cwd, args);
+    // Git gives up at the first file that it cannot compare. Without a base there is nothing to compare.
+    if (result.exitCode !== 0 && (scope === 'uncommitted' || scope === 'staged'))
+      throw new Error(gitFailure(result, 'diff').split('\n').at(-1));
+    return result.stdout;
   }
 
   async #compared(cwd: string, scope: GitDiffScope): Promise<string> {

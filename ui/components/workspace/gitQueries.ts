@@ -72,7 +72,7 @@ async function parseDiff<Scope>(scope: Scope, raw: string, last?: GitDiff<Scope>
 /** While a scope is read for the first time, the last answer stands in for it: `diffScope` says of which one it is. */
 export function useGitDiff<Scope extends GitDiffScope>(cwd: Folder, scope: Scope, file?: string, enabled = true) {
   const key = gitKeys.diff(cwd, scope, file);
-  const { data, isError, isPending } = useQuery({
+  const { data, error, isPending } = useQuery({
     queryKey: key,
     queryFn: async ({ client }) =>
       parseDiff(scope, await ipc.gitDiff(scope, file, cwd!), client.getQueryData<GitDiff<Scope>>(key)),
@@ -80,12 +80,16 @@ export function useGitDiff<Scope extends GitDiffScope>(cwd: Folder, scope: Scope
     placeholderData: keepPreviousData,
   });
   const reload = useReload(key);
-  const known = cwd && !isError ? data : undefined;
+  const known = cwd && !error ? data : undefined;
   const diff: readonly FileDiffModel[] = known?.files ?? NO_DIFF;
   const diffScope = known?.scope ?? scope;
   const isCut = known?.isCut ?? false;
   const loading = !!cwd && isPending;
-  return useMemo(() => ({ diff, diffScope, isCut, loading, reload }), [diff, diffScope, isCut, loading, reload]);
+  const failure = error?.message;
+  return useMemo(
+    () => ({ diff, diffScope, isCut, failure, loading, reload }),
+    [diff, diffScope, isCut, failure, loading, reload],
+  );
 }
 
 export function useUntrackedLineCounts(cwd: Folder, paths: readonly string[], enabled = true) {

@@ -4,7 +4,7 @@ import { selectChangeScope, useWorkPanelExplorerStore } from '@/ui/foundation/pa
 import { LineCountBadges } from '../widgets/LineCountBadges';
 import { useChangesFiles } from './changedFiles';
 import { ChangesFileLabel, splitPath } from './ChangesFileLabel';
-import { ChangesEmptyState, CutDiffNotice, NOT_A_REPOSITORY } from './notices';
+import { ChangesEmptyState, GapNotice, NOT_A_REPOSITORY } from './notices';
 
 export interface ChangesPanelListProps {
   sessionId: string;
@@ -23,15 +23,15 @@ export const ChangesPanelList = (props: ChangesPanelListProps) => <FolderChanges
 function FolderChanges({ sessionId, cwd }: ChangesPanelListProps) {
   const scope = useWorkPanelExplorerStore((state) => selectChangeScope(state, sessionId));
   const navigateToChange = useWorkPanelExplorerStore((state) => state.navigateToChange);
-  const { fileTree, isCut, isRepo, loading } = useChangesFiles(cwd, scope, true);
+  const { fileTree, gap, isRepo, loading } = useChangesFiles(cwd, scope, true);
   const files = useMemo(() => fileTree.toSorted((a, b) => a.path.localeCompare(b.path)), [fileTree]);
 
   const message = resolveChangesPanelState(loading, isRepo, files.length);
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      {isCut && <CutDiffNotice />}
+      {gap && <GapNotice message={gap} />}
       {message ? (
-        !isCut && <ChangesEmptyState message={message} />
+        !gap && <ChangesEmptyState message={message} />
       ) : (
         <ul className="min-h-0 flex-1 overflow-y-auto p-1">
           {files.map(({ path, additions, deletions }) => (

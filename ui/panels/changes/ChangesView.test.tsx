@@ -44,7 +44,7 @@ const change = (path: string) =>
 const diffOf = (...paths: string[]): string => paths.map(change).join('');
 
 interface Folder {
-  diff: string | Promise<string>;
+  diff: string | Promise<string> | Error;
   isRepo: boolean;
   unreadable?: string;
 }
@@ -55,7 +55,10 @@ function show(given: Partial<Folder>) {
     getConfig: () => ({}),
     gitStatus: () => [],
     gitRepoInfo: () => ({ isRepo: folder.isRepo, branch: folder.isRepo ? 'main' : '' }),
-    gitDiff: () => folder.diff,
+    gitDiff() {
+      if (folder.diff instanceof Error) throw folder.diff;
+      return folder.diff;
+    },
     gitShowFile: () => 'old\n',
     fsReadFile(path: string) {
       if (path === folder.unreadable) throw new Error('EACCES');
@@ -88,6 +91,11 @@ it.each<[what: string, folder: Partial<Folder>, said: string[]]>([
   ['nothing has changed', {}, ['No changes in this view.', 'No changes in this scope.']],
   ['it is no repository', { isRepo: false }, ['Not a git repository.', 'Not a git repository.']],
   ['git is still at it', { diff: new Promise(() => {}) }, ['Loading…', 'Loading…']],
+  [
+    'git fails',
+    { diff: new Error('no filter') },
+    Array<string>(2).fill('Git could not compare the files: Error: no filter'),
+  ],
   ['only a part of the diff came', { diff: diffOf('a.ts') + GIT_OUTPUT_CUT_MARK }, [CUT, CUT]],
 ])('says in both lists when %s', async (_what, folder, said) => {
   show(folder);

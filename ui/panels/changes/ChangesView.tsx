@@ -8,7 +8,7 @@ import { useConfig } from '@/ui/foundation/useConfig';
 import { useChangesFiles } from './changedFiles';
 import { ChangesDiffList } from './ChangesDiffList';
 import { ChangesHeaderMeta, LayoutButtons, ScopeSelect } from './ChangesHeader';
-import { ChangesEmptyState, CutDiffNotice, NOT_A_REPOSITORY } from './notices';
+import { ChangesEmptyState, GapNotice, NOT_A_REPOSITORY } from './notices';
 import { useRowExpansionController } from './rowExpansion';
 
 export interface ChangesViewProps {
@@ -37,7 +37,7 @@ export function ChangesView(props: ChangesViewProps) {
 function FolderChanges({ session, sessionId, active = true, cwd }: ChangesViewProps & { cwd: string }) {
   const scope = useWorkPanelExplorerStore((state) => selectChangeScope(state, sessionId));
   const setChangeScope = useWorkPanelExplorerStore((state) => state.setChangeScope);
-  const { fileTree, listedScope, isCut, isRepo, branch, isDetached, loading } = useChangesFiles(cwd, scope, active);
+  const { fileTree, listedScope, gap, isRepo, branch, isDetached, loading } = useChangesFiles(cwd, scope, active);
   const commits = useCommitCount(session, cwd, isRepo);
   const { sideBySide, toggleSideBySide } = useDiffSideBySide(sessionId);
   const { isExpanded, allRowsCollapsed, applyBulkCommand, onExpansionChange } = useRowExpansionController();
@@ -75,7 +75,7 @@ function FolderChanges({ session, sessionId, active = true, cwd }: ChangesViewPr
           />
         )}
       </div>
-      {isCut && <CutDiffNotice />}
+      {gap && <GapNotice message={gap} />}
       {paths.length > 0 ? (
         <ChangesDiffList
           cwd={cwd}
@@ -87,7 +87,7 @@ function FolderChanges({ session, sessionId, active = true, cwd }: ChangesViewPr
           onExpansionChange={onExpansionChange}
         />
       ) : (
-        !isCut && <ChangesEmptyState message={loading ? 'Loading…' : 'No changes in this view.'} />
+        !gap && <ChangesEmptyState message={loading ? 'Loading…' : 'No changes in this view.'} />
       )}
     </>
   );

@@ -4,6 +4,8 @@ import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { untrackedPaths, useGitDiff, useGitStatus, useUntrackedLineCounts } from '@/ui/components/workspace/gitQueries';
 import type { ChangeScope } from '@/ui/foundation/panel/explorerStore';
 
+const CUT_DIFF = 'The diff is too large: some changed files are not listed.';
+
 /** Git's diff does not name a file that it does not know yet. A count of null stands for a binary file. */
 export const synthesizeUntrackedModel = (path: string, lineCount: number | null | undefined): FileDiffModel => ({
   path,
@@ -19,7 +21,7 @@ export const isUntrackedModel = ({ lines, additions }: FileDiffModel): boolean =
 /** A component that shows them is mounted anew for another folder: what is known of the last one would stand in here. */
 export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean) {
   const { files, isRepo, branch, isDetached, loading: isStatusLoading } = useGitStatus(cwd, active);
-  const { diff, diffScope, isCut, loading: isDiffLoading } = useGitDiff(cwd, scope, undefined, active);
+  const { diff, diffScope, isCut, failure, loading: isDiffLoading } = useGitDiff(cwd, scope, undefined, active);
   const untracked = useMemo(() => untrackedPaths(files), [files]);
   const { counts } = useUntrackedLineCounts(cwd, untracked, active);
 
@@ -38,7 +40,8 @@ export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean
     fileTree,
     /** The scope that the files are of: that of the last answer, until the one that was asked for has come. */
     listedScope: diffScope,
-    isCut,
+    /** Why files may be missing in the list. */
+    gap: failure === undefined ? isCut && CUT_DIFF : `Git could not compare the files: ${failure}`,
     isRepo,
     branch,
     isDetached,

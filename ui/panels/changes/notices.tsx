@@ -1,12 +1,11 @@
 // What the lists of changed files say when they have no files to show, or not all of them.
 
 export const NOT_A_REPOSITORY = 'Not a git repository.';
-const CUT_DIFF = 'The diff is too large: some changed files are not listed.';
 
 export const ChangesEmptyState = ({ message }: { message: string }) => (
   <p className="grid min-h-0 flex-1 place-items-center p-6 text-center text-pretty text-muted-foreground">{message}</p>
 );
 
-export const CutDiffNotice = () => (
-  <p className="shrink-0 border-b px-3 py-1.5 text-xs text-pretty text-attention">{CUT_DIFF}</p>
+export const GapNotice = ({ message }: { message: string }) => (
+  <p className="shrink-0 border-b px-3 py-1.5 text-xs text-pretty wrap-anywhere text-attention">{message}</p>
 );
