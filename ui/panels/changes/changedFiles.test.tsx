@@ -124,15 +124,19 @@ it.each<[what: string, scope: ChangeScope, repository: Repository, rows: unknown
     'uncommitted',
     {
       diff: { uncommitted: CHANGED },
-      untracked: { 'mein Büro.txt': 3, 'a.txt': 1, 'empty.txt': 0, 'photo.png': null },
+      untracked: { 'mein Büro.txt': 3, 'a.txt': 1, 'empty.txt': 0, 'photo.png': null, '~/b.txt': 1 },
       texts: { ':a.txt': 'one' },
-      files: { 'a.txt': 'two', 'mein Büro.txt': '1\n2\n3', 'empty.txt': '', 'photo.png': 'never read' },
+      files: {
+        ...{ 'a.txt': 'two', 'mein Büro.txt': '1\n2\n3', 'empty.txt': '', 'photo.png': 'never read' },
+        ...{ '~/b.txt': 'in the home', './~/b.txt': 'in the project' },
+      },
     },
     [
       ['a.txt', '+1 -1', 'one', 'two'],
       ['mein Büro.txt', '+3 -0', '', '1\n2\n3'],
       ['empty.txt', '+0 -0', '', ''],
       ['photo.png', '+0 -0', '', null],
+      ['~/b.txt', '+1 -0', '', 'in the project'],
     ],
   ],
   [

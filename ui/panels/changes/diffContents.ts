@@ -11,8 +11,9 @@ interface DiffContents {
   modified: string | null;
 }
 
-/** The path under which the file is read as it lies in the folder. */
-export const workingTreeReadTarget = ({ binary, path }: FileDiffModel): string | null => (binary ? null : path);
+/** The path under which the file is read as it lies in the folder. One that begins with "~" is not the home. */
+export const workingTreeReadTarget = ({ binary, path }: FileDiffModel): string | null =>
+  binary ? null : path.replace(/^(?=[~$])/, './');
 
 /** Git is asked only for the versions that the comparison needs, and nothing is read anew while not `enabled`. */
 export function useDiffContents(cwd: string, entry: FileDiffModel, scope: ChangeScope, enabled: boolean): DiffContents {
