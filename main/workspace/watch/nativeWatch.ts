@@ -54,34 +54,40 @@ export const subscribeToTree: Subscribe = (dir, callback, { backend, ignore = []
     const receive: WatchCallback = (error, events) =>
       callback(error, tree === dir ? events : events.map((event) => ({ ...event, path: asGiven(event.path) })));
     const begin = () => subscribe(tree, receive, options);
-    const watch: TreeWatch = { begin, callback, subscription: await begin().catch(giveBackFolders) };
+    const subscription = await begin().catch(async (error: unknown) => {
+      if (errorMessage(error).includes('inotify_add_watch')) await restartService(options);
+      throw error;
+    });
+    const watch: TreeWatch = { begin, callback, subscription };
     running.add(watch);
     return {
       unsubscribe: () =>
         inTurn(() => {
           running.delete(watch);
-          return watch.subscription.unsubscribe();
+          return watch.subscription.unsubscribe().catch(() => restartService(options));
         }),
     };
   });
 
 /**
- * Linux lets a user watch only so many folders. A watch that fails at this limit keeps all that it got, from every other
- * program too, until no watch at all is left: so the others end for a moment.
+ * What the service keeps of a watch that failed, only its own end takes away, and that comes when no watch is left: so
+ * all of them end for a moment. Linux lets a user watch only so many folders, and a watch that failed at this limit
+ * keeps all that it got, from every other program too. One that could not end, since a folder was moved out of its tree
+ * and deleted elsewhere, leaves a list of folders behind that the next watch of the tree would take for true.
  */
-async function giveBackFolders(error: unknown): Promise<never> {
-  if (errorMessage(error).includes('inotify_add_watch')) {
-    for (const { subscription } of running) await subscription.unsubscribe().catch(() => {});
-    for (const watch of running) {
-      try {
-        watch.subscription = await watch.begin();
-        watch.callback(null, []);
-      } catch (failure) {
-        watch.callback(new Error('The watch could not go on.', { cause: failure }), []);
-      }
+async function restartService(options: Options): Promise<void> {
+  const { subscribe } = await import('@parcel/watcher');
+  for (const { subscription } of running) await subscription.unsubscribe().catch(() => {});
+  // It only takes note that no watch is left when one ends well or cannot begin, as on a file.
+  await subscribe(process.execPath, () => {}, options).catch(() => {});
+  for (const watch of running) {
+    try {
+      watch.subscription = await watch.begin();
+      watch.callback(null, []);
+    } catch (failure) {
+      watch.callback(new Error('The watch could not go on.', { cause: failure }), []);
     }
   }
-  throw error;
 }
 
 /** A folder that holds the whole tree is not ignored: who watches inside it wants to know. */

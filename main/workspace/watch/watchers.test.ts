@@ -77,6 +77,25 @@ describe('the files of a folder', () => {
     );
   });
 
+  it('are told of although a folder was moved away and deleted there, which the service stumbles over', async () => {
+    const cwd = path.join(tempDir(), 'project');
+    fs.mkdirSync(path.join(cwd, 'old', 'inner', 'most'), { recursive: true });
+    files.watch(cwd);
+    await toldOf(
+      () => write('project', 'first'),
+      () => toldFiles(cwd).includes('first'),
+    );
+    fs.renameSync(path.join(cwd, 'old'), path.join(tempDir(), 'away'));
+    await expect.poll(() => toldFiles(cwd)).toContain('old');
+    fs.rmSync(path.join(tempDir(), 'away'), { recursive: true });
+    write('project', 'a', 'b', 'deep.ts');
+    await expect.poll(() => toldFiles(cwd)).toContain('*');
+    await toldOf(
+      () => write('project', 'a', 'b', 'deep.ts'),
+      () => toldFiles(cwd).includes(path.join('a', 'b', 'deep.ts')),
+    );
+  });
+
   it('are not told of in dependencies and the own data, unless the watched folder lies there', async () => {
     const inside = path.join(tempDir(), 'data', 'worktrees', 'one');
     fs.mkdirSync(inside, { recursive: true });
