@@ -1,6 +1,7 @@
 // Ends the application in a fixed order: live turns are saved, then the agent, its terminals, timers and watches
 // stop, then the last writes reach the disk. Whatever fails on the way, the process ends with status 0.
 import { markAppQuitting } from '@/main/core/quitting';
+import { endLimitedGits } from '@/main/workspace/git/runGit';
 import { drainPendingUnsubscribes } from '@/main/workspace/watch/nativeWatch';
 import type { CompositionRoot } from './composition';
 
@@ -34,6 +35,7 @@ export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
     () => root.configManager.dispose(),
     () => root.repoStateWatcher.disposeAll(),
     () => root.fileWatcher.disposeAll(),
+    endLimitedGits,
     // With what the harness still said as it went.
     saveTurns,
     () => root.sessionStore.whenWritten(),

@@ -1,5 +1,5 @@
 // Questions to git that change nothing. One that it cannot answer has no answer, and is no failure.
-import { runGit } from './runGit';
+import { type GitRunOptions, runGit } from './runGit';
 
 /**
  * A question takes no lock that the agent's own git may want, takes names for names, and does not run the program that
@@ -7,10 +7,13 @@ import { runGit } from './runGit';
  */
 export const QUERY = ['--no-optional-locks', '--literal-pathspecs', '-c', 'core.fsmonitor='];
 
+/** On a dead network drive git hangs for good, and what waits for its answer would too. */
+export const QUERY_OPTIONS: GitRunOptions = { timeoutMs: 120_000 };
+
 /** What git prints; null when it fails or cannot run. */
 export async function ask(cwd: string, ...args: string[]): Promise<string | null> {
   if (!cwd) return null;
-  const result = await runGit(cwd, [...QUERY, ...args]).catch(() => null);
+  const result = await runGit(cwd, [...QUERY, ...args], QUERY_OPTIONS).catch(() => null);
   return result?.exitCode === 0 ? result.stdout : null;
 }
 

@@ -2,7 +2,7 @@
 // everything else in this process. So one git reads for all who ask, and those who ask meanwhile share the next.
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
-import { ask, isInWorkingTree, QUERY } from './askGit';
+import { ask, isInWorkingTree, QUERY, QUERY_OPTIONS } from './askGit';
 import { runGitForBytes } from './runGit';
 
 interface Batch {
@@ -43,7 +43,8 @@ async function readTexts(cwd: string, names: readonly string[]): Promise<string[
   const texts: string[] = [];
   while (texts.length < names.length) {
     const input = names.slice(texts.length).join('\n') + '\n';
-    const { bytes, isCut } = await runGitForBytes(cwd, [...QUERY, 'cat-file', '--batch'], { input });
+    const options = { ...QUERY_OPTIONS, input };
+    const { bytes, isCut } = await runGitForBytes(cwd, [...QUERY, 'cat-file', '--batch'], options);
     const read = parseObjects(bytes, isCut);
     // Git gives up at an object that it cannot read. The others have not been asked for then.
     texts.push(...(read.length > 0 ? read : ['']));

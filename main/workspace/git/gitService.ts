@@ -13,7 +13,7 @@ import {
   type UntrackedLineCounts,
 } from '@/shared/types/git';
 import { isGitRef } from '@/shared/utils/gitRefs';
-import { ask, askLine, isInWorkingTree, QUERY } from './askGit';
+import { ask, askLine, isInWorkingTree, QUERY, QUERY_OPTIONS } from './askGit';
 import { FileTexts } from './fileTexts';
 import {
   BRANCH_FORMAT,
@@ -98,7 +98,7 @@ export class GitService {
   async #readDiff(cwd: string, scope: GitDiffScope, file?: string): Promise<string> {
     if (!(await this.isRepo(cwd))) return '';
     const args = [...QUERY, ...DIFF, await this.#compared(cwd, scope), '--', ...(file ? [file] : [])];
-    const result = await runGit(cwd, args);
+    const result = await runGit(cwd, args, QUERY_OPTIONS);
     // Git gives up at the first file that it cannot compare. Without a base there is nothing to compare.
     if (result.exitCode !== 0 && (scope === 'uncommitted' || scope === 'staged'))
       throw new Error(gitFailure(result, 'diff').split('\n').at(-1));

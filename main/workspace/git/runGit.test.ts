@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 import { useGitRepository } from '@/test/support/gitRepository';
 import { parsePorcelain, parseRemoteToOwnerRepo } from './gitOutput';
-import { runGit, runGitStrict } from './runGit';
+import { endLimitedGits, runGit, runGitStrict } from './runGit';
 import { countUntrackedLines } from './untrackedLines';
 
 const { root, write } = useGitRepository();
@@ -22,11 +22,18 @@ it('keeps five megabytes of the output and tells how the command ended', async (
   );
 });
 
-it('ends a command that takes too long with all that it has started', async () => {
+it('ends a command that takes too long, or longer than the application, with all that it has started', async () => {
   const args = alias('sleep 1000 & echo $! > pid; wait');
+  const helper = () => Number(fs.readFileSync(path.join(root(), 'pid'), 'utf8'));
   await expect(runGit(root(), args, { timeoutMs: 500 })).rejects.toThrow(`git ${args.join(' ')} timed out after 500ms`);
-  const pid = Number(fs.readFileSync(path.join(root(), 'pid'), 'utf8'));
-  await expect.poll(() => isRunning(pid)).toBe(false);
+  const first = helper();
+  await expect.poll(() => isRunning(first)).toBe(false);
+
+  const hanging = runGit(root(), args, { timeoutMs: 100_000 });
+  await expect.poll(() => helper() || first).not.toBe(first);
+  endLimitedGits();
+  expect((await hanging).exitCode).toBe(-1);
+  await expect.poll(() => isRunning(helper())).toBe(false);
 });
 
 /** One that has ended may wait for its parent to take note. */

@@ -15,6 +15,7 @@ const UNSET_VARIABLES = [
 ];
 
 export interface GitRunOptions {
+  /** A command with a limit also ends with the application: nobody else would end one that hangs. */
   timeoutMs?: number;
   /** What git reads from its standard input. */
   input?: string;
@@ -29,6 +30,13 @@ interface GitRunEnd {
 export interface GitRunResult extends GitRunEnd {
   /** Ends with `GIT_OUTPUT_CUT_MARK` when there was more. */
   stdout: string;
+}
+
+const limited = new Set<ChildProcess>();
+
+/** For the end of the application. Asked to end, git takes its locks away first. */
+export function endLimitedGits(): void {
+  for (const child of limited) endWithHelpers(child, 'SIGTERM');
 }
 
 /** Rejects only when git cannot be started or takes too long. It never asks for a password on a terminal. */
@@ -58,19 +66,24 @@ export function runGitForBytes(
     const timer =
       timeoutMs &&
       setTimeout(() => {
-        killWithHelpers(child);
+        endWithHelpers(child, 'SIGKILL');
         reject(new Error(`git ${args.join(' ')} timed out after ${timeoutMs}ms`));
       }, timeoutMs);
+    if (timer) limited.add(child);
+    const settle = () => {
+      clearTimeout(timer);
+      limited.delete(child);
+    };
 
     const output: Buffer[] = [];
     const complaints: Buffer[] = [];
     let size = 0;
     child.on('error', (error) => {
-      clearTimeout(timer);
+      settle();
       reject(error);
     });
     child.on('close', (exitCode) => {
-      clearTimeout(timer);
+      settle();
       resolve({
         bytes: Buffer.concat(output),
         isCut: size > OUTPUT_BYTE_LIMIT,
@@ -100,10 +113,10 @@ export async function runGitStrict(cwd: string, args: readonly string[], options
 export const gitFailure = ({ stderr, exitCode }: GitRunResult, command: string): string =>
   stderr.trim() || `git ${command} failed (exit ${exitCode})`;
 
-function killWithHelpers(child: ChildProcess): void {
+function endWithHelpers(child: ChildProcess, signal: NodeJS.Signals): void {
   try {
-    if (isWindows || child.pid === undefined) child.kill('SIGKILL');
-    else process.kill(-child.pid, 'SIGKILL');
+    if (isWindows || child.pid === undefined) child.kill(signal);
+    else process.kill(-child.pid, signal);
   } catch {
     // It has ended by itself.
   }
