@@ -6,6 +6,7 @@ import type { DiffViewerHandle } from '../editor/CodeDiffViewer';
 import { LOADING_BODY_HEIGHT } from './bodyHeights';
 import { ChangesDiffBody } from './ChangesDiffBody';
 import { ChangesRowHeader } from './ChangesRowHeader';
+import { useGrowingList } from './growingList';
 import { keepOnTop } from './keepOnTop';
 import { useSight } from './sight';
 
@@ -32,26 +33,30 @@ export function ChangesDiffList({ files, isExpanded, ...rowProps }: ChangesDiffL
   const letGo = useRef<() => void>(undefined);
   const target = useWorkPanelExplorerStore(({ changesNavTarget }) => changesNavTarget[sessionId]);
   const clearTarget = useWorkPanelExplorerStore((state) => state.clearChangesNavTarget);
+  const { drawn, growTo, end } = useGrowingList(files.length);
   useEffect(() => () => letGo.current?.(), []);
 
   // A request to show a file waits until there are files, and goes when it is not among them.
   useEffect(() => {
     if (!target) return;
-    const row = list.current!.children[files.findIndex(({ path }) => path === target.path)];
+    const index = files.findIndex(({ path }) => path === target.path);
+    if (index >= drawn) return growTo(index);
+    const row = list.current!.children[index];
     if (row) {
       letGo.current?.();
       letGo.current = keepOnTop(scroller.current!, list.current!, row);
       onExpansionChange(target.path, true);
     }
     clearTarget(sessionId);
-  }, [target, files, sessionId, onExpansionChange, clearTarget]);
+  }, [target, files, drawn, growTo, sessionId, onExpansionChange, clearTarget]);
 
   return (
     <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto">
       <ul ref={list}>
-        {files.map((file) => (
+        {files.slice(0, drawn).map((file) => (
           <ChangesDiffItem key={file.path} {...rowProps} file={file} expanded={isExpanded(file.path)} />
         ))}
+        {end}
       </ul>
     </div>
   );

@@ -4,6 +4,7 @@ import { selectChangeScope, useWorkPanelExplorerStore } from '@/ui/foundation/pa
 import { LineCountBadges } from '../widgets/LineCountBadges';
 import { useChangesFiles } from './changedFiles';
 import { ChangesFileLabel, splitPath } from './ChangesFileLabel';
+import { useGrowingList } from './growingList';
 import { ChangesEmptyState, GapNotice, NOT_A_REPOSITORY } from './notices';
 
 export interface ChangesPanelListProps {
@@ -25,6 +26,7 @@ function FolderChanges({ sessionId, cwd }: ChangesPanelListProps) {
   const navigateToChange = useWorkPanelExplorerStore((state) => state.navigateToChange);
   const { fileTree, gap, isRepo, loading } = useChangesFiles(cwd, scope, true);
   const files = useMemo(() => fileTree.toSorted((a, b) => a.path.localeCompare(b.path)), [fileTree]);
+  const { drawn, end } = useGrowingList(files.length);
 
   const message = resolveChangesPanelState(loading, isRepo, files.length);
   return (
@@ -34,7 +36,7 @@ function FolderChanges({ sessionId, cwd }: ChangesPanelListProps) {
         !gap && <ChangesEmptyState message={message} />
       ) : (
         <ul className="min-h-0 flex-1 overflow-y-auto p-1">
-          {files.map(({ path, additions, deletions }) => (
+          {files.slice(0, drawn).map(({ path, additions, deletions }) => (
             <li key={path}>
               <button
                 type="button"
@@ -47,6 +49,7 @@ function FolderChanges({ sessionId, cwd }: ChangesPanelListProps) {
               </button>
             </li>
           ))}
+          {end}
         </ul>
       )}
     </div>
