@@ -143,6 +143,18 @@ it('unfolds the file that the list beside it leads to, also when the request cam
   expect(target()).toBeUndefined();
 });
 
+it('draws only the first of thousands of files, and goes on as far as it is asked to', async () => {
+  isInSight = () => false;
+  const names = Array.from({ length: 5000 }, (_, index) => `${index + 10_000}.ts`);
+  show({ diff: diffOf(...names) });
+  const drawn = () => Object.keys(files()).length;
+  await expect.poll(drawn).toBeGreaterThan(100);
+  expect(drawn()).toBeLessThan(1000);
+  act(() => useWorkPanelExplorerStore.getState().navigateToChange('s', names[1500]!));
+  expect(files()).toHaveProperty([names[1500]!]);
+  expect(drawn()).toBeLessThan(3000);
+});
+
 it('shows no diff of a file that cannot be read', async () => {
   show({ diff: diffOf('a.ts', 'b.ts'), unreadable: 'a.ts' });
   await screen.findByText('text of b.ts');
