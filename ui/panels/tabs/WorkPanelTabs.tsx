@@ -96,6 +96,7 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, ...menu }: Wor
   const elementIds = useId();
   const elementId = (index: number) => `${elementIds}${index}`;
   const stripRef = useRef<HTMLDivElement>(null);
+  const addRef = useRef<HTMLButtonElement>(null);
   useSidewaysWheel(stripRef);
   const { stop, listProps } = useRowFocus(
     instances.map(({ id }) => id),
@@ -103,22 +104,24 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, ...menu }: Wor
     { horizontal: true, staysPut: true },
   );
 
+  /** Closing takes the element away that had the focus. */
+  const keepFocus = () => {
+    if (document.activeElement !== document.body) return;
+    const stop = stripRef.current?.querySelector<HTMLElement>('[data-row-stop]') ?? addRef.current;
+    stop?.focus({ preventScroll: true });
+  };
+
   const last = useRef<{ count: number; activeTabId: string }>(null);
   useLayoutEffect(() => {
     const strip = stripRef.current;
     const before = last.current;
     last.current = { count: instances.length, activeTabId };
+    if (before && instances.length === 0) keepFocus();
     const behavior = before && !prefersReducedMotion() ? 'smooth' : 'instant';
     if (before && instances.length > before.count) strip?.scrollTo({ left: strip.scrollWidth, behavior });
     else if (activeTabId !== before?.activeTabId)
       strip?.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest', behavior });
   }, [instances.length, activeTabId]);
-
-  const keepFocusHere = (event: Event) => {
-    event.preventDefault();
-    if (document.activeElement === document.body)
-      stripRef.current?.querySelector<HTMLElement>('[data-row-stop]')?.focus({ preventScroll: true });
-  };
 
   return (
     <div className="flex min-w-0 flex-1 items-center gap-1">
@@ -146,11 +149,14 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, ...menu }: Wor
       </div>
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
-          <IconButton label="Open new tab" icon={<Plus />} withTooltip={false} className="size-7 p-0" />
+          <IconButton ref={addRef} label="Open new tab" icon={<Plus />} withTooltip={false} className="size-7 p-0" />
         </DropdownMenuTrigger>
         <DropdownMenuContent
           align="start"
-          onCloseAutoFocus={keepFocusHere}
+          onCloseAutoFocus={(event) => {
+            event.preventDefault();
+            keepFocus();
+          }}
           className="w-64 max-w-[min(24rem,100vw-2rem)]"
         >
           <WorkPanelAddFileMenu {...menu} />
