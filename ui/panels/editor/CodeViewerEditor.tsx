@@ -17,6 +17,15 @@ interface Surface {
   highlight?: editor.IEditorDecorationsCollection;
 }
 
+/** Lines that come or go above what the reader sees do not move it. */
+function followFile(viewer: editor.ICodeEditor, model: editor.ITextModel, text: string): void {
+  const line = viewer.getVisibleRanges()[0]?.startLineNumber ?? 1;
+  const offset = viewer.getScrollTop() - viewer.getTopForLineNumber(line);
+  const count = model.getLineCount();
+  if (line < replaceText(model, text)) return;
+  viewer.setScrollTop(viewer.getTopForLineNumber(line + model.getLineCount() - count) + offset);
+}
+
 export function CodeViewerEditor({
   value,
   filePath,
@@ -70,7 +79,7 @@ export function CodeViewerEditor({
     if (!shown) return;
     const last = shown.editor.getModel();
     if (last && shown.documentKey === documentKey) {
-      if (value !== null) replaceText(last, value);
+      if (value !== null) followFile(shown.editor, last, value);
       editor.setModelLanguage(last, language);
       return;
     }
