@@ -4,6 +4,7 @@ import fs from 'node:fs/promises';
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
+import { isEnoent } from '@/main/core/errors';
 import type { PlatformHost } from '@/main/core/platformHost';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { FALLBACK_BINARY_MIME_TYPE, isBinaryFile, sniffBinaryMimeType, SNIFF_BYTES } from '@/main/workspace/mimeTypes';
@@ -81,8 +82,10 @@ export function registerFileSearchHandlers(services: AttachmentHandlerServices):
 async function readFileAttachment(services: AttachmentHandlerServices, request: FileRequest): Promise<FileAttachment> {
   const { path, startLine, endLine } = request;
   const { readFile, stat } = services.host.fs;
-  if ((await stat(path)).type === 'dir')
-    throw new Error('It is a folder. Attach the files in it, or write its path in the prompt.');
+  const { type } = await stat(path).catch((error: unknown) => {
+    throw isEnoent(error) ? new Error('The file is no longer there.', { cause: error }) : error;
+  });
+  if (type === 'dir') throw new Error('It is a folder. Attach the files in it, or write its path in the prompt.');
   const head = await readFile(path, SNIFF_BYTES);
   if (await isBinaryFile(head)) {
     const mimeType = (await sniffBinaryMimeType(head)) ?? FALLBACK_BINARY_MIME_TYPE;

@@ -228,8 +228,10 @@ describe('attaching a file', () => {
     expect(await attach(path.join(workspace, 'dot'), png)).toMatchObject({ mimeType: 'image/png', size: png.length });
   });
 
-  it('says that a folder cannot be attached', async () => {
+  it('says why a folder or a missing file cannot be attached', async () => {
     await expect(main.ask('readFileForAttachment', sessionId, workspace)).rejects.toThrow('It is a folder.');
+    const gone = path.join(workspace, 'gone.ts');
+    await expect(main.ask('readFileForAttachment', sessionId, gone)).rejects.toThrow('The file is no longer there.');
   });
 
   it('copies what lies elsewhere, also when a link leads there', async () => {
