@@ -1,6 +1,7 @@
 // The code editor behind `CodeViewer`: one editor for as long as the viewer is there, with the document of the file that
 // shows.
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { boundedLruInsert } from './boundedLru';
 import { detectLanguage } from './languages';
 import { lineRangeFromSelection } from './lineRange';
 import { editor } from './monaco';
@@ -16,6 +17,10 @@ interface Surface {
   documentKey?: string;
   highlight?: editor.IEditorDecorationsCollection;
 }
+
+/** Where the reader was in each file, by `documentKey`, while another session shows. */
+const leftPlaces = new Map<string, editor.ICodeEditorViewState>();
+const LEFT_PLACES_MAX = 200;
 
 /** Lines that come or go above what the reader sees do not move it. */
 function followFile(viewer: editor.ICodeEditor, model: editor.ITextModel, text: string): void {
@@ -59,10 +64,13 @@ export function CodeViewerEditor({
 
   useLayoutEffect(() => {
     const created = create(container.current!);
-    surface.current = { editor: created };
+    const shown: Surface = { editor: created };
+    surface.current = shown;
     return () => {
       surface.current = null;
       try {
+        const place = created.saveViewState();
+        if (place && shown.documentKey) boundedLruInsert(leftPlaces, shown.documentKey, place, LEFT_PLACES_MAX);
         created.getModel()?.dispose();
         created.dispose();
       } catch (error) {
@@ -85,6 +93,7 @@ export function CodeViewerEditor({
     }
     shown.documentKey = documentKey;
     shown.editor.setModel(value === null ? null : editor.createModel(value, language));
+    if (value !== null) shown.editor.restoreViewState(leftPlaces.get(documentKey) ?? null);
     last?.dispose();
   }, [value, documentKey, language]);
 
