@@ -205,7 +205,9 @@ async function createSession(
   const { configManager, emit, sessionManager, sessionStore } = services;
   const codeMode = mode === 'code' ? configManager.getConfig().preferences.code?.defaultCodeMode : undefined;
   try {
-    const created = await sessionStore.createSession({ ...input, scope: mode, codeMode });
+    const created = await sessionStore.createSession({ ...input, scope: mode, codeMode }).catch((cause: unknown) => {
+      throw new Error('The session could not be stored. Check that the disk has room, then try again.', { cause });
+    });
     const session = await placeSession(services, created);
     await open?.(session);
     return session;

@@ -69,6 +69,19 @@ it('shows one conversation after the other, each with its own draft', async () =
   ]);
 });
 
+it('gives the first prompt back that never left a session that was made for it', async () => {
+  const { id } = await sessionStore.createSession({ scope: 'code', title: 'Fix', description: 'Fix\nit' });
+  await sessionSwitch.switch(id);
+  expect(events).toContainEqual({ type: 'restoreDraft', text: 'Fix\nit', scope: 'code', sessionId: id });
+
+  events = [];
+  await sessionSwitch.switch(id, '');
+  sessionManager.setDraft(id, 'Next');
+  await sessionStore.update(id, { messages: [{ role: 'user', content: 'Fix\nit' }] });
+  await sessionSwitch.switch(id);
+  expect(events.flatMap((event) => (event.type === 'restoreDraft' ? event.text : []))).toEqual(['Next']);
+});
+
 it('lets no earlier click take a new chat away, and loses no draft of one', async () => {
   const clicks = [sessionSwitch.switch(ids[0]!), sessionSwitch.switch(ids[1]!, 'kept')];
   await Promise.resolve();

@@ -140,7 +140,9 @@ export class SessionSwitchService {
     else emit(conversation);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
-    const draft = sessionManager.getDraft(id);
+    // The first prompt of a session was never sent when the page or the application ended just before.
+    const isUnused = conversation.messages.length === 0;
+    const draft = sessionManager.getDraft(id) ?? (isUnused && session.description);
     if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
     // Not through the messenger: the user has been notified of them.
     for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);

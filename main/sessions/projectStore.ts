@@ -124,7 +124,11 @@ export class ProjectStore {
   }
 
   private async writeAll(projects: Project[]): Promise<void> {
-    await this.writeFile(projects);
+    try {
+      await this.writeFile(projects);
+    } catch (cause) {
+      throw new Error('The projects could not be stored. Check that the disk has room, then try again.', { cause });
+    }
     this.cache = Promise.resolve(projects);
   }
 
