@@ -8,13 +8,15 @@ import { BULK_ERROR_KEY, useSessionDataStore } from '@/ui/foundation/stores/sess
 import { EMPTY_SESSIONS } from '@/ui/foundation/stores/sessionLists';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 
+function loadProjects(): void {
+  const loading = useProjectStore.getState().loadProjects();
+  loading.catch((error: unknown) => console.error('[useProjects] loadProjects failed:', error));
+}
+
 export function useProjects() {
   const projects = useProjectStore((state) => state.projects);
   const loading = useProjectStore((state) => state.loading);
-  useEffect(() => {
-    const { loadProjects } = useProjectStore.getState();
-    loadProjects().catch((error: unknown) => console.error('[useProjects] loadProjects failed:', error));
-  }, []);
+  useEffect(loadProjects, []);
   return { projects, loading };
 }
 
@@ -58,6 +60,8 @@ export function useScopedSessions(mode: SessionScope, { allProjects = false } = 
   const { sessions, loading } = useSessions(projectId, mode, allProjectIds);
   const error = useSessionDataStore((state) => state.sessionListError[projectId ?? BULK_ERROR_KEY] ?? null);
   const retry = useCallback(() => {
+    // What kept the sessions from being listed kept the projects too.
+    loadProjects();
     const { loadAllSessions, loadSessions } = useSessionDataStore.getState();
     void (projectId === undefined ? loadAllSessions() : loadSessions(projectId));
   }, [projectId]);
