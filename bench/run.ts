@@ -5,6 +5,7 @@ import { benchSwitching, benchTyping } from './conversations';
 import { benchLineDiff } from './diff';
 import { benchAddingServer, benchListingServers } from './mcpServers';
 import { type Measurement, removeFolders, TABLE_HEAD, tableRow } from './measurement';
+import { benchChanges, benchOpeningFile } from './panel';
 import { benchFileSearch } from './search';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchSettings } from './settings';
@@ -25,6 +26,8 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   typing: benchTyping,
   switching: benchSwitching,
   'opening the settings': benchSettings,
+  'opening the changes': benchChanges,
+  'opening a file': benchOpeningFile,
   'adding an mcp server': benchAddingServer,
   'listing mcp servers': benchListingServers,
   'searching files': benchFileSearch,

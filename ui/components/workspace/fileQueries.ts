@@ -3,6 +3,7 @@ import { useQueries, useQuery, type UseQueryResult } from '@tanstack/react-query
 import { useCallback, useMemo } from 'react';
 import type { BytesReadResult, DirEntry, FileReadResult, ImageReadResult } from '@/shared/types/files';
 import { ipc } from '@/ui/foundation/ipc';
+import { queryClient } from '@/ui/foundation/queryClient';
 import { fsKeys, type FsReadKind } from './queryKeys';
 import { useReload } from './reload';
 import { useRepoWatcher } from './repoWatcher';
@@ -77,16 +78,18 @@ const mapFileReadResult = ({ path: _path, ...read }: FileReadResult): FileReadSt
   content: read.truncated && read.size === 0 ? '' : read.content,
 });
 
+const readText = async (cwd: string, filePath: string): Promise<FileReadState> =>
+  mapFileReadResult(await ipc.fsReadFile(filePath, cwd));
+
 const useTextRead = (cwd: Folder, filePath: string | null | undefined, enabled: boolean) =>
-  useRead(
-    'readFile',
-    cwd,
-    filePath,
-    EMPTY_READ_STATE,
-    FAILED_READ_STATE,
-    async () => mapFileReadResult(await ipc.fsReadFile(filePath!, cwd!)),
-    enabled,
-  );
+  useRead('readFile', cwd, filePath, EMPTY_READ_STATE, FAILED_READ_STATE, () => readText(cwd!, filePath!), enabled);
+
+/** Begins to read a file that is about to be shown. */
+export const readAhead = (cwd: string, filePath: string): void =>
+  void queryClient.prefetchQuery({
+    queryKey: fsKeys.read('readFile', cwd, filePath),
+    queryFn: () => readText(cwd, filePath).catch(() => FAILED_READ_STATE),
+  });
 
 /** Without `enabled`, what was read stays, and nothing is read or watched. */
 export function useReadFile(cwd: Folder, filePath: string | null | undefined, enabled = true) {

@@ -10,6 +10,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
 } from 'react';
+import { readAhead } from '@/ui/components/workspace/fileQueries';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
@@ -35,11 +36,12 @@ interface NodeProps {
 
 interface RowButtonProps extends NodeProps {
   icons: ReactNode;
+  onPointerDown?: () => void;
   onClick(): void;
   onDoubleClick?: () => void;
 }
 
-const RowButton = ({ row, index, isSelected, isStop, icons, onClick, onDoubleClick }: RowButtonProps) => (
+const RowButton = ({ row, index, isSelected, isStop, icons, ...handlers }: RowButtonProps) => (
   <button
     type="button"
     data-row={row.path}
@@ -47,8 +49,7 @@ const RowButton = ({ row, index, isSelected, isStop, icons, onClick, onDoubleCli
     {...rowStopProps(isStop)}
     aria-expanded={row.type === 'dir' ? row.isExpanded : undefined}
     aria-current={isSelected || undefined}
-    onClick={onClick}
-    onDoubleClick={onDoubleClick}
+    {...handlers}
     style={{ top: index * ROW_HEIGHT, height: ROW_HEIGHT, paddingLeft: row.depth * 12 + 8 }}
     className={cn(
       'absolute inset-x-0 flex contain-strict items-center gap-1.5 rounded-md pr-2 text-left -outline-offset-2',
@@ -79,14 +80,17 @@ const DirectoryNode = memo(function DirectoryNode({
 type OpenMode = 'preview' | 'pinned';
 
 const FileNode = memo(function FileNode({
+  cwd,
   onOpen,
   ...props
-}: NodeProps & { onOpen(path: string, mode: OpenMode): void }) {
+}: NodeProps & { cwd: string; onOpen(path: string, mode: OpenMode): void }) {
   const { path } = props.row;
   return (
     <RowButton
       {...props}
       icons={<File className="ml-4.5 size-3.5 text-muted-foreground" />}
+      // The text is there by the time the button is let go.
+      onPointerDown={() => readAhead(cwd, path)}
       onClick={() => onOpen(path, 'preview')}
       onDoubleClick={() => onOpen(path, 'pinned')}
     />
@@ -176,7 +180,7 @@ export function FileTreeView({ cwd, sessionId, selectedPath, onSelect, onOpen }:
             return row.type === 'dir' ? (
               <DirectoryNode key={row.path} {...node} onToggle={toggleDir} />
             ) : (
-              <FileNode key={row.path} {...node} onOpen={openFile} />
+              <FileNode key={row.path} {...node} cwd={cwd} onOpen={openFile} />
             );
           })}
         </div>

@@ -1,0 +1,177 @@
+// How soon the work panel shows what it was asked for: the first diff of many changed files, and a long file.
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { ProjectStore } from '@/main/sessions/projectStore';
+import { SessionStore } from '@/main/sessions/sessionStore';
+import { installFrames, observe } from './frames';
+import { inTemporaryFolder, median, type Measurement } from './measurement';
+import { withApplication } from './windows';
+
+const codeLines = (count: number): string =>
+  Array.from(
+    { length: count },
+    (_, index) => `export const value${index} = compute(${index}, 'a word'); // ${index}\n`,
+  ).join('');
+
+/** The Code tab with a session for each folder, whose panel is still empty. */
+function withSessions<T>(
+  folders: Record<string, (folder: string) => void>,
+  work: (page: Page) => Promise<T>,
+): Promise<T> {
+  return inTemporaryFolder(async (dir) => {
+    const dataDir = path.join(dir, 'data', 'app-data');
+    const projects = new ProjectStore(path.join(dataDir, 'projects.json'));
+    const store = new SessionStore(path.join(dataDir, 'sessions'), projects);
+    await store.ensureDir();
+    const codeWorkPanelTabs: Record<string, object> = {};
+    for (const [title, fill] of Object.entries(folders)) {
+      const cwd = path.join(dir, title);
+      mkdirSync(cwd);
+      fill(cwd);
+      const { id: projectId } = await projects.createProject({ name: `Project ${title}`, folderPath: cwd });
+      const session = await store.createSession({ scope: 'code', title, projectId });
+      await store.save({ ...session, cwd, messages: [{ role: 'user', content: `About ${title}` }] });
+      codeWorkPanelTabs[session.id] = { instances: [], activeTabId: '', seeded: true };
+    }
+    writeFileSync(path.join(dataDir, 'ui-state.json'), JSON.stringify({ memoryNoticeShown: true, codeWorkPanelTabs }));
+    return withApplication(dir, async ({ page }) => {
+      await installFrames(page);
+      await page.getByRole('tab', { name: 'Code', exact: true }).click();
+      return work(page);
+    });
+  });
+}
+
+const write = (folder: string, files: Record<string, string>) => {
+  for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
+};
+
+async function turnTo(page: Page, title: string): Promise<void> {
+  await page.locator(`nav [title="${title}"]`).click();
+  await page.getByText(`About ${title}`).waitFor();
+  // What the panel asks about every folder.
+  await delay(700);
+}
+
+/** From the click to the end of the first frame in which `isShown` holds. */
+async function untilShown(page: Page, isShown: string, click: () => Promise<void>): Promise<number> {
+  const shown = await observe<number>(
+    page,
+    `
+    let clicked, shownAt;
+    addEventListener('click', (event) => (clicked = epochOf(event)), { capture: true, once: true });
+    await frames(() => ${isShown}, (isShown, now) => isShown && (shownAt = now));
+    return shownAt - clicked;
+  `,
+  );
+  await click();
+  return shown();
+}
+
+const ROUNDS = 5;
+const MANY = 300;
+const FEW = 3;
+
+function changeFiles(folder: string, count: number): void {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=Bench', '-c', 'user.email=bench@example.invalid', ...args], { cwd: folder });
+  const files = (text: string) =>
+    Object.fromEntries(Array.from({ length: count }, (_, index) => [`file${index}.ts`, text]));
+  const text = codeLines(80);
+  write(folder, files(text));
+  git('init', '--quiet');
+  git('add', '.');
+  git('commit', '--quiet', '--message=All');
+  write(folder, files(text.replace('value40', 'changed')));
+}
+
+/** A diff is hidden until it stands as it will stay. */
+const DIFF_SHOWS = `[...document.querySelectorAll('.monaco-diff-editor .line-insert')].some((line) =>
+  line.checkVisibility({ visibilityProperty: true }))`;
+
+export function benchChanges(): Promise<Measurement> {
+  const counts = new Map([['Warm', FEW]]);
+  for (let round = 0; round < ROUNDS; round++) counts.set(`Few${round}`, FEW).set(`Many${round}`, MANY);
+  const folders = Object.fromEntries(
+    Array.from(counts, ([title, count]) => [title, (folder: string) => changeFiles(folder, count)]),
+  );
+  return withSessions(folders, async (page) => {
+    const times = new Map<number, number[]>([
+      [FEW, []],
+      [MANY, []],
+    ]);
+    for (const [title, count] of counts) {
+      await turnTo(page, title);
+      await page.getByRole('button', { name: 'Open new tab' }).click();
+      const row = page.getByRole('menuitem', { name: 'Changes' });
+      await row.hover();
+      const time = await untilShown(page, DIFF_SHOWS, () => row.click());
+      // The first one loads the editor.
+      if (title !== 'Warm') times.get(count)!.push(time);
+    }
+    return {
+      name: `opening Changes to the first diff, ${MANY} files`,
+      unit: 'ms',
+      value: median(times.get(MANY)!),
+      base: median(times.get(FEW)!),
+      aim: { ratio: 2 },
+      note: `bare: ${FEW} files`,
+    };
+  });
+}
+
+const LONG_FILE_LINES = 2000;
+/** A hand holds the button down at least so long; the file is being read meanwhile. */
+const PRESS_MS = 50;
+
+/** Creates an editor over the one that shows, with nothing around it, and takes it away again. */
+const bareEditor = (text: string) => `
+  const loaded = [...document.querySelectorAll('link[rel=modulepreload]')].map(({ href }) => import(href));
+  const library = (await Promise.all(loaded)).flatMap(Object.values).find((part) => part?.createDiffEditor);
+  const { left, top, width, height } = document.querySelector('.monaco-editor').getBoundingClientRect();
+  const place = document.body.appendChild(document.createElement('div'));
+  place.style.cssText = \`position: fixed; left: \${left}px; top: \${top}px; width: \${width}px; height: \${height}px\`;
+  const start = performance.timeOrigin + performance.now();
+  const editor = library.create(place, {
+    value: ${JSON.stringify(text)}, language: 'typescript', readOnly: true, minimap: { enabled: false },
+  });
+  let shownAt;
+  await frames(() => place.querySelector('.view-line')?.textContent, (shown, now) => shown && (shownAt = now));
+  editor.getModel().dispose();
+  editor.dispose();
+  place.remove();
+  return shownAt - start;
+`;
+
+export function benchOpeningFile(): Promise<Measurement> {
+  const names = Array.from({ length: 16 }, (_, index) => `file${index}.ts`);
+  const textOf = (name: string) => `// ${name}\n${codeLines(LONG_FILE_LINES - 1)}`;
+  const fill = (folder: string) => write(folder, Object.fromEntries(names.map((name) => [name, textOf(name)])));
+  return withSessions({ Long: fill }, async (page) => {
+    await turnTo(page, 'Long');
+    await page.getByRole('button', { name: 'Files', exact: true }).click();
+    const times: number[] = [];
+    const bare: number[] = [];
+    for (const name of names) {
+      const row = page.locator(`[data-row="${name}"]`);
+      await row.hover();
+      await delay(300);
+      const isShown = `document.querySelector('.view-lines')?.textContent.includes('${name}')`;
+      times.push(await untilShown(page, isShown, () => row.click({ delay: PRESS_MS })));
+      await delay(300);
+      bare.push(await (await observe<number>(page, bareEditor(textOf(name))))());
+    }
+    return {
+      name: 'a click in the tree to a file of 2,000 lines',
+      unit: 'ms',
+      // The first one loads the editor.
+      value: median(times.slice(1)),
+      base: median(bare.slice(1)),
+      aim: { ratio: 2 },
+      note: 'bare: an editor with the same text',
+    };
+  });
+}
