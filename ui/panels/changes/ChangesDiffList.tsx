@@ -2,6 +2,7 @@
 import { memo, useEffect, useRef, useState } from 'react';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { type ChangeScope, useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
+import { cn } from '@/ui/foundation/kit/cn';
 import type { DiffViewerHandle } from '../editor/CodeDiffViewer';
 import { LOADING_BODY_HEIGHT } from './bodyHeights';
 import { ChangesDiffBody } from './ChangesDiffBody';
@@ -81,7 +82,11 @@ const ChangesDiffItem = memo(function ChangesDiffItem({
   const sight = useSight(row);
   // Once there, the diff stays while it is folded away: it opens again as the user left it.
   const [hasBody, setHasBody] = useState(false);
-  if (!hasBody && expanded && sight === 'near') setHasBody(true);
+  const isInSight = expanded && sight === 'near';
+  if (!hasBody && isInSight) setHasBody(true);
+  // An editor takes long to change its layout, and there may be hundreds: those out of sight do so on their return.
+  const [isSplit, setIsSplit] = useState(sideBySide);
+  if (isInSight && isSplit !== sideBySide) setIsSplit(sideBySide);
 
   // Its height is known, so that a file out of sight need not be laid out. A later one is as high as its diff.
   const unseen = {
@@ -100,13 +105,14 @@ const ChangesDiffItem = memo(function ChangesDiffItem({
         viewer={viewer}
       />
       {hasBody ? (
-        <div hidden={!expanded}>
+        // Folded away it keeps its size: hundreds of editors would have to be laid out anew at once.
+        <div className={cn(!expanded && 'h-0 overflow-hidden [content-visibility:hidden]')}>
           <ChangesDiffBody
             cwd={cwd}
             file={file}
             scope={scope}
-            sideBySide={sideBySide}
-            isInSight={expanded && sight === 'near'}
+            sideBySide={isSplit}
+            isInSight={isInSight}
             viewer={viewer}
           />
         </div>
