@@ -114,8 +114,9 @@ it('opens files from the tree, of which it draws the part in sight', async () =>
   const rows = () => [...drawer.querySelectorAll('[data-row]')].map((row) => row.textContent);
   await waitFor(() => expect(rows()).toEqual(['A', 'b', 'a.txt', 'B.md']));
   fireEvent.click(within(drawer).getByRole('button', { name: 'a.txt' }));
+  const viewer = document.querySelector('input');
   fireEvent.click(within(drawer).getByRole('button', { name: 'B.md' }));
-  expect(strip()).toEqual(['B.md']);
+  expect([strip(), document.querySelector('input') === viewer, viewer?.name]).toEqual([['B.md'], true, 'B.md']);
   fireEvent.doubleClick(within(drawer).getByRole('button', { name: 'B.md' }));
   fireEvent.click(within(drawer).getByRole('button', { name: 'a.txt' }));
   expect(strip()).toEqual(['B.md', 'a.txt']);

@@ -12,6 +12,7 @@ import { ChangesView } from './changes/ChangesView';
 import { WorkPanelCollapseButton } from './collapseButtons';
 import { FilesDock } from './files/FilesDock';
 import { FilesOverlay } from './files/FilesOverlay';
+import { usePaneKeys } from './paneKeys';
 import { workTabEmptyMessage } from './tabs/tabKinds';
 import { WorkPanelTabs } from './tabs/WorkPanelTabs';
 import { FileTab } from './viewer/FileTab';
@@ -70,6 +71,7 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
   const availableInstanceKinds = useWorkPanelStore((state) => state.availableInstanceKinds);
   const stored = useWorkPanelStore((state) => state.getTabs(tabKey));
   const tabs = useMemo(() => visibleWorkTabs(stored, isRemote), [stored, isRemote]);
+  const paneKeys = usePaneKeys(tabKey, tabs.instances);
   const { cwd } = useWorktreeCwd(session);
   const { isRepo } = useGitStatus(cwd, changesTab);
   useSeededTabs(tabKey, isRemote, isRepo);
@@ -100,10 +102,10 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
               {workTabEmptyMessage(filesExplorer, availableInstanceKinds)}
             </p>
           )}
-          {tabs.instances.map((tab) => {
+          {tabs.instances.map((tab, index) => {
             const isActive = tab.id === tabs.activeTabId;
             return (
-              <WorkTabPane key={`${tabKey}:${tab.id}`} tab={tab} isActive={isActive}>
+              <WorkTabPane key={paneKeys[index]} tab={tab} isActive={isActive}>
                 {paneOf(tab, isActive)}
               </WorkTabPane>
             );

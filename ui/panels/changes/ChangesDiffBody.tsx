@@ -2,7 +2,6 @@
 import { type RefObject, useMemo, useState } from 'react';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { useReadFile } from '@/ui/components/workspace/fileQueries';
-import { cn } from '@/ui/foundation/kit/cn';
 import type { ChangeScope } from '@/ui/foundation/panel/explorerStore';
 import { CodeDiffViewer, type DiffViewerHandle } from '../editor/CodeDiffViewer';
 import { TruncatedFileNotice } from '../widgets/notices';
@@ -53,8 +52,7 @@ function TextsDiff({ cwd, file, scope, sideBySide, isInSight, viewer }: ChangesD
   if (original !== null && modified !== null && (isBinary(original) || isBinary(modified)))
     return <TruncatedFileNotice />;
   return (
-    // In sight nothing may contain it: the editor's menu hangs in it, and over its edge.
-    <div style={{ height: box.height }} className={cn(!isInSight && '[content-visibility:auto]')}>
+    <div style={{ height: box.height }} className="[content-visibility:auto]">
       {original === null || modified === null ? (
         <p className="grid h-full place-items-center text-muted-foreground">Loading diff…</p>
       ) : (

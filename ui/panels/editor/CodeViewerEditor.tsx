@@ -18,9 +18,14 @@ interface Surface {
   highlight?: editor.IEditorDecorationsCollection;
 }
 
-/** Where the reader was in each file, by `documentKey`, while another session shows. */
+/** Where the reader was in each file, by `documentKey`, while something else shows. */
 const leftPlaces = new Map<string, editor.ICodeEditorViewState>();
 const LEFT_PLACES_MAX = 200;
+
+function keepPlace({ editor: viewer, documentKey }: Surface): void {
+  const place = viewer.saveViewState();
+  if (place && documentKey) boundedLruInsert(leftPlaces, documentKey, place, LEFT_PLACES_MAX);
+}
 
 /** Lines that come or go above what the reader sees do not move it. */
 function followFile(viewer: editor.ICodeEditor, model: editor.ITextModel, text: string): void {
@@ -69,8 +74,7 @@ export function CodeViewerEditor({
     return () => {
       surface.current = null;
       try {
-        const place = created.saveViewState();
-        if (place && shown.documentKey) boundedLruInsert(leftPlaces, shown.documentKey, place, LEFT_PLACES_MAX);
+        keepPlace(shown);
         created.getModel()?.dispose();
         created.dispose();
       } catch (error) {
@@ -91,6 +95,7 @@ export function CodeViewerEditor({
       editor.setModelLanguage(last, language);
       return;
     }
+    keepPlace(shown);
     shown.documentKey = documentKey;
     shown.editor.setModel(value === null ? null : editor.createModel(value, language));
     if (value !== null) shown.editor.restoreViewState(leftPlaces.get(documentKey) ?? null);
