@@ -1,5 +1,5 @@
 // What the page knows of a folder grows old when the folder changes: only what the change touches is read again.
-import type { Query, QueryClient } from '@tanstack/react-query';
+import type { Query, QueryClient, QueryFilters } from '@tanstack/react-query';
 import { useCallback, useEffect, useState } from 'react';
 import type { MainEvent } from '@/bridge/events';
 import { isAbsolutePath } from '@/shared/utils/filePaths';
@@ -21,17 +21,27 @@ function hasFailed({ state }: Query): boolean {
   return isRecord(data) && (data.content === '' || data.base64 === null || data.dataUrl === null);
 }
 
+/** What is being read just now may be older than the change. It still comes, or endless changes would let none come. */
+function readAnew(client: QueryClient, filters: QueryFilters): void {
+  const once = { cancelRefetch: false };
+  for (const query of client.getQueryCache().findAll({ ...filters, fetchStatus: 'fetching' })) {
+    const again = () => client.invalidateQueries({ queryKey: query.queryKey, exact: true }, once);
+    void query.fetch().then(again, again);
+  }
+  void client.invalidateQueries(filters, once);
+}
+
 /** The paths are relative to the folder; without them, anything may have changed. */
 export function invalidateRepoCache(client: QueryClient, cwd: string, changedPaths?: Iterable<string>): void {
   const folder = normalizeCwd(cwd);
-  void client.invalidateQueries({ queryKey: ['git', folder] });
+  readAnew(client, { queryKey: ['git', folder] });
   if (!changedPaths) {
-    void client.invalidateQueries({ queryKey: ['fs', folder] });
+    readAnew(client, { queryKey: ['fs', folder] });
     return;
   }
   const changed = new Set(Array.from(changedPaths, normalizeRelPath));
   const changedDirs = new Set(Array.from(changed, dirnameOf));
-  void client.invalidateQueries({
+  readAnew(client, {
     queryKey: ['fs', folder],
     predicate(query) {
       const [, , operation, path = ''] = query.queryKey as string[];

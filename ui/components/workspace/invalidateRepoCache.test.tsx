@@ -1,0 +1,33 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { cleanup, render } from '@testing-library/react';
+import { afterEach, expect, it } from 'vitest';
+import type { FileReadResult } from '@/shared/types/files';
+import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { useReadFile } from './fileQueries';
+import { invalidateRepoCache } from './invalidateRepoCache';
+
+afterEach(cleanup);
+
+it('shows each answer although the file changes faster than it is read, and at last the newest', async () => {
+  const reads: ((content: string) => void)[] = [];
+  stubBridge({
+    fsReadFile: () =>
+      new Promise<FileReadResult>((resolve) =>
+        reads.push((content) => resolve({ path: '', content, truncated: false, size: 1, mimeType: null })),
+      ),
+  });
+  const client = new QueryClient();
+  const Text = () => useReadFile('/work', 'a.ts').content;
+  const { container } = render(<Text />, {
+    wrapper: ({ children }) => <QueryClientProvider client={client}>{children}</QueryClientProvider>,
+  });
+  for (const text of ['first', 'second', 'third']) {
+    for (let change = 0; change < 2; change++) invalidateRepoCache(client, '/work', ['a.ts']);
+    reads.at(-1)!(text);
+    await expect.poll(() => container.textContent).toBe(text);
+  }
+  expect(reads).toHaveLength(4);
+  reads.at(-1)!('newest');
+  await expect.poll(() => container.textContent).toBe('newest');
+  expect(client.isFetching()).toBe(0);
+});
