@@ -19,20 +19,20 @@ export function FileMentionLink({ path, range, className, children }: FileMentio
   const open = useOpenFileRef(cwd);
   const ref = resolveMentionToFileRef(path, range, cwd);
   const key = ref && normalizePath(toForwardSlashes(ref.path));
-  const [isFound, setFound] = useState(() => key !== undefined && !!pathKindProbe.peek(key));
+  const [foundKey, setFoundKey] = useState(() => (key !== undefined && pathKindProbe.peek(key) ? key : undefined));
 
   useEffect(() => {
     if (key === undefined) return;
     let gone = false;
     void pathKindProbe.probe(key, cwd).then(({ kind }) => {
-      if (!gone && kind !== null) setFound(true);
+      if (!gone && kind !== null) setFoundKey(key);
     });
     return () => {
       gone = true;
     };
   }, [key, cwd]);
 
-  if (!ref || !isFound) return <span className={className}>{children}</span>;
+  if (!ref || foundKey !== key) return <span className={className}>{children}</span>;
   const onClick = (event: MouseEvent) => {
     event.preventDefault();
     void open(ref);

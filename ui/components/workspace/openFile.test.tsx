@@ -33,14 +33,14 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-const show = (text: string) =>
-  render(
-    <ModeSessionProvider value={{ store: test.store, scope: 'code' }}>
-      <WorkPanelStoreContext value={panel}>
-        <Markdown>{text}</Markdown>
-      </WorkPanelStoreContext>
-    </ModeSessionProvider>,
-  );
+const view = (text: string) => (
+  <ModeSessionProvider value={{ store: test.store, scope: 'code' }}>
+    <WorkPanelStoreContext value={panel}>
+      <Markdown>{text}</Markdown>
+    </WorkPanelStoreContext>
+  </ModeSessionProvider>
+);
+const show = (text: string) => render(view(text));
 const text = { kind: 'file', mimeType: 'text/plain' } as const;
 const click = (name: string) => act(async () => void fireEvent.click(screen.getByRole('link', { name })));
 const openTabs = () =>
@@ -59,6 +59,14 @@ it('makes links of the paths where something is found, and opens a file at its l
   expect([openTabs(), panel.getState().isCollapsed(test.id)]).toEqual([['file:docs/a.ts'], false]);
   expect(useFileRevealStore.getState().consume(test.id, 'docs/a.ts')?.range).toEqual({ start: 12, end: 14 });
   expect(calls.filter(([name]) => name === 'probePath')).toHaveLength(2);
+});
+
+it('forgets what was found when another path takes the place', async () => {
+  disk[`${cwd}/a.ts`] = text;
+  const { rerender } = show('`a.ts`');
+  await screen.findByRole('link');
+  rerender(view('`a.tsx`'));
+  expect(screen.queryByRole('link')).toBeNull();
 });
 
 it('looks once more for a file that is named again after the agent has written it', async () => {
@@ -88,7 +96,7 @@ it.each([
   expect(openTabs()).toEqual([]);
 });
 
-it('opens nothing once another session is on the screen, and only what was clicked last', async () => {
+it('opens nothing once another session is on the screen', async () => {
   disk[`${cwd}/a.ts`] = text;
   show('`a.ts`');
   await screen.findByRole('link');

@@ -47,8 +47,8 @@ export function useActiveSessionCwd(): string | undefined {
 }
 
 /**
- * Opens the file or folder at an absolute path, once it is known what lies there. Of several clicks the last one counts,
- * and none once another session is on the screen.
+ * Opens the file or folder at an absolute path, once it is known what lies there. Of several clicks on one link the last
+ * one counts, and none once another session is on the screen.
  */
 export function useOpenFileRef(cwd: string | undefined): (ref: FileRef) => Promise<void> {
   const store = useContext(ModeSessionContext)?.store;
