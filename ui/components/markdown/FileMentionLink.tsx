@@ -1,10 +1,13 @@
 // A path in a text, which becomes a link once something is found there.
 import { clsx } from 'clsx';
-import { useEffect, useState, type MouseEvent, type ReactNode } from 'react';
+import { createContext, useContext, useEffect, useState, type MouseEvent, type ReactNode } from 'react';
 import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
 import { useActiveSessionCwd, useOpenFileRef } from '../workspace/openFile';
 import { pathKindProbe } from '../workspace/pathProbe';
 import { normalizePath, resolveMentionToFileRef, toForwardSlashes } from './fileReferences';
+
+/** True for what is drawn inside a link: a path there leads nowhere else. */
+export const InsideLinkContext = createContext(false);
 
 interface FileMentionLinkProps {
   /** As it is written in the text. */
@@ -15,6 +18,7 @@ interface FileMentionLinkProps {
 }
 
 export function FileMentionLink({ path, range, className, children }: FileMentionLinkProps) {
+  const isInsideLink = useContext(InsideLinkContext);
   const cwd = useActiveSessionCwd();
   const open = useOpenFileRef(cwd);
   const ref = resolveMentionToFileRef(path, range, cwd);
@@ -32,14 +36,14 @@ export function FileMentionLink({ path, range, className, children }: FileMentio
     };
   }, [key, cwd]);
 
-  if (!ref || foundKey !== key) return <span className={className}>{children}</span>;
+  if (!ref || foundKey !== key || isInsideLink) return <span className={className}>{children}</span>;
   const onClick = (event: MouseEvent) => {
     event.preventDefault();
     void open(ref);
   };
   return (
     <a href={ref.path} title={ref.path} onClick={onClick} className={clsx('markdown-mention', className)}>
-      {children}
+      <InsideLinkContext value>{children}</InsideLinkContext>
     </a>
   );
 }

@@ -4,7 +4,7 @@ import type { Element } from 'hast';
 import type { ComponentProps, MouseEvent } from 'react';
 import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
 import { ipc } from '@/ui/foundation/ipc';
-import { FileMentionLink } from './FileMentionLink';
+import { FileMentionLink, InsideLinkContext } from './FileMentionLink';
 import { parseMentionAsFileRef } from './fileReferences';
 
 function decoded(href: string): string {
@@ -15,14 +15,14 @@ function decoded(href: string): string {
   }
 }
 
-export function MarkdownLink({ node: _node, href, ...attributes }: ComponentProps<'a'> & { node?: Element }) {
-  if (href?.startsWith('#')) return <a {...attributes} href={href} />;
+export function MarkdownLink({ node: _node, href, children, ...attributes }: ComponentProps<'a'> & { node?: Element }) {
+  const isPart = href?.startsWith('#') === true;
   const isExternal = href !== undefined && isSafeExternalUrl(href);
-  const file = href && !isExternal ? parseMentionAsFileRef(decoded(href)) : undefined;
+  const file = href && !isPart && !isExternal ? parseMentionAsFileRef(decoded(href)) : undefined;
   if (file) {
     return (
       <FileMentionLink {...file} className="markdown-file-link">
-        {attributes.children}
+        {children}
       </FileMentionLink>
     );
   }
@@ -31,5 +31,14 @@ export function MarkdownLink({ node: _node, href, ...attributes }: ComponentProp
     // The operating system tells the user itself when nothing can open the address.
     if (isExternal) ipc.openUrl(href).catch(() => undefined);
   };
-  return <a {...attributes} href={href} onClick={open} data-inert={isExternal ? undefined : ''} />;
+  return (
+    <a
+      {...attributes}
+      href={href}
+      onClick={isPart ? undefined : open}
+      data-inert={isPart || isExternal ? undefined : ''}
+    >
+      <InsideLinkContext value>{children}</InsideLinkContext>
+    </a>
+  );
 }
