@@ -13,7 +13,9 @@ import { workTabEmptyMessage } from './tabs/tabKinds';
 import { WorkPanel } from './WorkPanel';
 
 // They have their own tests.
-vi.mock('./changes/ChangesView', () => ({ ChangesView: () => <p>All changes</p> }));
+vi.mock('./changes/ChangesView', () => ({
+  ChangesView: ({ active }: { active: boolean }) => <p>{active ? 'All changes' : 'Resting'}</p>,
+}));
 vi.mock('./changes/ChangesPanelList', () => ({ ChangesPanelList: () => <p>List of changes</p> }));
 vi.mock('./viewer/FileTab', () => ({ FileTab: ({ filePath }: { filePath: string }) => <input name={filePath} /> }));
 
@@ -76,6 +78,9 @@ it('begins with the changes as soon as a repository is found', async () => {
   await act(async () => answerIsRepo(true));
   await screen.findByText('All changes');
   expect(strip()).toEqual(['Changes']);
+  // Folded away, the panel has nobody to read them for.
+  fireEvent.click(button('Collapse work panel'));
+  screen.getByText('Resting');
   fireEvent.click(button('Close Changes'));
   screen.getByText('No tabs open. Use Files to pick one.');
 });

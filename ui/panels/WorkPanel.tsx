@@ -70,6 +70,7 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
   const filesExplorer = useWorkPanelStore((state) => state.filesExplorer) && !isRemote;
   const availableInstanceKinds = useWorkPanelStore((state) => state.availableInstanceKinds);
   const stored = useWorkPanelStore((state) => state.getTabs(tabKey));
+  const isFolded = useWorkPanelStore((state) => state.isCollapsed(tabKey));
   const tabs = useMemo(() => visibleWorkTabs(stored, isRemote), [stored, isRemote]);
   const paneKeys = usePaneKeys(tabKey, tabs.instances);
   const { cwd } = useWorktreeCwd(session);
@@ -77,10 +78,10 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
   useSeededTabs(tabKey, isRemote, isRepo);
   const [body, setBody] = useState<HTMLElement | null>(null);
 
-  const paneOf = (tab: WorkTabInstance, isActive: boolean) => {
-    if (tab.kind === 'changes') return <ChangesView session={session} sessionId={tabKey} active={isActive} />;
+  const paneOf = (tab: WorkTabInstance, isShown: boolean) => {
+    if (tab.kind === 'changes') return <ChangesView session={session} sessionId={tabKey} active={isShown} />;
     if (tab.kind !== 'file') return null;
-    return <FileTab cwd={cwd} sessionId={tabKey} filePath={tab.path ?? ''} inactive={!isActive} />;
+    return <FileTab cwd={cwd} sessionId={tabKey} filePath={tab.path ?? ''} inactive={!isShown} />;
   };
 
   return (
@@ -106,7 +107,7 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
             const isActive = tab.id === tabs.activeTabId;
             return (
               <WorkTabPane key={paneKeys[index]} tab={tab} isActive={isActive}>
-                {paneOf(tab, isActive)}
+                {paneOf(tab, isActive && !isFolded)}
               </WorkTabPane>
             );
           })}

@@ -3,16 +3,12 @@ import { boundedLruInsert } from '../editor/boundedLru';
 import { FOLDED_LINE_HEIGHT } from '../editor/CodeDiffViewer';
 
 const MIN_ROWS = 10;
-const CAP_ROWS_FALLBACK = 40;
 const CAP_OF_WINDOW = 0.7;
 export const LOADING_BODY_HEIGHT = FOLDED_LINE_HEIGHT * MIN_ROWS;
 
-const viewportCapPx = (): number =>
-  typeof window === 'undefined' ? FOLDED_LINE_HEIGHT * CAP_ROWS_FALLBACK : window.innerHeight * CAP_OF_WINDOW;
-
 /** A longer diff scrolls inside its own box. */
 export const clampBodyHeight = (px: number): number =>
-  Math.min(Math.max(px, FOLDED_LINE_HEIGHT * MIN_ROWS), viewportCapPx());
+  Math.min(Math.max(px, LOADING_BODY_HEIGHT), window.innerHeight * CAP_OF_WINDOW);
 
 const SETTLED_CACHE_MAX = 200;
 const settledHeights = new Map<string, number>();

@@ -1,7 +1,7 @@
 // The panes of the work panel with the session's files docked beside them, where the user has pinned the drawer.
 import { useLayoutEffect, useRef, type ReactNode } from 'react';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
-import { prefersReducedMotion } from '@/ui/timeline/controls/reducedMotion';
+import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
 import { DRAWER_WIDTH, useFilesDrawer } from './drawerState';
 import { FilesDrawerBody, type FilesDrawerBodyProps } from './FilesDrawerBody';
 

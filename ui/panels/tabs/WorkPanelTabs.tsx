@@ -5,10 +5,10 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
+import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { type WorkPanelSessionTabs, workTabLabel, type WorkTabInstance } from '@/ui/foundation/panel/workTabs';
-import { prefersReducedMotion } from '@/ui/timeline/controls/reducedMotion';
 import { TAB_ICONS } from './tabKinds';
 import { WorkPanelAddFileMenu, type WorkPanelAddFileMenuProps } from './WorkPanelAddFileMenu';
 

@@ -1,7 +1,7 @@
 // A region that opens and closes with its height. What it holds is not built before it first opens.
 import { useEffect, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
-import { prefersReducedMotion } from './reducedMotion';
+import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
 
 /** A little more than the transition takes. */
 const CLOSED_AFTER_MS = 250;

@@ -1,6 +1,6 @@
 // Keeps the end of a conversation in view while it grows, until the user reads further up.
 import { isSameList } from '@/ui/foundation/isSameList';
-import { prefersReducedMotion } from '../controls/reducedMotion';
+import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
 import {
   listenForTranscriptScrollIntent,
   SCROLL_INTENT_THRESHOLD_PX,

@@ -1,7 +1,7 @@
 // Text that streams may get shorter for a moment while its Markdown is understood anew. Its row keeps the height that
 // it had, and takes its own again once the text is complete.
 import { useLayoutEffect, useRef, type RefObject } from 'react';
-import { prefersReducedMotion } from '../controls/reducedMotion';
+import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
 
 const RELEASE_MS = 120;
 
