@@ -5,8 +5,8 @@ import type { BytesReadResult, DirEntry, FileReadResult, ImageReadResult } from 
 import { ipc } from '@/ui/foundation/ipc';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { fsKeys, type FsReadKind } from './queryKeys';
-import { useReload } from './reload';
-import { useRepoWatcher } from './repoWatcher';
+import { useReload } from './useReload';
+import { useRepoWatcher } from './useRepoWatcher';
 
 type Folder = string | null | undefined;
 

@@ -12,8 +12,8 @@ import {
 import { ipc } from '@/ui/foundation/ipc';
 import type { FileDiffModel } from '../diff/lineDiff';
 import { gitKeys } from './queryKeys';
-import { useReload } from './reload';
-import { useRepoWatcher } from './repoWatcher';
+import { useReload } from './useReload';
+import { useRepoWatcher } from './useRepoWatcher';
 
 type Folder = string | null | undefined;
 

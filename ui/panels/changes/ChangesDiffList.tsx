@@ -7,9 +7,9 @@ import type { DiffViewerHandle } from '../editor/CodeDiffViewer';
 import { LOADING_BODY_HEIGHT } from './bodyHeights';
 import { ChangesDiffBody } from './ChangesDiffBody';
 import { ChangesRowHeader } from './ChangesRowHeader';
-import { useGrowingList } from './growingList';
+import { useGrowingList } from './useGrowingList';
 import { keepOnTop } from './keepOnTop';
-import { useSight } from './sight';
+import { useSight } from './useSight';
 
 const HEADER_HEIGHT = 37;
 

@@ -4,7 +4,7 @@ import { selectChangeScope, useWorkPanelExplorerStore } from '@/ui/foundation/pa
 import { LineCountBadges } from '../widgets/LineCountBadges';
 import { useChangesFiles } from './changedFiles';
 import { ChangesFileLabel, splitPath } from './ChangesFileLabel';
-import { useGrowingList } from './growingList';
+import { useGrowingList } from './useGrowingList';
 import { ChangesEmptyState, GapNotice, NOT_A_REPOSITORY } from './notices';
 
 export interface ChangesPanelListProps {

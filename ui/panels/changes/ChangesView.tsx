@@ -2,14 +2,14 @@
 import { useMemo } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { useGitCommitsAhead } from '@/ui/components/workspace/gitQueries';
-import { useWorktreeCwd } from '@/ui/components/workspace/worktreeCwd';
+import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
 import { selectChangeScope, useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { useChangesFiles } from './changedFiles';
 import { ChangesDiffList } from './ChangesDiffList';
 import { ChangesHeaderMeta, LayoutButtons, ScopeSelect } from './ChangesHeader';
 import { ChangesEmptyState, GapNotice, NOT_A_REPOSITORY } from './notices';
-import { useRowExpansionController } from './rowExpansion';
+import { useRowExpansionController } from './useRowExpansionController';
 
 export interface ChangesViewProps {
   session: SessionMetaView;

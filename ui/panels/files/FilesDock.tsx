@@ -2,7 +2,7 @@
 import { useLayoutEffect, useRef, type ReactNode } from 'react';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
-import { DRAWER_WIDTH, useFilesDrawer } from './drawerState';
+import { DRAWER_WIDTH, useFilesDrawer } from './useFilesDrawer';
 import { FilesDrawerBody, type FilesDrawerBodyProps } from './FilesDrawerBody';
 
 interface FilesDockProps extends FilesDrawerBodyProps {

@@ -2,7 +2,7 @@
 import { Pin, PinOff } from 'lucide-react';
 import { useCallback } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
-import { useWorktreeCwd } from '@/ui/components/workspace/worktreeCwd';
+import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { swapToggle } from '@/ui/foundation/kit/swapToggle';
 import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';

@@ -6,7 +6,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { BrowserOverlayGuard } from '@/ui/foundation/kit/overlayGuard';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
-import { DRAWER_WIDTH, useFilesDrawer } from './drawerState';
+import { DRAWER_WIDTH, useFilesDrawer } from './useFilesDrawer';
 import { FilesDrawerBody, type FilesDrawerBodyProps } from './FilesDrawerBody';
 
 interface FilesOverlayProps extends FilesDrawerBodyProps {

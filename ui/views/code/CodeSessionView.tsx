@@ -1,6 +1,6 @@
 // A code session on screen: its conversation, and the work panel beside it.
 import type { SessionMetaView } from '@/bridge/events';
-import { useWorktreeCwd } from '@/ui/components/workspace/worktreeCwd';
+import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { WorkPanelExpandButton } from '@/ui/panels/collapseButtons';
 import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';

@@ -1,7 +1,7 @@
 // A folder without a `.gitignore` may bring ten thousands of new files at once, and to draw them all would hold up the
 // window for many seconds. So a list draws its first rows, and more whenever the user gets near the last of them.
 import { useEffect, useRef, useState } from 'react';
-import { useSight } from './sight';
+import { useSight } from './useSight';
 
 const STEP = 300;
 
