@@ -4,7 +4,7 @@ import { createContext, useContext, useEffect, useState, type MouseEvent, type R
 import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
 import { useActiveSessionCwd, useOpenFileRef } from '../workspace/openFile';
 import { pathKindProbe } from '../workspace/pathProbe';
-import { normalizePath, resolveMentionToFileRef, toForwardSlashes } from './fileReferences';
+import { resolveMentionToFileRef } from './fileReferences';
 
 /** True for what is drawn inside a link: a path there leads nowhere else. */
 export const InsideLinkContext = createContext(false);
@@ -22,21 +22,21 @@ export function FileMentionLink({ path, range, className, children }: FileMentio
   const cwd = useActiveSessionCwd();
   const open = useOpenFileRef(cwd);
   const ref = resolveMentionToFileRef(path, range, cwd);
-  const key = ref && normalizePath(toForwardSlashes(ref.path));
-  const [foundKey, setFoundKey] = useState(() => (key !== undefined && pathKindProbe.peek(key) ? key : undefined));
+  const fullPath = ref?.path;
+  const [found, setFound] = useState(() => (fullPath && pathKindProbe.peek(fullPath) ? fullPath : undefined));
 
   useEffect(() => {
-    if (key === undefined) return;
+    if (!fullPath) return;
     let gone = false;
-    void pathKindProbe.probe(key, cwd).then(({ kind }) => {
-      if (!gone && kind !== null) setFoundKey(key);
+    void pathKindProbe.probe(fullPath, cwd).then(({ kind }) => {
+      if (!gone && kind !== null) setFound(fullPath);
     });
     return () => {
       gone = true;
     };
-  }, [key, cwd]);
+  }, [fullPath, cwd]);
 
-  if (!ref || foundKey !== key || isInsideLink) return <span className={className}>{children}</span>;
+  if (!ref || found !== fullPath || isInsideLink) return <span className={className}>{children}</span>;
   const onClick = (event: MouseEvent) => {
     event.preventDefault();
     void open(ref);

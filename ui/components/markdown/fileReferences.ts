@@ -33,7 +33,7 @@ export function normalizePath(path: string): string {
 }
 
 export const resolveAgainstCwd = (path: string, cwd: Folder): string =>
-  normalizePath(toAbsolutePath(cwd, toForwardSlashes(path)));
+  normalizePath(toForwardSlashes(toAbsolutePath(cwd, path)));
 
 /** A path as the user sees it: relative to the session's folder where it lies inside. */
 export function stripCwdPrefix(path: string, cwd: Folder): string {
