@@ -4,6 +4,9 @@ import { ipc } from '@/ui/foundation/ipc';
 
 type Watch = 'RepoState' | 'Files';
 
+/** Without a watch, what shows is as it was last read. The main process tries again by itself. */
+const ignore = (): void => {};
+
 /** How many readers there are; the main process is told of the first and the last. */
 const readers = new Map<string, number>();
 
@@ -11,13 +14,13 @@ function hold(watch: Watch, cwd: string): () => void {
   const key = `${watch}:${cwd}`;
   const count = readers.get(key) ?? 0;
   readers.set(key, count + 1);
-  if (count === 0) ipc[`watch${watch}`](cwd).catch(() => {});
+  if (count === 0) ipc[`watch${watch}`](cwd).catch(ignore);
   return () => {
     const left = readers.get(key)! - 1;
     readers.set(key, left);
     if (left > 0) return;
     readers.delete(key);
-    ipc[`stopWatch${watch}`](cwd).catch(() => {});
+    ipc[`stopWatch${watch}`](cwd).catch(ignore);
   };
 }
 
