@@ -1,5 +1,6 @@
 // Actions handed to the operating system: showing a file in its folder, opening it with its program.
 import { toast } from 'sonner';
+import { ipc } from '../ipc';
 
 export type OsPlatform = 'mac' | 'windows' | 'other';
 
@@ -15,10 +16,10 @@ const REVEAL_LABELS: Record<OsPlatform, string> = {
   windows: 'Reveal in Explorer',
   other: 'Reveal in file manager',
 };
-export const revealInFileManagerLabel = (platform: OsPlatform): string => REVEAL_LABELS[platform];
+export const revealInFileManagerLabel = (platform = osPlatform()): string => REVEAL_LABELS[platform];
 
 /** Never fails: the user reads `errorMessage` instead. */
-export async function runShellAction(run: () => Promise<unknown>, errorMessage: string): Promise<void> {
+async function runShellAction(run: () => Promise<unknown>, errorMessage: string): Promise<void> {
   try {
     await run();
   } catch (error) {
@@ -26,3 +27,9 @@ export async function runShellAction(run: () => Promise<unknown>, errorMessage: 
     toast.error(errorMessage);
   }
 }
+
+export const openWithSystem = (path: string): Promise<void> =>
+  runShellAction(() => ipc.openFile(path), 'Failed to open the file.');
+
+export const revealInFileManager = (path: string): Promise<void> =>
+  runShellAction(() => ipc.showItemInFolder(path), 'Failed to open the file manager.');

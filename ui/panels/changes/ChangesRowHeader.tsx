@@ -3,12 +3,11 @@ import { ArrowDown, ArrowUp, ChevronRight, Ellipsis } from 'lucide-react';
 import type { MouseEvent, RefObject } from 'react';
 import { toAbsolutePath } from '@/shared/utils/filePaths';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
-import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { CopyIconButton } from '@/ui/foundation/kit/CopyIconButton';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
-import { osPlatform, revealInFileManagerLabel, runShellAction } from '@/ui/foundation/kit/shellActions';
+import { openWithSystem, revealInFileManager, revealInFileManagerLabel } from '@/ui/foundation/kit/shellActions';
 import { useWorkPanelStoreApi } from '@/ui/foundation/panel/workPanelStores';
 import type { DiffViewerHandle } from '../editor/CodeDiffViewer';
 import { FileActionsMenuItems } from '../viewer/FileActionsMenuItems';
@@ -124,11 +123,9 @@ function ChangesHeaderActions({ cwd, sessionId, path }: ChangesHeaderActionsProp
         <FileActionsMenuItems
           openFile={panel ? { onOpenFile: () => panel.getState().openFileTab(sessionId, path, 'pinned') } : undefined}
           copyPaths={{ absolute, relative: path }}
-          revealLabel={revealInFileManagerLabel(osPlatform())}
-          onRevealInFileManager={() =>
-            void runShellAction(() => ipc.showItemInFolder(absolute), 'Failed to open the file manager.')
-          }
-          onOpenExternal={() => void runShellAction(() => ipc.openFile(absolute), 'Failed to open the file.')}
+          revealLabel={revealInFileManagerLabel()}
+          onRevealInFileManager={() => void revealInFileManager(absolute)}
+          onOpenExternal={() => void openWithSystem(absolute)}
         />
       </DropdownMenuContent>
     </DropdownMenu>

@@ -3,11 +3,10 @@ import { MoreHorizontal } from 'lucide-react';
 import { buildCopyPaths, fileBaseName, toAbsolutePath } from '@/shared/utils/filePaths';
 import { getAvailableRenderers, type RendererId } from '@/ui/components/workspace/fileKinds';
 import { useViewedFile } from '@/ui/components/workspace/fileQueries';
-import { ipc } from '@/ui/foundation/ipc';
 import { Button } from '@/ui/foundation/kit/Button';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
-import { osPlatform, revealInFileManagerLabel, runShellAction } from '@/ui/foundation/kit/shellActions';
+import { openWithSystem, revealInFileManager, revealInFileManagerLabel } from '@/ui/foundation/kit/shellActions';
 import { FileActionsMenuItems } from './FileActionsMenuItems';
 import { FileViewerContent } from './FileViewerContent';
 import { selectRendererForFile, selectWrapForFile, useFilePreferencesStore } from './filePreferences';
@@ -45,9 +44,7 @@ export function FileViewer({ cwd, sessionId, filePath, inactive }: FileViewerPro
   const renderers = getAvailableRenderers(filePath, mimeType);
   const other = renderer === 'code' ? renderers[0]! : 'code';
   const absolutePath = toAbsolutePath(cwd, filePath);
-  const openExternal = () => void runShellAction(() => ipc.openFile(absolutePath), 'Failed to open the file.');
-  const reveal = () =>
-    void runShellAction(() => ipc.showItemInFolder(absolutePath), 'Failed to open the file manager.');
+  const openExternal = () => void openWithSystem(absolutePath);
 
   return (
     <div className="flex h-full min-w-0 flex-col">
@@ -70,8 +67,8 @@ export function FileViewer({ cwd, sessionId, filePath, inactive }: FileViewerPro
                   : undefined
               }
               copyPaths={buildCopyPaths(cwd, absolutePath)}
-              revealLabel={revealInFileManagerLabel(osPlatform())}
-              onRevealInFileManager={reveal}
+              revealLabel={revealInFileManagerLabel()}
+              onRevealInFileManager={() => void revealInFileManager(absolutePath)}
               onOpenExternal={openExternal}
             />
           </DropdownMenuContent>

@@ -2,7 +2,6 @@
 import { ExternalLink, FolderOpen } from 'lucide-react';
 import { useState } from 'react';
 import { fileBaseName } from '@/shared/utils/filePaths';
-import { ipc } from '@/ui/foundation/ipc';
 import { Button } from '@/ui/foundation/kit/Button';
 import {
   Dialog,
@@ -14,7 +13,7 @@ import {
   DialogTitle,
 } from '@/ui/foundation/kit/Dialog';
 import { MiddleEllipsisText } from '@/ui/foundation/kit/MiddleEllipsisText';
-import { osPlatform, revealInFileManagerLabel, runShellAction } from '@/ui/foundation/kit/shellActions';
+import { openWithSystem, revealInFileManager, revealInFileManagerLabel } from '@/ui/foundation/kit/shellActions';
 import { useExternalFileOpenStore } from '@/ui/foundation/stores/externalFileOpenStore';
 
 /** Marks that turn the direction of letters, with which a program could read as a picture. */
@@ -31,10 +30,10 @@ export function ExternalFileOpenDialog() {
   const name = fileBaseName(shownPath);
 
   /** The dialog does not wait for the system. */
-  const answer = (operation: 'showItemInFolder' | 'openFile', failure: string) => () => {
+  const answer = (act: (path: string) => Promise<void>) => () => {
     if (!pendingPath) return;
     clear();
-    void runShellAction(() => ipc[operation](pendingPath), failure);
+    void act(pendingPath);
   };
   const giveFocusBack = (event: Event) => {
     const { focusTarget } = useExternalFileOpenStore.getState();
@@ -56,12 +55,12 @@ export function ExternalFileOpenDialog() {
         </DialogHeader>
         <p className="rounded-md bg-code px-3 py-2 font-mono text-xs wrap-anywhere select-text">{shownPath}</p>
         <DialogFooter>
-          <Button variant="outline" onClick={answer('showItemInFolder', 'Failed to open the file manager.')}>
+          <Button variant="outline" onClick={answer(revealInFileManager)}>
             <FolderOpen />
-            {revealInFileManagerLabel(osPlatform())}
+            {revealInFileManagerLabel()}
           </Button>
           {kind === 'file' && (
-            <Button onClick={answer('openFile', 'Failed to open the file.')}>
+            <Button onClick={answer(openWithSystem)}>
               <ExternalLink />
               Open
             </Button>
