@@ -1,6 +1,7 @@
-// Actions handed to the operating system: showing a file in its folder, opening it with its program.
+// Actions handed to the operating system: showing a file in its folder, opening it with its program, copying its path.
 import { toast } from 'sonner';
 import { ipc } from '../ipc';
+import { showToast } from '../toast';
 
 export type OsPlatform = 'mac' | 'windows' | 'other';
 
@@ -33,3 +34,9 @@ export const openWithSystem = (path: string): Promise<void> =>
 
 export const revealInFileManager = (path: string): Promise<void> =>
   runShellAction(() => ipc.showItemInFolder(path), 'Failed to open the file manager.');
+
+export const copyPath = (path: string, errorMessage = 'Copy failed'): Promise<void> =>
+  navigator.clipboard.writeText(path).then(
+    () => showToast('info', 'Path copied to clipboard'),
+    () => showToast('error', errorMessage),
+  );

@@ -1,7 +1,7 @@
 // What can be done with a file, in the menus of everything that shows one.
 import { Code, Copy, ExternalLink, File, FolderOpen } from 'lucide-react';
 import { DropdownMenuCheckboxItem, DropdownMenuItem, DropdownMenuSeparator } from '@/ui/foundation/kit/DropdownMenu';
-import { showToast } from '@/ui/foundation/toast';
+import { copyPath } from '@/ui/foundation/kit/shellActions';
 
 export interface FileActionsMenuItemsProps {
   wrap?: { checked: boolean; onCheckedChange: (checked: boolean) => void };
@@ -13,12 +13,6 @@ export interface FileActionsMenuItemsProps {
   openExternalLabel?: string;
   onShowDevTools?: () => void;
 }
-
-const copyPath = (path: string): Promise<void> =>
-  navigator.clipboard.writeText(path).then(
-    () => showToast('info', 'Path copied to clipboard'),
-    () => showToast('error', 'Copy failed'),
-  );
 
 export const FileActionsMenuItems = ({
   wrap,

@@ -6,6 +6,7 @@ import { useViewedFile } from '@/ui/components/workspace/fileQueries';
 import { Button } from '@/ui/foundation/kit/Button';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { PathText } from '@/ui/foundation/kit/PathText';
 import { openWithSystem, revealInFileManager, revealInFileManagerLabel } from '@/ui/foundation/kit/shellActions';
 import { FileActionsMenuItems } from './FileActionsMenuItems';
 import { FileViewerContent } from './FileViewerContent';
@@ -44,12 +45,16 @@ export function FileViewer({ cwd, sessionId, filePath, inactive }: FileViewerPro
   const renderers = getAvailableRenderers(filePath, mimeType);
   const other = renderer === 'code' ? renderers[0]! : 'code';
   const absolutePath = toAbsolutePath(cwd, filePath);
+  const name = fileBaseName(filePath);
   const openExternal = () => void openWithSystem(absolutePath);
 
   return (
     <div className="flex h-full min-w-0 flex-col">
-      <div className="flex h-9 shrink-0 items-center gap-1 border-b pr-2 pl-3">
-        <PathLabel path={filePath} />
+      <div className="flex h-9.25 shrink-0 items-center gap-1 border-b pr-2 pl-3">
+        <PathText path={filePath} className="flex-1 text-xs text-muted-foreground">
+          {filePath.slice(0, -name.length)}
+          <span className="text-foreground">{name}</span>
+        </PathText>
         {renderers.length > 1 && !truncated && (
           <Button variant="ghost" size="xs" onClick={() => setRendererPreference(sessionId, filePath, other)}>
             {renderer === 'code' ? 'Show preview' : 'Show raw file'}
@@ -81,16 +86,5 @@ export function FileViewer({ cwd, sessionId, filePath, inactive }: FileViewerPro
         />
       </div>
     </div>
-  );
-}
-
-/** Where there is little room, the folders give way before the name does. */
-function PathLabel({ path }: { path: string }) {
-  const name = fileBaseName(path);
-  return (
-    <p title={path} className="flex min-w-0 flex-1 text-xs text-muted-foreground">
-      <span className="min-w-0 shrink-[999] truncate">{path.slice(0, -name.length)}</span>
-      <span className="truncate text-foreground">{name}</span>
-    </p>
   );
 }

@@ -3,6 +3,7 @@ import { useState, type MouseEvent, type ReactNode } from 'react';
 import type { FileRef } from '@/ui/components/markdown/fileReferences';
 import { useOpenFileRef } from '@/ui/components/workspace/openFile';
 import { cn } from '@/ui/foundation/kit/cn';
+import { PathText } from '@/ui/foundation/kit/PathText';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import type { ToolCallState } from '@/ui/foundation/session/types';
 import { toolTitle } from './toolVerbs';
@@ -38,36 +39,17 @@ interface SummaryLineProps {
   children?: ReactNode;
 }
 
-/** One line of a command or path, cut where the room ends. */
+const SUMMARY = 'font-mono text-xs leading-5 text-muted-foreground';
+
+/** One line of a command, cut where the room ends. */
 export const SummaryLine = ({ text, title = text, children = text }: SummaryLineProps) => (
-  <div title={title} className="truncate font-mono text-xs leading-5 text-muted-foreground">
+  <div title={title} className={cn('truncate', SUMMARY)}>
     {children}
   </div>
 );
 
-/** Its folders are cut first: the name says which file it is. */
-function PathText({ path }: { path: string }) {
-  const name = path.slice(Math.max(0, path.lastIndexOf('/')));
-  return (
-    <>
-      <span
-        className="inline-block truncate align-bottom [text-decoration:inherit]"
-        style={{ maxWidth: `calc(100% - ${name.length}ch)` }}
-      >
-        {path.slice(0, -name.length)}
-      </span>
-      {name}
-    </>
-  );
-}
-
 /** A path that cannot be opened: nobody knows where it begins. */
-export const FilePath = ({ path }: { path: string }) =>
-  path !== '' && (
-    <SummaryLine text={path}>
-      <PathText path={path} />
-    </SummaryLine>
-  );
+export const FilePath = ({ path }: { path: string }) => path !== '' && <PathText path={path} className={SUMMARY} />;
 
 interface FileLinkProps {
   fileRef: FileRef;
@@ -84,15 +66,16 @@ export function FileLink({ fileRef, text, cwd }: FileLinkProps) {
     void open(fileRef);
   };
   return (
-    <SummaryLine text={text}>
-      <button
-        type="button"
-        onClick={onClick}
-        className="max-w-full truncate rounded-sm align-bottom underline-offset-3 transition-colors select-text hover:text-foreground hover:underline"
-      >
-        <PathText path={text} />
-      </button>
-    </SummaryLine>
+    <button
+      type="button"
+      onClick={onClick}
+      className={cn(
+        SUMMARY,
+        'block w-fit max-w-full rounded-sm underline-offset-3 transition-colors select-text hover:text-foreground hover:underline',
+      )}
+    >
+      <PathText path={text} />
+    </button>
   );
 }
 

@@ -1,15 +1,9 @@
 // The row above an open session: its title and the folder in which it works.
 import type { ReactNode } from 'react';
 import { MiddleEllipsisText } from '@/ui/foundation/kit/MiddleEllipsisText';
+import { copyPath } from '@/ui/foundation/kit/shellActions';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
-import { showToast } from '@/ui/foundation/toast';
 import { SidebarExpandButton } from './sidebarControls';
-
-const copyPath = (path: string): Promise<void> =>
-  navigator.clipboard.writeText(path).then(
-    () => showToast('info', 'Path copied to clipboard'),
-    () => showToast('error', 'Failed to copy path'),
-  );
 
 interface SessionInfoShellProps {
   title: string;
@@ -35,7 +29,7 @@ export function SessionInfoShell({ title, sessionPath, children }: SessionInfoSh
           type="button"
           aria-label="Copy session path"
           title={sessionPath}
-          onClick={() => void copyPath(sessionPath)}
+          onClick={() => void copyPath(sessionPath, 'Failed to copy path')}
           className="flex min-w-0 rounded-sm px-1.5 py-0.5 font-mono text-xs text-muted-foreground transition-colors hover:bg-hover hover:text-foreground"
         >
           <MiddleEllipsisText text={sessionPath} />
