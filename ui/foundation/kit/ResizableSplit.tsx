@@ -84,7 +84,7 @@ export function ResizableSplit({
         onPointerDown={onPointerDown}
         onKeyDown={onKeyDown}
         className={cn(
-          'relative w-1 shrink-0 cursor-col-resize touch-none outline-none',
+          'relative z-1 w-1 shrink-0 cursor-col-resize touch-none outline-none',
           'before:absolute before:inset-y-0 before:w-px before:bg-border before:transition-colors',
           'hover:before:w-full hover:before:bg-border-emphasis focus-visible:before:w-full focus-visible:before:bg-accent',
           right ? 'before:right-0' : 'before:left-0',
@@ -95,7 +95,12 @@ export function ResizableSplit({
         )}
       />
     ),
-    <div key="secondary" data-testid={secondaryTestId} className={cn('relative min-w-0 flex-1', secondaryClassName)}>
+    // Reaches below the divider up to its line, or the lines in it would end short of that one.
+    <div
+      key="secondary"
+      data-testid={secondaryTestId}
+      className={cn('relative min-w-0 flex-1', right ? '-mr-0.75' : '-ml-0.75', secondaryClassName)}
+    >
       {secondary}
     </div>,
   ];
