@@ -25,7 +25,7 @@ export const ScopeSelect = ({ scope, onChange }: ScopeSelectProps) => (
       const chosen = CHANGE_SCOPES.find((known) => known === id);
       if (chosen) onChange(chosen);
     }}
-    className="h-7 w-36 min-w-28 gap-1 border-transparent bg-transparent px-1.5 font-medium hover:border-transparent hover:bg-hover"
+    className="h-7 w-29 shrink-0 gap-1 border-transparent bg-transparent px-1.5 font-medium hover:border-transparent hover:bg-hover"
   />
 );
 
@@ -38,7 +38,7 @@ function BranchChip({ isWorktree, branch }: BranchChipProps) {
   const Icon = isWorktree ? GitFork : GitBranch;
   return (
     <Tooltip side="bottom" content={isWorktree ? 'This session runs in a linked git worktree' : branch}>
-      <span className="flex max-w-60 min-w-0 items-center gap-1.5 text-xs text-muted-foreground">
+      <span className="hidden max-w-60 min-w-0 items-center gap-1.5 text-xs text-muted-foreground @min-[360px]:flex">
         <Icon className="size-3.5 shrink-0" />
         <span className="truncate">{branch}</span>
       </span>
@@ -54,6 +54,7 @@ interface ChangesHeaderMetaProps extends LineStats {
   files: number;
 }
 
+/** Where room is short, what matters least goes first. */
 export const ChangesHeaderMeta = ({
   isWorktree,
   branch,
@@ -63,8 +64,10 @@ export const ChangesHeaderMeta = ({
   deletions,
 }: ChangesHeaderMetaProps) => (
   <>
-    {branch !== null && <BranchChip isWorktree={isWorktree} branch={branch} />}
-    <span className="ml-auto hidden shrink-0 gap-3 text-xs text-muted-foreground @min-[580px]:flex">
+    <span className="flex min-w-0 flex-1">
+      {branch !== null && <BranchChip isWorktree={isWorktree} branch={branch} />}
+    </span>
+    <span className="hidden shrink-0 gap-3 text-xs text-muted-foreground @min-[580px]:flex">
       <span>
         <b className="font-semibold text-foreground">{commits}</b> commits
       </span>
@@ -72,7 +75,7 @@ export const ChangesHeaderMeta = ({
         <b className="font-semibold text-foreground">{files}</b> files
       </span>
     </span>
-    <span className="ml-auto px-1 @min-[580px]:ml-0">
+    <span className="hidden px-1 @min-[300px]:block">
       <LineCountBadges additions={additions} deletions={deletions} />
     </span>
   </>

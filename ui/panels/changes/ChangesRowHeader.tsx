@@ -65,7 +65,7 @@ export function ChangesRowHeader({
           <CopyIconButton
             label="Copy relative path"
             getText={() => file.path}
-            className="size-6 shrink-0 not-group-hover:not-focus-visible:opacity-0"
+            className="size-6 shrink-0 not-group-hover:not-focus-visible:opacity-0 @max-[300px]:hidden"
           />
         )}
         <span className="mr-1 ml-auto pl-1">
@@ -95,12 +95,14 @@ const ChangesHeaderControls = ({ expanded, onExpand, viewer }: ChangesHeaderCont
       label="Go to previous change"
       icon={<ArrowUp className="size-3.5" />}
       onClick={() => (expanded ? viewer.current?.goToPrevDiff() : onExpand())}
+      className="@max-[300px]:hidden"
     />
     <IconButton
       size="sm"
       label="Go to next change"
       icon={<ArrowDown className="size-3.5" />}
       onClick={() => (expanded ? viewer.current?.goToNextDiff() : onExpand())}
+      className="@max-[300px]:hidden"
     />
   </>
 );
