@@ -10,6 +10,7 @@ import { visibleWorkTabs, workTabLabel, type WorkTabInstance } from '@/ui/founda
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { ChangesView } from './changes/ChangesView';
 import { WorkPanelCollapseButton } from './collapseButtons';
+import { useDockFits } from './files/drawerState';
 import { FilesDock } from './files/FilesDock';
 import { FilesOverlay } from './files/FilesOverlay';
 import { usePaneKeys } from './usePaneKeys';
@@ -77,6 +78,7 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
   const { isRepo } = useGitStatus(cwd, changesTab);
   useSeededTabs(tabKey, isRemote, isRepo);
   const [body, setBody] = useState<HTMLElement | null>(null);
+  const dockFits = useDockFits(body);
 
   const paneOf = (tab: WorkTabInstance, isShown: boolean) => {
     if (tab.kind === 'changes') return <ChangesView session={session} sessionId={tabKey} active={isShown} />;
@@ -88,13 +90,14 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
     <div className="flex h-full min-w-0 flex-col bg-background">
       <div className="flex h-[39px] shrink-0 items-center gap-1 border-b px-1.5">
         <WorkPanelTabs key={tabKey} tabs={tabs} tabKey={tabKey} cwd={cwd} isRemote={isRemote} />
-        {filesExplorer && <FilesOverlay session={session} sessionId={tabKey} container={body} />}
+        {filesExplorer && <FilesOverlay session={session} sessionId={tabKey} container={body} dockFits={dockFits} />}
         <WorkPanelCollapseButton sessionId={tabKey} />
       </div>
       <div ref={setBody} className="relative min-h-0 flex-1 overflow-hidden">
         <FilesDock
           session={session}
           filesAvailable={filesExplorer}
+          dockFits={dockFits}
           sessionId={tabKey}
           storageKeyPrefix={storageKeyPrefix}
         >

@@ -2,12 +2,13 @@
 import { useLayoutEffect, useRef, type ReactNode } from 'react';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
-import { DRAWER_WIDTH, useFilesDrawer } from './useFilesDrawer';
+import { DOCK_MIN_WIDTH, DRAWER_WIDTH, PANES_MIN_WIDTH, useFilesDrawer } from './useFilesDrawer';
 import { FilesDrawerBody, type FilesDrawerBodyProps } from './FilesDrawerBody';
 
 interface FilesDockProps extends FilesDrawerBodyProps {
   /** The session has files here. */
   filesAvailable: boolean;
+  dockFits: boolean;
   storageKeyPrefix: string;
   children: ReactNode;
 }
@@ -38,8 +39,15 @@ function drawIn(panes: HTMLElement): () => void {
   };
 }
 
-export function FilesDock({ session, filesAvailable, sessionId, storageKeyPrefix, children }: FilesDockProps) {
-  const { isOpen, isPinned, hasSlid, wasFlipped } = useFilesDrawer(sessionId);
+export function FilesDock({
+  session,
+  filesAvailable,
+  dockFits,
+  sessionId,
+  storageKeyPrefix,
+  children,
+}: FilesDockProps) {
+  const { isOpen, isPinned, hasSlid, wasFlipped } = useFilesDrawer(sessionId, dockFits);
   const isDocked = filesAvailable && isOpen && isPinned;
   const panesRef = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -57,9 +65,9 @@ export function FilesDock({ session, filesAvailable, sessionId, storageKeyPrefix
       }
       storageKey={`${storageKeyPrefix}.filesSidebarWidth:${sessionId}`}
       defaultWidth={DRAWER_WIDTH}
-      primaryMinWidth={200}
+      primaryMinWidth={DOCK_MIN_WIDTH}
       primaryMaxWidth={480}
-      secondaryMinWidth={160}
+      secondaryMinWidth={PANES_MIN_WIDTH}
       collapsed={!isDocked}
       hideDividerWhenCollapsed
       uncollapseWidth={wasFlipped ? DRAWER_WIDTH : undefined}

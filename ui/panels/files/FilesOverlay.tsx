@@ -12,10 +12,11 @@ import { FilesDrawerBody, type FilesDrawerBodyProps } from './FilesDrawerBody';
 interface FilesOverlayProps extends FilesDrawerBodyProps {
   /** The drawer lies in it. */
   container: HTMLElement | null;
+  dockFits: boolean;
 }
 
-export function FilesOverlay({ session, sessionId, container }: FilesOverlayProps) {
-  const { isOpen, isPinned, hasSlid } = useFilesDrawer(sessionId);
+export function FilesOverlay({ session, sessionId, container, dockFits }: FilesOverlayProps) {
+  const { isOpen, isPinned, hasSlid } = useFilesDrawer(sessionId, dockFits);
   const toggleFilesDrawer = useWorkPanelStore((state) => state.toggleFilesDrawer);
   const setFilesDrawerOpen = useWorkPanelStore((state) => state.setFilesDrawerOpen);
   const buttonRef = useRef<HTMLButtonElement>(null);
