@@ -50,7 +50,7 @@ function TabChip({ tab, elementId, isActive, isStop, onActivate, onPin, onClose 
         {...rowStopProps(isStop)}
         onClick={onActivate}
         onDoubleClick={onPin}
-        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-1 pl-2 -outline-offset-2"
+        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-1.5 pl-2 -outline-offset-2"
       >
         <Icon className="size-3.5" />
         <span className={cn('truncate', tab.preview && 'italic')}>{label}</span>
@@ -85,6 +85,20 @@ function useSidewaysWheel(ref: React.RefObject<HTMLElement | null>): void {
   }, [ref]);
 }
 
+/** A panel that gets narrower does not push the open tab out of sight. */
+function useActiveInSight(ref: React.RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const strip = ref.current!;
+    const observer = new ResizeObserver(() => {
+      const tab = strip.querySelector('[data-active]')?.getBoundingClientRect();
+      const { left, right } = strip.getBoundingClientRect();
+      if (tab) strip.scrollLeft += Math.min(0, tab.left - left) + Math.max(0, tab.right - right);
+    });
+    observer.observe(strip);
+    return () => observer.disconnect();
+  }, [ref]);
+}
+
 interface WorkPanelTabsProps extends WorkPanelAddFileMenuProps {
   tabs: WorkPanelSessionTabs;
 }
@@ -98,6 +112,7 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, ...menu }: Wor
   const stripRef = useRef<HTMLDivElement>(null);
   const addRef = useRef<HTMLButtonElement>(null);
   useSidewaysWheel(stripRef);
+  useActiveInSight(stripRef);
   const { stop, listProps } = useRowFocus(
     instances.map(({ id }) => id),
     activeTabId,
