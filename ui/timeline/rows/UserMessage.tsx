@@ -48,7 +48,8 @@ export function UserMessage({
         'flex justify-end',
         enters && 'animate-rise-in',
         steerPending && 'opacity-45',
-        sticky && 'relative bg-background pt-4',
+        // A little wider than the text below it, which code at the end of a line oversteps.
+        sticky && 'relative -mx-1 bg-background px-1 pt-4',
       )}
     >
       <div className="max-w-4/5 rounded-xl rounded-br-md bg-bubble py-2">
