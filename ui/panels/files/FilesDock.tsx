@@ -8,7 +8,6 @@ import { FilesDrawerBody, type FilesDrawerBodyProps } from './FilesDrawerBody';
 interface FilesDockProps extends FilesDrawerBodyProps {
   /** The session has files here. */
   filesAvailable: boolean;
-  dockFits: boolean;
   storageKeyPrefix: string;
   children: ReactNode;
 }
@@ -57,7 +56,7 @@ export function FilesDock({
   return (
     <ResizableSplit
       side="right"
-      primary={isDocked && <FilesSidebarSlot session={session} sessionId={sessionId} />}
+      primary={isDocked && <FilesSidebarSlot session={session} sessionId={sessionId} dockFits />}
       secondary={
         <div ref={panesRef} className="relative h-full">
           {children}

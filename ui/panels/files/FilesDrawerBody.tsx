@@ -10,7 +10,7 @@ import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { ChangesPanelList } from '../changes/ChangesPanelList';
 import { FileTreeView } from './FileTreeView';
 
-function FilesPinButton({ sessionId }: { sessionId: string }) {
+function FilesPinButton({ sessionId, dockFits }: Pick<FilesDrawerBodyProps, 'sessionId' | 'dockFits'>) {
   const isPinned = useWorkPanelStore((state) => state.filesSidebarPinned[sessionId] ?? false);
   const toggle = useWorkPanelStore((state) => state.toggleFilesSidebarPinned);
   return (
@@ -19,6 +19,7 @@ function FilesPinButton({ sessionId }: { sessionId: string }) {
       icon={isPinned ? <PinOff /> : <Pin />}
       withTooltip={false}
       aria-pressed={isPinned}
+      disabled={!dockFits}
       data-files-pin=""
       onClick={(event) => swapToggle(event, 'data-files-pin', () => toggle(sessionId))}
       className="size-7 p-0 aria-pressed:bg-selected aria-pressed:text-foreground"
@@ -29,6 +30,8 @@ function FilesPinButton({ sessionId }: { sessionId: string }) {
 export interface FilesDrawerBodyProps {
   session: SessionMetaView;
   sessionId: string;
+  /** Else the drawer floats, pinned or not. */
+  dockFits: boolean;
 }
 
 function FilesOrChanges({ sessionId, cwd }: { sessionId: string; cwd: string }) {
@@ -62,12 +65,12 @@ function FilesOrChanges({ sessionId, cwd }: { sessionId: string; cwd: string }) 
   );
 }
 
-export function FilesDrawerBody({ session, sessionId }: FilesDrawerBodyProps) {
+export function FilesDrawerBody({ session, sessionId, dockFits }: FilesDrawerBodyProps) {
   const { cwd, loading } = useWorktreeCwd(session);
   return (
     <>
       <div className="flex h-9 shrink-0 items-center justify-end px-1.5">
-        <FilesPinButton sessionId={sessionId} />
+        <FilesPinButton sessionId={sessionId} dockFits={dockFits} />
       </div>
       {cwd ? (
         <FilesOrChanges sessionId={sessionId} cwd={cwd} />

@@ -12,7 +12,6 @@ import { FilesDrawerBody, type FilesDrawerBodyProps } from './FilesDrawerBody';
 interface FilesOverlayProps extends FilesDrawerBodyProps {
   /** The drawer lies in it. */
   container: HTMLElement | null;
-  dockFits: boolean;
 }
 
 export function FilesOverlay({ session, sessionId, container, dockFits }: FilesOverlayProps) {
@@ -66,7 +65,7 @@ export function FilesOverlay({ session, sessionId, container, dockFits }: FilesO
             >
               <BrowserOverlayGuard />
               <Dialog.Title className="sr-only">Files</Dialog.Title>
-              <FilesDrawerBody session={session} sessionId={sessionId} />
+              <FilesDrawerBody session={session} sessionId={sessionId} dockFits={dockFits} />
             </Dialog.Content>
           </Dialog.Portal>
         </Dialog.Root>
