@@ -99,7 +99,7 @@ export function ResizableSplit({
     <div
       key="secondary"
       data-testid={secondaryTestId}
-      className={cn('relative min-w-0 flex-1', right ? '-mr-0.75' : '-ml-0.75', secondaryClassName)}
+      className={cn('relative isolate min-w-0 flex-1', right ? '-mr-0.75' : '-ml-0.75', secondaryClassName)}
     >
       {secondary}
     </div>,
