@@ -14,7 +14,7 @@ export const EDITOR_OPTIONS = {
   folding: false,
   glyphMargin: false,
   lineNumbersMinChars: 4,
-  lineDecorationsWidth: 14,
+  lineDecorationsWidth: 16,
   // Beyond its ends the wheel moves what is around it.
   scrollbar: { verticalScrollbarSize: 10, horizontalScrollbarSize: 10, alwaysConsumeMouseWheel: false },
   // These two hold for every text, and the second is taken in this form only.
