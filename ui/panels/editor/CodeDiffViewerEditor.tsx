@@ -30,6 +30,9 @@ const FOLDED_OPTIONS = {
   },
 } satisfies editor.IDiffEditorOptions;
 
+/** For screen readers. Every change of the options takes the names away that it does not repeat. */
+const SIDE_NAMES = { originalAriaLabel: 'Old text', modifiedAriaLabel: 'New text' };
+
 interface Surface {
   editor: editor.IStandaloneDiffEditor;
   /** The file whose texts show, and those texts with their comparison. */
@@ -106,6 +109,7 @@ function DiffEditor({
     const diffEditor = editor.createDiffEditor(element, {
       ...EDITOR_OPTIONS,
       ...(foldUnchanged && FOLDED_OPTIONS),
+      ...SIDE_NAMES,
       theme: getCodeEditorTheme(),
       renderSideBySide,
       // Two columns stay two columns, however narrow the panel is.
@@ -148,8 +152,11 @@ function DiffEditor({
     };
   }, []);
 
-  useLayoutEffect(() => surface.current?.editor.updateOptions({ renderSideBySide }), [renderSideBySide]);
-  useLayoutEffect(() => surface.current?.editor.updateOptions({ diffWordWrap: wordWrap ? 'on' : 'off' }), [wordWrap]);
+  useLayoutEffect(() => surface.current?.editor.updateOptions({ ...SIDE_NAMES, renderSideBySide }), [renderSideBySide]);
+  useLayoutEffect(
+    () => surface.current?.editor.updateOptions({ ...SIDE_NAMES, diffWordWrap: wordWrap ? 'on' : 'off' }),
+    [wordWrap],
+  );
 
   useLayoutEffect(() => {
     const shown = surface.current;
