@@ -87,19 +87,19 @@ export function ResizableSplit({
           'relative z-1 w-1 shrink-0 cursor-col-resize touch-none outline-none',
           'before:absolute before:inset-y-0 before:w-px before:bg-border before:transition-colors',
           'hover:before:w-full hover:before:bg-border-emphasis focus-visible:before:w-full focus-visible:before:bg-accent',
-          right ? 'before:right-0' : 'before:left-0',
+          // Lies over the secondary pane but for its line, which the lines in that pane are to meet.
+          right ? '-ml-0.75 before:right-0' : '-mr-0.75 before:left-0',
           // Beside a closed pane there is nothing to part; the handle shows under the pointer.
-          collapsed && 'before:bg-transparent',
+          collapsed && (right ? '-ml-1 before:bg-transparent' : '-mr-1 before:bg-transparent'),
           dragging && 'before:w-full before:bg-border-emphasis',
           dividerClassName,
         )}
       />
     ),
-    // Reaches below the divider up to its line, or the lines in it would end short of that one.
     <div
       key="secondary"
       data-testid={secondaryTestId}
-      className={cn('relative isolate min-w-0 flex-1', right ? '-mr-0.75' : '-ml-0.75', secondaryClassName)}
+      className={cn('relative isolate min-w-0 flex-1', secondaryClassName)}
     >
       {secondary}
     </div>,
