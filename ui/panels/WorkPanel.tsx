@@ -10,7 +10,7 @@ import { visibleWorkTabs, workTabLabel, type WorkTabInstance } from '@/ui/founda
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { ChangesView } from './changes/ChangesView';
 import { WorkPanelCollapseButton } from './collapseButtons';
-import { useDockFits } from './files/drawerState';
+import { useDockFits } from './files/useFilesDrawer';
 import { FilesDock } from './files/FilesDock';
 import { FilesOverlay } from './files/FilesOverlay';
 import { usePaneKeys } from './usePaneKeys';
