@@ -164,7 +164,7 @@ export interface Operations {
   watchFiles(cwd: string): void;
   stopWatchFiles(cwd: string): void;
 
-  // Git. What it cannot answer is an empty value, never a failure.
+  // Git. What it cannot answer is an empty value; only a diff that breaks off fails.
   gitStatus(cwd?: string): GitFileStatus[];
   /** Git's own text, for `parseUnifiedDiff`. */
   gitDiff(scope: GitDiffScope, file?: string, cwd?: string): string;

@@ -11,28 +11,28 @@ interface Batch {
 }
 
 export class FileTexts {
-  readonly #queue = new KeyedWriteQueue();
+  private readonly queue = new KeyedWriteQueue();
   /** By folder: those that have not begun to read. */
-  readonly #waiting = new Map<string, Batch>();
+  private readonly waiting = new Map<string, Batch>();
 
   /** The name is one that git knows, such as `HEAD:./a.ts`. Empty for what is no file. */
   async read(cwd: string, name: string): Promise<string> {
     // Git reads one name a line, and such a name would be two, or lose its end.
     if (/[\r\n]/.test(name)) return (await ask(cwd, 'cat-file', 'blob', name)) ?? '';
     if (!cwd) return '';
-    const { names, texts } = this.#waiting.get(cwd) ?? this.#startBatch(cwd);
+    const { names, texts } = this.waiting.get(cwd) ?? this.startBatch(cwd);
     const place = names.push(name) - 1;
     return (await texts)[place]!;
   }
 
-  #startBatch(cwd: string): Batch {
+  private startBatch(cwd: string): Batch {
     const names: string[] = [];
-    const texts = this.#queue.enqueue(cwd, () => {
-      this.#waiting.delete(cwd);
+    const texts = this.queue.enqueue(cwd, () => {
+      this.waiting.delete(cwd);
       return readTexts(cwd, names).catch(() => names.map(() => ''));
     });
     const batch = { names, texts };
-    this.#waiting.set(cwd, batch);
+    this.waiting.set(cwd, batch);
     return batch;
   }
 }

@@ -166,13 +166,16 @@ it('says so when git gives up at a file, and does not leave out the others in si
   write('a.txt', 'one\n');
   write('b.txt', 'one\n');
   await commit('first');
+  // Nothing is compared without a base.
+  for (const scope of ['branch', 'all-changes'] as const) expect(await service.diff(root(), scope)).toBe('');
+  await git('commit', '--quiet', '--allow-empty', '--message=second');
   write('.gitattributes', 'b.txt filter=gone\n');
   await git('config', 'filter.gone.clean', 'no-such-program');
   await git('config', 'filter.gone.required', 'true');
   write('a.txt', 'two\n');
   write('b.txt', 'two\n');
-  await expect(service.diff(root(), 'uncommitted')).rejects.toThrow("fatal: b.txt: clean filter 'gone' failed");
-  expect(await service.diff(root(), 'branch')).toBe('');
+  for (const scope of ['uncommitted', 'all-changes'] as const)
+    await expect(service.diff(root(), scope)).rejects.toThrow("fatal: b.txt: clean filter 'gone' failed");
 });
 
 it('takes no ref for an option and no folder for a branch', async () => {
@@ -208,7 +211,7 @@ it('has an empty answer where there is no repository, no commit or no git', asyn
   expect(await service.getOriginInfo(dir())).toEqual({ isRepo: false, originUrl: null, defaultBranch: null });
   expect(await service.fetchAll('')).toEqual({ ok: false, stderr: 'No repository path' });
 
-  await service.isRepo(root()).then((isRepo) => expect(isRepo).toBe(true));
+  expect(await service.isRepo(root())).toBe(true);
   vi.stubEnv('PATH', dir());
   expect(await ask(root())).toEqual(nothing);
   expect(await service.fetchAll(root())).toEqual({ ok: false, stderr: expect.stringContaining('ENOENT') });

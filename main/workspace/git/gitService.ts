@@ -1,5 +1,5 @@
 // Answers what the application wants to know of a local repository, and fetches, pulls and checks out. A question that
-// git cannot answer gets an empty value, so that anything may ask about any folder.
+// git cannot answer gets an empty value, so that anything may ask about any folder. Only a diff that breaks off fails.
 import { errorMessage } from '@/main/core/errors';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import {
@@ -32,7 +32,7 @@ const NETWORK_OPTIONS: GitRunOptions = { timeoutMs: 120_000 };
 
 const ORIGIN_REF_PREFIX = 'refs/remotes/origin/';
 
-/** Whatever the user or the repository has set: git's own plain text, and no program that it is told to run. */
+/** Whatever the user or the repository has set: git's own plain text. Of the programs that it names, only filters run. */
 const DIFF = [
   // A diff refreshes the index, and takes its lock for that, whatever is said of optional locks.
   ...['-c', 'diff.autoRefreshIndex=false', '-c', 'diff.suppressBlankEmpty=false'],
@@ -56,10 +56,10 @@ interface OriginInfo {
 }
 
 export class GitService {
-  readonly #fileTexts = new FileTexts();
-  readonly #diffQueue = new KeyedWriteQueue();
+  private readonly fileTexts = new FileTexts();
+  private readonly diffQueue = new KeyedWriteQueue();
   /** Those that have not begun to read. */
-  readonly #waitingDiffs = new Map<string, Promise<string>>();
+  private readonly waitingDiffs = new Map<string, Promise<string>>();
 
   isRepo(cwd: string): Promise<boolean> {
     return isInWorkingTree(cwd);
@@ -85,32 +85,33 @@ export class GitService {
    */
   diff(cwd: string, scope: GitDiffScope, file?: string): Promise<string> {
     const key = [cwd, scope, file].join('\0');
-    const waiting = this.#waitingDiffs.get(key);
+    const waiting = this.waitingDiffs.get(key);
     if (waiting) return waiting;
-    const next = this.#diffQueue.enqueue(key, () => {
-      this.#waitingDiffs.delete(key);
-      return this.#readDiff(cwd, scope, file);
+    const next = this.diffQueue.enqueue(key, () => {
+      this.waitingDiffs.delete(key);
+      return this.readDiff(cwd, scope, file);
     });
-    this.#waitingDiffs.set(key, next);
+    this.waitingDiffs.set(key, next);
     return next;
   }
 
-  async #readDiff(cwd: string, scope: GitDiffScope, file?: string): Promise<string> {
-    if (!(await this.isRepo(cwd))) return '';
-    const args = [...QUERY, ...DIFF, await this.#compared(cwd, scope), '--', ...(file ? [file] : [])];
+  private async readDiff(cwd: string, scope: GitDiffScope, file?: string): Promise<string> {
+    const compared = (await this.isRepo(cwd)) && (await this.compared(cwd, scope));
+    if (!compared) return '';
+    const args = [...QUERY, ...DIFF, compared, '--', ...(file ? [file] : [])];
     const result = await runGit(cwd, args, QUERY_OPTIONS);
-    // Git gives up at the first file that it cannot compare. Without a base there is nothing to compare.
-    if (result.exitCode !== 0 && (scope === 'uncommitted' || scope === 'staged'))
-      throw new Error(gitFailure(result, 'diff').split('\n').at(-1));
+    // Git gives up at the first file that it cannot compare.
+    if (result.exitCode !== 0) throw new Error(gitFailure(result, 'diff').split('\n').at(-1));
     return result.stdout;
   }
 
-  async #compared(cwd: string, scope: GitDiffScope): Promise<string> {
+  /** Null for a branch without a base, such as one with a single commit. */
+  private async compared(cwd: string, scope: GitDiffScope): Promise<string | null> {
     // A file in conflict has several texts in the index. Without a choice git prints a form that only people can read.
     if (scope === 'uncommitted') return '--ours';
     if (scope === 'staged') return '--cached';
-    const base = await this.resolveMergeBase(cwd);
-    return scope === 'all-changes' ? base : `${base}...HEAD`;
+    const base = await askLine(cwd, 'rev-parse', '--verify', '--quiet', await this.resolveMergeBase(cwd));
+    return base && scope === 'branch' ? `${base}...HEAD` : base;
   }
 
   untrackedLineCounts(cwd: string, paths: readonly string[]): Promise<UntrackedLineCounts> {
@@ -120,7 +121,7 @@ export class GitService {
   /** The text as git keeps it; an empty ref means the index. Empty for what is no file there. */
   async showFile(cwd: string, ref: string, filePath: string): Promise<string> {
     if (!filePath || filePath.split('/').includes('..')) return '';
-    const read = (name: string) => this.#fileTexts.read(cwd, name);
+    const read = (name: string) => this.fileTexts.read(cwd, name);
     // A file in conflict has several texts in the index. The second is the one that its diff starts from.
     const texts = await Promise.all([read(`${ref}:./${filePath}`), ref === '' ? read(`:2:./${filePath}`) : '']);
     return texts[0] || texts[1];
@@ -155,7 +156,7 @@ export class GitService {
     const isRepo = await this.isRepo(cwd);
     const [current, local, remote] = isRepo
       ? await Promise.all([
-          this.#currentBranch(cwd),
+          this.currentBranch(cwd),
           list('refs/heads', BRANCH_FORMAT),
           list('refs/remotes', REMOTE_BRANCH_FORMAT),
         ])
@@ -168,7 +169,7 @@ export class GitService {
     };
   }
 
-  async #currentBranch(cwd: string): Promise<string> {
+  private async currentBranch(cwd: string): Promise<string> {
     return (await askLine(cwd, 'rev-parse', '--abbrev-ref', 'HEAD')) ?? '';
   }
 
@@ -197,7 +198,7 @@ export class GitService {
   async fastForwardBranch(cwd: string, branch: string): Promise<GitMutationResult> {
     const refuse = (stderr: string): GitMutationResult => ({ ok: false, stderr });
     if (!isGitRef(branch)) return refuse('Invalid branch name');
-    const current = await this.#currentBranch(cwd);
+    const current = await this.currentBranch(cwd);
     if (current !== branch) return refuse(`HEAD is on '${current || 'unknown'}', not '${branch}'`);
     const upstream = await askLine(cwd, 'rev-parse', '--abbrev-ref', `${branch}@{upstream}`);
     if (!upstream) return refuse(`Branch '${branch}' has no upstream`);
