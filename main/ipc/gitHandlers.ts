@@ -1,18 +1,9 @@
 // What git says of a folder, and the watch that tells when it would say something else.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
-import type { GitService } from '@/main/workspace/git/gitService';
-import type { RepoStateWatcher } from '@/main/workspace/watch/repoStateWatcher';
 import { GIT_DIFF_SCOPES, MAX_UNTRACKED_PATHS } from '@/shared/types/git';
-import type { Channels } from '@/shell/contract';
 import { registerHandler, validate } from './registerHandler';
-
-interface GitHandlerServices {
-  channels: Channels;
-  gitService: GitService;
-  repoStateWatcher: RepoStateWatcher;
-  getDefaultCwd(): string;
-}
+import type { IpcServices } from './services';
 
 const cwd = z.string().optional();
 const folderSchema = z.object({ cwd });
@@ -24,7 +15,9 @@ const logSchema = z.object({ cwd, limit: z.number().int().positive().optional() 
 const showFileSchema = z.object({ cwd, ref: z.string(), filePath: z.string().min(1) });
 const commitsAheadSchema = z.object({ cwd, baseRef: z.string() });
 
-export function registerGitHandlers(services: GitHandlerServices): OperationName[] {
+type GitServices = Pick<IpcServices, 'channels' | 'gitService' | 'repoStateWatcher' | 'getDefaultCwd'>;
+
+export function registerGitHandlers(services: GitServices): OperationName[] {
   const { channels, gitService, repoStateWatcher, getDefaultCwd } = services;
   const rootOf = (request: { cwd?: string }) => request.cwd || getDefaultCwd();
   return [

@@ -12,6 +12,7 @@ import {
   type ImageReadResult,
 } from '@/shared/types/files';
 import { expandHomeAnchor } from '@/shared/utils/filePaths';
+import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import { detectMimeType, isBinaryFile, readFileHead, readFileMimeType, SNIFF_BYTES } from './mimeTypes';
 
 const MAX_FILE_SIZE = 1024 * 1024;
@@ -95,10 +96,7 @@ function resolveWithinCwd(cwd: string, given: string): string {
   const expanded = expandHomeAnchor(given, os.homedir());
   if (path.isAbsolute(expanded)) return path.normalize(expanded);
   const resolved = path.resolve(cwd, expanded);
-  const relative = path.relative(cwd, resolved);
-  // On Windows it may name another drive.
-  const escapes = relative === '..' || relative.startsWith(`..${path.sep}`) || path.isAbsolute(relative);
-  if (escapes) throw new Error(`Path traversal blocked: ${given} escapes ${cwd}`);
+  if (workspaceRelativePath(cwd, resolved) === null) throw new Error(`Path traversal blocked: ${given} escapes ${cwd}`);
   return resolved;
 }
 

@@ -50,11 +50,11 @@ export async function detectMimeType(file: string, bytes: Uint8Array): Promise<s
 }
 
 /** The first bytes of a file; null when it cannot be read. */
-export async function readFileHead(file: string, length = SNIFF_BYTES): Promise<Uint8Array | null> {
+export async function readFileHead(file: string): Promise<Uint8Array | null> {
   let handle: fs.FileHandle | undefined;
   try {
     handle = await fs.open(file);
-    const { buffer, bytesRead } = await handle.read(Buffer.alloc(length), 0, length, 0);
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(SNIFF_BYTES), 0, SNIFF_BYTES, 0);
     return buffer.subarray(0, bytesRead);
   } catch {
     return null;

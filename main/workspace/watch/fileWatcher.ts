@@ -2,6 +2,7 @@
 import path from 'node:path';
 import { createLogger } from '@/main/core/logging';
 import { FS_WATCH_IGNORES } from '@/shared/utils/watchIgnores';
+import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import { backendForPlatform } from './nativeWatch';
 import { type AttachContext, WatcherBase, type WatcherDeps } from './watcherBase';
 
@@ -31,8 +32,6 @@ export class FileWatcher extends WatcherBase {
 
 /** Nothing when they cannot all be named. */
 function relativePaths(cwd: string, events: readonly { path: string }[]): string[] | undefined {
-  if (events.length === 0) return undefined;
-  const paths = events.map((event) => path.relative(cwd, path.resolve(cwd, event.path)));
-  const isOutside = (file: string) => path.isAbsolute(file) || file === '..' || file.startsWith(`..${path.sep}`);
-  return paths.some(isOutside) ? undefined : paths;
+  const areInside = events.every((event) => workspaceRelativePath(cwd, event.path) !== null);
+  return events.length > 0 && areInside ? events.map((event) => path.relative(cwd, event.path)) : undefined;
 }

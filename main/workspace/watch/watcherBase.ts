@@ -70,8 +70,13 @@ export abstract class WatcherBase {
       fire: (paths) => this.emitEvent(cwd, paths?.length ? paths : undefined),
     });
     const entry: WatchEntry = {
-      ...{ cwd, emitter, refCount: 1 },
-      ...{ errored: false, disposed: false, releases: [], keys: new Set<string>() },
+      cwd,
+      refCount: 1,
+      emitter,
+      errored: false,
+      releases: [],
+      disposed: false,
+      keys: new Set(),
     };
     this.entries.set(cwd, entry);
     this.log.debug({ cwd }, 'watch start');
@@ -149,7 +154,8 @@ export abstract class WatcherBase {
     const { subscribe } = this.deps;
     const handle = retrySubscribe({
       ...(subscribe && { subscribe }),
-      ...{ dir, opts },
+      dir,
+      opts,
       callback: (error, events) => callbacks.forEach((callback) => callback(error, events)),
       warnSetupFail: (error, retryMs) => {
         stream.setupFailed = true;
