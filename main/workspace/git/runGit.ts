@@ -1,5 +1,6 @@
 // Runs the `git` program. Every git command of this machine passes through here.
 import { type ChildProcess, spawn } from 'node:child_process';
+import { isAppQuitting } from '@/main/core/quitting';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 
 /** Of the standard output; what comes after it is dropped. */
@@ -39,7 +40,7 @@ export function endLimitedGits(): void {
   for (const child of limited) endWithHelpers(child, 'SIGTERM');
 }
 
-/** Rejects only when git cannot be started or takes too long. It never asks for a password on a terminal. */
+/** Rejects only when git cannot be started or takes too long, or the application ends. It never asks for a password on a terminal. */
 export async function runGit(cwd: string, args: readonly string[], options?: GitRunOptions): Promise<GitRunResult> {
   const { bytes, isCut, ...end } = await runGitForBytes(cwd, args, options);
   return { stdout: bytes.toString() + (isCut ? GIT_OUTPUT_CUT_MARK : ''), ...end };
@@ -52,6 +53,8 @@ export function runGitForBytes(
   { timeoutMs, input = '' }: GitRunOptions = {},
 ): Promise<GitRunEnd & { bytes: Buffer; isCut: boolean }> {
   return new Promise((resolve, reject) => {
+    // Where one hangs, the next in line would too.
+    if (timeoutMs && isAppQuitting()) throw new Error('The application is ending.');
     const child = spawn('git', args, {
       cwd,
       env: {
