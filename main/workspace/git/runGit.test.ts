@@ -1,13 +1,14 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
+import { markAppQuitting } from '@/main/core/quitting';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 import { useGitRepository } from '@/test/support/gitRepository';
-import { parsePorcelain, parseRemoteToOwnerRepo } from './gitOutput';
 import { endLimitedGits, runGit, runGitStrict } from './runGit';
-import { countUntrackedLines } from './untrackedLines';
 
-const { root, write } = useGitRepository();
+const { root } = useGitRepository();
+afterEach(() => void vi.useRealTimers());
+
 const alias = (script: string) => ['-c', `alias.try=!${script}`, 'try'];
 
 it('keeps five megabytes of the output and tells how the command ended', async () => {
@@ -23,17 +24,27 @@ it('keeps five megabytes of the output and tells how the command ended', async (
 });
 
 it('ends a command that takes too long, or longer than the application, with all that it has started', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const pidFile = path.join(root(), 'pid');
   const args = alias('sleep 1000 & echo $! > pid; wait');
-  const helper = () => Number(fs.readFileSync(path.join(root(), 'pid'), 'utf8'));
-  await expect(runGit(root(), args, { timeoutMs: 500 })).rejects.toThrow(`git ${args.join(' ')} timed out after 500ms`);
-  const first = helper();
-  await expect.poll(() => isRunning(first)).toBe(false);
+  const start = async () => {
+    fs.writeFileSync(pidFile, '');
+    const ended = runGit(root(), args, { timeoutMs: 500 }).catch((error: Error) => error.message);
+    await expect.poll(() => fs.readFileSync(pidFile, 'utf8')).toMatch(/\n$/);
+    return { ended, helper: Number(fs.readFileSync(pidFile, 'utf8')) };
+  };
 
-  const hanging = runGit(root(), args, { timeoutMs: 100_000 });
-  await expect.poll(() => helper() || first).not.toBe(first);
+  const slow = await start();
+  vi.advanceTimersByTime(500);
+  expect(await slow.ended).toBe(`git ${args.join(' ')} timed out after 500ms`);
+  await expect.poll(() => isRunning(slow.helper)).toBe(false);
+
+  const hanging = await start();
+  markAppQuitting();
   endLimitedGits();
-  expect((await hanging).exitCode).toBe(-1);
-  await expect.poll(() => isRunning(helper())).toBe(false);
+  expect(await hanging.ended).toMatchObject({ exitCode: -1 });
+  await expect.poll(() => isRunning(hanging.helper)).toBe(false);
+  await expect(runGit(root(), args, { timeoutMs: 500 })).rejects.toThrow('The application is ending.');
 });
 
 /** One that has ended may wait for its parent to take note. */
@@ -45,45 +56,3 @@ function isRunning(pid: number): boolean {
     return false;
   }
 }
-
-it('leaves out the entry in which the output was cut', () => {
-  const cut = `?? a\0R  new\0old\0?? half of a na${GIT_OUTPUT_CUT_MARK}`;
-  expect(parsePorcelain(cut, '').map(({ path }) => path)).toEqual(['a', 'old -> new']);
-});
-
-it.each([
-  ['https://example.invalid/owner/repo.git', 'owner/repo'],
-  [' ssh://git@example.invalid:22/group/owner/repo.GIT\n', 'group/owner/repo'],
-  ['git@example.invalid:owner/repo', 'owner/repo'],
-  ['example.invalid:owner/repo', null],
-  ['/srv/owner/repo.git', null],
-])('reads the owner and the repository of %j', (url, expected) => {
-  expect(parseRemoteToOwnerRepo(url)).toBe(expected);
-});
-
-it('counts the lines of new files, and neither those of binary ones nor any outside the folder', async () => {
-  const contents = {
-    empty: '',
-    two: 'a\nb\n',
-    'open end': 'a\nb',
-    long: `${'x'.repeat(65_535)}\n\n`,
-    binary: 'a\n\0',
-    'late zero': `${'x'.repeat(8192)}\0`,
-    ['__proto__']: 'a',
-  };
-  for (const [name, text] of Object.entries(contents)) write(name, text);
-  write('../outside', 'secret\n');
-  fs.symlinkSync('two\nlines', path.join(root(), 'link'));
-  const asked = [...Object.keys(contents), 'link', '.git', 'missing', '../outside', path.join(root(), '../outside')];
-  expect(Object.entries(await countUntrackedLines(root(), asked))).toEqual([
-    ['empty', 0],
-    ['two', 2],
-    ['open end', 2],
-    ['long', 2],
-    ['binary', null],
-    ['late zero', 1],
-    ['__proto__', 1],
-    ['link', 2],
-    ['.git', 0],
-  ]);
-});
