@@ -70,7 +70,10 @@ it('opens a path of a reply at its line, gives lines to the agent, and comes bac
   await pane(page).locator('.file-reveal-line-highlight').waitFor();
 
   await pane(page).locator('.view-line', { hasText: 'line200 ' }).click({ button: 'right' });
-  await page.getByText('Copy to chat').click();
+  // The menu is deaf to the mouse at first, lest the click that opened it chooses something.
+  await page.getByRole('menuitem', { name: 'Copy to chat' }).hover();
+  await page.keyboard.press('Enter');
+  await button(page, /^Remove cart\.ts/).waitFor();
   await button(page, 'Files').click();
   await page.getByRole('button', { name: 'money.ts' }).dblclick();
   await page.getByRole('button', { name: /^Pin files/ }).click();
