@@ -1,15 +1,14 @@
-import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
-import { useTempDir } from '@/test/support/tempDir';
+import { useGitRepository } from '@/test/support/gitRepository';
 import { FileWatcher } from './fileWatcher';
 import { drainPendingUnsubscribes } from './nativeWatch';
 import { RepoStateWatcher } from './repoStateWatcher';
 
 // Real folders, and the system's own watch of them.
-const tempDir = useTempDir();
+const { dir: tempDir, root, git } = useGitRepository();
 let events: MainEvent[] = [];
 let files: FileWatcher;
 let repositories: RepoStateWatcher;
@@ -34,11 +33,11 @@ const write = (...names: string[]) => {
 };
 
 /** Makes the change until it is told: a watch takes its time to begin, and nobody hears when it has. */
-async function toldOf(change: () => void, told: () => boolean): Promise<void> {
+async function toldOf(change: () => unknown, told: () => boolean): Promise<void> {
   await expect
     .poll(
-      () => {
-        change();
+      async () => {
+        await change();
         return told();
       },
       // Longer than a burst, which is told when it is over.
@@ -131,30 +130,24 @@ describe('the files of a folder', () => {
 });
 
 describe('the state of a repository', () => {
-  const git = (cwd: string, ...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], { cwd, stdio: 'pipe' });
   const told = (cwd: string) => events.filter((event) => event.type === 'repoStateChanged' && event.cwd === cwd).length;
-  let repo = '';
-
-  beforeEach(async () => {
-    repo = path.join(tempDir(), 'repo');
-    fs.mkdirSync(repo);
-    git(repo, 'init', '-b', 'main');
-    git(repo, 'commit', '--allow-empty', '-m', 'first');
-  });
 
   it('is told when a commit, another branch or a fetch comes, also to a worktree', async () => {
     const worktree = path.join(tempDir(), 'worktree');
-    git(repo, 'worktree', 'add', worktree);
-    repositories.watch(repo);
+    await git('commit', '--allow-empty', '--message=first');
+    await git('worktree', 'add', worktree);
+    repositories.watch(root());
     repositories.watch(worktree);
     await toldOf(
-      () => git(repo, 'commit', '--allow-empty', '-m', 'more'),
-      () => told(repo) > 0 && told(worktree) > 0,
+      () => git('commit', '--allow-empty', '--message=more'),
+      () => told(root()) > 0 && told(worktree) > 0,
     );
-    for (const change of [() => git(worktree, 'checkout', '--detach'), () => git(worktree, 'fetch', repo, 'main')]) {
+    for (const change of [
+      ['checkout', '--detach'],
+      ['fetch', root(), 'main'],
+    ]) {
       const before = told(worktree);
-      change();
+      await git('-C', worktree, ...change);
       await expect.poll(() => told(worktree)).toBeGreaterThan(before);
     }
   });

@@ -1,15 +1,14 @@
-import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
-import { useTempDir } from '@/test/support/tempDir';
+import { useGitRepository } from '@/test/support/gitRepository';
 import { FileWatcher } from './fileWatcher';
 import { drainPendingUnsubscribes, type Subscribe, unsubscribeQuietly, type WatchCallback } from './nativeWatch';
 import { RepoStateWatcher } from './repoStateWatcher';
 
 // How long things take is what is tested here, so the clock and the native watches are the test's own.
-const tempDir = useTempDir();
+const { root, git } = useGitRepository();
 const CWD = '/project';
 let events: MainEvent[] = [];
 /** The running native watches by their folders. */
@@ -114,15 +113,12 @@ describe('a watched folder', () => {
 });
 
 it('branches that git only packs have not changed, those that it deletes have', async () => {
-  const git = (...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], { cwd: tempDir(), stdio: 'pipe' });
-  git('init', '-b', 'main');
-  git('commit', '--allow-empty', '-m', 'first');
-  git('branch', 'feature/one');
-  new RepoStateWatcher({ emit, subscribe }).watch(tempDir());
+  await git('commit', '--allow-empty', '--message=first');
+  await git('branch', 'feature/one');
+  new RepoStateWatcher({ emit, subscribe }).watch(root());
   await vi.advanceTimersByTimeAsync(0);
-  git('pack-refs', '--all');
-  const heads = path.join(tempDir(), '.git/refs/heads');
+  await git('pack-refs', '--all');
+  const heads = path.join(root(), '.git/refs/heads');
   expect(fs.existsSync(path.join(heads, 'main'))).toBe(false);
   const deleted = async (name: string) => {
     native.get(heads)!(null, [{ type: 'delete', path: path.join(heads, name) }]);
