@@ -84,7 +84,7 @@ function changeFiles(folder: string, count: number): void {
   write(folder, files(text));
   git('init', '--quiet');
   git('add', '.');
-  git('commit', '--quiet', '--message=All');
+  git('commit', '--no-gpg-sign', '--quiet', '--message=All');
   write(folder, files(text.replace('value40', 'changed')));
 }
 

@@ -58,7 +58,7 @@ function provideProject(folder, origin) {
   write(PROJECT_FILES);
   git('init', '--initial-branch=main');
   git('add', '.');
-  git('commit', '--message=The shop');
+  git('commit', '--no-gpg-sign', '--message=The shop');
   git('clone', '--bare', folder, origin);
   git('remote', 'add', 'origin', origin);
   git('fetch', 'origin');
@@ -66,7 +66,7 @@ function provideProject(folder, origin) {
 
   git('checkout', '-b', 'gift-cards');
   write({ 'docs/checkout.md': `${PROJECT_FILES['docs/checkout.md']}\nA gift card is taken off last.\n` });
-  git('commit', '--all', '--message=How gift cards are taken off');
+  git('commit', '--no-gpg-sign', '--all', '--message=How gift cards are taken off');
   renameSync(join(folder, 'docs/notes.md'), join(folder, 'docs/decisions.md'));
   git('add', '--all');
   write({

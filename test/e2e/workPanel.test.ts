@@ -23,7 +23,7 @@ beforeEach(async () => {
     execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], { cwd: inProject('') });
   git('init', '--quiet', '--initial-branch=main');
   git('add', '.');
-  git('commit', '--quiet', '--message=first');
+  git('commit', '--no-gpg-sign', '--quiet', '--message=first');
   const projects = new ProjectStore(path.join(dir(), 'data/app-data/projects.json'));
   await projects.createProject({ name: 'Shop', folderPath: inProject('') });
 });
