@@ -30,7 +30,6 @@ async function resolveSessionStartDecision(
   return acpHandler.resolveSessionStartDecision({ cwd: '', sessionId, acpSessionId, applyMemoryDefault: false });
 }
 
-/** The page resolves by it what the conversation names. */
 async function keepCwd(
   { emit, sessionStore }: WorkspaceServices,
   session: Session,
@@ -38,6 +37,7 @@ async function keepCwd(
   isWorktree: boolean,
 ): Promise<Session> {
   await sessionStore.update(session.id, { cwd, isWorktree });
+  // The page needs it to open the files that the conversation names.
   emit({ type: 'cwd', sessionId: session.id, scope: session.scope, cwd });
   return { ...session, cwd, isWorktree };
 }
