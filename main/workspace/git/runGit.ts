@@ -40,7 +40,10 @@ export function endLimitedGits(): void {
   for (const child of limited) endWithHelpers(child, 'SIGTERM');
 }
 
-/** Rejects only when git cannot be started or takes too long, or the application ends. It never asks for a password on a terminal. */
+/**
+ * Rejects only when git cannot be started or takes too long, or the application ends. It never asks for a password on a
+ * terminal.
+ */
 export async function runGit(cwd: string, args: readonly string[], options?: GitRunOptions): Promise<GitRunResult> {
   const { bytes, isCut, ...end } = await runGitForBytes(cwd, args, options);
   return { stdout: bytes.toString() + (isCut ? GIT_OUTPUT_CUT_MARK : ''), ...end };

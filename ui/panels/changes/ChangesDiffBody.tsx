@@ -31,6 +31,10 @@ export function ChangesDiffBody(props: ChangesDiffBodyProps) {
 /** As git tells it. */
 const isBinary = (text: string): boolean => text.slice(0, 8000).includes('\0');
 
+/** Git compared lines that are not in its text: it could not read that, and the rest would show as wholly new or gone. */
+const isMissing = (text: string | null, { lines }: FileDiffModel, elsewhere: 'add' | 'del'): boolean =>
+  text === '' && lines.some(({ type }) => type !== elsewhere);
+
 function TextsDiff({ cwd, file, scope, sideBySide, isInSight, viewer }: ChangesDiffBodyProps) {
   const { path } = file;
   const { original, modified } = useDiffContents(cwd, file, scope, isInSight);
@@ -50,6 +54,8 @@ function TextsDiff({ cwd, file, scope, sideBySide, isInSight, viewer }: ChangesD
   }
 
   if (original !== null && modified !== null && (isBinary(original) || isBinary(modified)))
+    return <TruncatedFileNotice />;
+  if (isMissing(original, file, 'add') || (scope !== 'uncommitted' && isMissing(modified, file, 'del')))
     return <TruncatedFileNotice />;
   return (
     <div style={{ height: box.height }} className="[content-visibility:auto]">

@@ -46,7 +46,10 @@ const diffOf = (...paths: string[]): string => paths.map(change).join('');
 interface Folder {
   diff: string | Promise<string> | Error;
   isRepo: boolean;
+  /** By git, */
   unreadable?: string;
+  /** and where it lies too. */
+  isDenied?: boolean;
 }
 
 function show(given: Partial<Folder>) {
@@ -59,9 +62,9 @@ function show(given: Partial<Folder>) {
       if (folder.diff instanceof Error) throw folder.diff;
       return folder.diff;
     },
-    gitShowFile: () => 'old\n',
+    gitShowFile: (_cwd: string, _ref: string, path: string) => (path === folder.unreadable ? '' : 'old\n'),
     fsReadFile(path: string) {
-      if (path === folder.unreadable) throw new Error('EACCES');
+      if (path === folder.unreadable && folder.isDenied) throw new Error('EACCES');
       return { path, content: `text of ${path}`, truncated: false, size: 9, mimeType: 'text/plain' };
     },
   });
@@ -155,8 +158,8 @@ it('draws only the first of thousands of files, and goes on as far as it is aske
   expect(drawn()).toBeLessThan(3000);
 });
 
-it('shows no diff of a file that cannot be read', async () => {
-  show({ diff: diffOf('a.ts', 'b.ts'), unreadable: 'a.ts' });
+it.each([true, false])('shows no diff of a file that cannot be read, denied: %s', async (isDenied) => {
+  show({ diff: diffOf('a.ts', 'b.ts'), unreadable: 'a.ts', isDenied });
   await screen.findByText('text of b.ts');
   await screen.findByText('File preview unavailable');
   expect(document.querySelectorAll('pre')).toHaveLength(1);
