@@ -1,6 +1,7 @@
 // What the page keeps for a session goes when the session has left the lists.
 import type { SessionMetaView } from '@/bridge/events';
 import { pruneDeadWorkPanelSessions } from '../panel/workPanelStores';
+import { forgetStoredDraft } from '../session/drafts';
 import { useSubagentStore } from './subagentStore';
 
 /** Gives the ids, own and harness's, of the sessions that the fresh list no longer holds. */
@@ -14,6 +15,9 @@ export function forgetGoneSessions(
     .filter(({ id }) => !alive.has(id))
     .flatMap(({ id, acpSessionId }) => (acpSessionId ? [id, acpSessionId] : [id]));
   pruneDeadWorkPanelSessions(new Set(gone));
-  for (const id of gone) useSubagentStore.getState().clearParent(id);
+  for (const id of gone) {
+    useSubagentStore.getState().clearParent(id);
+    forgetStoredDraft(id);
+  }
   return gone;
 }

@@ -6,6 +6,7 @@ import { deriveSessionTitle } from '@/shared/utils/sessions';
 import { composeDraft } from '@/ui/composer/composeDraft';
 import { getProjectStateForTask, isSameProjectState } from '@/ui/composer/launch/projectState';
 import type { NewSessionInput } from '@/ui/composer/newSession';
+import { forgetStoredDraft } from '@/ui/foundation/session/drafts';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import type { SessionStoreValues } from '@/ui/foundation/session/types';
@@ -78,6 +79,8 @@ export async function seedPromptOnCreate(
   const turn = sendPrompt({ store, sessionId, text: description, attachments, context });
   // The main process names a chat by the prompt, as its draft, and may have handed that back.
   setDraft(sessionId, '');
+  // If the prompt does not even reach the main process, the next page gets it back.
+  forgetStoredDraft(sessionId);
   if (shouldSelectCreatedSession(store.getState(), sessionId)) {
     setActiveSession(sessionId);
     composeDraft(store, projectId).moveTo(sessionId);
