@@ -48,7 +48,6 @@ class LastingWatch implements WatchHandle {
   private timer: NodeJS.Timeout | undefined;
   private ended: Promise<void> | undefined;
   private hasFailed = false;
-  private isFirst = true;
   private isRenewed = false;
   private begunAt = 0;
   private setupMs = 0;
@@ -78,16 +77,16 @@ class LastingWatch implements WatchHandle {
     this.setupMs = this.begunAt - startedAt;
     this.delays.reset();
     if (this.hasFailed) this.deps.onRecovered?.();
-    // Nobody saw what happened before.
-    if (!this.isFirst) this.deps.callback(null, []);
     this.hasFailed = false;
-    this.isFirst = false;
+    // Nobody saw what happened before, and the folder may have been read long since.
+    this.deps.callback(null, []);
   }
 
   private onFailed(error: unknown): void {
     if (this.ended) return;
+    // The folder itself may have gone.
+    if (!this.hasFailed) this.deps.callback(null, []);
     this.hasFailed = true;
-    this.isFirst = false;
     const retryMs = this.delays.next();
     this.deps.warnSetupFail(error, retryMs);
     this.timer = setTimeout(() => this.begin(), retryMs);

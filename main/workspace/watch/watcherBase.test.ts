@@ -44,7 +44,14 @@ describe('a watched folder', () => {
   beforeEach(async () => {
     watcher = new FileWatcher({ emit, subscribe });
     watcher.watch(CWD);
-    await vi.advanceTimersByTimeAsync(0);
+    await vi.advanceTimersByTimeAsync(300);
+    events = [];
+  });
+
+  it('may have changed after it was read and before its watch began', async () => {
+    watcher.watch('/other');
+    await vi.advanceTimersByTimeAsync(300);
+    expect(events).toEqual([{ type: 'filesChanged', cwd: '/other' }]);
   });
 
   it('is watched once for all, until a while after the last of them stopped', async () => {
@@ -101,9 +108,11 @@ describe('a watched folder', () => {
     subscribed = 0;
     await vi.advanceTimersByTimeAsync(10_000 + 20_000);
     expect(subscribed).toBe(2);
+    // It may be gone.
+    expect(events).toEqual([{ type: 'filesChanged', cwd: '/full' }]);
     isBroken = false;
     await vi.advanceTimersByTimeAsync(40_000 + 300);
-    expect(events).toEqual([{ type: 'filesChanged', cwd: '/full' }]);
+    expect(events).toHaveLength(2);
     isBroken = true;
     watcher.watch('/fuller');
     await vi.advanceTimersByTimeAsync(0);
@@ -116,7 +125,8 @@ it('branches that git only packs have not changed, those that it deletes have', 
   await git('commit', '--allow-empty', '--message=first');
   await git('branch', 'feature/one');
   new RepoStateWatcher({ emit, subscribe }).watch(root());
-  await vi.advanceTimersByTimeAsync(0);
+  await vi.advanceTimersByTimeAsync(300);
+  events = [];
   await git('pack-refs', '--all');
   const heads = path.join(root(), '.git/refs/heads');
   expect(fs.existsSync(path.join(heads, 'main'))).toBe(false);
