@@ -80,13 +80,15 @@ it('keeps names, pins, the archive and folded projects over a restart', async ()
     await button(page, `${action} ${title}`).click();
   };
   await turnTo(page, 'Code');
+  // Each moves the rows, which the next one has to find in their places.
   await act('Pin', 'One');
+  await expect.poll(async () => (await list('Shop'))[0]).toBe('One');
   await act('Archive', 'Two');
+  await expect.poll(() => list('Archive')).toEqual(['Two']);
   await act('Rename', 'Three');
   await page.keyboard.type('Better name');
   await page.keyboard.press('Enter');
   await expect.poll(() => list('Shop')).toEqual(['One', 'Better name']);
-  await expect.poll(() => list('Archive')).toEqual(['Two']);
   await button(page, 'Collapse Shop').click();
   await app.quit();
 
