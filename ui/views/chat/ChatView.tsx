@@ -1,8 +1,6 @@
 // The conversation on screen, or the composer that begins one.
 import { memo } from 'react';
-import { GUTTERED_COLUMN_CLASS } from '@/ui/composer/column';
 import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
-import { cn } from '@/ui/foundation/kit/cn';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { activeSession } from '@/ui/foundation/session/sessionRecord';
@@ -11,8 +9,7 @@ import { useHasSubagentResumeInvocations } from '@/ui/foundation/session/useSuba
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { WorkPanelExpandButton } from '@/ui/panels/collapseButtons';
 import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
-import { ConfigStatusBanner } from '@/ui/timeline/banners/ConfigStatusBanner';
-import { RestartPendingBanner } from '@/ui/timeline/banners/RestartPendingBanner';
+import { NewSessionScreen } from '../sessions/NewSessionScreen';
 import { SidebarExpandButton } from '../sessions/sidebarControls';
 import { WorkPanelSplit } from '../sessions/WorkPanelSplit';
 import { handleNewChat } from './newChat';
@@ -68,14 +65,10 @@ export const ChatView = memo(function ChatView({ hasSidebar, isRestored }: ChatV
         </div>
       )}
       {begins ? (
-        <>
-          <ConfigStatusBanner />
-          <div className={cn(GUTTERED_COLUMN_CLASS, 'min-h-0 flex-1 justify-center *:flex-initial')}>
-            <RestartPendingBanner />
-            {/* Not before: the open chat would take its place, and with it what was typed by then. */}
-            {isRestored && <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />}
-          </div>
-        </>
+        <NewSessionScreen>
+          {/* Not before: the open chat would take its place, and with it what was typed by then. */}
+          {isRestored && <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />}
+        </NewSessionScreen>
       ) : (
         <OpenChat />
       )}

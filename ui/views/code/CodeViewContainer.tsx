@@ -1,17 +1,14 @@
 // The code mode: the sidebar with the sessions of all projects, and the one on screen.
 import { useCallback, useEffect } from 'react';
-import { GUTTERED_COLUMN_CLASS } from '@/ui/composer/column';
 import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
 import { isSameProjectState } from '@/ui/composer/launch/projectState';
-import { cn } from '@/ui/foundation/kit/cn';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { useCodeWorkPanelStore, WorkPanelStoreContext } from '@/ui/foundation/panel/workPanelStores';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
-import { ConfigStatusBanner } from '@/ui/timeline/banners/ConfigStatusBanner';
-import { RestartPendingBanner } from '@/ui/timeline/banners/RestartPendingBanner';
 import { useComposeSubmit } from '../sessions/composeSubmit';
+import { NewSessionScreen } from '../sessions/NewSessionScreen';
 import { SessionListErrorNotice } from '../sessions/SessionListErrorNotice';
 import { SidebarExpandButton } from '../sessions/sidebarControls';
 import { useRestoredTabs } from '../sessions/useRestoredTabs';
@@ -51,12 +48,10 @@ function CodeSession(props: CodeSessions) {
           <SidebarExpandButton />
         </div>
       )}
-      <ConfigStatusBanner />
-      <div className={cn(GUTTERED_COLUMN_CLASS, 'min-h-0 flex-1 justify-center *:flex-initial')}>
-        <RestartPendingBanner />
+      <NewSessionScreen>
         {/* Not before: a session would take its place, and with it what was typed by then. */}
         {isEmpty && <EmptyStateComposer mode="code" onSubmit={onSubmit} />}
-      </div>
+      </NewSessionScreen>
     </main>
   );
 }

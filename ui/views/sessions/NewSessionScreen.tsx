@@ -1,0 +1,16 @@
+// What shows in place of a conversation: the composer that begins one, in the middle.
+import type { ReactNode } from 'react';
+import { GUTTERED_COLUMN_CLASS } from '@/ui/composer/column';
+import { cn } from '@/ui/foundation/kit/cn';
+import { ConfigStatusBanner } from '@/ui/timeline/banners/ConfigStatusBanner';
+import { RestartPendingBanner } from '@/ui/timeline/banners/RestartPendingBanner';
+
+export const NewSessionScreen = ({ children }: { children: ReactNode }) => (
+  <>
+    <ConfigStatusBanner />
+    <div className={cn(GUTTERED_COLUMN_CLASS, 'min-h-0 flex-1 justify-center *:flex-initial')}>
+      <RestartPendingBanner />
+      {children}
+    </div>
+  </>
+);
