@@ -12,7 +12,7 @@ it.each([
   ['a drawing, which is text too', 'logo.SVG', 'image/svg+xml', 'image code', true],
   ['a photo', 'photo.jpeg', 'image/jpeg', 'image', true],
   ['a photo without its extension', 'photo', 'image/heic', 'image', true],
-  ['a table in text', 'a.csv', 'text/csv', 'code', true],
+  ['a table in text', 'a.csv', 'text/csv', 'table code', true],
   ['a document under another name', 'letter.bin', DOCX, 'document', true],
   ['a PDF that holds plain text', 'a.pdf', 'text/plain', 'pdf', true],
   ['a deck', 'a.pptx', PPTX, 'slides', true],

@@ -7,9 +7,6 @@ import { isTextMimeType } from '@/shared/utils/mimeTypes';
 export const RENDERER_IDS = ['code', 'markdown', 'document', 'pdf', 'slides', 'table', 'image'] as const;
 export type RendererId = (typeof RENDERER_IDS)[number];
 
-/** Those that can draw by now. Files of the others show as text, or a notice says that they can't be shown. */
-const BUILT_RENDERERS: readonly RendererId[] = ['code', 'image'];
-
 type FileKind = (filePath: string, mimeType: string | null) => boolean;
 
 const hasExtension = (extensions: string, filePath: string): boolean => {
@@ -44,12 +41,12 @@ const isDocument = either(
   '.docx .docm .doc .odt .rtf',
 );
 const isPdf = either(['application/pdf'], '.pdf');
-const isPptx = either([`${OPEN_XML}.presentationml.presentation`], '.pptx');
+export const isPptx = either([`${OPEN_XML}.presentationml.presentation`], '.pptx');
 /** Others than databases and certificates are called ".key" too. */
-const isSlides: FileKind = (filePath, mimeType) =>
+export const isSlides: FileKind = (filePath, mimeType) =>
   isPptx(filePath, mimeType) || (mimeType === 'application/vnd.apple.keynote' && hasExtension('.key', filePath));
-const isSheet = either([`${OPEN_XML}.spreadsheetml.sheet`], '.xlsx');
-const isLegacySheet = either(['application/vnd.ms-excel'], '.xls');
+export const isSheet = either([`${OPEN_XML}.spreadsheetml.sheet`], '.xlsx');
+export const isLegacySheet = either(['application/vnd.ms-excel'], '.xls');
 const isTableText = typeFirst(['text/csv', 'text/tab-separated-values'], '.csv .tsv');
 export const isTsv = typeFirst(['text/tab-separated-values'], '.tsv');
 const isSvgImage = either(['image/svg+xml'], '.svg');
@@ -72,11 +69,8 @@ const RENDERERS: readonly (readonly [FileKind, readonly RendererId[]])[] = [
 ];
 
 /** Never empty; the first one is the default. */
-export function getAvailableRenderers(filePath: string, mimeType: string | null): readonly RendererId[] {
-  const renderers = RENDERERS.find(([isOfKind]) => isOfKind(filePath, mimeType))?.[1] ?? ['code'];
-  const built = renderers.filter((renderer) => BUILT_RENDERERS.includes(renderer));
-  return built.length > 0 ? built : renderers;
-}
+export const getAvailableRenderers = (filePath: string, mimeType: string | null): readonly RendererId[] =>
+  RENDERERS.find(([isOfKind]) => isOfKind(filePath, mimeType))?.[1] ?? ['code'];
 
 /** The work panel can show the file; any other one is for the system to open. */
 export function canPreviewFile(filePath: string, mimeType: string | null): boolean {

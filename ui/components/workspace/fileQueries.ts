@@ -113,15 +113,21 @@ const READ_BYTES_CHANNELS = {
   sheet: ['readSheet', 'fsReadSheet'],
 } as const;
 
-/** @upcoming */
 export function useReadBytes(
   channel: keyof typeof READ_BYTES_CHANNELS,
   cwd: Folder,
   filePath: string | null | undefined,
+  enabled = true,
 ) {
   const [kind, operation] = READ_BYTES_CHANNELS[channel];
-  const { answer, loading, reload } = useRead(kind, cwd, filePath, NO_BYTES, NO_BYTES, () =>
-    ipc[operation](filePath!, cwd!),
+  const { answer, loading, reload } = useRead(
+    kind,
+    cwd,
+    filePath,
+    NO_BYTES,
+    NO_BYTES,
+    () => ipc[operation](filePath!, cwd!),
+    enabled,
   );
   return useMemo(() => ({ ...answer, loading, reload }), [answer, loading, reload]);
 }

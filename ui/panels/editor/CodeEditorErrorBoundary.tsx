@@ -1,4 +1,4 @@
-// Shows a file's plain text where the code editor fails.
+// Shows something plainer where the code editor or a preview fails.
 import { Component, type ErrorInfo, Fragment, type ReactNode } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 
@@ -6,6 +6,7 @@ interface Props {
   /** Another one tries the editor anew. */
   resetKey: string;
   fallback: ReactNode;
+  message?: string;
   children: ReactNode;
 }
 
@@ -35,7 +36,7 @@ export class CodeEditorErrorBoundary extends Component<Props, State> {
     return (
       <div className="flex h-full flex-col">
         <div className="flex items-center gap-2 border-b px-3 py-1.5 text-muted-foreground">
-          <span>Editor failed to render. Showing plain content.</span>
+          <span>{this.props.message ?? 'Editor failed to render. Showing plain content.'}</span>
           <Button variant="outline" size="xs" onClick={() => this.setState({ error: null, attempt: attempt + 1 })}>
             Retry
           </Button>

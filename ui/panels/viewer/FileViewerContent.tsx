@@ -1,11 +1,12 @@
 // A file as its renderer shows it, or why that is not possible.
-import { FileText, Presentation, Sheet } from 'lucide-react';
-import type { ReactElement } from 'react';
+import { FileX } from 'lucide-react';
+import { lazy, Suspense } from 'react';
 import type { RendererId } from '@/ui/components/workspace/fileKinds';
 import type { FileReadState } from '@/ui/components/workspace/fileQueries';
 import { copyPreviewToChat } from '@/ui/foundation/panel/copyToChat';
+import { CodeEditorErrorBoundary } from '../editor/CodeEditorErrorBoundary';
 import { CodeViewer } from '../editor/CodeViewer';
-import { DocumentUnavailableNotice, PreviewUnavailableNotice, TruncatedFileNotice } from '../widgets/notices';
+import { PreviewUnavailableNotice, TruncatedFileNotice } from '@/ui/previews/notices';
 import { ImageFilePreview } from './ImageFilePreview';
 import { useFileReveal } from './useFileReveal';
 
@@ -23,23 +24,54 @@ interface FileViewerContentProps {
   onOpenExternal: () => void;
 }
 
-/** What stands in for the previews that are still to come. */
-const UNAVAILABLE: Partial<Record<RendererId, { icon: ReactElement; message: string }>> = {
-  pdf: { icon: <FileText />, message: "This PDF can't be previewed here." },
-  slides: { icon: <Presentation />, message: "This slide deck can't be previewed here." },
-  table: { icon: <Sheet />, message: "This spreadsheet can't be previewed here." },
-};
+// Each with its libraries, when its first file shows.
+const DocumentFilePreview = lazy(async () => ({
+  default: (await import('@/ui/previews/documents/DocumentFilePreview')).DocumentFilePreview,
+}));
+const PdfFilePreview = lazy(async () => ({
+  default: (await import('@/ui/previews/pdf/PdfFilePreview')).PdfFilePreview,
+}));
+const SlidesFilePreview = lazy(async () => ({
+  default: (await import('@/ui/previews/slides/SlidesFilePreview')).SlidesFilePreview,
+}));
+const TableFilePreview = lazy(async () => ({
+  default: (await import('@/ui/previews/tables/TableFilePreview')).TableFilePreview,
+}));
+const MarkdownFilePreview = lazy(async () => ({
+  default: (await import('@/ui/previews/markdown/MarkdownFilePreview')).MarkdownFilePreview,
+}));
 
-export function FileViewerContent(props: FileViewerContentProps) {
-  const { renderer, file, filePath, onOpenExternal } = props;
-  const { truncated, size, failed } = file;
+export const FileViewerContent = (props: FileViewerContentProps) => (
+  <CodeEditorErrorBoundary
+    message="The preview failed to load."
+    resetKey={`${props.renderer} ${props.filePath}`}
+    fallback={
+      <PreviewUnavailableNotice
+        icon={<FileX />}
+        message="This file can't be previewed here."
+        onOpenExternal={props.onOpenExternal}
+      />
+    }
+  >
+    <Suspense>
+      <RenderedFile {...props} />
+    </Suspense>
+  </CodeEditorErrorBoundary>
+);
+
+function RenderedFile(props: FileViewerContentProps) {
+  const { renderer, file, filePath, cwd, wrap } = props;
+  const { truncated, size, failed, mimeType } = file;
+  const previewed = { ...props, mimeType };
   // First those that read the file themselves: as a text, theirs are always cut.
-  if (renderer === 'document') return <DocumentUnavailableNotice onOpenExternal={onOpenExternal} />;
+  if (renderer === 'document') return <DocumentFilePreview key={filePath} {...previewed} />;
+  if (renderer === 'pdf') return <PdfFilePreview key={filePath} {...previewed} />;
+  if (renderer === 'slides') return <SlidesFilePreview key={filePath} {...previewed} />;
+  if (renderer === 'table') return <TableFilePreview key={filePath} {...previewed} />;
   if (renderer === 'image') return <ImageFilePreview key={filePath} {...props} />;
-  const unavailable = UNAVAILABLE[renderer];
-  if (unavailable) return <PreviewUnavailableNotice {...unavailable} onOpenExternal={onOpenExternal} />;
   if (failed) return <TruncatedFileNotice />;
   if (truncated) return <TruncatedFileNotice size={size} missing={size === 0} />;
+  if (renderer === 'markdown') return <MarkdownFilePreview {...{ cwd, filePath, wrap }} content={file.content ?? ''} />;
   return <CodeFileView {...props} />;
 }
 

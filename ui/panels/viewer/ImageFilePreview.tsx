@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { MAX_PREVIEW_BYTES } from '@/shared/types/files';
 import { fileBaseName } from '@/shared/utils/filePaths';
 import { type FileReadState, useReadImage } from '@/ui/components/workspace/fileQueries';
-import { PreviewUnavailableNotice, TruncatedFileNotice } from '../widgets/notices';
+import { PreviewUnavailableNotice, TruncatedFileNotice } from '@/ui/previews/notices';
 
 interface ImageFilePreviewProps {
   cwd: string | null;
