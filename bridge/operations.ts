@@ -10,6 +10,7 @@ import type {
   SsoAwaitResult,
   SsoBeginResult,
   SsoSelectOrgResult,
+  PathTrustInfo,
 } from '@/shared/acp/results';
 import type {
   HarnessMcpApplyInput,
@@ -32,6 +33,7 @@ import type {
   GitMutationResult,
   RepoInfo,
   UntrackedLineCounts,
+  WorktreeDirt,
 } from '@/shared/types/git';
 import type { CreateProjectInput, Project, UpdateProjectPatch } from '@/shared/types/project';
 import type { PermissionMode, QueuedMessage, SessionEnvironment, SessionScope } from '@/shared/types/session';
@@ -142,6 +144,10 @@ export interface Operations {
   updateQueuedMessages(sessionId: string, queuedMessages: QueuedMessage[]): void;
   deleteSession(projectId: string, id: string, opts?: { deleteWorktree?: boolean }): void;
   clearArchivedSessions(projectId: string, mode?: SessionScope, opts?: ClearArchiveOptions): { deletedCount: number };
+  /** At most 500 sessions. Only worktrees with something to lose are answered. */
+  checkDirtyWorktrees(sessionIds: string[]): WorktreeDirt[];
+  cancelAcpSession(sessionId: string): void;
+  invalidateAcpSession(sessionId: string): void;
 
   // Files and attachments
   searchFiles(query: string, cwd?: string): string[];
@@ -222,6 +228,9 @@ export interface Operations {
   renameProject(id: string, name: string): Project;
   updateProject(id: string, patch: UpdateProjectPatch): Project;
   deleteProject(id: string): void;
+  /** Whether the agent uses what the project's folder brings along for it. */
+  checkProjectTrust(projectId: string): PathTrustInfo;
+  trustProject(projectId: string): PathTrustInfo;
   getUiState(): UiState;
   setUiState<K extends UiStateKey>(key: K, value: UiState[K]): void;
   getAppVersion(): string;
@@ -298,6 +307,9 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   updateQueuedMessages: named('sessionId', 'queuedMessages'),
   deleteSession: (projectId, id, opts) => ({ projectId, id, ...opts }),
   clearArchivedSessions: (projectId, mode, opts) => ({ projectId, mode, ...opts }),
+  checkDirtyWorktrees: named('sessionIds'),
+  cancelAcpSession: named('sessionId'),
+  invalidateAcpSession: named('sessionId'),
 
   searchFiles: named('query', 'cwd'),
   readFileForAttachment: named('sessionId', 'path', 'startLine', 'endLine'),
@@ -371,6 +383,8 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
     ...(contextFiles !== undefined && { contextFiles }),
   }),
   deleteProject: named('id'),
+  checkProjectTrust: named('projectId'),
+  trustProject: named('projectId'),
   getUiState: nothing,
   setUiState: named('key', 'value'),
   getAppVersion: nothing,

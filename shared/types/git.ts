@@ -56,3 +56,13 @@ export interface BranchesInfo {
 }
 
 export type GitMutationResult = { ok: true } | { ok: false; stderr: string };
+
+/** What deleting a session's worktree would destroy. */
+export interface WorktreeDirt {
+  sessionId: string;
+  /** Changed and untracked. */
+  dirtyFiles: number;
+  /** 0 without an upstream: nobody can tell. */
+  unpushedCommits: number;
+  hasUpstream: boolean;
+}

@@ -13,3 +13,9 @@ export const isGitRef = (name: string): boolean =>
 export const baseRefSchema = z
   .string()
   .refine((name) => name === '' || isGitRef(name), { message: 'not a valid git ref' });
+
+/** The parts of a name such as "origin/main". Whether there is such a remote, only git can tell. */
+export function parseRemoteRef(ref: string): { remote: string; branch: string } | null {
+  const slash = ref.indexOf('/');
+  return slash > 0 && slash < ref.length - 1 ? { remote: ref.slice(0, slash), branch: ref.slice(slash + 1) } : null;
+}

@@ -11,5 +11,8 @@ export interface NewSessionInput {
   environment: SessionEnvironment;
   /** A project's, or `HOME_PROJECT_ID`; chats have none. */
   projectId?: string;
+  /** The session gets a worktree of its own. */
   isWorktree: boolean;
+  /** The branch that it starts from; absent for none. */
+  baseRef?: string;
 }
