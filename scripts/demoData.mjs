@@ -17,6 +17,10 @@ const HOME_FILES = {
 
 /** A project with changes of every kind to look at. `/script change files` makes more. */
 const PROJECT_FILES = {
+  '.gitignore': 'node_modules/\n.env\n',
+  // What the agent leaves aside until the user trusts the project.
+  '.vexel/skills/price-check/SKILL.md':
+    '---\nname: price-check\ndescription: Compares the prices with those of last week\n---\n\nRead `docs/notes.md` first.\n',
   'README.md': '# Shop\n\nWhat the cart costs, and why.\n',
   'src/cart.ts': `import { round } from './money';
 
@@ -35,6 +39,11 @@ export function total(cart: Cart): number {
   'docs/notes.md': '# Notes\n\n- Prices are in cents.\n- Nobody rounds twice.\n',
   'docs/checkout.md': '# Checkout\n\nThe cart is frozen before it is paid for.\n',
 };
+
+/** Ignored by git; a session's worktree has links to them. */
+const DEPENDENCIES = { 'node_modules/rounding/index.js': 'export default Math.round;\n', '.env': 'SHOP_PORT=4000\n' };
+
+const REMOTE = 'git@example.invalid:team/shop.git';
 
 const shopProject = (folderPath) => ({
   version: 2,
@@ -60,18 +69,31 @@ function provideProject(folder, origin) {
   git('add', '.');
   git('commit', '--no-gpg-sign', '--message=The shop');
   git('clone', '--bare', folder, origin);
-  git('remote', 'add', 'origin', origin);
+  git('remote', 'add', 'origin', REMOTE);
+  git('config', `url.${origin}.insteadOf`, REMOTE);
   git('fetch', 'origin');
   git('remote', 'set-head', 'origin', 'main');
+  git('branch', '--set-upstream-to=origin/main', 'main');
 
-  git('checkout', '-b', 'gift-cards');
-  write({ 'docs/checkout.md': `${PROJECT_FILES['docs/checkout.md']}\nA gift card is taken off last.\n` });
-  git('commit', '--no-gpg-sign', '--all', '--message=How gift cards are taken off');
+  const commit = (file, line, message) => {
+    write({ [file]: `${PROJECT_FILES[file]}\n${line}\n` });
+    git('commit', '--no-gpg-sign', '--all', `--message=${message}`);
+  };
+  // One branch is behind its remote one, one is there only, and one is ahead.
+  git('checkout', '-b', 'discounts');
+  commit('README.md', 'Every tenth cart is cheaper.', 'Discounts');
+  git('push', 'origin', 'discounts:receipts');
+  git('push', '--set-upstream', 'origin', 'discounts');
+  git('reset', '--hard', 'main');
+  git('checkout', '-b', 'gift-cards', 'main');
+  git('push', '--set-upstream', 'origin', 'gift-cards');
+  commit('docs/checkout.md', 'A gift card is taken off last.', 'How gift cards are taken off');
   renameSync(join(folder, 'docs/notes.md'), join(folder, 'docs/decisions.md'));
   git('add', '--all');
   write({
     'README.md': `${PROJECT_FILES['README.md']}\nGift cards are on their way.\n`,
     'mein Büro.txt': 'Schreibtisch\nLampe\n',
+    ...DEPENDENCIES,
   });
 }
 

@@ -1,4 +1,5 @@
 // The conversation of the active session: its messages, and below them what waits for the user and the composer.
+import type { ReactNode } from 'react';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import { useActiveSession } from './activeSession';
 import { ConfigStatusBanner } from './banners/ConfigStatusBanner';
@@ -16,9 +17,11 @@ export interface AgentTimelineViewProps {
   composerPlaceholder?: string;
   /** A prompt stays at the top of the view while its part of the conversation is on screen. */
   pinUserMessages?: boolean;
+  /** Stands in for the messages; the composer stays, and takes what is typed meanwhile. */
+  placeholder?: ReactNode;
 }
 
-export function AgentTimelineView({ composerPlaceholder, pinUserMessages }: AgentTimelineViewProps) {
+export function AgentTimelineView({ composerPlaceholder, pinUserMessages, placeholder }: AgentTimelineViewProps) {
   const sessionId = useActiveSession((session) => session?.sessionId);
   const rowCount = useActiveSession((session) => session?.timeline.length);
   const scrollSignal = useActiveSession((session) => session?.scrollSignal);
@@ -49,7 +52,7 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages }: Agen
           </div>
         }
       >
-        <MessageList pinUserMessages={pinUserMessages} />
+        {placeholder || <MessageList pinUserMessages={pinUserMessages} />}
       </AgentConversationLayout>
     </>
   );

@@ -4,12 +4,12 @@ import { memo, useCallback, useMemo, useState } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { projectGroupSectionKey } from '@/shared/utils/projects';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
-import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { CreateProjectModal } from '../projects/CreateProjectModal';
 import { openSession } from '../sessions/openSession';
-import { SessionHeader, SessionSidebar, type SidebarSection, WITH_SECTION } from '../sessions/SessionSidebar';
+import { SessionHeader, SessionSidebar, type SidebarSection } from '../sessions/SessionSidebar';
+import { CodeProjectGroupActions } from './CodeProjectGroupActions';
 import { buildCodeProjectGroups, type CodeProjectGroup } from './projectGroups';
 import { useProjectActivation } from './useProjectActivation';
 import type { CodeSessions } from './useShownSession';
@@ -28,21 +28,6 @@ const buildCodeSections = (
   })),
   ARCHIVE,
 ];
-
-interface CodeProjectGroupActionsProps {
-  group: CodeProjectGroup;
-  onNewSession(projectId: string): void;
-}
-
-const CodeProjectGroupActions = ({ group, onNewSession }: CodeProjectGroupActionsProps) => (
-  <IconButton
-    icon={<Plus />}
-    label={`New session in ${group.label}`}
-    onClick={() => onNewSession(group.projectId)}
-    size="sm"
-    className={cn('mr-0.5', WITH_SECTION)}
-  />
-);
 
 const startComposing = (): void => useCodeSessionStore.getState().startComposingNew();
 

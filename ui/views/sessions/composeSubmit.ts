@@ -32,7 +32,7 @@ async function submitNewSession(scope: SessionScope, input: NewSessionInput): Pr
 }
 
 const createNewSessionFromInput = (
-  { description, permissionMode, model, environment, isWorktree }: NewSessionInput,
+  { description, permissionMode, model, environment, isWorktree, baseRef }: NewSessionInput,
   projectId: string,
   mode: SessionScope,
 ): Promise<SessionMetaView> =>
@@ -44,6 +44,7 @@ const createNewSessionFromInput = (
     model,
     environment,
     isWorktree,
+    baseRef,
     mode,
   });
 

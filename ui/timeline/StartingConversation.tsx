@@ -1,0 +1,51 @@
+// What stands in for the conversation of a new session until its agent is there.
+import type { SessionMetaView } from '@/bridge/events';
+import { elapsedSecondsFrom, formatDuration } from '@/ui/foundation/kit/time';
+import { useSessionStore } from '@/ui/foundation/session/modeSession';
+import type { SessionViewState } from '@/ui/foundation/session/types';
+import { TICK_INTERVAL_MS, useCounter } from './controls/useCounter';
+
+const STEP_LABELS: Readonly<Record<string, string>> = {
+  preparing: 'Preparing workspace…',
+  cloning: 'Cloning repository…',
+  fetching: 'Fetching repository…',
+  'creating-worktree': 'Creating worktree…',
+};
+
+const hasAgentContent = ({ messages }: SessionViewState): boolean =>
+  [...messages.entries()].some(([, { role }]) => role !== 'user');
+
+/** Only while something is on its way: what failed, or waits for the user, has to be seen. */
+const shouldShowStartingConversation = (session: SessionViewState): boolean =>
+  (session.awaitingResponse || session.startupProgress !== undefined) &&
+  !session.startupFailed &&
+  !session.pendingApproval &&
+  !session.pendingElicitation &&
+  !hasAgentContent(session);
+
+export const useIsStartingConversation = ({ id, acpSessionId }: SessionMetaView): boolean =>
+  useSessionStore(({ sessions }) => !acpSessionId && !!sessions[id] && shouldShowStartingConversation(sessions[id]));
+
+function StepTime({ since }: { since: number }) {
+  useCounter(TICK_INTERVAL_MS);
+  return formatDuration(elapsedSecondsFrom(since));
+}
+
+export function StartingConversationPlaceholder({ sessionId }: { sessionId: string }) {
+  const progress = useSessionStore(({ sessions }) => sessions[sessionId]?.startupProgress);
+  const step = progress?.step && (STEP_LABELS[progress.step] ?? progress.step);
+  return (
+    <div
+      role="status"
+      // Most agents are there before anyone could read it.
+      className="absolute inset-0 flex animate-fade-in flex-col items-center justify-center gap-1 text-muted-foreground [animation-delay:200ms] [animation-fill-mode:backwards]"
+    >
+      Starting conversation…
+      {progress && step && (
+        <span className="text-xs tabular-nums">
+          {step} · <StepTime key={progress.since} since={progress.since} />
+        </span>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,31 @@
+// What the sidebar offers for a project, at the end of its section's header.
+import { Plus } from 'lucide-react';
+import { cn } from '@/ui/foundation/kit/cn';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { ProjectOptions } from '../projects/ProjectOptions';
+import { WITH_SECTION } from '../sessions/SessionSidebar';
+import type { CodeProjectGroup } from './projectGroups';
+import { removeProject } from './removeProject';
+
+interface CodeProjectGroupActionsProps {
+  group: CodeProjectGroup;
+  onNewSession(projectId: string): void;
+}
+
+export const CodeProjectGroupActions = ({ group, onNewSession }: CodeProjectGroupActionsProps) => (
+  <span className="mr-0.5 flex">
+    <ProjectOptions
+      project={{ id: group.projectId, label: group.label }}
+      canRename={!group.isDefault}
+      onDelete={removeProject}
+      className={cn(WITH_SECTION, 'data-[state=open]:opacity-100')}
+    />
+    <IconButton
+      icon={<Plus />}
+      label={`New session in ${group.label}`}
+      onClick={() => onNewSession(group.projectId)}
+      size="sm"
+      className={WITH_SECTION}
+    />
+  </span>
+);

@@ -1,0 +1,63 @@
+// The dialog that asks before a project goes, with all that belongs to it. It shows for as long as it is there.
+import { useState } from 'react';
+import { Button } from '@/ui/foundation/kit/Button';
+import {
+  Dialog,
+  DialogCloseButton,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '@/ui/foundation/kit/Dialog';
+import { Spinner } from '@/ui/foundation/kit/Spinner';
+import { showToast } from '@/ui/foundation/toast';
+import type { ProjectRef } from './RenameProjectDialog';
+
+interface DeleteProjectDialogProps {
+  project: ProjectRef;
+  onConfirm(id: string): Promise<void>;
+  /** A deletion that has begun goes on. */
+  onCancel(): void;
+}
+
+export function DeleteProjectDialog({ project, onConfirm, onCancel }: DeleteProjectDialogProps) {
+  const [isDeleting, setDeleting] = useState(false);
+
+  async function confirm() {
+    setDeleting(true);
+    try {
+      await onConfirm(project.id);
+    } catch (error) {
+      console.error('[DeleteProjectDialog] deleting the project failed:', error);
+      showToast('error', 'Failed to delete project. A session file could not be removed. Please try again.');
+      setDeleting(false);
+    }
+  }
+
+  return (
+    <Dialog open onOpenChange={onCancel}>
+      <DialogContent className="max-w-104">
+        <DialogHeader>
+          <DialogTitle>Delete project</DialogTitle>
+          <DialogDescription className="wrap-anywhere">
+            Are you sure you want to delete the project{' '}
+            <strong className="font-medium text-foreground">{project.label}</strong>? This permanently removes all of
+            its sessions (chat, design, and code), their conversations, design artifacts, and git worktrees. Depending
+            on the number of sessions, this may take a few moments. This action cannot be undone.
+          </DialogDescription>
+        </DialogHeader>
+        <DialogFooter>
+          <Button variant="outline" disabled={isDeleting} onClick={onCancel}>
+            Cancel
+          </Button>
+          <Button variant="destructive" disabled={isDeleting} onClick={() => void confirm()}>
+            {isDeleting && <Spinner size="sm" />}
+            {isDeleting ? 'Deleting…' : 'Delete project'}
+          </Button>
+        </DialogFooter>
+        <DialogCloseButton onClose={onCancel} />
+      </DialogContent>
+    </Dialog>
+  );
+}

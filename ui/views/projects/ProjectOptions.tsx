@@ -1,0 +1,68 @@
+// What can be done with a project, as a menu beside its name.
+import { EllipsisVertical } from 'lucide-react';
+import { useState } from 'react';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '@/ui/foundation/kit/DropdownMenu';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { DeleteProjectDialog } from './DeleteProjectDialog';
+import { type ProjectRef, RenameProjectDialog } from './RenameProjectDialog';
+
+interface ProjectOptionsProps {
+  project: ProjectRef;
+  /** The default project keeps its name. */
+  canRename: boolean;
+  /** Deletes the project, and sees to what the screen shows then. */
+  onDelete(id: string): Promise<void>;
+  className?: string;
+}
+
+export function ProjectOptions({ project, canRename, onDelete, className }: ProjectOptionsProps) {
+  const [dialog, setDialog] = useState<'rename' | 'delete'>();
+  const close = () => setDialog(undefined);
+  return (
+    <>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <IconButton
+            icon={<EllipsisVertical />}
+            label={`Project options for ${project.label}`}
+            size="sm"
+            withTooltip={false}
+            className={className}
+          />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          {canRename && <DropdownMenuItem onSelect={() => setDialog('rename')}>Rename project</DropdownMenuItem>}
+          <DropdownMenuItem onSelect={() => setDialog('delete')} className="text-destructive">
+            Delete project
+          </DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+      {dialog === 'rename' && (
+        <RenameProjectDialog
+          project={project}
+          onCancel={close}
+          onConfirm={async (name) => {
+            await useProjectStore.getState().renameProject(project.id, name);
+            close();
+          }}
+        />
+      )}
+      {dialog === 'delete' && (
+        <DeleteProjectDialog
+          project={project}
+          onCancel={close}
+          onConfirm={async (id) => {
+            await onDelete(id);
+            close();
+          }}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,71 @@
+// The dialog that renames a project. It shows for as long as it is there, and begins with the project's name.
+import { useState, type FormEvent } from 'react';
+import { errorMessage } from '@/ui/foundation/errorMessage';
+import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
+import { Button } from '@/ui/foundation/kit/Button';
+import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '@/ui/foundation/kit/Dialog';
+import { FIELD } from '@/ui/foundation/kit/menuClasses';
+
+/** The project that a dialog is about, and how the screen calls it. */
+export interface ProjectRef {
+  id: string;
+  label: string;
+}
+
+interface RenameProjectDialogProps {
+  project: ProjectRef;
+  /** What it fails with shows in the dialog. */
+  onConfirm(name: string): Promise<void>;
+  onCancel(): void;
+}
+
+export function RenameProjectDialog({ project, onConfirm, onCancel }: RenameProjectDialogProps) {
+  const [text, setText] = useState(project.label);
+  const [error, setError] = useState<string>();
+  const name = text.trim();
+  const isUnchanged = name === '' || name === project.label.trim();
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (isUnchanged) return;
+    setError(undefined);
+    onConfirm(name).catch((failure: unknown) => setError(errorMessage(failure)));
+  }
+
+  return (
+    <Dialog open onOpenChange={onCancel}>
+      <DialogContent className="max-w-104" aria-describedby={undefined}>
+        <DialogHeader>
+          <DialogTitle>Rename project</DialogTitle>
+        </DialogHeader>
+        <form onSubmit={submit} className="flex min-w-0 flex-col gap-4">
+          <input
+            type="text"
+            aria-label="Project name"
+            placeholder="Project name"
+            autoFocus
+            autoComplete="off"
+            spellCheck={false}
+            value={text}
+            onFocus={({ target }) => target.select()}
+            onChange={({ target }) => setText(target.value)}
+            className={FIELD}
+          />
+          {error && (
+            <Alert variant="destructive">
+              <AlertDescription>{error}</AlertDescription>
+            </Alert>
+          )}
+          <DialogFooter>
+            <Button type="button" variant="outline" onClick={onCancel}>
+              Cancel
+            </Button>
+            <Button type="submit" disabled={isUnchanged}>
+              Rename project
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}
