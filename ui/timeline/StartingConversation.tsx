@@ -35,17 +35,17 @@ export function StartingConversationPlaceholder({ sessionId }: { sessionId: stri
   const progress = useSessionStore(({ sessions }) => sessions[sessionId]?.startupProgress);
   const step = progress?.step && (STEP_LABELS[progress.step] ?? progress.step);
   return (
-    <div
-      role="status"
-      // Most agents are there before anyone could read it.
-      className="absolute inset-0 flex animate-fade-in flex-col items-center justify-center gap-1 text-muted-foreground [animation-delay:200ms] [animation-fill-mode:backwards]"
-    >
-      Starting conversation…
-      {progress && step && (
-        <span className="text-xs tabular-nums">
-          {step} · <StepTime key={progress.since} since={progress.since} />
-        </span>
-      )}
+    // Over the line that tells what the agent does: it isn't there yet.
+    <div role="status" className="absolute inset-0 z-1 bg-background text-muted-foreground">
+      {/* Most agents come before anyone could read it. */}
+      <div className="flex h-full animate-fade-in flex-col items-center justify-center gap-1 [animation-delay:200ms] [animation-fill-mode:backwards]">
+        Starting conversation…
+        {progress && step && (
+          <span className="text-xs tabular-nums">
+            {step} · <StepTime key={progress.since} since={progress.since} />
+          </span>
+        )}
+      </div>
     </div>
   );
 }

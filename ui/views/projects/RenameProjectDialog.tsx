@@ -3,6 +3,7 @@ import { useState, type FormEvent } from 'react';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
+import { cn } from '@/ui/foundation/kit/cn';
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { FIELD } from '@/ui/foundation/kit/menuClasses';
 
@@ -49,7 +50,7 @@ export function RenameProjectDialog({ project, onConfirm, onCancel }: RenameProj
             value={text}
             onFocus={({ target }) => target.select()}
             onChange={({ target }) => setText(target.value)}
-            className={FIELD}
+            className={cn(FIELD, 'my-1')}
           />
           {error && (
             <Alert variant="destructive">
