@@ -1,5 +1,5 @@
 // The code mode against a main process that answers when it is told to.
-import { act, cleanup, render, screen, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { Profiler } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { StoreApi } from 'zustand';
@@ -244,4 +244,57 @@ it('draws no row again for a token', async () => {
   onRender.mockClear();
   tell(token, token);
   expect(onRender).not.toHaveBeenCalled();
+});
+
+it('says that a new conversation starts, until there is something to see', async () => {
+  sessions = [session('new'), session('known', 'shop', { acpSessionId: 'a' })];
+  await show();
+  const isStarting = () => screen.queryByText('Starting conversation…') !== null;
+  const sent = () => act(() => void store.getState().addUserMessage('new', 'Hello'));
+  tell({
+    type: 'loadMessages',
+    sessionId: 'new',
+    messages: [],
+    context: { permissionMode: 'default', modelHistory: [] },
+  });
+  expect(isStarting()).toBe(false);
+  sent();
+  expect(isStarting()).toBe(true);
+  // The composer takes what is typed meanwhile.
+  expect(screen.getByRole('textbox')).toBeTruthy();
+  tell({ type: 'error', sessionId: 'new', text: 'No room' });
+  expect(isStarting()).toBe(false);
+  expect(screen.getByText(/No room/)).toBeTruthy();
+  sent();
+  expect(isStarting()).toBe(true);
+  tell(
+    { type: 'streamStart', sessionId: 'new' },
+    { type: 'streamToken', sessionId: 'new', messageId: 'm', token: 'Hi' },
+  );
+  expect(isStarting()).toBe(false);
+});
+
+it('deletes a project with its sessions, and shows the first one that is left', async () => {
+  let fail = true;
+  answers.deleteProject = (id: string) => {
+    if (fail) throw new Error('busy');
+    projects = projects.filter((each) => each.id !== id);
+  };
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  sessions = [session('one'), session('two', 'home')];
+  await show();
+  await open('one');
+  const menu = screen.getByRole('button', { name: 'Project options for shop' });
+  await act(async () => void fireEvent.keyDown(menu, { key: 'Enter' }));
+  await act(async () => screen.getByRole('menuitem', { name: 'Delete project' }).click());
+  const confirm = () => act(async () => screen.getByRole('button', { name: 'Delete project' }).click());
+  await confirm();
+  expect(screen.getByRole('dialog')).toBeTruthy();
+  expect(active()).toBe('one');
+  fail = false;
+  await confirm();
+  expect(screen.queryByRole('dialog')).toBeNull();
+  expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'all' });
+  expect(active()).toBe('two');
+  expect(callsOf('openSession').at(-1)![0]).toBe('two');
 });
