@@ -1,0 +1,49 @@
+// Which page of a preview shows: one back, one on, or its number typed.
+import { ChevronLeft, ChevronRight } from 'lucide-react';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { NumberField } from './NumberField';
+
+export interface PageControlsProps {
+  /** Begins the ids of the controls. */
+  idPrefix: string;
+  /** What one of them is called: "page" or "slide". */
+  itemLabel: string;
+  current: number;
+  count: number;
+  disabled: boolean;
+  /** The arrow keys in the field ask for a page before the first and after the last one too. */
+  onGoTo: (target: number) => void;
+}
+
+export const PageControls = ({ idPrefix, itemLabel, current, count, disabled, onGoTo }: PageControlsProps) => (
+  <div className="flex items-center">
+    <IconButton
+      label={`Previous ${itemLabel}`}
+      icon={<ChevronLeft />}
+      size="sm"
+      disabled={disabled || current <= 1}
+      onClick={() => onGoTo(current - 1)}
+    />
+    <NumberField
+      id={`${idPrefix}-number`}
+      label={`${itemLabel} number`}
+      value={current}
+      min={1}
+      max={count || 1}
+      disabled={disabled}
+      onCommit={(target) => {
+        if (target >= 1 && target <= count) onGoTo(target);
+      }}
+      onStep={(direction) => onGoTo(current + direction)}
+      className="w-9"
+    />
+    <span className="px-1 text-xs whitespace-nowrap text-muted-foreground tabular-nums">{`/ ${count}`}</span>
+    <IconButton
+      label={`Next ${itemLabel}`}
+      icon={<ChevronRight />}
+      size="sm"
+      disabled={disabled || current >= count}
+      onClick={() => onGoTo(current + 1)}
+    />
+  </div>
+);
