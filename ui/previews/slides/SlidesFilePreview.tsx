@@ -1,12 +1,88 @@
 // A slide deck, slide below slide or one at a time.
 import { Presentation } from 'lucide-react';
+import { useState, type KeyboardEvent } from 'react';
+import { isPptx } from '@/ui/components/workspace/fileKinds';
+import { useReadBytes } from '@/ui/components/workspace/fileQueries';
 import { PreviewUnavailableNotice } from '../notices';
 import type { FilePreviewProps } from '../previewProps';
+import { ARROW_KEY_DELTAS, isEditableTarget } from '../toolbar/pageKeys';
+import { PreviewToolbar } from '../toolbar/PreviewToolbar';
+import { DEFAULT_SCALE, type ScrollMode } from '../toolbar/zoom';
+import { PptxSlideView, type FitControls } from './PptxSlideView';
+import type { Deck } from './slideViewers';
+import { useDeck } from './useDeck';
 
-export const SlidesFilePreview = ({ onOpenExternal }: FilePreviewProps) => (
-  <PreviewUnavailableNotice
-    icon={<Presentation />}
-    message="This slide deck can't be previewed here."
-    onOpenExternal={onOpenExternal}
-  />
-);
+const clampSlide = (target: number, count: number): number => Math.max(1, Math.min(target, count));
+
+export function SlidesFilePreview({ cwd, filePath, inactive, mimeType, onOpenExternal }: FilePreviewProps) {
+  const canRender = isPptx(filePath, mimeType);
+  const { base64, loading } = useReadBytes('slides', cwd, filePath, canRender && !inactive);
+  const deck = useDeck(base64);
+  const [failed, setFailed] = useState<Deck>();
+  const [currentSlide, setCurrentSlide] = useState(1);
+  const [scale, setScale] = useState(DEFAULT_SCALE);
+  const [scrollMode, setScrollMode] = useState<ScrollMode>('continuous');
+  const [fitControls, setFitControls] = useState<FitControls | null>(null);
+
+  const isEmpty = !loading && !base64;
+  if (!canRender || isEmpty || deck === null || deck?.slideCount === 0 || (deck && deck === failed)) {
+    return (
+      <PreviewUnavailableNotice
+        icon={<Presentation />}
+        message="This slide deck can't be previewed here."
+        onOpenExternal={onOpenExternal}
+      />
+    );
+  }
+
+  const slideCount = deck?.slideCount ?? 0;
+  const slide = clampSlide(currentSlide, slideCount);
+  const goTo = (target: number) => {
+    // A key that is pressed while the deck loads does not lose the place.
+    if (deck) setCurrentSlide(clampSlide(target, slideCount));
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const delta = ARROW_KEY_DELTAS[event.key];
+    if (!delta || isEditableTarget(event.target)) return;
+    event.preventDefault();
+    goTo(slide + delta);
+  };
+
+  return (
+    <div className="flex h-full flex-col" onKeyDown={onKeyDown}>
+      <PreviewToolbar
+        idPrefix="slides"
+        itemLabel="slide"
+        current={slide}
+        count={slideCount}
+        disabled={!deck}
+        onGoTo={goTo}
+        zoom={{
+          scale,
+          canFitWidth: true,
+          onScaleChange: setScale,
+          onFitWidth: () => fitControls?.fitWidth(),
+          onFitPage: () => fitControls?.fitPage(),
+        }}
+        scrollMode={scrollMode}
+        onScrollModeChange={setScrollMode}
+      />
+      <div role="group" aria-label="Slide" tabIndex={0} className="min-h-0 flex-1">
+        {deck ? (
+          <PptxSlideView
+            deck={deck}
+            slide={slide}
+            mode={scrollMode}
+            scale={scale}
+            onParseError={() => setFailed(deck)}
+            onSlideVisible={setCurrentSlide}
+            onZoomChange={setScale}
+            onFitControls={setFitControls}
+          />
+        ) : (
+          <p className="grid h-full place-items-center text-muted-foreground">Loading slides…</p>
+        )}
+      </div>
+    </div>
+  );
+}
