@@ -1,4 +1,4 @@
-// The slides of an open deck, in a viewer that lives as long as the deck and the mode stay the same.
+// The slides of a deck, in a viewer that lives as long as the deck and the mode stay the same.
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import type { ScrollMode } from '../toolbar/zoom';
@@ -7,7 +7,8 @@ import { showSlides, type Deck, type SlideViewer } from './slideViewers';
 export type FitControls = Pick<SlideViewer, 'fitWidth' | 'fitPage'>;
 
 interface PptxSlideViewProps {
-  deck: Deck;
+  /** None while it loads. */
+  deck: Deck | null;
   /** From 1 on. */
   slide: number;
   mode: ScrollMode;
@@ -20,15 +21,15 @@ interface PptxSlideViewProps {
 }
 
 export function PptxSlideView({ deck, slide, mode, scale, ...callbacks }: PptxSlideViewProps) {
-  const host = useRef<HTMLDivElement>(null);
+  const stage = useRef<HTMLDivElement>(null);
   const viewer = useRef<SlideViewer>(null);
   /** Was gone to, or scrolled into view by the user. */
   const lastSlide = useRef(slide);
 
-  const open = useEffectEvent(() => {
+  const open = useEffectEvent((opened: Deck) => {
     lastSlide.current = slide;
-    viewer.current = showSlides(host.current!, mode, {
-      deck,
+    viewer.current = showSlides(stage.current!, mode, {
+      deck: opened,
       scale,
       slide,
       onScaleChange: callbacks.onZoomChange,
@@ -46,7 +47,8 @@ export function PptxSlideView({ deck, slide, mode, scale, ...callbacks }: PptxSl
     callbacks.onFitControls(null);
   });
   useEffect(() => {
-    open();
+    if (!deck) return;
+    open(deck);
     return close;
   }, [deck, mode]);
 
@@ -58,6 +60,26 @@ export function PptxSlideView({ deck, slide, mode, scale, ...callbacks }: PptxSl
   }, [slide]);
 
   return (
-    <div ref={host} className={cn('size-full', mode === 'paged' && 'grid place-content-center-safe overflow-auto')} />
+    <div
+      // Drawn over the slides, which would hide the ring of what they lie in.
+      className={cn(
+        'relative min-h-0 flex-1 after:pointer-events-none after:absolute after:inset-0 after:-outline-offset-2',
+        'has-focus-visible:after:outline-2 has-focus-visible:after:outline-accent',
+      )}
+    >
+      <div
+        ref={stage}
+        role="group"
+        aria-label="Slide"
+        // The column has an element of its own that scrolls, and takes the focus for that.
+        tabIndex={deck && mode === 'continuous' ? -1 : 0}
+        className={cn(
+          'h-full outline-none',
+          (!deck || mode === 'paged') && 'grid place-content-center-safe overflow-auto [scrollbar-gutter:stable]',
+        )}
+      >
+        {!deck && <p className="text-muted-foreground">Loading slides…</p>}
+      </div>
+    </div>
   );
 }

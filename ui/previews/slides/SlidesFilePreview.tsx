@@ -67,22 +67,16 @@ export function SlidesFilePreview({ cwd, filePath, inactive, mimeType, onOpenExt
         scrollMode={scrollMode}
         onScrollModeChange={setScrollMode}
       />
-      <div role="group" aria-label="Slide" tabIndex={0} className="min-h-0 flex-1">
-        {deck ? (
-          <PptxSlideView
-            deck={deck}
-            slide={slide}
-            mode={scrollMode}
-            scale={scale}
-            onParseError={() => setFailed(deck)}
-            onSlideVisible={setCurrentSlide}
-            onZoomChange={setScale}
-            onFitControls={setFitControls}
-          />
-        ) : (
-          <p className="grid h-full place-items-center text-muted-foreground">Loading slides…</p>
-        )}
-      </div>
+      <PptxSlideView
+        deck={deck ?? null}
+        slide={slide}
+        mode={scrollMode}
+        scale={scale}
+        onParseError={() => setFailed(deck)}
+        onSlideVisible={setCurrentSlide}
+        onZoomChange={setScale}
+        onFitControls={setFitControls}
+      />
     </div>
   );
 }

@@ -5,7 +5,7 @@ import { bytesFromBase64 } from '../bytes';
 import { MAX_SCALE, MIN_SCALE, type ScrollMode } from '../toolbar/zoom';
 
 /** Holds a worker until it is destroyed. */
-export type Deck = Pick<PptxPresentation, 'slideCount' | 'destroy'>;
+export type Deck = PptxPresentation;
 
 export const openDeck = async (base64: string): Promise<Deck> => PptxPresentation.load(bytesFromBase64(base64).buffer);
 
@@ -33,12 +33,13 @@ const ZOOM_LIMITS = { zoomMin: MIN_SCALE, zoomMax: MAX_SCALE };
 /** A white slide has an edge on a white ground. */
 const SHADOW = 'var(--shadow-card)';
 
-function showContinuous(host: HTMLElement, options: SlideViewerOptions): SlideViewer {
+function showContinuous(stage: HTMLElement, options: SlideViewerOptions): SlideViewer {
   const { deck, scale, slide, onScaleChange, onSlideVisible, onError } = options;
   let isJumping = true;
+  let reportedScale = scale;
   const container = document.createElement('div');
   container.style.height = '100%';
-  const viewer = PptxScrollViewer.fromPresentation(container, deck as PptxPresentation, {
+  const viewer = PptxScrollViewer.fromPresentation(container, deck, {
     ...ZOOM_LIMITS,
     // The scale is the user's, whatever the width of the panel.
     refitOnResize: false,
@@ -48,13 +49,17 @@ function showContinuous(host: HTMLElement, options: SlideViewerOptions): SlideVi
     paddingBottom: 0,
     paddingLeft: 0,
     pageShadow: SHADOW,
-    onScaleChange,
+    onScaleChange: (changed) => {
+      reportedScale = changed;
+      onScaleChange(changed);
+    },
     onError,
+    // Only where the user scrolled to. A jump cannot bring the last slides to the top, and after a change of scale the
+    // edge of the slide before may be in sight.
     onVisibleSlideChange: (index) => {
-      if (!isJumping) onSlideVisible(index + 1);
+      if (!isJumping && viewer.getScale() === reportedScale) onSlideVisible(index + 1);
     },
   });
-  // Near its end a deck cannot scroll a slide to the top: what shows there instead is not what was asked for.
   const goToSlide = (target: number) => {
     isJumping = true;
     viewer.scrollToSlide(target - 1);
@@ -62,24 +67,34 @@ function showContinuous(host: HTMLElement, options: SlideViewerOptions): SlideVi
   };
   // Outside the page it draws nothing yet. Otherwise it would do so first at a scale of its own.
   viewer.setScale(scale);
-  host.append(container);
+  stage.append(container);
   viewer.relayout();
   goToSlide(slide);
+
+  // The arrow keys scroll what has the focus, and that is inside. The renderer has no name for it.
+  const scroller = container.querySelector<HTMLElement>(':scope > div > div')!;
+  scroller.tabIndex = 0;
+  scroller.className = 'outline-none';
+  if (document.activeElement === stage) scroller.focus();
   return {
     setScale: (next) => viewer.setScale(next),
     fitWidth: () => viewer.fitWidth(),
     fitPage: () => viewer.fitPage(),
     goToSlide,
-    destroy: () => viewer.destroy(),
+    destroy: () => {
+      if (document.activeElement === scroller) stage.focus();
+      viewer.destroy();
+      container.remove();
+    },
   };
 }
 
-function showPaged(host: HTMLElement, options: SlideViewerOptions): SlideViewer {
+function showPaged(stage: HTMLElement, options: SlideViewerOptions): SlideViewer {
   const { deck, scale, slide, onScaleChange, onError } = options;
   const canvas = document.createElement('canvas');
   canvas.style.boxShadow = SHADOW;
-  host.append(canvas);
-  const viewer = PptxViewer.fromPresentation(canvas, deck as PptxPresentation, {
+  stage.append(canvas);
+  const viewer = PptxViewer.fromPresentation(canvas, deck, {
     ...ZOOM_LIMITS,
     onScaleChange,
     onError,
@@ -95,29 +110,31 @@ function showPaged(host: HTMLElement, options: SlideViewerOptions): SlideViewer 
     fitWidth: () => drawn(viewer.fitWidth()),
     fitPage: () => drawn(viewer.fitPage()),
     goToSlide: (target) => drawn(viewer.goToSlide(target - 1)),
-    destroy: () => viewer.destroy(),
+    destroy: () => {
+      viewer.destroy();
+      canvas.remove();
+    },
   };
 }
 
-/** Fills the host, which is empty again after `destroy`. */
-export function showSlides(host: HTMLElement, mode: ScrollMode, options: SlideViewerOptions): SlideViewer {
+/** Until it is destroyed, the viewer stands in the stage, and reports. */
+export function showSlides(stage: HTMLElement, mode: ScrollMode, options: SlideViewerOptions): SlideViewer {
   let isGone = false;
-  const unlessGone =
-    <T extends unknown[]>(report: (...args: T) => void) =>
-    (...args: T) => {
-      if (!isGone) report(...args);
-    };
-  const viewer = (mode === 'paged' ? showPaged : showContinuous)(host, {
+  const { onScaleChange, onError } = options;
+  const viewer = (mode === 'paged' ? showPaged : showContinuous)(stage, {
     ...options,
-    onScaleChange: unlessGone(options.onScaleChange),
-    onError: unlessGone(options.onError),
+    onScaleChange: (scale) => {
+      if (!isGone) onScaleChange(scale);
+    },
+    onError: () => {
+      if (!isGone) onError();
+    },
   });
   return {
     ...viewer,
     destroy: () => {
       isGone = true;
       viewer.destroy();
-      host.replaceChildren();
     },
   };
 }

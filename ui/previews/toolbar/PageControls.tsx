@@ -35,7 +35,7 @@ export const PageControls = ({ idPrefix, itemLabel, current, count, disabled, on
         if (target >= 1 && target <= count) onGoTo(target);
       }}
       onStep={(direction) => onGoTo(current + direction)}
-      className="w-9"
+      className="w-10"
     />
     <span className="px-1 text-xs whitespace-nowrap text-muted-foreground tabular-nums">{`/ ${count}`}</span>
     <IconButton

@@ -1,5 +1,6 @@
 // The bar above a paged preview: which page shows, how large, and in which mode.
 import { BookOpen, ScrollText } from 'lucide-react';
+import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { Separator } from '@/ui/foundation/kit/Separator';
 import { PageControls, type PageControlsProps } from './PageControls';
@@ -12,32 +13,35 @@ interface PreviewToolbarProps extends PageControlsProps {
   onScrollModeChange?: (mode: ScrollMode) => void;
 }
 
-const Divider = () => <Separator orientation="vertical" className="mx-1 h-4" />;
+const Divider = ({ className }: { className?: string }) => (
+  <Separator orientation="vertical" className={cn('mx-1 h-4', className)} />
+);
 
 export function PreviewToolbar({ zoom, scrollMode, onScrollModeChange, ...pages }: PreviewToolbarProps) {
   const { idPrefix, disabled } = pages;
   const isPaged = scrollMode === 'paged';
   return (
-    <div className="flex shrink-0 flex-wrap items-center border-b px-2 py-1">
-      <PageControls {...pages} />
-      {zoom && (
-        <>
-          <Divider />
-          <ZoomControls idPrefix={idPrefix} disabled={disabled} zoom={zoom} />
-        </>
-      )}
-      {scrollMode && onScrollModeChange && (
-        <>
-          <Divider />
-          <IconButton
-            label={isPaged ? 'Continuous scroll mode' : 'Paged mode'}
-            icon={isPaged ? <ScrollText /> : <BookOpen />}
-            size="sm"
-            disabled={disabled}
-            onClick={() => onScrollModeChange(isPaged ? 'continuous' : 'paged')}
-          />
-        </>
-      )}
+    <div className="@container shrink-0 border-b px-2 py-1">
+      <div className="flex flex-wrap items-center">
+        <PageControls {...pages} />
+        {/* In a narrow panel the rest stands below. */}
+        <Divider className="@max-sm:hidden" />
+        <div className="flex items-center">
+          {zoom && <ZoomControls idPrefix={idPrefix} disabled={disabled} zoom={zoom} />}
+          {scrollMode && onScrollModeChange && (
+            <>
+              <Divider />
+              <IconButton
+                label={isPaged ? 'Continuous scroll mode' : 'Paged mode'}
+                icon={isPaged ? <ScrollText /> : <BookOpen />}
+                size="sm"
+                disabled={disabled}
+                onClick={() => onScrollModeChange(isPaged ? 'continuous' : 'paged')}
+              />
+            </>
+          )}
+        </div>
+      </div>
     </div>
   );
 }

@@ -1,0 +1,124 @@
+// What the preview asks of the slide renderer, which needs a real page, and what it makes of its answers.
+import { QueryClientProvider } from '@tanstack/react-query';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCache';
+import { queryClient } from '@/ui/foundation/queryClient';
+import { SlidesFilePreview } from './SlidesFilePreview';
+import type { showSlides } from './slideViewers';
+
+type ViewerOptions = Parameters<typeof showSlides>[2];
+
+const renderer = vi.hoisted(() => ({ openDeck: vi.fn(), showSlides: vi.fn() }));
+vi.mock('./slideViewers', () => renderer);
+
+const fsReadSlides = vi.fn();
+/** The decks that hold a worker. */
+const open = new Set<string>();
+const viewer = { setScale: vi.fn(), goToSlide: vi.fn(), fitWidth: vi.fn(), fitPage: vi.fn(), destroy: vi.fn() };
+const NOTICE = "This slide deck can't be previewed here.";
+
+/** The text of a file is its number of slides, or no deck. */
+const deckOf = (base64: string) => {
+  if (Number.isNaN(Number(base64))) throw new Error('no deck');
+  open.add(base64);
+  return { slideCount: Number(base64), destroy: () => open.delete(base64) };
+};
+const write = (base64: string | null) =>
+  act(async () => {
+    fsReadSlides.mockResolvedValue({ ok: true, data: { base64, mimeType: null } });
+    await invalidateRepoCache(queryClient, '/work');
+  });
+const show = (filePath = 'deck.pptx') =>
+  render(
+    <QueryClientProvider client={queryClient}>
+      <SlidesFilePreview cwd="/work" filePath={filePath} inactive={false} mimeType={null} onOpenExternal={() => {}} />
+    </QueryClientProvider>,
+  );
+const number = () => screen.getByRole<HTMLInputElement>('spinbutton', { name: 'slide number' });
+const press = (key: string, target: Element = screen.getByRole('group', { name: 'Slide' })) =>
+  fireEvent.keyDown(target, { key });
+const shown = () => renderer.showSlides.mock.lastCall as [HTMLElement, string, ViewerOptions];
+
+beforeEach(async () => {
+  const answered = async () => ({ ok: true });
+  vi.stubGlobal('vexel', { fsReadSlides, watchFiles: answered, stopWatchFiles: answered });
+  vi.clearAllMocks();
+  open.clear();
+  renderer.openDeck.mockImplementation(async (base64: string) => deckOf(base64));
+  renderer.showSlides.mockReturnValue(viewer);
+  await write('3');
+});
+afterEach(() => {
+  cleanup();
+  queryClient.clear();
+});
+
+it('turns the slides by key, and stays within the deck', async () => {
+  show();
+  await screen.findByText('/ 3');
+  const seen = ['PageUp', 'ArrowRight', 'PageDown', 'ArrowRight', 'ArrowLeft'].map((key) => {
+    press(key);
+    return number().value;
+  });
+  expect(seen).toEqual(['1', '2', '3', '3', '2']);
+  press('PageDown', number());
+  expect(number().value).toBe('2');
+  expect(viewer.goToSlide.mock.calls).toEqual([[2], [3], [2]]);
+});
+
+it('follows what the user scrolls to without scrolling there again, and keeps the place in another mode', async () => {
+  show();
+  await screen.findByText('/ 3');
+  act(() => shown()[2].onSlideVisible(2));
+  expect(number().value).toBe('2');
+  expect(viewer.goToSlide).not.toHaveBeenCalled();
+  act(() => shown()[2].onScaleChange(0.6));
+  fireEvent.click(screen.getByRole('button', { name: 'Paged mode' }));
+  expect(viewer.destroy).toHaveBeenCalledOnce();
+  expect(shown()).toMatchObject([{}, 'paged', { slide: 2, scale: 0.6 }]);
+  expect(renderer.openDeck).toHaveBeenCalledOnce();
+});
+
+it('recovers from a file caught half written, at the same slide', async () => {
+  show();
+  await screen.findByText('/ 3');
+  press('PageDown');
+  await write('half');
+  await screen.findByText(NOTICE);
+  await write('5');
+  await screen.findByText('/ 5');
+  expect(shown()[2].slide).toBe(2);
+  expect([...open]).toEqual(['5']);
+});
+
+it('frees a deck that has loaded too late', async () => {
+  let load = () => {};
+  const loaded = new Promise<void>((resolve) => (load = resolve));
+  renderer.openDeck.mockImplementation((base64: string) => loaded.then(() => deckOf(base64)));
+  const { unmount } = show();
+  await expect.poll(() => renderer.openDeck.mock.calls.length).toBe(1);
+  unmount();
+  await act(async () => load());
+  expect(renderer.showSlides).not.toHaveBeenCalled();
+  expect(open.size).toBe(0);
+});
+
+it.each([
+  ['a deck without slides', 'deck.pptx', '0'],
+  ['an empty file', 'deck.pptx', ''],
+  ['a file that is not served', 'deck.pptx', null],
+  ['a deck of another program', 'talk.key', '3'],
+])('says so for %s', async (_, filePath, base64) => {
+  await write(base64);
+  show(filePath);
+  await screen.findByText(NOTICE);
+});
+
+it('gives way to the notice when the renderer fails later', async () => {
+  show();
+  await screen.findByText('/ 3');
+  act(() => shown()[2].onError());
+  await screen.findByText(NOTICE);
+  expect(viewer.destroy).toHaveBeenCalledOnce();
+});
