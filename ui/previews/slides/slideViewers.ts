@@ -30,49 +30,52 @@ interface SlideViewerOptions {
 }
 
 const ZOOM_LIMITS = { zoomMin: MIN_SCALE, zoomMax: MAX_SCALE };
+/** Between two slides of the column, in pixels. */
+const GAP = 12;
 /** A white slide has an edge on a white ground. */
 const SHADOW = 'var(--shadow-card)';
 
 function showContinuous(stage: HTMLElement, options: SlideViewerOptions): SlideViewer {
   const { deck, scale, slide, onScaleChange, onSlideVisible, onError } = options;
-  let isJumping = true;
-  let reportedScale = scale;
   const container = document.createElement('div');
   container.style.height = '100%';
   const viewer = PptxScrollViewer.fromPresentation(container, deck, {
     ...ZOOM_LIMITS,
     // The scale is the user's, whatever the width of the panel.
     refitOnResize: false,
-    gap: 12,
+    gap: GAP,
     paddingTop: 0,
     paddingRight: 0,
     paddingBottom: 0,
     paddingLeft: 0,
     pageShadow: SHADOW,
-    onScaleChange: (changed) => {
-      reportedScale = changed;
-      onScaleChange(changed);
-    },
+    onScaleChange,
     onError,
-    // Only where the user scrolled to. A jump cannot bring the last slides to the top, and after a change of scale the
-    // edge of the slide before may be in sight.
-    onVisibleSlideChange: (index) => {
-      if (!isJumping && viewer.getScale() === reportedScale) onSlideVisible(index + 1);
-    },
   });
+  // The renderer has no name for what scrolls.
+  const scroller = container.querySelector<HTMLElement>(':scope > div > div')!;
+
+  let jumpedTo: number | null;
   const goToSlide = (target: number) => {
-    isJumping = true;
     viewer.scrollToSlide(target - 1);
-    isJumping = false;
+    jumpedTo = scroller.scrollTop;
   };
+  // The renderer tells the topmost slide too, but after a zoom often the one before, of which half a pixel is in sight.
+  scroller.addEventListener('scroll', () => {
+    const { scrollTop, scrollHeight } = scroller;
+    // Not every slide can be scrolled to the top: what shows after a jump is what was asked for.
+    if (scrollTop === jumpedTo) return;
+    jumpedTo = null;
+    const slideAndGap = (scrollHeight + GAP) / deck.slideCount;
+    onSlideVisible(Math.floor((scrollTop + 1) / slideAndGap) + 1);
+  });
+
   // Outside the page it draws nothing yet. Otherwise it would do so first at a scale of its own.
   viewer.setScale(scale);
   stage.append(container);
   viewer.relayout();
   goToSlide(slide);
-
-  // The arrow keys scroll what has the focus, and that is inside. The renderer has no name for it.
-  const scroller = container.querySelector<HTMLElement>(':scope > div > div')!;
+  // The arrow keys scroll what has the focus.
   scroller.tabIndex = 0;
   scroller.className = 'outline-none';
   if (document.activeElement === stage) scroller.focus();
