@@ -2,7 +2,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import type { ScrollMode } from '../toolbar/zoom';
-import { showSlides, type Deck, type SlideViewer } from './slideViewers';
+import type { Deck, SlideViewer } from './slideViewers';
 
 export type FitControls = Pick<SlideViewer, 'fitWidth' | 'fitPage'>;
 
@@ -28,17 +28,20 @@ export function PptxSlideView({ deck, slide, mode, scale, ...callbacks }: PptxSl
 
   const open = useEffectEvent((opened: Deck) => {
     lastSlide.current = slide;
-    viewer.current = showSlides(stage.current!, mode, {
-      deck: opened,
-      scale,
-      slide,
-      onScaleChange: callbacks.onZoomChange,
-      onSlideVisible: (visible) => {
-        lastSlide.current = visible;
-        callbacks.onSlideVisible(visible);
-      },
-      onError: callbacks.onParseError,
-    });
+    try {
+      viewer.current = opened.show(stage.current!, mode, {
+        scale,
+        slide,
+        onScaleChange: callbacks.onZoomChange,
+        onSlideVisible: (visible) => {
+          lastSlide.current = visible;
+          callbacks.onSlideVisible(visible);
+        },
+        onError: callbacks.onParseError,
+      });
+    } catch {
+      callbacks.onParseError();
+    }
     callbacks.onFitControls(viewer.current);
   });
   const close = useEffectEvent(() => {

@@ -5,24 +5,23 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCache';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { SlidesFilePreview } from './SlidesFilePreview';
-import type { showSlides } from './slideViewers';
+import type { Deck } from './slideViewers';
 
-type ViewerOptions = Parameters<typeof showSlides>[2];
-
-const renderer = vi.hoisted(() => ({ openDeck: vi.fn(), showSlides: vi.fn() }));
+const renderer = vi.hoisted(() => ({ openDeck: vi.fn() }));
 vi.mock('./slideViewers', () => renderer);
 
 const fsReadSlides = vi.fn();
 /** The decks that hold a worker. */
 const open = new Set<string>();
+const showSlides = vi.fn<Deck['show']>();
 const viewer = { setScale: vi.fn(), goToSlide: vi.fn(), fitWidth: vi.fn(), fitPage: vi.fn(), destroy: vi.fn() };
 const NOTICE = "This slide deck can't be previewed here.";
 
 /** The text of a file is its number of slides, or no deck. */
-const deckOf = (base64: string) => {
+const deckOf = (base64: string): Deck => {
   if (Number.isNaN(Number(base64))) throw new Error('no deck');
   open.add(base64);
-  return { slideCount: Number(base64), destroy: () => open.delete(base64) };
+  return { slideCount: Number(base64), show: showSlides, destroy: () => open.delete(base64) };
 };
 const write = (base64: string | null) =>
   act(async () => {
@@ -38,7 +37,7 @@ const show = (filePath = 'deck.pptx') =>
 const number = () => screen.getByRole<HTMLInputElement>('spinbutton', { name: 'slide number' });
 const press = (key: string, target: Element = screen.getByRole('group', { name: 'Slide' })) =>
   fireEvent.keyDown(target, { key });
-const shown = () => renderer.showSlides.mock.lastCall as [HTMLElement, string, ViewerOptions];
+const shown = () => showSlides.mock.lastCall!;
 
 beforeEach(async () => {
   const answered = async () => ({ ok: true });
@@ -46,7 +45,7 @@ beforeEach(async () => {
   vi.clearAllMocks();
   open.clear();
   renderer.openDeck.mockImplementation(async (base64: string) => deckOf(base64));
-  renderer.showSlides.mockReturnValue(viewer);
+  showSlides.mockReturnValue(viewer);
   await write('3');
 });
 afterEach(() => {
@@ -100,7 +99,7 @@ it('frees a deck that has loaded too late', async () => {
   await expect.poll(() => renderer.openDeck.mock.calls.length).toBe(1);
   unmount();
   await act(async () => load());
-  expect(renderer.showSlides).not.toHaveBeenCalled();
+  expect(showSlides).not.toHaveBeenCalled();
   expect(open.size).toBe(0);
 });
 

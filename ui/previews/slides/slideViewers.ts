@@ -4,11 +4,6 @@ import { PptxPresentation, PptxScrollViewer, PptxViewer } from '@silurus/ooxml/p
 import { bytesFromBase64 } from '../bytes';
 import { MAX_SCALE, MIN_SCALE, type ScrollMode } from '../toolbar/zoom';
 
-/** Holds a worker until it is destroyed. */
-export type Deck = PptxPresentation;
-
-export const openDeck = async (base64: string): Promise<Deck> => PptxPresentation.load(bytesFromBase64(base64).buffer);
-
 /** Slides count from 1. */
 export interface SlideViewer {
   setScale: (scale: number) => void;
@@ -19,7 +14,6 @@ export interface SlideViewer {
 }
 
 interface SlideViewerOptions {
-  deck: Deck;
   scale: number;
   slide: number;
   /** Fitting and the viewer's own gestures change the scale too. */
@@ -35,8 +29,8 @@ const GAP = 12;
 /** A white slide has an edge on a white ground. */
 const SHADOW = 'var(--shadow-card)';
 
-function showContinuous(stage: HTMLElement, options: SlideViewerOptions): SlideViewer {
-  const { deck, scale, slide, onScaleChange, onSlideVisible, onError } = options;
+function showContinuous(deck: PptxPresentation, stage: HTMLElement, options: SlideViewerOptions): SlideViewer {
+  const { scale, slide, onScaleChange, onSlideVisible, onError } = options;
   const container = document.createElement('div');
   container.style.height = '100%';
   const viewer = PptxScrollViewer.fromPresentation(container, deck, {
@@ -92,8 +86,8 @@ function showContinuous(stage: HTMLElement, options: SlideViewerOptions): SlideV
   };
 }
 
-function showPaged(stage: HTMLElement, options: SlideViewerOptions): SlideViewer {
-  const { deck, scale, slide, onScaleChange, onError } = options;
+function showPaged(deck: PptxPresentation, stage: HTMLElement, options: SlideViewerOptions): SlideViewer {
+  const { scale, slide, onScaleChange, onError } = options;
   const canvas = document.createElement('canvas');
   canvas.style.boxShadow = SHADOW;
   stage.append(canvas);
@@ -120,24 +114,37 @@ function showPaged(stage: HTMLElement, options: SlideViewerOptions): SlideViewer
   };
 }
 
-/** Until it is destroyed, the viewer stands in the stage, and reports. */
-export function showSlides(stage: HTMLElement, mode: ScrollMode, options: SlideViewerOptions): SlideViewer {
-  let isGone = false;
-  const { onScaleChange, onError } = options;
-  const viewer = (mode === 'paged' ? showPaged : showContinuous)(stage, {
-    ...options,
-    onScaleChange: (scale) => {
-      if (!isGone) onScaleChange(scale);
-    },
-    onError: () => {
-      if (!isGone) onError();
-    },
-  });
+/** Holds a worker until it is destroyed. */
+export interface Deck {
+  slideCount: number;
+  /** Until it is destroyed, the viewer stands in the stage, and reports. */
+  show: (stage: HTMLElement, mode: ScrollMode, options: SlideViewerOptions) => SlideViewer;
+  destroy: () => void;
+}
+
+export async function openDeck(base64: string): Promise<Deck> {
+  const deck = await PptxPresentation.load(bytesFromBase64(base64).buffer);
   return {
-    ...viewer,
-    destroy: () => {
-      isGone = true;
-      viewer.destroy();
+    slideCount: deck.slideCount,
+    show(stage, mode, { onScaleChange, onError, ...options }) {
+      let isGone = false;
+      const viewer = (mode === 'paged' ? showPaged : showContinuous)(deck, stage, {
+        ...options,
+        onScaleChange: (scale) => {
+          if (!isGone) onScaleChange(scale);
+        },
+        onError: () => {
+          if (!isGone) onError();
+        },
+      });
+      return {
+        ...viewer,
+        destroy: () => {
+          isGone = true;
+          viewer.destroy();
+        },
+      };
     },
+    destroy: () => deck.destroy(),
   };
 }

@@ -1,6 +1,9 @@
 // The deck in a file's bytes, open for as long as they are the file's.
 import { useEffect, useState } from 'react';
-import { openDeck, type Deck } from './slideViewers';
+import type { Deck } from './slideViewers';
+
+/** The renderer is large, and not every deck gets as far as to need it. */
+const openDeck = async (base64: string): Promise<Deck> => (await import('./slideViewers')).openDeck(base64);
 
 /** Null when it cannot be opened, undefined until that is known. */
 export function useDeck(base64: string | null): Deck | null | undefined {
