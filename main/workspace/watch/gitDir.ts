@@ -14,7 +14,7 @@ export function resolveGitDir(cwd: string): GitDir | undefined {
   const dotGit = path.join(cwd, '.git');
   try {
     if (fs.statSync(dotGit).isDirectory()) return { gitDir: dotGit, refsDir: dotGit };
-    const target = /^gitdir:\s*(.+)$/i.exec(fs.readFileSync(dotGit, 'utf8').trim())?.[1];
+    const target = /^gitdir:\s*(.+)$/is.exec(fs.readFileSync(dotGit, 'utf8').trim())?.[1];
     const gitDir = target && path.resolve(cwd, target);
     return gitDir && fs.existsSync(gitDir) ? { gitDir, refsDir: commonDir(gitDir) } : undefined;
   } catch {

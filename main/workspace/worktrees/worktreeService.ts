@@ -1,13 +1,25 @@
 // Gives a session a git worktree of its own, so that its agent disturbs neither the user's checkout nor other sessions.
+import fs from 'node:fs';
 import path from 'node:path';
-import type { GitService } from '../git/gitService';
-import { runGitStrict } from '../git/runGit';
+import { GitWorktreeError } from '@/main/core/errors';
+import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
+import { makePrivateDir } from '@/main/core/privateFiles';
+import { isSessionId } from '@/shared/types/session';
+import { runGit, runGitStrict } from '../git/runGit';
+import { type BaseCommitOptions, findBaseCommit } from './baseCommit';
+import { updateSharedExclude } from './excludeBlocks';
+import { syncIgnoredPaths } from './ignoredLinks';
+import { removeWorktree } from './removeWorktree';
+import { withRepoLock } from './repoLock';
+import { holdsFiles, worktreeExists } from './worktreeState';
 
-export interface WorktreeServiceOptions {
+/** Filters and submodules may fetch large files. With a limit, what hangs ends at the latest with the application. */
+const CHECKOUT_OPTIONS = { timeoutMs: 30 * 60_000 };
+const SUBMODULE_OPTIONS = { timeoutMs: 5 * 60_000 };
+
+export interface WorktreeServiceOptions extends BaseCommitOptions {
   /** All worktrees lie below this folder. */
   worktreesRoot: string;
-  gitService: Pick<GitService, 'isRemoteTrackingRef'>;
-  fetchTimeoutMs?: number;
 }
 
 export interface TaskWorktree {
@@ -18,6 +30,9 @@ export interface TaskWorktree {
 }
 
 export class WorktreeService {
+  /** Creating, reusing and deleting the worktree of one session. */
+  private readonly queue = new KeyedWriteQueue();
+
   constructor(private readonly options: WorktreeServiceOptions) {}
 
   /** All worktrees of repositories with this folder name lie here. */
@@ -30,14 +45,60 @@ export class WorktreeService {
   }
 
   /** The worktree is there afterwards: the one from before, or a new one at the base ref. */
-  async ensureTaskWorktree({ taskId, repoPath, baseRef = '' }: TaskWorktree): Promise<{ worktreePath: string }> {
+  async ensureTaskWorktree({ taskId, repoPath, baseRef }: TaskWorktree): Promise<{ worktreePath: string }> {
+    const refuse = (reason: string) => new Error(`WorktreeService.ensureTaskWorktree: ${reason}`);
+    if (!repoPath) throw refuse('repoPath is required');
+    if (!baseRef) throw refuse('baseRef is required');
+    if (!isSessionId(taskId)) throw refuse('taskId is not valid');
     const worktreePath = this.worktreePathFor(taskId, repoPath);
-    await runGitStrict(repoPath, ['worktree', 'add', '--detach', worktreePath, baseRef]);
+    await this.queue.enqueue(worktreePath, async () => {
+      if (await worktreeExists(worktreePath)) await this.syncLinks(repoPath, worktreePath).catch(() => {});
+      else await withRepoLock(repoPath, () => this.createWorktree(repoPath, worktreePath, baseRef));
+    });
     return { worktreePath };
+  }
+
+  private async createWorktree(repoPath: string, worktreePath: string, baseRef: string): Promise<void> {
+    const commit = await findBaseCommit(repoPath, baseRef, this.options);
+    const isTaken = holdsFiles(worktreePath);
+    if (!isTaken) await this.remove(repoPath, worktreePath);
+    await makePrivateDir(path.dirname(worktreePath));
+    try {
+      await runGitStrict(repoPath, ['worktree', 'add', '--detach', worktreePath, commit], CHECKOUT_OPTIONS);
+      if (fs.existsSync(path.join(worktreePath, '.gitmodules'))) {
+        await runGit(worktreePath, ['submodule', 'update', '--init', '--recursive'], SUBMODULE_OPTIONS).catch(() => {});
+      }
+      await this.syncLinks(repoPath, worktreePath);
+    } catch (error) {
+      if (isTaken) throw new GitWorktreeError(`Worktree already exists at ${worktreePath}`, error);
+      // A hook that fails leaves a complete one behind.
+      await this.remove(repoPath, worktreePath);
+      throw error;
+    }
   }
 
   /** Never fails for one that is gone. */
   async deleteWorktree({ sessionId, repoPath }: { sessionId: string; repoPath: string }): Promise<void> {
-    await runGitStrict(repoPath, ['worktree', 'remove', '--force', this.worktreePathFor(sessionId, repoPath)]);
+    if (!repoPath || !isSessionId(sessionId)) return;
+    const worktreePath = this.worktreePathFor(sessionId, repoPath);
+    await this.queue.enqueue(worktreePath, async () => {
+      await this.remove(repoPath, worktreePath);
+      // Where earlier versions put it.
+      const olderPath = path.join(
+        this.options.worktreesRoot,
+        sessionId,
+        path.basename(this.worktreeAnchorFor(repoPath)),
+      );
+      if (fs.existsSync(olderPath)) await this.remove(repoPath, olderPath);
+    });
+  }
+
+  private syncLinks(repoPath: string, worktreePath: string): Promise<void> {
+    return syncIgnoredPaths({ repoPath, worktreePath, worktreesRoot: this.options.worktreesRoot });
+  }
+
+  private async remove(repoPath: string, worktreePath: string): Promise<void> {
+    await removeWorktree({ repoPath, worktreePath, worktreesRoot: this.options.worktreesRoot });
+    await updateSharedExclude(repoPath).catch(() => {});
   }
 }

@@ -1,0 +1,82 @@
+// Finds the commit that a worktree starts from. A branch of a remote is fetched first, so that no session starts from
+// what the remote was when somebody last asked.
+import { errorMessage } from '@/main/core/errors';
+import { parseRemoteRef } from '@/shared/utils/gitRefs';
+import type { GitService } from '../git/gitService';
+import { runGit, runGitStrict } from '../git/runGit';
+
+export const FETCH_TIMEOUT_MS = 30_000;
+
+export interface BaseCommitOptions {
+  gitService: Pick<GitService, 'isRemoteTrackingRef'>;
+  fetchTimeoutMs?: number;
+}
+
+class WorktreeRefError extends Error {
+  override readonly name = 'WorktreeRefError';
+
+  constructor(
+    readonly repoPath: string,
+    readonly baseRef: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+class WorktreeFetchError extends Error {
+  override readonly name = 'WorktreeFetchError';
+
+  constructor(
+    readonly repoPath: string,
+    readonly baseRef: string,
+    cause: Error,
+  ) {
+    super(`failed to fetch ${baseRef}: ${cause.message}`, { cause });
+  }
+}
+
+/** Fails when the ref names no commit, or its remote does not answer. */
+export async function findBaseCommit(repoPath: string, baseRef: string, options: BaseCommitOptions): Promise<string> {
+  const { gitService, fetchTimeoutMs = FETCH_TIMEOUT_MS } = options;
+  const remoteRef = parseRemoteRef(baseRef);
+  const fetchAndResolve = async () => {
+    await fetchBaseRef(repoPath, baseRef, fetchTimeoutMs);
+    return resolveBaseCommit(repoPath, baseRef);
+  };
+  const isTracked = remoteRef !== null && (await gitService.isRemoteTrackingRef(repoPath, baseRef));
+  let commit = isTracked ? await fetchAndResolve() : await resolveBaseCommit(repoPath, baseRef);
+  if (!commit && remoteRef && !isTracked && (await remoteExists(repoPath, remoteRef.remote))) {
+    commit = await fetchAndResolve();
+  }
+  if (commit) return commit;
+  const head = await runGit(repoPath, ['rev-parse', '--verify', '--quiet', 'HEAD']).catch(() => null);
+  const message =
+    head?.exitCode === 0
+      ? `base ref "${baseRef}" was not found locally or on its remote`
+      : 'repository has no commits yet — create an initial commit, or disable the worktree toggle';
+  throw new WorktreeRefError(repoPath, baseRef, message);
+}
+
+/** Empty when the ref names none. */
+async function resolveBaseCommit(repoPath: string, baseRef: string): Promise<string> {
+  // Git would take it for an option.
+  if (baseRef.startsWith('-')) return '';
+  return (await runGitStrict(repoPath, ['rev-parse', '--verify', `${baseRef}^{commit}`]).catch(() => '')).trim();
+}
+
+async function remoteExists(repoPath: string, remote: string): Promise<boolean> {
+  const { stdout, exitCode } = await runGit(repoPath, ['remote']);
+  return exitCode === 0 && stdout.split('\n').some((name) => name.trim() === remote);
+}
+
+/** Names where the branch goes: the remote's own settings may not say it. */
+async function fetchBaseRef(repoPath: string, baseRef: string, timeoutMs: number): Promise<void> {
+  const { remote = '', branch = '' } = parseRemoteRef(baseRef) ?? {};
+  const args = ['fetch', remote, `+${branch}:refs/remotes/${remote}/${branch}`];
+  const fail = (detail: string) => new WorktreeFetchError(repoPath, baseRef, new Error(detail));
+  const { stderr, exitCode } = await runGit(repoPath, args, { timeoutMs }).catch((error) => {
+    throw fail(errorMessage(error));
+  });
+  if (exitCode !== 0) throw fail(stderr.trim() || `exit ${exitCode}`);
+}

@@ -1,0 +1,119 @@
+// Keeps the links of the worktrees out of what git lists and adds. Rules such as "node_modules/" match folders only,
+// and git reads no exclude file of a single worktree. So each worktree notes its own links in its own git directory,
+// and the repository's exclude file, which counts in every checkout, gets a block made of all these notes.
+import fsp from 'node:fs/promises';
+import path from 'node:path';
+import { atomicWriteFile } from '@/main/core/atomicWrite';
+import { isEnoent } from '@/main/core/errors';
+import { QUERY, QUERY_OPTIONS } from '../git/askGit';
+import { runGit } from '../git/runGit';
+import { resolveGitDir } from '../watch/gitDir';
+import { lockDirFor, withLock } from './repoLock';
+
+const EXCLUDE_MARKER = '# vexel-tavrin: worktree ignored paths (managed)';
+const MARKER_LINE = `^${EXCLUDE_MARKER.replace(/[()]/g, '\\$&')}\\r?\\n`;
+const BLOCK = new RegExp(`${MARKER_LINE}([^]*?)${MARKER_LINE}`, 'm');
+
+const LOCK_FILE_NAME = 'vexel-task-worktree-exclude.lock';
+/** A rewrite takes a moment. */
+const LOCK_TIMES = { staleMs: 5000, pollMs: 20 };
+
+/** Notes the links of one worktree, by their paths in it, and makes git pass over them. */
+export async function writeManagedExclude(checkout: string, worktreePath: string, entries: string[]): Promise<void> {
+  const git = resolveGitDir(worktreePath);
+  if (!git || entries.length === 0) return;
+  await rewriteBlock(path.join(git.gitDir, 'info/exclude'), entries.map(excludePattern));
+  await updateSharedExclude(checkout, await entriesOfGitignore(checkout, entries));
+}
+
+/**
+ * Writes the repository's block anew, from the worktrees that still exist. The block would also hide what the user keeps
+ * under these names on a branch that does not ignore them. So those that only a `.gitignore` names, `branchEntries`, are
+ * ignored unless they are folders, as the links are not.
+ */
+export async function updateSharedExclude(repoPath: string, branchEntries: string[] = []): Promise<void> {
+  const commonDir = await lockDirFor(repoPath);
+  await withLock(path.join(commonDir, LOCK_FILE_NAME), LOCK_TIMES, async () => {
+    const file = path.join(commonDir, 'info/exclude');
+    const exceptFolder = (pattern: string) => `!${pattern}/`;
+    const exceptions = new Set([
+      ...blockLines(await readBytes(file)),
+      ...branchEntries.map((entry) => exceptFolder(excludePattern(entry))),
+    ]);
+    const patterns = new Set((await worktreeNotes(path.join(commonDir, 'worktrees'))).flat());
+    const lines = Array.from(patterns, (pattern) => [pattern, exceptFolder(pattern)]).flat();
+    await rewriteBlock(
+      file,
+      lines.filter((line) => patterns.has(line) || exceptions.has(line)),
+    );
+  });
+}
+
+async function worktreeNotes(worktreesDir: string): Promise<string[][]> {
+  const names = await fsp.readdir(worktreesDir).catch((): string[] => []);
+  return Promise.all(
+    names.map(async (name) => {
+      const gitDir = path.join(worktreesDir, name);
+      try {
+        const dotGit = await fsp.readFile(path.join(gitDir, 'gitdir'), 'utf8');
+        await fsp.access(path.resolve(gitDir, dotGit.trimEnd()));
+        return blockLines(await readBytes(path.join(gitDir, 'info/exclude')));
+      } catch {
+        return [];
+      }
+    }),
+  );
+}
+
+/** Those that are ignored by a rule of the files on this branch, and not by one of the user's own. */
+async function entriesOfGitignore(checkout: string, entries: string[]): Promise<string[]> {
+  const args = [...QUERY, 'check-ignore', '--verbose', '-z', '--stdin'];
+  const { stdout } = await runGit(checkout, args, { ...QUERY_OPTIONS, input: entries.join('\0') });
+  const fields = stdout.split('\0');
+  return fields.filter((_entry, index) => {
+    const source = index % 4 === 3 && fields[index - 3];
+    return source && !path.isAbsolute(source) && path.basename(source) === '.gitignore';
+  });
+}
+
+/** Matches the path from the top of a checkout, and a link as well as a folder. */
+function excludePattern(entry: string): string {
+  const pattern = `/${entry}`
+    .replace(/[\\*?[]/g, '\\$&')
+    .replace(/ $/, '\\ ')
+    // A pattern is one line.
+    .replace(/[\r\n]/g, '?');
+  return Buffer.from(pattern).toString('latin1');
+}
+
+const blockLines = (text: string): string[] => BLOCK.exec(text)?.[1]?.split(/\r?\n/).filter(Boolean) ?? [];
+
+/** As it was before the block came, to the byte. */
+function stripManagedBlock(text: string): string {
+  const block = BLOCK.exec(text);
+  if (!block) return text;
+  const before = text.slice(0, block.index).replace(/\n$/, '');
+  const after = text.slice(block.index + block[0].length);
+  return before + (after && /[^\n]$/.test(before) ? '\n' : '') + after;
+}
+
+async function rewriteBlock(file: string, lines: string[]): Promise<void> {
+  const text = await readBytes(file);
+  const kept = stripManagedBlock(text);
+  const block = lines.length > 0 ? [EXCLUDE_MARKER, ...lines, EXCLUDE_MARKER, ''].join('\n') : '';
+  const next = kept && block ? `${kept}\n${block}` : kept + block;
+  if (next === text) return;
+  if (next === '') return fsp.rm(file);
+  await fsp.mkdir(path.dirname(file), { recursive: true });
+  // A new file gets the rights that are usual in a repository.
+  await fsp.appendFile(file, '');
+  await atomicWriteFile(file, Buffer.from(next, 'latin1'));
+}
+
+/** One character for each byte: the user's lines may be in any encoding. */
+async function readBytes(file: string): Promise<string> {
+  return fsp.readFile(file, 'latin1').catch((error) => {
+    if (isEnoent(error)) return '';
+    throw error;
+  });
+}

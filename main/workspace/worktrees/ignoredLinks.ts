@@ -1,0 +1,93 @@
+// A new worktree holds what git tracks and nothing else. Links to all that the user's checkout has besides, such as
+// dependencies, build output and local settings, save the agent from installing it again.
+import fsp from 'node:fs/promises';
+import path from 'node:path';
+import { workspaceRelativePath } from '@/shared/utils/workspacePath';
+import { ask } from '../git/askGit';
+import { parsePorcelain } from '../git/gitOutput';
+import { writeManagedExclude } from './excludeBlocks';
+
+/** Never linked, nor anything below them. A build tool fails on links in its cache. */
+const SYMLINK_BLACKLIST = ['.git', '.DS_Store', '.gitmodules', 'node_modules/.cache'];
+
+interface LinkedWorktree {
+  repoPath: string;
+  worktreePath: string;
+  worktreesRoot: string;
+}
+
+export async function syncIgnoredPaths({ repoPath, worktreePath, worktreesRoot }: LinkedWorktree): Promise<void> {
+  const checkout = (await ask(repoPath, 'rev-parse', '--show-toplevel'))?.replace(/\n$/, '');
+  const entries = checkout ? await listIgnoredPaths(checkout) : [];
+  if (!checkout || entries.length === 0) return;
+  const root = await fsp.realpath(worktreesRoot);
+  const linked: string[] = [];
+  for (const entry of entries) {
+    if (SYMLINK_BLACKLIST.some((name) => entry === name || entry.startsWith(`${name}/`))) continue;
+    const source = await fsp.realpath(path.join(checkout, entry)).catch(() => path.join(checkout, entry));
+    // A worktree with a link to itself would have no end.
+    if (workspaceRelativePath(source, root) !== null) continue;
+    if (await linkEntry(worktreePath, entry, source, [root, worktreesRoot])) linked.push(entry);
+  }
+  await writeManagedExclude(checkout, worktreePath, linked);
+}
+
+/** Relative to the checkout's top. A folder that a rule names is one entry; one that only holds such files is none. */
+async function listIgnoredPaths(checkout: string): Promise<string[]> {
+  const options = ['--ignored=matching', '--untracked-files=normal', '--ignore-submodules=all', '--porcelain=v1', '-z'];
+  const output = await ask(checkout, 'status', ...options);
+  return parsePorcelain(output ?? '', '')
+    .filter(({ index, path }) => index === '!' && !path.includes('\uFFFD'))
+    .map(({ path }) => path.replace(/\/$/, ''));
+}
+
+/** True when the worktree has the link afterwards. */
+async function linkEntry(worktreePath: string, entry: string, source: string, roots: string[]): Promise<boolean> {
+  const link = path.join(worktreePath, entry);
+  if (!(await hasOwnParents(worktreePath, entry))) return false;
+  const state = await healOrKeepLink(link, source, roots);
+  if (state === 'healed') return true;
+  if (state === 'skip') return (await readLink(link)) === source;
+  await fsp.mkdir(path.dirname(link), { recursive: true });
+  return fsp.symlink(source, link).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** On another branch a parent may be a file, or a link that leads out of the worktree. */
+async function hasOwnParents(worktreePath: string, entry: string): Promise<boolean> {
+  let folder = worktreePath;
+  for (const name of entry.split('/').slice(0, -1)) {
+    folder = path.join(folder, name);
+    const stats = await fsp.lstat(folder).catch(() => undefined);
+    if (!stats) return true;
+    if (!stats.isDirectory()) return false;
+  }
+  return true;
+}
+
+/** Puts right a link that leads nowhere or through another worktree. All else that stands there stays. */
+async function healOrKeepLink(link: string, source: string, roots: string[]): Promise<'missing' | 'healed' | 'skip'> {
+  if (!(await fsp.lstat(link).catch(() => undefined))) return 'missing';
+  const target = await readLink(link);
+  if (target === undefined) return 'skip';
+  const isManaged = roots.some((root) => target.startsWith(root + path.sep));
+  const isDangling = !(await fsp.stat(link).catch(() => undefined));
+  if (!isManaged && !isDangling) return 'skip';
+  // One that the branch itself contains would count as a change.
+  if (await ask(path.dirname(link), 'ls-files', '--', path.basename(link))) return 'skip';
+  const temporary = `${link}.vexel-heal-tmp`;
+  try {
+    await fsp.rm(temporary, { force: true });
+    await fsp.symlink(source, temporary);
+    await fsp.rename(temporary, link);
+    return 'healed';
+  } catch {
+    await fsp.rm(temporary, { force: true }).catch(() => {});
+    return 'skip';
+  }
+}
+
+/** Undefined for what is no link. */
+const readLink = (file: string): Promise<string | undefined> => fsp.readlink(file).catch(() => undefined);

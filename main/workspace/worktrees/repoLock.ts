@@ -1,0 +1,79 @@
+// Lock files in a repository's own git directory: one at a time for everybody who works on that repository, in this
+// process or another. They are best effort: who has waited long enough goes on without.
+import fs from 'node:fs';
+import fsp from 'node:fs/promises';
+import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { errorMessage } from '@/main/core/errors';
+import { runGit } from '../git/runGit';
+
+const LOCK_FILE_NAME = 'vexel-task-worktree-setup.lock';
+/** A creation may fetch and check out for minutes. */
+const LOCK_STALE_MS = 600_000;
+const LOCK_WAIT_MS = 30_000;
+const LOCK_POLL_MS = 200;
+
+interface LockTimes {
+  /** The file of a process that has died is taken away after this time. */
+  staleMs: number;
+  pollMs: number;
+}
+
+/** One creation of a worktree at a time. */
+export async function withRepoLock<T>(repoPath: string, work: () => Promise<T>): Promise<T> {
+  const lockDir = await lockDirFor(repoPath);
+  await fsp.mkdir(lockDir, { recursive: true });
+  return withLock(path.join(lockDir, LOCK_FILE_NAME), { staleMs: LOCK_STALE_MS, pollMs: LOCK_POLL_MS }, work);
+}
+
+export async function withLock<T>(lockPath: string, times: LockTimes, work: () => Promise<T>): Promise<T> {
+  if (!(await acquireLockWithTimeout(lockPath, times))) return work();
+  // Without the lock, since nobody would wait for it after an ordinary end of the application.
+  const release = () => fs.rmSync(lockPath, { force: true });
+  process.once('exit', release);
+  try {
+    return await work();
+  } finally {
+    process.off('exit', release);
+    await fsp.rm(lockPath, { force: true }).catch(() => {});
+  }
+}
+
+/** True when this call has made the file. */
+async function acquireLockWithTimeout(lockPath: string, { staleMs, pollMs }: LockTimes): Promise<boolean> {
+  for (let waited = 0; waited < LOCK_WAIT_MS; waited += pollMs) {
+    await reclaimStaleLock(lockPath, staleMs);
+    try {
+      await fsp.writeFile(lockPath, String(Date.now()), { flag: 'wx' });
+      return true;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return false;
+    }
+    await delay(pollMs);
+  }
+  return false;
+}
+
+async function reclaimStaleLock(lockPath: string, staleMs: number): Promise<void> {
+  const { mtimeMs } = await fsp.stat(lockPath).catch(() => ({ mtimeMs: Infinity }));
+  if (Date.now() - mtimeMs > staleMs) await fsp.rm(lockPath, { force: true }).catch(() => {});
+}
+
+/** The git directory that all checkouts of the repository share. */
+export async function lockDirFor(repoPath: string): Promise<string> {
+  const dotGit = path.join(repoPath, '.git');
+  if (await isDirectory(dotGit)) return dotGit;
+  const fail = (reason: string) => new Error(`unable to resolve git common dir for ${repoPath}: ${reason}`);
+  const { stdout, stderr, exitCode } = await runGit(repoPath, ['rev-parse', '--git-common-dir']).catch((error) => {
+    throw fail(errorMessage(error));
+  });
+  const commonDir = stdout.trim();
+  if (exitCode === 0 && commonDir) return path.resolve(repoPath, commonDir);
+  throw fail(stderr.trim() || (exitCode === 0 ? 'git printed no path' : `git exited ${exitCode}`));
+}
+
+const isDirectory = (file: string): Promise<boolean> =>
+  fsp.stat(file).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  );
