@@ -5,7 +5,7 @@ import fsp from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteFile } from '@/main/core/atomicWrite';
 import { isEnoent } from '@/main/core/errors';
-import { QUERY, QUERY_OPTIONS } from '../git/askGit';
+import { QUERY_OPTIONS } from '../git/askGit';
 import { runGit } from '../git/runGit';
 import { resolveGitDir } from '../watch/gitDir';
 import { lockDirFor, withLock } from './repoLock';
@@ -22,7 +22,10 @@ const LOCK_TIMES = { staleMs: 5000, pollMs: 20 };
 export async function writeManagedExclude(checkout: string, worktreePath: string, entries: string[]): Promise<void> {
   const git = resolveGitDir(worktreePath);
   if (!git || entries.length === 0) return;
-  await rewriteBlock(path.join(git.gitDir, 'info/exclude'), entries.map(excludePattern));
+  const file = path.join(git.gitDir, 'info/exclude');
+  // The links from before still stand, whatever the user's checkout holds or ignores by now.
+  const patterns = new Set([...blockLines(await readBytes(file)), ...entries.map(excludePattern)]);
+  await rewriteBlock(file, [...patterns]);
   await updateSharedExclude(checkout, await entriesOfGitignore(checkout, entries));
 }
 
@@ -67,12 +70,14 @@ async function worktreeNotes(worktreesDir: string): Promise<string[][]> {
 
 /** Those that are ignored by a rule of the files on this branch, and not by one of the user's own. */
 async function entriesOfGitignore(checkout: string, entries: string[]): Promise<string[]> {
-  const args = [...QUERY, 'check-ignore', '--verbose', '-z', '--stdin'];
-  const { stdout } = await runGit(checkout, args, { ...QUERY_OPTIONS, input: entries.join('\0') });
-  const fields = stdout.split('\0');
-  return fields.filter((_entry, index) => {
-    const source = index % 4 === 3 && fields[index - 3];
-    return source && !path.isAbsolute(source) && path.basename(source) === '.gitignore';
+  // The command knows no literal names, and one may begin with a colon.
+  const input = entries.map((entry) => `./${entry}`).join('\0');
+  const args = ['-c', 'core.fsmonitor=', 'check-ignore', '--verbose', '-z', '--stdin'];
+  const fields = (await runGit(checkout, args, { ...QUERY_OPTIONS, input })).stdout.split('\0');
+  return fields.flatMap((entry, index) => {
+    // Each entry comes after its rule's file, line and text.
+    const file = index % 4 === 3 ? (fields[index - 3] ?? '') : '';
+    return path.basename(file) === '.gitignore' && !path.isAbsolute(file) ? [entry.slice('./'.length)] : [];
   });
 }
 

@@ -1,0 +1,192 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { beforeEach, expect, it } from 'vitest';
+import { useGitRepository } from '@/test/support/gitRepository';
+import { GitService } from '../git/gitService';
+import { runGitStrict } from '../git/runGit';
+import { WorktreeService } from './worktreeService';
+
+const { dir, root, git, write, commit } = useGitRepository();
+const worktreesRoot = () => path.join(dir(), 'worktrees');
+const start = (taskId: string, baseRef = 'main', repoPath = root()) =>
+  new WorktreeService({ worktreesRoot: worktreesRoot(), gitService: new GitService(), fetchTimeoutMs: 1000 })
+    .ensureTaskWorktree({ taskId, repoPath, baseRef })
+    .then(({ worktreePath }) => worktreePath);
+const remove = (sessionId: string, repoPath = root()) =>
+  new WorktreeService({ worktreesRoot: worktreesRoot(), gitService: new GitService() }).deleteWorktree({
+    sessionId,
+    repoPath,
+  });
+
+const at = (cwd: string, ...args: string[]) => runGitStrict(cwd, args);
+const status = (cwd: string) => at(cwd, 'status', '--porcelain', '--untracked-files=all');
+const registered = async () => (await git('worktree', 'list', '--porcelain')).match(/^worktree .*/gm)!.length - 1;
+
+beforeEach(async () => {
+  write('.gitignore', 'node_modules/\n');
+  write('src/a.txt', 'one\n');
+  await commit('first');
+});
+
+it('gives each session its own checkout, with links that no git lists or adds, and leaves nothing behind', async () => {
+  const names = ['mein Bau', '#hash', '!bang', 'a\nb', 'grün', 'we[i]rd*?\\', 'end ', '"quoted"', '-x', ':(x'];
+  const rules = path.join(dir(), 'rules');
+  fs.writeFileSync(rules, `${names.map((name) => `/${name.replace(/[\\*?[\n ]/g, '?')}/`).join('\n')}\n*.log\n`);
+  await git('config', 'core.excludesFile', rules);
+  await git('config', 'status.showUntrackedFiles', 'no');
+  const exclude = path.join(root(), '.git/info/exclude');
+  const own = Buffer.from('# gr\xfcn\n\n\n/mine', 'latin1');
+  fs.writeFileSync(exclude, own);
+  for (const name of ['node_modules', ...names]) write(`${name}/inner/file`, 'kept\n');
+  write('mine', 'kept\n');
+  write('logs/a.log', 'kept\n');
+  write('src/a.txt', 'two\n');
+  await git('commit', '--quiet', '--all', '--message=second');
+  await git('branch', 'old', 'HEAD~');
+
+  const worktrees = await Promise.all([start('s1', 'main'), start('s2', 'old')]);
+  const read = (cwd: string, file: string) => fs.readFileSync(path.join(cwd, file), 'utf8');
+  expect(worktrees.map((cwd) => read(cwd, 'src/a.txt'))).toEqual(['two\n', 'one\n']);
+  for (const cwd of worktrees) {
+    for (const name of ['node_modules', 'mine', 'logs/a.log', ...names]) {
+      expect(fs.readlinkSync(path.join(cwd, name))).toBe(path.join(root(), name));
+    }
+    // Only what is ignored in it is shared: what the agent adds to the folder is its own.
+    expect(fs.lstatSync(path.join(cwd, 'logs')).isDirectory()).toBe(true);
+    expect(await status(cwd)).toBe('');
+    fs.writeFileSync(path.join(cwd, 'new.txt'), '');
+    await at(cwd, 'add', '--all');
+    expect(await at(cwd, 'diff', '--cached', '--name-only')).toBe('new.txt\n');
+  }
+  expect(await status(root())).toBe('');
+
+  await remove('s1');
+  expect(await status(worktrees[1])).toBe('A  new.txt\n');
+  await remove('s2');
+  expect(fs.readFileSync(exclude)).toEqual(own);
+  expect(fs.readdirSync(worktreesRoot())).toEqual([]);
+  expect(await registered()).toBe(0);
+  for (const name of ['node_modules', ...names]) expect(read(root(), `${name}/inner/file`)).toBe('kept\n');
+});
+
+it('hides nothing that the user keeps on a branch with other rules', async () => {
+  await git('branch', 'bare');
+  write('node_modules/file', '');
+  write('dist/file', '');
+  write('.gitignore', 'node_modules/\ndist/\n');
+  await commit('dist is ignored');
+  const worktree = await start('s1');
+  const onBare = await start('s2', 'bare');
+  await git('checkout', '--quiet', 'bare');
+  expect(await status(root())).toBe('?? dist/file\n');
+  await start('s1');
+  await remove('s2');
+  expect(await status(root())).toBe('?? dist/file\n');
+  expect(await status(worktree)).toBe('');
+  expect(fs.existsSync(onBare)).toBe(false);
+});
+
+it('links from the top of the checkout for a project below it, and never to where the worktrees are', async () => {
+  write('.gitignore', 'node_modules/\n/home/\n');
+  write('node_modules/file', '');
+  write('src/node_modules/file', '');
+  const project = path.join(root(), 'src');
+  const service = new WorktreeService({
+    worktreesRoot: path.join(root(), 'home/worktrees'),
+    gitService: new GitService(),
+  });
+  await commit('home');
+  const { worktreePath } = await service.ensureTaskWorktree({ taskId: 's1', repoPath: project, baseRef: 'main' });
+  expect(fs.readdirSync(worktreePath).sort()).toEqual(['.git', '.gitignore', 'node_modules', 'src']);
+  expect(fs.readlinkSync(path.join(worktreePath, 'src/node_modules'))).toBe(path.join(project, 'node_modules'));
+});
+
+it('links again what leads nowhere, and leaves alone what the branch or the agent has put there', async () => {
+  fs.symlinkSync('/nowhere', path.join(root(), 'tracked'));
+  write('lib', 'a file');
+  fs.symlinkSync(dir(), path.join(root(), 'outside'));
+  await commit('links');
+  await git('branch', 'old');
+  await git('rm', '--quiet', 'tracked', 'lib', 'outside');
+  write('.gitignore', '*.log\n/tracked/\n/cache/\n/real/\n');
+  await commit('folders');
+  for (const name of ['tracked/a', 'lib/a.log', 'outside/a.log', 'cache/a', 'real/a']) write(name, '');
+  const worktree = await start('s1', 'old');
+  const link = path.join(worktree, 'cache');
+  fs.rmSync(link);
+  fs.symlinkSync(path.join(worktreesRoot(), 'gone'), link);
+  fs.rmSync(path.join(worktree, 'real'));
+  fs.mkdirSync(path.join(worktree, 'real'));
+  expect(await start('s1', 'old')).toBe(worktree);
+  expect(fs.readlinkSync(link)).toBe(path.join(root(), 'cache'));
+  expect(fs.lstatSync(path.join(worktree, 'real')).isDirectory()).toBe(true);
+  expect(fs.existsSync(path.join(dir(), 'a.log'))).toBe(false);
+  expect(await status(worktree)).toBe('');
+});
+
+it('starts at what the remote has now, and names the branch that it cannot get', async () => {
+  const remote = path.join(dir(), 'remote');
+  await git('clone', '--quiet', '--bare', root(), remote);
+  await git('remote', 'add', 'origin', remote);
+  await git('fetch', '--quiet');
+  const push = async (branch: string) => {
+    await git('commit', '--quiet', '--allow-empty', `--message=${branch}`);
+    await git('push', '--quiet', remote, `HEAD:refs/heads/${branch}`);
+  };
+  await push('main');
+  await push('later');
+  await git('branch', 'feature/local');
+  await git('reset', '--quiet', '--hard', 'HEAD~2');
+  const subject = async (id: string, baseRef: string) => at(await start(id, baseRef), 'log', '-1', '--format=%s');
+  expect(await subject('s1', 'origin/main')).toBe('main\n');
+  expect(await subject('s2', 'origin/later')).toBe('later\n');
+  expect(await subject('s3', 'feature/local')).toBe('later\n');
+
+  await expect(start('s4', 'none')).rejects.toThrow('base ref "none" was not found locally or on its remote');
+  await expect(start('s4', '--all')).rejects.toThrow('base ref "--all" was not found');
+  await expect(start('s4', 'origin/none')).rejects.toThrow(/^failed to fetch origin\/none: .*none/);
+  await git('config', 'remote.origin.url', 'ext::sleep 1000');
+  await git('config', 'protocol.ext.allow', 'always');
+  await expect(start('s4', 'origin/main')).rejects.toThrow(/^failed to fetch origin\/main: .* timed out after 1000ms$/);
+  await git('checkout', '--quiet', '--orphan', 'empty');
+  await expect(start('s4', 'empty')).rejects.toThrow('repository has no commits yet');
+  expect(fs.readdirSync(path.join(worktreesRoot(), 'repo')).sort()).toEqual(['s1', 's2', 's3']);
+  expect(fs.readdirSync(path.join(root(), '.git')).filter((name) => name.endsWith('.lock'))).toEqual([]);
+});
+
+it('makes a worktree anew that was never finished, and replaces nothing else', async () => {
+  const worktree = path.join(worktreesRoot(), 'repo/s1');
+  const program = write('../slow', '#!/bin/sh\necho $PPID > "$HOME/pid"; cat; exec sleep 1000\n', 0o755);
+  write('.gitattributes', 'src/* filter=slow\n');
+  await commit('filter');
+  await git('config', 'filter.slow.smudge', program);
+  const killed = git('worktree', 'add', '--detach', worktree).catch(() => {});
+  await expect
+    .poll(() => fs.existsSync(path.join(dir(), 'pid')) && fs.readFileSync(path.join(dir(), 'pid'), 'utf8'))
+    .toMatch(/\n/);
+  process.kill(-groupOf(Number(fs.readFileSync(path.join(dir(), 'pid'), 'utf8'))), 'SIGKILL');
+  await killed;
+  expect(fs.existsSync(path.join(worktree, '.git'))).toBe(true);
+  await git('config', '--unset', 'filter.slow.smudge');
+  expect(await start('s1')).toBe(worktree);
+  expect(await status(worktree)).toBe('');
+
+  fs.writeFileSync(path.join(worktree, 'unsaved'), '');
+  fs.renameSync(root(), path.join(dir(), 'moved'));
+  fs.cpSync(path.join(dir(), 'moved'), root(), { recursive: true });
+  fs.rmSync(path.join(root(), '.git/worktrees'), { recursive: true });
+  await expect(start('s1')).rejects.toMatchObject({
+    code: 'GIT_WORKTREE',
+    message: `Worktree already exists at ${worktree}`,
+  });
+  expect(fs.existsSync(path.join(worktree, 'unsaved'))).toBe(true);
+});
+
+/** The process that leads it: git runs in a group of its own. */
+const groupOf = (pid: number) =>
+  Number(
+    fs
+      .readFileSync(`/proc/${pid}/stat`, 'utf8')
+      .replace(/^.*\) /, '')
+      .split(' ')[2],
+  );
