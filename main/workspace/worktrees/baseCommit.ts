@@ -5,7 +5,7 @@ import { parseRemoteRef } from '@/shared/utils/gitRefs';
 import type { GitService } from '../git/gitService';
 import { runGit, runGitStrict } from '../git/runGit';
 
-export const FETCH_TIMEOUT_MS = 30_000;
+const FETCH_TIMEOUT_MS = 30_000;
 
 export interface BaseCommitOptions {
   gitService: Pick<GitService, 'isRemoteTrackingRef'>;

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { useGitRepository } from '@/test/support/gitRepository';
 import { GitService } from '../git/gitService';
 import { runGitStrict } from '../git/runGit';
@@ -180,6 +180,61 @@ it('makes a worktree anew that was never finished, and replaces nothing else', a
     message: `Worktree already exists at ${worktree}`,
   });
   expect(fs.existsSync(path.join(worktree, 'unsaved'))).toBe(true);
+});
+
+it('leaves no worktree where a hook fails, and gets submodules where it can', async () => {
+  vi.stubEnv('GIT_ALLOW_PROTOCOL', 'file');
+  const part = path.join(dir(), 'part');
+  await git('clone', '--quiet', root(), part);
+  await git('submodule', '--quiet', 'add', part, 'part');
+  await commit('part');
+  expect(fs.existsSync(path.join(await start('s1'), 'part/src/a.txt'))).toBe(true);
+  fs.renameSync(part, `${part}-gone`);
+  fs.rmSync(path.join(root(), '.git/modules'), { recursive: true });
+  expect(fs.readdirSync(path.join(await start('s2'), 'part'))).toEqual([]);
+  for (const id of ['s1', 's2']) await remove(id);
+  expect(fs.existsSync(worktreesRoot()) && fs.readdirSync(worktreesRoot())).toEqual([]);
+
+  const hook = write('.git/hooks/post-checkout', '#!/bin/sh\necho no tool >&2; exit 3\n', 0o755);
+  await expect(start('s3')).rejects.toThrow('no tool');
+  expect([fs.readdirSync(worktreesRoot()), await registered()]).toEqual([[], 0]);
+  fs.rmSync(hook);
+  await start('s3');
+});
+
+it('deletes nothing but worktrees, and follows no link on the way', async () => {
+  write('node_modules/file', 'kept');
+  const foreign = path.join(dir(), 'foreign');
+  await git('worktree', 'add', '--quiet', '--detach', path.join(foreign, 's1'));
+  fs.mkdirSync(worktreesRoot());
+  const anchor = path.join(worktreesRoot(), 'repo');
+  fs.symlinkSync(foreign, anchor);
+  await remove('s1');
+  fs.rmSync(anchor);
+  fs.mkdirSync(anchor);
+  fs.symlinkSync(path.join(foreign, 's1'), path.join(anchor, 's1'));
+  await remove('s1');
+  for (const id of ['', '.', '..', '../..', '../../foreign/s1']) await remove(id);
+  expect(fs.existsSync(path.join(foreign, 's1/src/a.txt'))).toBe(true);
+  expect(fs.readdirSync(worktreesRoot())).toEqual([]);
+
+  // A worktree of the user's own, on a disk that is not there now.
+  fs.renameSync(foreign, `${foreign}-away`);
+  const older = path.join(worktreesRoot(), 's2/repo');
+  await git('worktree', 'add', '--quiet', '--detach', older);
+  await start('s2');
+  fs.rmSync(path.join(anchor, 's2'), { recursive: true });
+  await start('s2');
+  await start('s3');
+  await remove('s2');
+  fs.renameSync(root(), path.join(dir(), 'moved'));
+  await remove('s3');
+  expect(fs.readdirSync(worktreesRoot())).toEqual([]);
+  fs.renameSync(path.join(dir(), 'moved'), root());
+  await remove('s3');
+  expect(await registered()).toBe(1);
+  expect(fs.readFileSync(path.join(root(), 'node_modules/file'), 'utf8')).toBe('kept');
+  expect(fs.readFileSync(path.join(root(), '.git/info/exclude'), 'utf8')).not.toContain('managed');
 });
 
 /** The process that leads it: git runs in a group of its own. */

@@ -1,0 +1,34 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { useGitRepository } from '@/test/support/gitRepository';
+import { withRepoLock } from './repoLock';
+
+const { dir, root, write, commit, git } = useGitRepository();
+
+it('lets one at a time work on a repository, whichever of its folders they start from', async () => {
+  write('src/a.txt', '');
+  await commit('first');
+  const worktree = path.join(dir(), 'worktree');
+  await git('worktree', 'add', '--quiet', worktree);
+  const lock = path.join(root(), '.git/vexel-task-worktree-setup.lock');
+  let working = 0;
+  const work = async () => {
+    working++;
+    await expect.poll(() => fs.readFileSync(lock, 'utf8')).toMatch(/^\d{13}$/);
+    expect(working).toBe(1);
+    working--;
+  };
+  const folders = [root(), path.join(root(), 'src'), worktree];
+  await Promise.all(folders.map((folder) => withRepoLock(folder, work)));
+  await expect(withRepoLock(root(), () => Promise.reject(new Error('failed')))).rejects.toThrow('failed');
+  expect(fs.existsSync(lock)).toBe(false);
+
+  fs.writeFileSync(lock, '');
+  const longAgo = Date.now() / 1000 - 660;
+  fs.utimesSync(lock, longAgo, longAgo);
+  await withRepoLock(root(), work);
+  await expect(withRepoLock(dir(), work)).rejects.toThrow(
+    `unable to resolve git common dir for ${dir()}: fatal: not a git repository`,
+  );
+});
