@@ -12,6 +12,7 @@ import { benchSettings } from './settings';
 import { benchIdle, benchSlowPeers, benchStart } from './start';
 import { benchChunks, benchDiagrams, benchFlood, benchGrowth, SHAPE_BENCHES } from './streaming';
 import { endWindows } from './windows';
+import { benchWorktrees } from './worktrees';
 
 const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   start: benchStart,
@@ -31,6 +32,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   'adding an mcp server': benchAddingServer,
   'listing mcp servers': benchListingServers,
   'searching files': benchFileSearch,
+  'making a worktree': benchWorktrees,
   'comparing two texts': benchLineDiff,
   'reading a log': benchHarnessLogParse,
   'reading the session index': benchSessionIndex,

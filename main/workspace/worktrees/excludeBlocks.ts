@@ -5,9 +5,8 @@ import fsp from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteFile } from '@/main/core/atomicWrite';
 import { isEnoent } from '@/main/core/errors';
-import { QUERY_OPTIONS } from '../git/askGit';
-import { runGit } from '../git/runGit';
 import { resolveGitDir } from '../watch/gitDir';
+import type { IgnoredPath } from './ignoredPaths';
 import { lockDirFor, withLock } from './repoLock';
 
 const EXCLUDE_MARKER = '# vexel-tavrin: worktree ignored paths (managed)';
@@ -18,30 +17,34 @@ const LOCK_FILE_NAME = 'vexel-task-worktree-exclude.lock';
 /** A rewrite takes a moment. */
 const LOCK_TIMES = { staleMs: 5000, pollMs: 20 };
 
-/** Notes the links of one worktree, by their paths in it, and makes git pass over them. */
-export async function writeManagedExclude(checkout: string, worktreePath: string, entries: string[]): Promise<void> {
+/** Notes the links of one worktree and makes git pass over them. */
+export async function writeManagedExclude(
+  repoPath: string,
+  worktreePath: string,
+  links: readonly IgnoredPath[],
+): Promise<void> {
   const git = resolveGitDir(worktreePath);
-  if (!git || entries.length === 0) return;
+  if (!git || links.length === 0) return;
   const file = path.join(git.gitDir, 'info/exclude');
   // The links from before still stand, whatever the user's checkout holds or ignores by now.
-  const patterns = new Set([...blockLines(await readBytes(file)), ...entries.map(excludePattern)]);
+  const patterns = new Set([...blockLines(await readBytes(file)), ...links.map(({ entry }) => excludePattern(entry))]);
   await rewriteBlock(file, [...patterns]);
-  await updateSharedExclude(checkout, await entriesOfGitignore(checkout, entries));
+  await updateSharedExclude(repoPath, links);
 }
 
 /**
- * Writes the repository's block anew, from the worktrees that still exist. The block would also hide what the user keeps
- * under these names on a branch that does not ignore them. So those that only a `.gitignore` names, `branchEntries`, are
- * ignored unless they are folders, as the links are not.
+ * Writes the repository's block anew, from the worktrees that still exist. The block must not hide what the user keeps
+ * under such a name on a branch with other rules: there it ignores the name unless it is a folder, as no link is.
  */
-export async function updateSharedExclude(repoPath: string, branchEntries: string[] = []): Promise<void> {
+export async function updateSharedExclude(repoPath: string, newLinks: readonly IgnoredPath[] = []): Promise<void> {
   const commonDir = await lockDirFor(repoPath);
   await withLock(path.join(commonDir, LOCK_FILE_NAME), LOCK_TIMES, async () => {
     const file = path.join(commonDir, 'info/exclude');
     const exceptFolder = (pattern: string) => `!${pattern}/`;
+    const ofBranches = newLinks.filter(({ isBranchRule }) => isBranchRule);
     const exceptions = new Set([
       ...blockLines(await readBytes(file)),
-      ...branchEntries.map((entry) => exceptFolder(excludePattern(entry))),
+      ...ofBranches.map(({ entry }) => exceptFolder(excludePattern(entry))),
     ]);
     const patterns = new Set((await worktreeNotes(path.join(commonDir, 'worktrees'))).flat());
     const lines = Array.from(patterns, (pattern) => [pattern, exceptFolder(pattern)]).flat();
@@ -66,19 +69,6 @@ async function worktreeNotes(worktreesDir: string): Promise<string[][]> {
       }
     }),
   );
-}
-
-/** Those that are ignored by a rule of the files on this branch, and not by one of the user's own. */
-async function entriesOfGitignore(checkout: string, entries: string[]): Promise<string[]> {
-  // The command knows no literal names, and one may begin with a colon.
-  const input = entries.map((entry) => `./${entry}`).join('\0');
-  const args = ['-c', 'core.fsmonitor=', 'check-ignore', '--verbose', '-z', '--stdin'];
-  const fields = (await runGit(checkout, args, { ...QUERY_OPTIONS, input })).stdout.split('\0');
-  return fields.flatMap((entry, index) => {
-    // Each entry comes after its rule's file, line and text.
-    const file = index % 4 === 3 ? (fields[index - 3] ?? '') : '';
-    return path.basename(file) === '.gitignore' && !path.isAbsolute(file) ? [entry.slice('./'.length)] : [];
-  });
 }
 
 /** Matches the path from the top of a checkout, and a link as well as a folder. */

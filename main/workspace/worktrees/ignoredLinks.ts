@@ -4,8 +4,8 @@ import fsp from 'node:fs/promises';
 import path from 'node:path';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import { ask } from '../git/askGit';
-import { parsePorcelain } from '../git/gitOutput';
 import { writeManagedExclude } from './excludeBlocks';
+import type { IgnoredPath, IgnoredPaths } from './ignoredPaths';
 
 /** Never linked, nor anything below them. A build tool fails on links in its cache. */
 const SYMLINK_BLACKLIST = ['.git', '.DS_Store', '.gitmodules', 'node_modules/.cache'];
@@ -16,29 +16,22 @@ interface LinkedWorktree {
   worktreesRoot: string;
 }
 
-export async function syncIgnoredPaths({ repoPath, worktreePath, worktreesRoot }: LinkedWorktree): Promise<void> {
-  const checkout = (await ask(repoPath, 'rev-parse', '--show-toplevel'))?.replace(/\n$/, '');
-  const entries = checkout ? await listIgnoredPaths(checkout) : [];
-  if (!checkout || entries.length === 0) return;
+export async function syncIgnoredPaths(
+  { repoPath, worktreePath, worktreesRoot }: LinkedWorktree,
+  { checkout, paths }: IgnoredPaths,
+): Promise<void> {
+  if (paths.length === 0) return;
   const root = await fsp.realpath(worktreesRoot);
-  const linked: string[] = [];
-  for (const entry of entries) {
+  const linked: IgnoredPath[] = [];
+  for (const ignored of paths) {
+    const { entry } = ignored;
     if (SYMLINK_BLACKLIST.some((name) => entry === name || entry.startsWith(`${name}/`))) continue;
     const source = await fsp.realpath(path.join(checkout, entry)).catch(() => path.join(checkout, entry));
     // A worktree with a link to itself would have no end.
     if (workspaceRelativePath(source, root) !== null) continue;
-    if (await linkEntry(worktreePath, entry, source, [root, worktreesRoot])) linked.push(entry);
+    if (await linkEntry(worktreePath, entry, source, [root, worktreesRoot])) linked.push(ignored);
   }
-  await writeManagedExclude(checkout, worktreePath, linked);
-}
-
-/** Relative to the checkout's top. A folder that a rule names is one entry; one that only holds such files is none. */
-async function listIgnoredPaths(checkout: string): Promise<string[]> {
-  const options = ['--ignored=matching', '--untracked-files=normal', '--ignore-submodules=all', '--porcelain=v1', '-z'];
-  const output = await ask(checkout, 'status', ...options);
-  return parsePorcelain(output ?? '', '')
-    .filter(({ index, path }) => index === '!' && !path.includes('\uFFFD'))
-    .map(({ path }) => path.replace(/\/$/, ''));
+  await writeManagedExclude(repoPath, worktreePath, linked);
 }
 
 /** True when the worktree has the link afterwards. */

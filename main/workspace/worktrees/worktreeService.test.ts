@@ -96,6 +96,8 @@ it('links from the top of the checkout for a project below it, and never to wher
     gitService: new GitService(),
   });
   await commit('home');
+  // Empty, it belongs to the repository around it.
+  fs.mkdirSync(service.worktreePathFor('s1', project), { recursive: true });
   const { worktreePath } = await service.ensureTaskWorktree({ taskId: 's1', repoPath: project, baseRef: 'main' });
   expect(fs.readdirSync(worktreePath).sort()).toEqual(['.git', '.gitignore', 'node_modules', 'src']);
   expect(fs.readlinkSync(path.join(worktreePath, 'src/node_modules'))).toBe(path.join(project, 'node_modules'));

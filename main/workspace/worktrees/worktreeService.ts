@@ -9,6 +9,7 @@ import { runGit, runGitStrict } from '../git/runGit';
 import { type BaseCommitOptions, findBaseCommit } from './baseCommit';
 import { updateSharedExclude } from './excludeBlocks';
 import { syncIgnoredPaths } from './ignoredLinks';
+import { type IgnoredPaths, listIgnoredPaths } from './ignoredPaths';
 import { removeWorktree } from './removeWorktree';
 import { withRepoLock } from './repoLock';
 import { holdsFiles, worktreeExists } from './worktreeState';
@@ -52,8 +53,11 @@ export class WorktreeService {
     if (!isSessionId(taskId)) throw refuse('taskId is not valid');
     const worktreePath = this.worktreePathFor(taskId, repoPath);
     await this.queue.enqueue(worktreePath, async () => {
-      if (await worktreeExists(worktreePath)) await this.syncLinks(repoPath, worktreePath).catch(() => {});
-      else await withRepoLock(repoPath, () => this.createWorktree(repoPath, worktreePath, baseRef));
+      if (await worktreeExists(worktreePath)) {
+        await this.syncLinks(repoPath, worktreePath, await listIgnoredPaths(repoPath)).catch(() => {});
+      } else {
+        await withRepoLock(repoPath, () => this.createWorktree(repoPath, worktreePath, baseRef));
+      }
     });
     return { worktreePath };
   }
@@ -63,12 +67,13 @@ export class WorktreeService {
     const isTaken = holdsFiles(worktreePath);
     if (!isTaken) await this.remove(repoPath, worktreePath);
     await makePrivateDir(path.dirname(worktreePath));
+    const ignored = listIgnoredPaths(repoPath);
     try {
       await runGitStrict(repoPath, ['worktree', 'add', '--detach', worktreePath, commit], CHECKOUT_OPTIONS);
       if (fs.existsSync(path.join(worktreePath, '.gitmodules'))) {
         await runGit(worktreePath, ['submodule', 'update', '--init', '--recursive'], SUBMODULE_OPTIONS).catch(() => {});
       }
-      await this.syncLinks(repoPath, worktreePath);
+      await this.syncLinks(repoPath, worktreePath, await ignored);
     } catch (error) {
       if (isTaken) throw new GitWorktreeError(`Worktree already exists at ${worktreePath}`, error);
       // A hook that fails leaves a complete one behind.
@@ -93,8 +98,15 @@ export class WorktreeService {
     });
   }
 
-  private syncLinks(repoPath: string, worktreePath: string): Promise<void> {
-    return syncIgnoredPaths({ repoPath, worktreePath, worktreesRoot: this.options.worktreesRoot });
+  /** For a repository without a commit, once the user has agreed to this one. Gives its id. */
+  async ensureInitialCommit(repoPath: string): Promise<string> {
+    const message = 'Initial commit (created by vexel-tavrin for worktree support)';
+    await runGitStrict(repoPath, ['commit', '--allow-empty', '-m', message]);
+    return (await runGitStrict(repoPath, ['rev-parse', '--verify', 'HEAD^{commit}'])).trim();
+  }
+
+  private syncLinks(repoPath: string, worktreePath: string, ignored: IgnoredPaths): Promise<void> {
+    return syncIgnoredPaths({ repoPath, worktreePath, worktreesRoot: this.options.worktreesRoot }, ignored);
   }
 
   private async remove(repoPath: string, worktreePath: string): Promise<void> {

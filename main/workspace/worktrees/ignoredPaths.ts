@@ -1,0 +1,47 @@
+// Asks git what it ignores in the user's checkout.
+import path from 'node:path';
+import { ask, QUERY_OPTIONS } from '../git/askGit';
+import { parsePorcelain } from '../git/gitOutput';
+import { runGit } from '../git/runGit';
+
+export interface IgnoredPath {
+  /** Relative to the top of the checkout, with forward slashes. */
+  entry: string;
+  /** A `.gitignore` says so. Another branch may have other rules, while those of the user count on all. */
+  isBranchRule: boolean;
+}
+
+export interface IgnoredPaths {
+  /** The top, which may lie above the folder that was asked about. */
+  checkout: string;
+  /** A folder that a rule names is one entry; one that only holds such files is none. */
+  paths: IgnoredPath[];
+}
+
+/** Never fails: where git has no answer, nothing is ignored. */
+export async function listIgnoredPaths(repoPath: string): Promise<IgnoredPaths> {
+  const checkout = (await ask(repoPath, 'rev-parse', '--show-toplevel'))?.replace(/\n$/, '') ?? '';
+  const options = ['--ignored=matching', '--untracked-files=normal', '--ignore-submodules=all', '--porcelain=v1', '-z'];
+  const entries = parsePorcelain((await ask(checkout, 'status', ...options)) ?? '', '')
+    // Names that are not UTF-8 cannot be given back to the disk.
+    .filter((file) => file.index === '!' && !file.path.includes('\uFFFD'))
+    .map((file) => file.path.replace(/\/$/, ''));
+  const ofBranch = await matchedByGitignore(checkout, entries);
+  return { checkout, paths: entries.map((entry) => ({ entry, isBranchRule: ofBranch.has(entry) })) };
+}
+
+async function matchedByGitignore(checkout: string, entries: string[]): Promise<Set<string | undefined>> {
+  if (entries.length === 0) return new Set();
+  // The command knows no literal names, and one may begin with a colon.
+  const input = entries.map((entry) => `./${entry}`).join('\0');
+  const args = ['-c', 'core.fsmonitor=', 'check-ignore', '--verbose', '-z', '--stdin'];
+  const result = await runGit(checkout, args, { ...QUERY_OPTIONS, input }).catch(() => null);
+  // Each entry comes after its rule's file, line and text.
+  const fields = result?.stdout.split('\0') ?? [];
+  const isGitignore = (file: string) => path.basename(file) === '.gitignore' && !path.isAbsolute(file);
+  return new Set(
+    fields.flatMap((file, index) =>
+      index % 4 === 0 && isGitignore(file) ? fields[index + 3]?.slice('./'.length) : [],
+    ),
+  );
+}
