@@ -41,10 +41,10 @@ export async function updateSharedExclude(repoPath: string, newLinks: readonly I
   await withLock(path.join(commonDir, LOCK_FILE_NAME), LOCK_TIMES, async () => {
     const file = path.join(commonDir, 'info/exclude');
     const exceptFolder = (pattern: string) => `!${pattern}/`;
-    const ofBranches = newLinks.filter(({ isBranchRule }) => isBranchRule);
+    const folders = newLinks.filter(({ isBranchFolder }) => isBranchFolder);
     const exceptions = new Set([
       ...blockLines(await readBytes(file)),
-      ...ofBranches.map(({ entry }) => exceptFolder(excludePattern(entry))),
+      ...folders.map(({ entry }) => exceptFolder(excludePattern(entry))),
     ]);
     const patterns = new Set((await worktreeNotes(path.join(commonDir, 'worktrees'))).flat());
     const lines = Array.from(patterns, (pattern) => [pattern, exceptFolder(pattern)]).flat();

@@ -10,6 +10,9 @@ import type { IgnoredPath, IgnoredPaths } from './ignoredPaths';
 /** Never linked, nor anything below them. A build tool fails on links in its cache. */
 const SYMLINK_BLACKLIST = ['.git', '.DS_Store', '.gitmodules', 'node_modules/.cache'];
 
+/** A rule such as "*.pyc" can name thousands of files. */
+const MAX_CONCURRENT_LINKS = 32;
+
 interface LinkedWorktree {
   repoPath: string;
   worktreePath: string;
@@ -22,14 +25,18 @@ export async function syncIgnoredPaths(
 ): Promise<void> {
   if (paths.length === 0) return;
   const root = await fsp.realpath(worktreesRoot);
-  const linked: IgnoredPath[] = [];
-  for (const ignored of paths) {
-    const { entry } = ignored;
-    if (SYMLINK_BLACKLIST.some((name) => entry === name || entry.startsWith(`${name}/`))) continue;
+  const link = async ({ entry }: IgnoredPath): Promise<boolean> => {
+    if (SYMLINK_BLACKLIST.some((name) => entry === name || entry.startsWith(`${name}/`))) return false;
     const source = await fsp.realpath(path.join(checkout, entry)).catch(() => path.join(checkout, entry));
     // A worktree with a link to itself would have no end.
-    if (workspaceRelativePath(source, root) !== null) continue;
-    if (await linkEntry(worktreePath, entry, source, [root, worktreesRoot])) linked.push(ignored);
+    if (workspaceRelativePath(source, root) !== null) return false;
+    return linkEntry(worktreePath, entry, source, [root, worktreesRoot]);
+  };
+  const linked: IgnoredPath[] = [];
+  for (let start = 0; start < paths.length; start += MAX_CONCURRENT_LINKS) {
+    const batch = paths.slice(start, start + MAX_CONCURRENT_LINKS);
+    const isLinked = await Promise.all(batch.map(link));
+    linked.push(...batch.filter((_path, index) => isLinked[index]));
   }
   await writeManagedExclude(repoPath, worktreePath, linked);
 }

@@ -7,8 +7,8 @@ import { runGit } from '../git/runGit';
 export interface IgnoredPath {
   /** Relative to the top of the checkout, with forward slashes. */
   entry: string;
-  /** A `.gitignore` says so. Another branch may have other rules, while those of the user count on all. */
-  isBranchRule: boolean;
+  /** A folder by rule of a `.gitignore`. Another branch may have other rules, while those of the user count on all. */
+  isBranchFolder: boolean;
 }
 
 export interface IgnoredPaths {
@@ -22,21 +22,24 @@ export interface IgnoredPaths {
 export async function listIgnoredPaths(repoPath: string): Promise<IgnoredPaths> {
   const checkout = (await ask(repoPath, 'rev-parse', '--show-toplevel'))?.replace(/\n$/, '') ?? '';
   const options = ['--ignored=matching', '--untracked-files=normal', '--ignore-submodules=all', '--porcelain=v1', '-z'];
-  const entries = parsePorcelain((await ask(checkout, 'status', ...options)) ?? '', '')
+  const names = parsePorcelain((await ask(checkout, 'status', ...options)) ?? '', '')
     // Names that are not UTF-8 cannot be given back to the disk.
-    .filter((file) => file.index === '!' && !file.path.includes('\uFFFD'))
-    .map((file) => file.path.replace(/\/$/, ''));
-  const ofBranch = await matchedByGitignore(checkout, entries);
-  return { checkout, paths: entries.map((entry) => ({ entry, isBranchRule: ofBranch.has(entry) })) };
+    .flatMap(({ index, path: name }) => (index === '!' && !name.includes('\uFFFD') ? name : []));
+  const ofBranch = await matchedByGitignore(
+    checkout,
+    names.filter((name) => name.endsWith('/')),
+  );
+  const paths = names.map((name) => ({ entry: name.replace(/\/$/, ''), isBranchFolder: ofBranch.has(name) }));
+  return { checkout, paths };
 }
 
-async function matchedByGitignore(checkout: string, entries: string[]): Promise<Set<string | undefined>> {
-  if (entries.length === 0) return new Set();
+async function matchedByGitignore(checkout: string, names: string[]): Promise<Set<string | undefined>> {
+  if (names.length === 0) return new Set();
   // The command knows no literal names, and one may begin with a colon.
-  const input = entries.map((entry) => `./${entry}`).join('\0');
+  const input = names.map((name) => `./${name}`).join('\0');
   const args = ['-c', 'core.fsmonitor=', 'check-ignore', '--verbose', '-z', '--stdin'];
   const result = await runGit(checkout, args, { ...QUERY_OPTIONS, input }).catch(() => null);
-  // Each entry comes after its rule's file, line and text.
+  // Each name comes after its rule's file, line and text.
   const fields = result?.stdout.split('\0') ?? [];
   const isGitignore = (file: string) => path.basename(file) === '.gitignore' && !path.isAbsolute(file);
   return new Set(
