@@ -1,10 +1,11 @@
-// How soon a session has a worktree of its own, against git alone.
+// How soon a new session has a worktree of its own, against git alone.
 import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
-import { GitService } from '@/main/workspace/git/gitService';
-import { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
+import type { IpcResult } from '@/bridge/operations';
+import { ProjectStore } from '@/main/sessions/projectStore';
 import { bestOf, inTemporaryFolder, type Measurement, timed } from './measurement';
+import { withApplication } from './windows';
 
 const FILES = 5000;
 const DEPENDENCY_FILES = 20_000;
@@ -20,32 +21,40 @@ function writeFiles(dir: string, count: number): void {
 
 export function benchWorktrees(): Promise<Measurement> {
   return inTemporaryFolder(async (dir) => {
-    const repoPath = path.join(dir, 'repo');
+    const folderPath = path.join(dir, 'repo');
     const git = (...args: string[]) =>
       execFileSync('git', ['-c', 'user.name=Bench', '-c', 'user.email=bench@example.invalid', ...args], {
-        cwd: repoPath,
+        cwd: folderPath,
         stdio: 'ignore',
       });
-    writeFiles(path.join(repoPath, 'src'), FILES);
-    writeFiles(path.join(repoPath, 'node_modules'), DEPENDENCY_FILES);
-    fs.writeFileSync(path.join(repoPath, '.gitignore'), 'node_modules/\n');
+    writeFiles(path.join(folderPath, 'src'), FILES);
+    writeFiles(path.join(folderPath, 'node_modules'), DEPENDENCY_FILES);
+    fs.writeFileSync(path.join(folderPath, '.gitignore'), 'node_modules/\n');
     git('init', '--quiet', '--initial-branch=main');
     git('add', '.');
     git('commit', '--no-gpg-sign', '--quiet', '--message=All');
 
-    const service = new WorktreeService({ worktreesRoot: path.join(dir, 'worktrees'), gitService: new GitService() });
-    let count = 0;
-    const best = await bestOf(
-      5,
-      () => timed(() => service.ensureTaskWorktree({ taskId: `s${count++}`, repoPath, baseRef: 'main' })),
-      () => timed(() => git('worktree', 'add', '--detach', path.join(dir, `bare${count++}`), 'main')),
-    );
-    return {
-      name: `a worktree of ${FILES} files, with its links`,
-      unit: 'ms',
-      ...best,
-      aim: { ratio: 1.5 },
-      note: 'bare: git worktree add --detach',
-    };
+    const projects = new ProjectStore(path.join(dir, 'data/app-data/projects.json'));
+    const { id: projectId } = await projects.createProject({ name: 'Large', folderPath });
+    const session = { projectId, title: 'New', mode: 'code', baseRef: 'main', isWorktree: true };
+    return withApplication(dir, async ({ page }) => {
+      const create = async () => {
+        const reply = await page.evaluate<IpcResult>(`vexel.createSession(${JSON.stringify(session)})`);
+        if (!reply.ok) throw new Error(reply.error.message);
+      };
+      let count = 0;
+      const best = await bestOf(
+        5,
+        () => timed(create),
+        () => timed(() => git('worktree', 'add', '--detach', path.join(dir, `bare${count++}`), 'main')),
+      );
+      return {
+        name: `a session with a worktree of ${FILES} files`,
+        unit: 'ms',
+        ...best,
+        aim: { ratio: 1.5 },
+        note: 'bare: git worktree add --detach',
+      };
+    });
   });
 }
