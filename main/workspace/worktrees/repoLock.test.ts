@@ -11,6 +11,8 @@ it('lets one at a time work on a repository, whichever of its folders they start
   await commit('first');
   const worktree = path.join(dir(), 'worktree');
   await git('worktree', 'add', '--quiet', worktree);
+  const linked = path.join(dir(), 'linked');
+  fs.symlinkSync(path.join(root(), 'src'), linked);
   const lock = path.join(root(), '.git/vexel-task-worktree-setup.lock');
   let working = 0;
   const work = async () => {
@@ -19,7 +21,7 @@ it('lets one at a time work on a repository, whichever of its folders they start
     expect(working).toBe(1);
     working--;
   };
-  const folders = [root(), path.join(root(), 'src'), worktree];
+  const folders = [root(), path.join(root(), 'src'), worktree, linked];
   await Promise.all(folders.map((folder) => withRepoLock(folder, work)));
   await expect(withRepoLock(root(), () => Promise.reject(new Error('failed')))).rejects.toThrow('failed');
   expect(fs.existsSync(lock)).toBe(false);

@@ -21,9 +21,8 @@ interface LockTimes {
 
 /** One creation of a worktree at a time. */
 export async function withRepoLock<T>(repoPath: string, work: () => Promise<T>): Promise<T> {
-  const lockDir = await lockDirFor(repoPath);
-  await fsp.mkdir(lockDir, { recursive: true });
-  return withLock(path.join(lockDir, LOCK_FILE_NAME), { staleMs: LOCK_STALE_MS, pollMs: LOCK_POLL_MS }, work);
+  const lockPath = path.join(await lockDirFor(repoPath), LOCK_FILE_NAME);
+  return withLock(lockPath, { staleMs: LOCK_STALE_MS, pollMs: LOCK_POLL_MS }, work);
 }
 
 export async function withLock<T>(lockPath: string, times: LockTimes, work: () => Promise<T>): Promise<T> {
@@ -39,10 +38,18 @@ export async function withLock<T>(lockPath: string, times: LockTimes, work: () =
   }
 }
 
+/**
+ * When the locks were made that somebody has waited for in vain. Their process has died or is very slow, and the next
+ * one need not wait as long for the same.
+ */
+const givenUp = new Map<string, number>();
+
 /** True when this call has made the file. */
 async function acquireLockWithTimeout(lockPath: string, { staleMs, pollMs }: LockTimes): Promise<boolean> {
+  let madeAt = NaN;
   for (let waited = 0; waited < LOCK_WAIT_MS; waited += pollMs) {
-    await reclaimStaleLock(lockPath, staleMs);
+    madeAt = await reclaimStaleLock(lockPath, staleMs);
+    if (madeAt === givenUp.get(lockPath)) return false;
     try {
       await fsp.writeFile(lockPath, String(Date.now()), { flag: 'wx' });
       return true;
@@ -51,12 +58,16 @@ async function acquireLockWithTimeout(lockPath: string, { staleMs, pollMs }: Loc
     }
     await delay(pollMs);
   }
+  givenUp.set(lockPath, madeAt);
   return false;
 }
 
-async function reclaimStaleLock(lockPath: string, staleMs: number): Promise<void> {
-  const { mtimeMs } = await fsp.stat(lockPath).catch(() => ({ mtimeMs: Infinity }));
-  if (Date.now() - mtimeMs > staleMs) await fsp.rm(lockPath, { force: true }).catch(() => {});
+/** Gives the time at which a lock was made that still counts. */
+async function reclaimStaleLock(lockPath: string, staleMs: number): Promise<number> {
+  const { mtimeMs } = await fsp.stat(lockPath).catch(() => ({ mtimeMs: NaN }));
+  if (!(Date.now() - mtimeMs > staleMs)) return mtimeMs;
+  await fsp.rm(lockPath, { force: true }).catch(() => {});
+  return NaN;
 }
 
 /** The git directory that all checkouts of the repository share. */
@@ -68,7 +79,8 @@ export async function lockDirFor(repoPath: string): Promise<string> {
     throw fail(errorMessage(error));
   });
   const commonDir = stdout.trim();
-  if (exitCode === 0 && commonDir) return path.resolve(repoPath, commonDir);
+  // Relative to where git finds itself, which is behind a link to the folder.
+  if (exitCode === 0 && commonDir) return path.resolve(await fsp.realpath(repoPath), commonDir);
   throw fail(stderr.trim() || (exitCode === 0 ? 'git printed no path' : `git exited ${exitCode}`));
 }
 

@@ -8,15 +8,11 @@ import { WorktreeService } from './worktreeService';
 
 const { dir, root, git, write, commit } = useGitRepository();
 const worktreesRoot = () => path.join(dir(), 'worktrees');
-const start = (taskId: string, baseRef = 'main', repoPath = root()) =>
-  new WorktreeService({ worktreesRoot: worktreesRoot(), gitService: new GitService(), fetchTimeoutMs: 1000 })
-    .ensureTaskWorktree({ taskId, repoPath, baseRef })
-    .then(({ worktreePath }) => worktreePath);
-const remove = (sessionId: string, repoPath = root()) =>
-  new WorktreeService({ worktreesRoot: worktreesRoot(), gitService: new GitService() }).deleteWorktree({
-    sessionId,
-    repoPath,
-  });
+const serviceIn = (root: string) =>
+  new WorktreeService({ worktreesRoot: root, gitService: new GitService(), fetchTimeoutMs: 1000 });
+const start = async (taskId: string, baseRef = 'main') =>
+  (await serviceIn(worktreesRoot()).ensureTaskWorktree({ taskId, repoPath: root(), baseRef })).worktreePath;
+const remove = (sessionId: string) => serviceIn(worktreesRoot()).deleteWorktree({ sessionId, repoPath: root() });
 
 const at = (cwd: string, ...args: string[]) => runGitStrict(cwd, args);
 const status = (cwd: string) => at(cwd, 'status', '--porcelain', '--untracked-files=all');
@@ -91,10 +87,7 @@ it('links from the top of the checkout for a project below it, and never to wher
   write('node_modules/file', '');
   write('src/node_modules/file', '');
   const project = path.join(root(), 'src');
-  const service = new WorktreeService({
-    worktreesRoot: path.join(root(), 'home/worktrees'),
-    gitService: new GitService(),
-  });
+  const service = serviceIn(path.join(root(), 'home/worktrees'));
   await commit('home');
   // Empty, it belongs to the repository around it.
   fs.mkdirSync(service.worktreePathFor('s1', project), { recursive: true });
@@ -153,6 +146,8 @@ it('starts at what the remote has now, and names the branch that it cannot get',
   await git('checkout', '--quiet', '--orphan', 'empty');
   await expect(start('s4', 'empty')).rejects.toThrow('repository has no commits yet');
   expect(fs.readdirSync(path.join(worktreesRoot(), 'repo')).sort()).toEqual(['s1', 's2', 's3']);
+  const first = await serviceIn(worktreesRoot()).ensureInitialCommit(root());
+  expect(await at(await start('s4', 'empty'), 'rev-parse', 'HEAD')).toBe(`${first}\n`);
   expect(fs.readdirSync(path.join(root(), '.git')).filter((name) => name.endsWith('.lock'))).toEqual([]);
 });
 
