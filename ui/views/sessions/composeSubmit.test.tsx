@@ -207,5 +207,5 @@ it('chooses the project that the lists show, until the user picks or types', asy
   show();
   seen.push(chosen());
   expect(seen).toEqual(['Home', 'A', 'B', 'Home', 'B', 'A', 'A', 'A']);
-  expect(callsOf('prewarmCommandDiscovery').at(-1)).toEqual([{ scope: 'code', projectId: 'a', isWorktree: undefined }]);
+  expect(callsOf('prewarmCommandDiscovery').at(-1)).toEqual([{ scope: 'code', projectId: 'a', isWorktree: true }]);
 });
