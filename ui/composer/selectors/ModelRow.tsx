@@ -11,10 +11,9 @@ import {
   DropdownMenuSub,
   DropdownMenuSubContent,
 } from '@/ui/foundation/kit/DropdownMenu';
-import { MENU_ITEM } from '@/ui/foundation/kit/menuClasses';
+import { CLOSES_AT_ONCE, MENU_ITEM, WINDOW_MARGIN } from '@/ui/foundation/kit/menuClasses';
 import { ChoiceMark, ChoiceText } from './ChoiceMenu';
 import { formatThinkingLevel, informationalCopy, listsLevels, type ModelOption } from './modelOptions';
-import { CLOSES_AT_ONCE, WINDOW_MARGIN } from './SelectorFrame';
 
 const FLYOUT_WIDTH = 282;
 /** From the row, which stands 4 pixels inside its menu. */

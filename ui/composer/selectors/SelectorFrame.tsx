@@ -1,16 +1,19 @@
 // What the choices in the composer's toolbar share: a quiet button with the value in force, and the menu that it opens.
 import { ChevronDown } from 'lucide-react';
-import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
-import { keepNewFocus } from '@/ui/foundation/kit/keepNewFocus';
+import { useWayBack } from '@/ui/foundation/kit/keepNewFocus';
+import { CLOSES_AT_ONCE, WINDOW_MARGIN } from '@/ui/foundation/kit/menuClasses';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 
-/** How near a menu comes to the window's edges, in pixels. */
-export const WINDOW_MARGIN = 16;
-
-/** A menu that fades out keeps the focus meanwhile, and would swallow the next keys. */
-export const CLOSES_AT_ONCE = 'data-[state=closed]:animate-none!';
+/** The button, for menus that bring a frame of their own. */
+export const SELECTOR_TRIGGER = cn(
+  'group flex h-7 min-w-16 items-center gap-1 rounded-md px-2 text-muted-foreground transition-colors',
+  '@max-xs:min-w-0 @max-xs:gap-0.5 @max-xs:overflow-hidden @max-xs:px-1',
+  'hover:bg-hover hover:text-foreground disabled:pointer-events-none disabled:opacity-50',
+  'aria-expanded:bg-selected aria-expanded:text-foreground',
+);
 
 export interface OpenStateProps {
   /** With it the owner decides when the menu is open. */
@@ -40,19 +43,6 @@ export function useDropdownOpenState(
   };
 }
 
-/** The focus and the caret, which a field in the menu takes away. */
-function rememberPlace(): () => void {
-  const field = document.activeElement;
-  const selection = document.getSelection();
-  const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
-  return () => {
-    if (!(field instanceof HTMLElement)) return;
-    field.focus({ preventScroll: true });
-    if (!range || !field.isContentEditable || !field.contains(range.commonAncestorContainer)) return;
-    selection?.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset);
-  };
-}
-
 export interface TriggerProps {
   icon?: ReactNode;
   label: string;
@@ -74,14 +64,7 @@ interface SelectorFrameProps extends TriggerProps {
 
 export function SelectorFrame(props: SelectorFrameProps) {
   const { icon, label, title, pendingHint, disabled, className, isOpen, setOpen, menuClassName, children } = props;
-  /** To where the user was when the pointer opened the menu. On the button, a typed blank would open it again. */
-  const goBack = useRef<() => void>(undefined);
-
-  function returnFocus(event: Event) {
-    if (document.activeElement === document.body) goBack.current?.();
-    goBack.current = undefined;
-    keepNewFocus(event);
-  }
+  const { remember, returnFocus } = useWayBack();
 
   return (
     // The page stays usable beside the menu: a click in the text closes it and sets the caret.
@@ -92,14 +75,8 @@ export function SelectorFrame(props: SelectorFrameProps) {
           disabled={disabled}
           aria-label={props['aria-label']}
           title={pendingHint ? undefined : title}
-          onPointerDown={() => (goBack.current ??= rememberPlace())}
-          className={cn(
-            'group flex h-7 min-w-16 items-center gap-1 rounded-md px-2 text-muted-foreground transition-colors',
-            '@max-xs:min-w-0 @max-xs:gap-0.5 @max-xs:overflow-hidden @max-xs:px-1',
-            'hover:bg-hover hover:text-foreground disabled:pointer-events-none disabled:opacity-50',
-            'aria-expanded:bg-selected aria-expanded:text-foreground',
-            className,
-          )}
+          onPointerDown={remember}
+          className={cn(SELECTOR_TRIGGER, className)}
         >
           {icon}
           <span className={cn('truncate', pendingHint && 'opacity-70')}>{label}</span>

@@ -1,6 +1,7 @@
 // The model menu with a search field, and beside each model its thinking levels.
-import { Search, X } from 'lucide-react';
-import { useEffect, useId, useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react';
+import { X } from 'lucide-react';
+import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
+import { MenuSearchField } from '@/ui/foundation/kit/MenuSearchField';
 import { ipc } from '@/ui/foundation/ipc';
 import { selectModelThinkingSupported, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import {
@@ -123,6 +124,11 @@ function ModelSelectorContent({ search, selectedId, onModel, onLevel, onDone }: 
     return () => cancelAnimationFrame(frame);
   }, [activeRowId, query]);
 
+  function searchFor(next: string) {
+    setQuery(next);
+    activate(undefined);
+  }
+
   function choose(option: ModelOption) {
     onModel(option);
     onDone();
@@ -153,16 +159,35 @@ function ModelSelectorContent({ search, selectedId, onModel, onLevel, onDone }: 
 
   return (
     <>
-      <SearchInput
+      <MenuSearchField
         ref={field}
+        aria-label="Search models"
+        aria-activedescendant={activeRowId}
+        placeholder="Search models…"
         value={query}
-        activeRowId={activeRowId}
-        onKeyDown={handleFieldKey}
-        onChange={(next) => {
-          setQuery(next);
-          activate(undefined);
+        onKeyDown={(event) => {
+          // The menu would take letters for its own search; Tab it keeps from leaving.
+          if (event.key !== 'Tab') event.stopPropagation();
+          if (!event.nativeEvent.isComposing) handleFieldKey(event);
         }}
-      />
+        onQuery={searchFor}
+      >
+        {query !== '' && (
+          <button
+            type="button"
+            tabIndex={-1}
+            aria-label="Clear model search"
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => {
+              searchFor('');
+              field.current?.focus();
+            }}
+            className="grid size-5 place-items-center rounded-sm text-muted-foreground hover:bg-hover hover:text-foreground"
+          >
+            <X className="size-3.5" />
+          </button>
+        )}
+      </MenuSearchField>
       <div role="group" className="min-h-0 scroll-py-1 overflow-y-auto p-1">
         {options.map((option, index) => (
           <ModelRow
@@ -188,54 +213,5 @@ function ModelSelectorContent({ search, selectedId, onModel, onLevel, onDone }: 
         {options.length === 0 && <p className="px-2 py-1 text-muted-foreground">No models found.</p>}
       </div>
     </>
-  );
-}
-
-interface SearchInputProps {
-  ref: RefObject<HTMLInputElement | null>;
-  value: string;
-  activeRowId: string | undefined;
-  onChange(query: string): void;
-  onKeyDown(event: KeyboardEvent<HTMLInputElement>): void;
-}
-
-function SearchInput({ ref, value, activeRowId, onChange, onKeyDown }: SearchInputProps) {
-  // At once, so that no key of a quick hand is lost.
-  useLayoutEffect(() => ref.current?.focus({ preventScroll: true }), [ref]);
-  return (
-    <div className="flex h-9 shrink-0 items-center gap-2 border-b pr-2 pl-3">
-      <Search aria-hidden className="size-3.5 text-muted-foreground" />
-      <input
-        ref={ref}
-        aria-label="Search models"
-        aria-activedescendant={activeRowId}
-        placeholder="Search models…"
-        autoComplete="off"
-        spellCheck={false}
-        value={value}
-        onChange={({ target }) => onChange(target.value)}
-        onKeyDown={(event) => {
-          // The menu would take letters for its own search; Tab it keeps from leaving.
-          if (event.key !== 'Tab') event.stopPropagation();
-          if (!event.nativeEvent.isComposing) onKeyDown(event);
-        }}
-        className="min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted-foreground"
-      />
-      {value !== '' && (
-        <button
-          type="button"
-          tabIndex={-1}
-          aria-label="Clear model search"
-          onMouseDown={(event) => event.preventDefault()}
-          onClick={() => {
-            onChange('');
-            ref.current?.focus();
-          }}
-          className="grid size-5 place-items-center rounded-sm text-muted-foreground hover:bg-hover hover:text-foreground"
-        >
-          <X className="size-3.5" />
-        </button>
-      )}
-    </div>
   );
 }

@@ -1,5 +1,16 @@
 // A choice from a list that may be long: a menu with a field to search in.
-import type { ReactNode } from 'react';
+import { Check, ChevronDown } from 'lucide-react';
+import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { cn } from './cn';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './DropdownMenu';
+import { useWayBack } from './keepNewFocus';
+import { CLOSES_AT_ONCE, FIELD, WINDOW_MARGIN } from './menuClasses';
+import { MenuSearchField } from './MenuSearchField';
+
+/** So many rows show at first, */
+const SEARCHABLE_SELECT_PREVIEW = 5;
+/** and so many at most. */
+const SEARCHABLE_SELECT_EXPAND_LIMIT = 50;
 
 export interface SearchableOption {
   /** Unique in the list. */
@@ -11,22 +22,156 @@ export interface SearchableOption {
   disabled?: boolean;
 }
 
-export interface SearchableSelectProps<T extends SearchableOption> {
+interface OptionListProps<T extends SearchableOption> {
   options: readonly T[];
   /** An option's id. */
   value: string;
   onValueChange: (id: string) => void;
-  placeholder?: string;
-  disabled?: boolean;
-  ariaLabel: string;
-  renderTrigger?: (open: boolean, display: string) => ReactNode;
+  /** A menu entry in place of the usual one; it reports its choice itself. */
   renderOption?: (option: T, selected: boolean) => ReactNode;
   /** Stands beside the search field. */
   searchAction?: ReactNode;
   searchPlaceholder?: string;
   emptyLabel?: string;
   noMatchLabel?: string;
+}
+
+export interface SearchableSelectProps<T extends SearchableOption> extends OptionListProps<T> {
+  placeholder?: string;
+  disabled?: boolean;
+  ariaLabel: string;
+  /** A button in place of the usual field. */
+  renderTrigger?: (open: boolean, display: string) => ReactNode;
   menuClassName?: string;
 }
 
-export const SearchableSelect = <T extends SearchableOption>({ value }: SearchableSelectProps<T>) => value;
+export function SearchableSelect<T extends SearchableOption>(props: SearchableSelectProps<T>) {
+  const { placeholder = '', disabled, ariaLabel, renderTrigger, menuClassName, ...list } = props;
+  const [open, setOpen] = useState(false);
+  const { remember, returnFocus } = useWayBack();
+  const chosen = list.options.find(({ id }) => id === list.value);
+  const display = chosen?.label ?? (list.value || placeholder);
+  return (
+    <DropdownMenu modal={false} open={open && !disabled} onOpenChange={setOpen}>
+      <DropdownMenuTrigger asChild disabled={disabled} aria-label={ariaLabel} onPointerDown={remember}>
+        {renderTrigger?.(open, display) ?? (
+          <button type="button" className={cn(FIELD, 'group')}>
+            <span className={cn('min-w-0 flex-1 truncate', !chosen && 'text-muted-foreground')}>{display}</span>
+            <ChevronDown
+              aria-hidden
+              className="size-3.5 text-muted-foreground transition-transform group-data-[state=open]:rotate-180"
+            />
+          </button>
+        )}
+      </DropdownMenuTrigger>
+      <DropdownMenuContent
+        align="start"
+        collisionPadding={WINDOW_MARGIN}
+        onCloseAutoFocus={returnFocus}
+        onEscapeKeyDown={(event) => event.isComposing && event.preventDefault()}
+        onKeyDownCapture={steer}
+        className={cn(
+          'flex max-h-[min(320px,var(--radix-dropdown-menu-content-available-height))]',
+          'max-w-[min(24rem,calc(100vw-2rem))] flex-col overflow-y-hidden p-0',
+          CLOSES_AT_ONCE,
+          menuClassName,
+        )}
+      >
+        <OptionList {...list} />
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+const rowsOf = (menu: HTMLElement) => [...menu.querySelectorAll<HTMLElement>('[role=menuitem]:not([data-disabled])')];
+
+/** The arrows take the field and the rows for one column. What is typed on a row, where the pointer lies, is searched for. */
+function steer(event: KeyboardEvent<HTMLElement>): void {
+  const { key, target, currentTarget: menu, nativeEvent, ctrlKey, metaKey, altKey } = event;
+  const field = menu.querySelector('input');
+  const rows = rowsOf(menu);
+  const row = rows.indexOf(target as HTMLElement);
+  if (row < 0 && target !== menu) {
+    // The menu would take the letters for its own search, and keep Tab from reaching the button beside the field.
+    event.stopPropagation();
+    if (nativeEvent.isComposing || (key !== 'ArrowDown' && key !== 'ArrowUp')) return;
+    event.preventDefault();
+    rows.at(key === 'ArrowDown' ? 0 : -1)?.focus();
+  } else if (row === 0 && key === 'ArrowUp') {
+    event.stopPropagation();
+    event.preventDefault();
+    field?.focus();
+  } else if (key === 'Backspace' || (key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey)) {
+    event.stopPropagation();
+    field?.focus();
+  }
+}
+
+function OptionList<T extends SearchableOption>(props: OptionListProps<T>) {
+  const { options, value, onValueChange, renderOption, searchPlaceholder, emptyLabel, noMatchLabel } = props;
+  const field = useRef<HTMLInputElement>(null);
+  const [query, setQuery] = useState('');
+  const [isExpanded, setExpanded] = useState(false);
+  const wanted = query.trim().toLowerCase();
+  const found = wanted ? options.filter(({ label }) => label.toLowerCase().includes(wanted)) : options;
+  const shown = found.slice(0, isExpanded ? SEARCHABLE_SELECT_EXPAND_LIMIT : SEARCHABLE_SELECT_PREVIEW);
+  const hiddenCount = found.length - shown.length;
+  const emptyText = (wanted && noMatchLabel) || emptyLabel;
+  return (
+    <>
+      <MenuSearchField
+        ref={field}
+        aria-label={searchPlaceholder ?? 'Search options'}
+        placeholder={searchPlaceholder ?? 'Search'}
+        value={query}
+        onQuery={setQuery}
+      >
+        {props.searchAction}
+      </MenuSearchField>
+      <div role="group" className="min-h-0 scroll-py-1 overflow-y-auto p-1">
+        {shown.map((option) =>
+          renderOption ? (
+            renderOption(option, option.id === value)
+          ) : (
+            <OptionRow key={option.id} option={option} isSelected={option.id === value} onSelect={onValueChange} />
+          ),
+        )}
+        {found.length === 0 && emptyText && <DropdownMenuItem disabled>{emptyText}</DropdownMenuItem>}
+        {hiddenCount > 0 &&
+          (found.length <= SEARCHABLE_SELECT_EXPAND_LIMIT ? (
+            <DropdownMenuItem
+              onSelect={(event) => {
+                event.preventDefault();
+                // This row goes, and the focus with it.
+                field.current?.focus();
+                setExpanded(true);
+              }}
+              className="text-muted-foreground"
+            >
+              {`Show ${hiddenCount} more…`}
+            </DropdownMenuItem>
+          ) : (
+            <p onClick={() => field.current?.focus()} className="px-2 py-1 text-muted-foreground">
+              {`and ${hiddenCount.toLocaleString()} more — narrow with search`}
+            </p>
+          ))}
+      </div>
+    </>
+  );
+}
+
+interface OptionRowProps {
+  option: SearchableOption;
+  isSelected: boolean;
+  onSelect(id: string): void;
+}
+
+const OptionRow = ({ option: { id, label, desc, disabled }, isSelected, onSelect }: OptionRowProps) => (
+  <DropdownMenuItem disabled={disabled} aria-current={isSelected || undefined} onSelect={() => onSelect(id)}>
+    <span className="min-w-0 flex-1">
+      <span className="block truncate">{label}</span>
+      {desc && <span className="block text-xs text-pretty text-muted-foreground">{desc}</span>}
+    </span>
+    <Check aria-hidden className={cn('size-3.5', !isSelected && 'invisible')} />
+  </DropdownMenuItem>
+);

@@ -11,3 +11,9 @@ export const MENU_ITEM =
 export const FIELD =
   'flex h-8 w-full items-center gap-2 rounded-md border border-border-emphasis bg-surface px-2.5 text-left text-sm ' +
   'text-foreground transition-colors hover:border-faint disabled:pointer-events-none disabled:opacity-50';
+
+/** A menu that fades out keeps the focus meanwhile, and would swallow the next keys. */
+export const CLOSES_AT_ONCE = 'data-[state=closed]:animate-none!';
+
+/** How near a wide menu comes to the window's edges, in pixels. */
+export const WINDOW_MARGIN = 16;

@@ -1,0 +1,28 @@
+// The field above the rows of a menu that can be searched.
+import { Search } from 'lucide-react';
+import { useLayoutEffect, type ComponentProps, type RefObject } from 'react';
+
+interface MenuSearchFieldProps extends Omit<ComponentProps<'input'>, 'ref' | 'onChange'> {
+  ref: RefObject<HTMLInputElement | null>;
+  onQuery(query: string): void;
+}
+
+/** The children stand at its end. */
+export function MenuSearchField({ ref, onQuery, children, ...props }: MenuSearchFieldProps) {
+  // At once, so that no key of a quick hand is lost.
+  useLayoutEffect(() => ref.current?.focus({ preventScroll: true }), [ref]);
+  return (
+    <div className="flex h-9 shrink-0 items-center gap-2 border-b pr-2 pl-3">
+      <Search aria-hidden className="size-3.5 text-muted-foreground" />
+      <input
+        ref={ref}
+        autoComplete="off"
+        spellCheck={false}
+        onChange={({ target }) => onQuery(target.value)}
+        className="min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted-foreground"
+        {...props}
+      />
+      {children}
+    </div>
+  );
+}

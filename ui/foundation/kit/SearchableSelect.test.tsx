@@ -1,0 +1,61 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it, vi } from 'vitest';
+import { SearchableSelect } from './SearchableSelect';
+
+afterEach(cleanup);
+
+const rows = () => screen.queryAllByRole('menuitem').map(({ textContent }) => textContent);
+const press = (key: string) => fireEvent.keyDown(document.activeElement!, { key });
+const search = (value: string) => fireEvent.change(screen.getByRole('textbox'), { target: { value } });
+
+function open(count: number) {
+  const onValueChange = vi.fn();
+  const options = Array.from({ length: count }, (_, index) => ({
+    id: `id-${index + 1}`,
+    label: `Row ${index + 1}`,
+    desc: 'Second line',
+    disabled: index === 1,
+  }));
+  render(
+    <SearchableSelect
+      options={options}
+      value="id-3"
+      onValueChange={onValueChange}
+      ariaLabel="Pick"
+      emptyLabel="Nothing here"
+      noMatchLabel="Nothing found"
+    />,
+  );
+  fireEvent.keyDown(screen.getByRole('button', { name: 'Pick' }), { key: 'Enter' });
+  return onValueChange;
+}
+
+it('shows a few rows, then all of a list that is not too long, and a search narrows any', () => {
+  open(60);
+  expect(rows()).toHaveLength(5);
+  screen.getByText('and 55 more — narrow with search');
+  search(' ROW 1 ');
+  expect(rows()).toHaveLength(6);
+  expect(rows().at(-1)).toBe('Show 6 more…');
+  fireEvent.click(screen.getByText('Show 6 more…'));
+  expect(rows()).toHaveLength(11);
+  search('second');
+  expect(rows()).toEqual(['Nothing found']);
+});
+
+it('goes through field and rows with the arrows, and searches for what is typed on a row', () => {
+  const onValueChange = open(3);
+  const field = screen.getByRole('textbox');
+  expect(document.activeElement).toBe(field);
+  press('ArrowUp');
+  expect(document.activeElement?.textContent).toContain('Row 3');
+  press('r');
+  expect(document.activeElement).toBe(field);
+  press('ArrowDown');
+  press('ArrowUp');
+  expect(document.activeElement).toBe(field);
+  press('ArrowDown');
+  press('Enter');
+  expect(onValueChange).toHaveBeenCalledExactlyOnceWith('id-1');
+  expect(rows()).toEqual([]);
+});
