@@ -90,6 +90,7 @@ export function Composer(props: ComposerProps) {
     isModelTurnPending,
     onModelChange,
     onModelThinkingChange,
+    modelSelectorOverlay,
     permissionMode,
     permissionModes,
     onPermissionModeChange,
@@ -260,6 +261,7 @@ export function Composer(props: ComposerProps) {
             isModelTurnPending={isModelTurnPending}
             onModelChange={onModelChange}
             onModelThinkingChange={onModelThinkingChange}
+            modelSelectorOverlay={modelSelectorOverlay}
             permissionMode={permissionMode}
             permissionModes={permissionModes}
             onPermissionModeChange={onPermissionModeChange}

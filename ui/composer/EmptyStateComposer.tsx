@@ -8,18 +8,25 @@ import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
+import { useAutoModelTooltipOverlay } from './autoModelCard';
 import { useAvailableCommands, usePrewarmCommandDiscovery } from './availableCommands';
 import { choose, composeDraft, leaveChoices, useChoices, useSlotAttachments } from './composeDraft';
 import { Composer } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { makeInlineAttachHandler } from './inlineAttach';
+import { useGitStart } from './launch/branches';
 import { EmptyStateProjectControls } from './launch/EmptyStateProjectControls';
+import { TrustWarningBanner, usePathTrust } from './launch/folderTrust';
 import { useLaunchProject } from './launch/projectState';
 import type { NewSessionInput } from './newSession';
 import { stageAttachment } from './stageAttachments';
 
 const MODE_COPY = {
   chat: { title: 'New chat prompt input', placeholder: 'Ask anything…' },
+  design: {
+    title: 'New design artifact prompt input',
+    placeholder: 'Describe a prototype, presentation, or screen to design…',
+  },
   code: { title: 'New code session prompt input', placeholder: 'Plan, Build, / for skills, @ for context' },
 } as const;
 
@@ -35,6 +42,7 @@ export interface EmptyStateComposerProps {
 
 export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) {
   const store = useSessionStoreRef();
+  const [isSubmitting, setSubmitting] = useState(false);
   const launch = useLaunchProject(mode);
   const project = mode === 'chat' ? undefined : launch;
   const projectId = project?.projectId;
@@ -43,15 +51,18 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const attachments = useSlotAttachments(draft.slot);
   const { codeDefaults, chatDefaults } = useConfig();
   const defaults = resolveModeDefaults(mode, codeDefaults, chatDefaults);
-  const { model = defaults.model, permissionMode = defaults.permissionMode } = useChoices(mode);
-  const cwd = usePrewarmCommandDiscovery(mode, projectId);
+  const { model = defaults.model, permissionMode = defaults.permissionMode, isWorktree = true } = useChoices(mode);
+  const gitStart = useGitStart(mode === 'code' ? project?.folderPath : undefined);
+  const cwd = usePrewarmCommandDiscovery(mode, projectId, mode === 'code' ? isWorktree : undefined);
   const { availableCommands, isLoadingCommands } = useAvailableCommands({ sessionId: null, cwd });
+  const editor = useRef<RichEditorHandle>(null);
+  const autoModelCard = useAutoModelTooltipOverlay(model, editor);
+  // It would lie over what the user types.
+  const hasRoomForCard = mode === 'code' && text === '' && !isSubmitting;
+  const { result: folderTrust, trust } = usePathTrust(projectId);
   useEffect(() => () => leaveChoices(store), [store]);
-  const [isSubmitting, setSubmitting] = useState(false);
-
   const openFile = useOpenFile(project?.folderPath);
 
-  const editor = useRef<RichEditorHandle>(null);
   const stage = useCallback(
     async (file: File, name: string) => {
       const attachment = await stageAttachment(file, name);
@@ -75,7 +86,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         attachments: prompt.attachments,
         environment: LOCAL_SESSION_ENVIRONMENT,
         projectId,
-        isWorktree: false,
+        isWorktree: gitStart?.isWorktree ?? false,
+        baseRef: gitStart?.baseRef,
       });
     } catch (error) {
       console.error('Failed to submit', error);
@@ -94,13 +106,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
 
   return (
     <div className="flex min-h-0 flex-1 flex-col justify-center">
-      {project && (
-        <EmptyStateProjectControls
-          projects={project.projects}
-          selectedProjectId={project.projectId}
-          onProjectSelect={project.pick}
-        />
-      )}
+      {project && <EmptyStateProjectControls mode={mode} />}
       <Composer
         scope={mode}
         {...MODE_COPY[mode]}
@@ -114,6 +120,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         isLoadingCommands={isLoadingCommands}
         fileSearchCwd={project?.folderPath}
         model={model}
+        modelSelectorOverlay={hasRoomForCard && autoModelCard}
         onModelChange={(chosen) => choose(mode, { model: chosen })}
         permissionMode={permissionMode}
         onPermissionModeChange={(chosen) => choose(mode, { permissionMode: chosen as PermissionMode })}
@@ -122,6 +129,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         onRemoveAttachment={draft.detach}
         onFileChipClick={openFile}
       />
+      <TrustWarningBanner result={folderTrust} projectName={project?.name ?? 'project'} onTrust={() => void trust()} />
       {/* Always there, so that nothing moves. */}
       <div className="flex h-6 items-end justify-center">{isSubmitting && <PreparingSessionIndicator />}</div>
     </div>

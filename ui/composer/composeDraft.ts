@@ -20,6 +20,9 @@ interface Choices {
   permissionMode?: PermissionMode;
   /** Holds until the lists show another project than they did then. */
   project?: { id: string; pickedUnder: ActiveProjectView };
+  /** Holds in its repository. */
+  branch?: { repoPath: string; ref: string };
+  isWorktree?: boolean;
 }
 
 /** By mode: they stay when another project is chosen. */

@@ -1,6 +1,6 @@
 // The row below a composer's text: what goes with the prompt on the left, its buttons on the right.
 import { ArrowUp, Plus, Square } from 'lucide-react';
-import { memo, useRef, useState } from 'react';
+import { memo, useRef, useState, type ReactNode } from 'react';
 import type { ComposerAction, ComposerGestureBinding } from '@/shared/constants/preferences';
 import type { ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 import type { SessionScope, SessionUsage } from '@/shared/types/session';
@@ -25,6 +25,8 @@ export interface ToolbarOptions {
   isModelTurnPending?: boolean;
   onModelChange?(modelId: string): void;
   onModelThinkingChange?(modelId: string, level: string): void;
+  /** An announcement above the model menu. */
+  modelSelectorOverlay?: ReactNode;
   /** The menu of permission modes shows when this is given. */
   permissionMode?: string;
   permissionModes?: readonly PermissionModeInfo[];
@@ -77,19 +79,31 @@ export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerTool
         />
       )}
       {model !== undefined && (
-        <ModelSelector
-          scope={scope}
-          sessionId={sessionId}
-          value={model}
-          models={props.models}
-          modelTurnPair={props.modelTurnPair}
-          isModelTurnPending={props.isModelTurnPending}
-          onChange={props.onModelChange}
-          onThinkingChange={props.onModelThinkingChange}
-          open={isModelMenuOpen}
-          onOpenChange={setModelMenuOpen}
-          disabled={disabled}
-        />
+        <div className="relative flex min-w-0">
+          {/* Beside the menu, not around it: that would be made anew when the announcement goes, and lose the focus. */}
+          <Tooltip
+            content={props.modelSelectorOverlay}
+            contentAriaLabel="Auto-model announcement"
+            open
+            arrow
+            contentClassName="z-40 w-86 max-w-[calc(100vw-2rem)]"
+          >
+            <span aria-hidden className="pointer-events-none absolute inset-0" />
+          </Tooltip>
+          <ModelSelector
+            scope={scope}
+            sessionId={sessionId}
+            value={model}
+            models={props.models}
+            modelTurnPair={props.modelTurnPair}
+            isModelTurnPending={props.isModelTurnPending}
+            onChange={props.onModelChange}
+            onThinkingChange={props.onModelThinkingChange}
+            open={isModelMenuOpen}
+            onOpenChange={setModelMenuOpen}
+            disabled={disabled}
+          />
+        </div>
       )}
       {showContextGauge && <ContextGauge usage={contextUsage} compaction={props.contextCompaction} />}
     </div>

@@ -21,6 +21,7 @@ export const gitKeys = {
     inArea('git', 'untrackedLineCounts')(cwd, paths.join('\0')),
   showFile: (cwd: Folder, ref: string, path: string) => inArea('git', 'showFile')(cwd, ref, path),
   mergeBase: inArea('git', 'mergeBase'),
+  branches: inArea('git', 'branches'),
   commitsAhead: (cwd: Folder, baseRef: string) => inArea('git', 'commitsAhead')(cwd, baseRef),
 };
 

@@ -1,37 +1,80 @@
 // The row above the composer of a new session that says where the session will work.
 import { House } from 'lucide-react';
+import { memo } from 'react';
 import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
+import type { SessionScope } from '@/shared/types/session';
 import { projectLabel } from '@/shared/utils/projects';
+import { Checkbox } from '@/ui/foundation/kit/Checkbox';
 import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenuItem, DropdownMenuSeparator } from '@/ui/foundation/kit/DropdownMenu';
 import { PathText } from '@/ui/foundation/kit/PathText';
+import { Separator } from '@/ui/foundation/kit/Separator';
 import { DEFAULT_PROJECT_NAME } from '@/ui/foundation/stores/projectStore';
+import { choose } from '../composeDraft';
 import { SelectorFrame, useDropdownOpenState } from '../selectors/SelectorFrame';
+import { buildMechanicsMessage, useGitStart, type GitStart } from './branches';
+import { BranchSelector } from './BranchSelector';
+import { ComposerControlPill } from './ComposerControlPill';
+import { useLaunchProject } from './projectState';
 
-interface EmptyStateProjectControlsProps {
-  projects: readonly Project[];
-  /** A project's id, or `HOME_PROJECT_ID`. */
-  selectedProjectId: string;
-  onProjectSelect(projectId: string): void;
+/** Reads for itself what it shows: it is not drawn again while the user types. */
+export const EmptyStateProjectControls = memo(function EmptyStateProjectControls({ mode }: { mode: SessionScope }) {
+  const { projects, projectId, folderPath, pick } = useLaunchProject(mode);
+  const start = useGitStart(mode === 'code' ? folderPath : undefined);
+  return (
+    <div className="mb-2 flex shrink-0 items-center gap-2">
+      <ProjectSelector
+        projects={projects}
+        selectedProjectId={projectId}
+        onSelect={pick}
+        // Of two long names neither takes all the room.
+        className={start && 'max-w-2/5 shrink-0'}
+      />
+      {start && <ComposerLaunchControls key={start.repoPath} {...start} />}
+    </div>
+  );
+});
+
+const ComposerLaunchControls = ({ repoPath, options, baseRef, isWorktree }: GitStart) => (
+  <ComposerControlPill
+    tooltipLabel="How branch selection works"
+    tooltip={buildMechanicsMessage(options, baseRef, isWorktree)}
+  >
+    <BranchSelector
+      repoPath={repoPath}
+      options={options}
+      selected={baseRef}
+      onSelect={(ref) => choose('code', { branch: { repoPath, ref } })}
+    />
+    <Separator orientation="vertical" className="mx-0.5 h-4" />
+    <WorktreeToggle checked={isWorktree} onCheckedChange={(checked) => choose('code', { isWorktree: checked })} />
+  </ComposerControlPill>
+);
+
+interface WorktreeToggleProps {
+  checked: boolean;
+  onCheckedChange(checked: boolean): void;
 }
 
-export const EmptyStateProjectControls = (props: EmptyStateProjectControlsProps) => (
-  <div className="mb-2 flex shrink-0 items-center gap-2">
-    <ProjectSelector
-      projects={props.projects}
-      selectedProjectId={props.selectedProjectId}
-      onSelect={props.onProjectSelect}
-    />
-  </div>
+const WorktreeToggle = ({ checked, onCheckedChange }: WorktreeToggleProps) => (
+  <label
+    // The caret stays in the text: on the box, a typed blank would switch it again.
+    onMouseDown={(event) => event.preventDefault()}
+    className="flex h-full shrink-0 items-center gap-1.5 pr-1 pl-2 transition-colors hover:text-foreground"
+  >
+    <Checkbox aria-label="Use worktree" checked={checked} onCheckedChange={onCheckedChange} />
+    Worktree
+  </label>
 );
 
 interface ProjectSelectorProps {
   projects: readonly Project[];
   selectedProjectId: string;
   onSelect(projectId: string): void;
+  className?: string;
 }
 
-function ProjectSelector({ projects, selectedProjectId, onSelect }: ProjectSelectorProps) {
+function ProjectSelector({ projects, selectedProjectId, onSelect, className }: ProjectSelectorProps) {
   const openState = useDropdownOpenState(undefined, undefined);
   const offered = projects.filter(({ isDefault }) => !isDefault);
   const isHome = selectedProjectId === HOME_PROJECT_ID;
@@ -43,7 +86,7 @@ function ProjectSelector({ projects, selectedProjectId, onSelect }: ProjectSelec
       aria-label={`Project: ${label}`}
       title={`Project: ${label}`}
       icon={isHome && <House className="size-3.5" />}
-      className="max-w-full min-w-0 rounded-full border bg-surface px-2.5"
+      className={cn('max-w-full min-w-0 rounded-full border bg-surface px-2.5', className)}
     >
       {offered.map(({ id, name, folderPath }) => (
         <ProjectOptionItem

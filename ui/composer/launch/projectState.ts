@@ -24,6 +24,7 @@ export function useLaunchProject(scope: SessionScope) {
   return {
     projects,
     projectId,
+    name: project?.name,
     /** None for the default project: its sessions work in the user's home. */
     folderPath: project?.folderPath.trim() || undefined,
     pick(id: string) {

@@ -56,6 +56,7 @@ import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { ConfigStatusStrip } from '@/ui/timeline/banners/ConfigStatusBanner';
+import { NewSessions } from './NewSessions';
 import { Fields, Row, Section } from './layout';
 import { Look } from './Look';
 
@@ -100,6 +101,7 @@ export function Gallery() {
         <Menus />
         <Dialogs />
         <Notices />
+        <NewSessions />
         <Sections />
         <Panes />
         <Look />

@@ -1,0 +1,38 @@
+// Says once, above the model menu, that the application chooses the model by itself.
+import { X } from 'lucide-react';
+import { useMemo, type RefObject } from 'react';
+import { isAutoModel } from '@/shared/constants/models';
+import { Button } from '@/ui/foundation/kit/Button';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { useUiState } from '@/ui/foundation/useUiState';
+import type { RichEditorHandle } from './editor/RichEditor';
+
+/** The same element for as long as it says the same: the toolbar is not drawn again while the user types. */
+export function useAutoModelTooltipOverlay(model: string, editorRef: RefObject<RichEditorHandle | null>) {
+  const { value: isDismissed, loading, setValue } = useUiState('codeAutoModelTooltipDismissed');
+  const isShown = !loading && !isDismissed && isAutoModel(model);
+  return useMemo(() => {
+    if (!isShown) return undefined;
+    const dismiss = () => {
+      setValue(true);
+      // The button goes with the card.
+      editorRef.current?.focus();
+    };
+    return <AutoModelTooltipCard onDismiss={dismiss} />;
+  }, [isShown, setValue, editorRef]);
+}
+
+const AutoModelTooltipCard = ({ onDismiss }: { onDismiss(): void }) => (
+  <div className="flex flex-col gap-1 p-2 text-sm">
+    <div className="flex items-start justify-between gap-2">
+      <h3 className="pt-0.5 font-medium">Vexel now handles model selection for you</h3>
+      <IconButton label="Dismiss" icon={<X />} size="sm" withTooltip={false} onClick={onDismiss} />
+    </div>
+    <p className="text-muted-foreground">
+      Auto-model is the default, it picks the best model for your tasks automatically.
+    </p>
+    <Button size="sm" onClick={onDismiss} className="mt-2 w-full">
+      Got it
+    </Button>
+  </div>
+);

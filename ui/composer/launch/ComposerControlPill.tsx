@@ -1,0 +1,29 @@
+// The frame of a choice about a new session, with an explanation at its end.
+import { Info } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Tooltip } from '@/ui/foundation/kit/Tooltip';
+
+const TOOLTIP_DELAY_MS = 400;
+
+interface ComposerControlPillProps {
+  children: ReactNode;
+  tooltip: string;
+  /** What the explanation is about. */
+  tooltipLabel: string;
+}
+
+export const ComposerControlPill = ({ children, tooltip, tooltipLabel }: ComposerControlPillProps) => (
+  <div className="flex h-7 min-w-0 items-center rounded-full border bg-surface text-muted-foreground">
+    {children}
+    <Tooltip content={tooltip} delayDuration={TOOLTIP_DELAY_MS}>
+      <span
+        role="img"
+        aria-label={tooltipLabel}
+        tabIndex={0}
+        className="mr-1 grid size-5 shrink-0 place-items-center rounded-full"
+      >
+        <Info aria-hidden className="size-3.5" />
+      </span>
+    </Tooltip>
+  </div>
+);

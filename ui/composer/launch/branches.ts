@@ -1,0 +1,101 @@
+// From which branch a new code session starts: what there is to choose from, and what becomes of a choice.
+import { useQuery } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import type { BranchDrift, BranchesInfo } from '@/shared/types/git';
+import { localBranchesByUpstream, parseRemoteRef } from '@/shared/utils/gitRefs';
+import { gitKeys } from '@/ui/components/workspace/queryKeys';
+import { useRepoWatcher } from '@/ui/components/workspace/useRepoWatcher';
+import { ipc } from '@/ui/foundation/ipc';
+import type { SearchableOption } from '@/ui/foundation/kit/SearchableSelect';
+import { queryClient } from '@/ui/foundation/queryClient';
+import { choose, useChoices } from '../composeDraft';
+
+/** Whatever is checked out, with a branch or without. */
+const CHECKED_OUT = 'HEAD';
+
+/** Its id is the ref that a session starts from. */
+export interface BranchOption extends SearchableOption {
+  /** No local branch stands for it. */
+  isRemoteOnly: boolean;
+  drift?: BranchDrift;
+}
+
+/** A remote branch is listed once: as the local one that stands for it, if there is one. */
+export function buildBranchLists(reply: BranchesInfo) {
+  const remotes = new Set(reply.remoteBranches);
+  // A branch may also follow a local one, which does not stand for it.
+  const locals = new Map([...localBranchesByUpstream(reply)].filter(([upstream]) => remotes.has(upstream)));
+  const upstreams = new Map([...locals].map(([upstream, name]) => [name, upstream]));
+  const refOf = (name: string): string => upstreams.get(name) ?? name;
+  const drifts = new Map(Object.entries(reply.driftByBranch));
+  const options: BranchOption[] = [
+    ...reply.branches.map((name) => ({
+      id: refOf(name),
+      label: name,
+      isRemoteOnly: false,
+      drift: drifts.get(name),
+    })),
+    ...reply.remoteBranches
+      .filter((name) => !locals.has(name))
+      .map((name) => ({ id: name, label: name, isRemoteOnly: true })),
+  ];
+  return { options, current: refOf(reply.current || CHECKED_OUT) };
+}
+
+/** What the chosen branch means for the user's own folder. */
+export function buildMechanicsMessage(options: readonly BranchOption[], baseRef: string, isWorktree: boolean): string {
+  if (baseRef === CHECKED_OUT) return 'The session runs on whatever is currently checked out in your project folder.';
+  const option = options.find(({ id }) => id === baseRef);
+  const label = option?.label ?? baseRef;
+  const remoteBranch = parseRemoteRef(baseRef)?.branch;
+  if (isWorktree) {
+    const isRemote = option ? option.isRemoteOnly || option.id !== option.label : remoteBranch !== undefined;
+    const start = isRemote ? `${baseRef}, fetched fresh` : `your local ${label}`;
+    return `Starts from ${start}. A worktree is created at that commit; your project folder stays untouched.`;
+  }
+  return remoteBranch !== undefined && (!option || option.isRemoteOnly)
+    ? `A local ${remoteBranch} branch is created from ${baseRef} and checked out in your project folder.`
+    : `${label} is checked out in your project folder, and fast-forwarded to the latest remote version when cleanly possible. Unpushed local commits are kept.`;
+}
+
+/** False also while it is not known. */
+function useIsGitRepo(cwd: string | undefined): boolean {
+  const { data, isError } = useQuery(
+    { queryKey: gitKeys.repoInfo(cwd), queryFn: () => ipc.gitRepoInfo(cwd!), enabled: cwd !== undefined },
+    queryClient,
+  );
+  return !isError && data?.isRepo === true;
+}
+
+const NO_OPTIONS: readonly BranchOption[] = [];
+
+export interface GitStart {
+  repoPath: string;
+  options: readonly BranchOption[];
+  baseRef: string;
+  /** The session gets a checkout of its own. */
+  isWorktree: boolean;
+}
+
+/** Nothing for a folder without a repository. */
+export function useGitStart(folderPath: string | undefined): GitStart | undefined {
+  const repoPath = useIsGitRepo(folderPath) ? folderPath : undefined;
+  useRepoWatcher(repoPath, { repoState: true });
+  const { data } = useQuery(
+    {
+      queryKey: gitKeys.branches(repoPath),
+      queryFn: async () => buildBranchLists(await ipc.gitBranches(repoPath!)),
+      enabled: repoPath !== undefined,
+    },
+    queryClient,
+  );
+  const { branch: pick, isWorktree = true } = useChoices('code');
+  useEffect(() => {
+    // A branch says nothing in another repository, and is not what the user expects when they come back.
+    if (pick && repoPath && pick.repoPath !== repoPath) choose('code', { branch: undefined });
+  }, [pick, repoPath]);
+  if (!repoPath) return undefined;
+  // Without a pick it follows what is checked out.
+  const baseRef = (pick?.repoPath === repoPath ? pick.ref : data?.current) ?? CHECKED_OUT;
+  return { repoPath, options: data?.options ?? NO_OPTIONS, baseRef, isWorktree };
+}

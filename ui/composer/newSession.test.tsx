@@ -1,0 +1,147 @@
+// What the composer of a new code session says of its project's folder, and hands on with the prompt.
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { PathTrustInfo } from '@/shared/acp/results';
+import type { BranchesInfo } from '@/shared/types/git';
+import type { Project } from '@/shared/types/project';
+import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCache';
+import { queryClient } from '@/ui/foundation/queryClient';
+import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
+import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { showToast } from '@/ui/foundation/toast';
+import { composeDraft } from './composeDraft';
+import { EmptyStateComposer } from './EmptyStateComposer';
+import type { NewSessionInput } from './newSession';
+
+vi.mock('@/ui/foundation/toast');
+
+const projects = ['shop', 'tools', 'notes'].map((id) => ({ id, name: id, folderPath: `/${id}` }) as Project);
+const blocked: PathTrustInfo = { trusted: false, blocked: ['skills', 'project_config'], decisionSource: null };
+
+let branches: BranchesInfo;
+let answers: Parameters<typeof stubBridge>[0];
+let calls: ReturnType<typeof stubBridge>;
+let submitted: Partial<NewSessionInput>[];
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  useProjectStore.setState({ projects });
+  branches = {
+    current: 'main',
+    detached: false,
+    branches: ['main', 'fix', 'other'],
+    upstreamByBranch: { main: 'origin/main' },
+    driftByBranch: {},
+    remoteBranches: ['origin/main'],
+  };
+  submitted = [];
+  answers = {
+    getConfig: () => ({}),
+    getUiState: () => ({ codeAutoModelTooltipDismissed: true }),
+    prewarmCommandDiscovery: () => ({ cwd: null }),
+    gitRepoInfo: (cwd: string) => ({ isRepo: cwd !== '/notes', branch: '' }),
+    gitBranches: () => branches,
+    checkProjectTrust: () => ({ trusted: true, blocked: [], decisionSource: null }),
+  };
+  calls = stubBridge(answers);
+});
+afterEach(() => {
+  store.setState({ composeDrafts: {} });
+  cleanup();
+  queryClient.clear();
+});
+
+const show = () =>
+  act(async () => {
+    render(
+      <CodeModeSessionProvider>
+        <EmptyStateComposer mode="code" onSubmit={(input) => void submitted.push(input)} />
+      </CodeModeSessionProvider>,
+    );
+  });
+const pick = async (menu: RegExp, row: string) => {
+  fireEvent.keyDown(screen.getByRole('button', { name: menu }), { key: 'Enter' });
+  await act(async () => void fireEvent.click(await screen.findByRole('menuitem', { name: new RegExp(`^${row}`) })));
+};
+const shownBranch = (name: string) => screen.findByRole('button', { name: `Branch: ${name}` });
+const send = async (projectId: string) => {
+  act(() => composeDraft(store, projectId).setText('Fix it'));
+  await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
+  const { isWorktree, baseRef } = submitted.at(-1)!;
+  return { isWorktree, baseRef };
+};
+const checkOut = (current: string) =>
+  act(async () => {
+    branches = { ...branches, current };
+    invalidateRepoCache(queryClient, '/shop');
+  });
+
+it('starts from what is checked out until a branch is picked, which holds for that project alone', async () => {
+  await show();
+  await shownBranch('main');
+  expect(await send('shop')).toEqual({ isWorktree: true, baseRef: 'origin/main' });
+  await checkOut('other');
+  await shownBranch('other');
+  await pick(/^Branch/, 'fix');
+  fireEvent.click(screen.getByLabelText('Use worktree'));
+  await checkOut('main');
+  expect(await send('shop')).toEqual({ isWorktree: false, baseRef: 'fix' });
+
+  await pick(/^Project/, 'tools');
+  await shownBranch('main');
+  await pick(/^Project/, 'shop');
+  await shownBranch('main');
+});
+
+it('asks for no branch and no worktree in a folder without a repository, nor before git has answered', async () => {
+  let answer = (_info: unknown) => {};
+  answers!.gitRepoInfo = () => new Promise((resolve) => (answer = resolve));
+  await show();
+  expect(await send('shop')).toEqual({ isWorktree: false, baseRef: undefined });
+  await act(async () => answer({ isRepo: false, branch: '' }));
+  expect(screen.queryByLabelText('Use worktree')).toBeNull();
+  expect(await send('shop')).toEqual({ isWorktree: false, baseRef: undefined });
+});
+
+it('starts from the commit that is checked out where the branches are not known', async () => {
+  answers!.gitBranches = () => Promise.reject(new Error('Too slow'));
+  await show();
+  await shownBranch('HEAD');
+  expect(await send('shop')).toEqual({ isWorktree: true, baseRef: 'HEAD' });
+});
+
+it('warns of a project that the agent does not trust until it does', async () => {
+  answers!.checkProjectTrust = () => blocked;
+  answers!.trustProject = () => Promise.reject(new Error('The agent is gone.'));
+  await show();
+  const warning = await screen.findByText(
+    "This project isn't trusted. While untrusted, project-specific skills won't load and project config won't be applied.",
+  );
+  const trust = () => act(async () => void fireEvent.click(screen.getByRole('button', { name: 'Trust shop' })));
+  await trust();
+  expect(vi.mocked(showToast).mock.calls).toEqual([['error', expect.stringContaining('The agent is gone.')]]);
+  expect(warning.isConnected).toBe(true);
+  answers!.trustProject = () => ({ ...blocked, trusted: true });
+  await trust();
+  await expect.poll(() => warning.isConnected).toBe(false);
+});
+
+it('announces the auto model once, and not over what is being typed', async () => {
+  answers!.getUiState = () => ({});
+  await show();
+  const announcement = () => screen.queryByRole('button', { name: 'Got it' });
+  expect(announcement()).toBeTruthy();
+  act(() => composeDraft(store, 'shop').setText('Fix it'));
+  expect(announcement()).toBeNull();
+  act(() => composeDraft(store, 'shop').setText(''));
+  await act(async () => void fireEvent.click(announcement()!));
+  cleanup();
+  await show();
+  expect(announcement()).toBeNull();
+  expect(calls.filter(([name]) => name === 'setUiState')).toEqual([
+    ['setUiState', 'codeAutoModelTooltipDismissed', true],
+  ]);
+});
