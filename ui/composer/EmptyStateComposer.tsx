@@ -129,7 +129,15 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         onRemoveAttachment={draft.detach}
         onFileChipClick={openFile}
       />
-      <TrustWarningBanner result={folderTrust} projectName={project?.name ?? 'project'} onTrust={() => void trust()} />
+      <TrustWarningBanner
+        result={folderTrust}
+        projectName={project?.name ?? 'project'}
+        onTrust={() => {
+          // The button goes with the banner.
+          editor.current?.focus();
+          void trust();
+        }}
+      />
       {/* Always there, so that nothing moves. */}
       <div className="flex h-6 items-end justify-center">{isSubmitting && <PreparingSessionIndicator />}</div>
     </div>

@@ -58,8 +58,13 @@ interface WorktreeToggleProps {
 
 const WorktreeToggle = ({ checked, onCheckedChange }: WorktreeToggleProps) => (
   <label
-    // The caret stays in the text: on the box, a typed blank would switch it again.
+    // The caret stays in the text: on the box, to which a label moves the focus, a typed blank would switch it again.
     onMouseDown={(event) => event.preventDefault()}
+    onClick={(event) => {
+      if (event.target !== event.currentTarget) return;
+      event.preventDefault();
+      onCheckedChange(!checked);
+    }}
     className="flex h-full shrink-0 items-center gap-1.5 pr-1 pl-2 transition-colors hover:text-foreground"
   >
     <Checkbox aria-label="Use worktree" checked={checked} onCheckedChange={onCheckedChange} />

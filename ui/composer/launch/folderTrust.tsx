@@ -60,7 +60,7 @@ interface TrustWarningBannerProps {
 export const TrustWarningBanner = ({ result, projectName, onTrust }: TrustWarningBannerProps) =>
   result &&
   !result.trusted && (
-    <Alert variant="warning" className="mt-2 shrink-0 animate-fade-in">
+    <Alert variant="warning" className="mt-2 shrink-0 animate-fade-in rounded-xl px-4">
       <TriangleAlert aria-hidden />
       <AlertDescription>
         {`This project isn't trusted. While untrusted, ${consequenceCopy(result.blocked)}`}
