@@ -113,6 +113,14 @@ it('starts from the commit that is checked out where the branches are not known'
   expect(await send('shop')).toEqual({ isWorktree: true, baseRef: 'HEAD' });
 });
 
+it('begins with what the settings say of code sessions', async () => {
+  const chosen = { defaultModel: 'maker/own', defaultPermissionMode: 'auto' };
+  answers!.getConfig = () => ({ preferences: { code: chosen, chat: { defaultModel: 'maker/other' } } });
+  await show();
+  await send('shop');
+  expect(submitted).toMatchObject([{ model: chosen.defaultModel, permissionMode: chosen.defaultPermissionMode }]);
+});
+
 it('warns of a project that the agent does not trust until it does', async () => {
   answers!.checkProjectTrust = () => blocked;
   answers!.trustProject = () => Promise.reject(new Error('The agent is gone.'));

@@ -126,7 +126,10 @@ function OptionList<T extends SearchableOption>(props: OptionListProps<T>) {
         value={query}
         onQuery={setQuery}
       >
-        {props.searchAction}
+        {/* A button that is disabled by its own press would lose the focus, and the next letters with it. */}
+        <span className="contents" onClick={() => field.current?.focus()}>
+          {props.searchAction}
+        </span>
       </MenuSearchField>
       <div role="group" className="min-h-0 scroll-py-1 overflow-y-auto p-1">
         {shown.map((option) =>
