@@ -26,6 +26,7 @@ import { GitService } from '@/main/workspace/git/gitService';
 import { SearchService } from '@/main/workspace/searchService';
 import { FileWatcher } from '@/main/workspace/watch/fileWatcher';
 import { RepoStateWatcher } from '@/main/workspace/watch/repoStateWatcher';
+import { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import type { AppWindow, Shell } from '@/shell/contract';
 import { createAcpCore, makeAcpHandler } from './acpCore';
 
@@ -63,8 +64,12 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   });
   const uiStateStore = new UiStateStore(host.paths.uiStateFile());
   const attachmentBlobStore = new AttachmentBlobStore(host.paths.attachmentsDir());
+  const gitService = new GitService();
+  const worktreeService = new WorktreeService({ worktreesRoot: host.paths.worktreesDir(), gitService });
   const sessionCwdResolver = new SessionCwdResolver({
     projectStore,
+    gitService,
+    worktreeService,
     scratchDir: (sessionId) => path.join(host.paths.dataDir(), 'workdirs', sessionId),
   });
   const messageSender = createMessagingServices({ ...core, acpHandler, host, attachmentBlobStore });
@@ -107,7 +112,8 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     reattachHarnessMcpFocus: (window: AppWindow) =>
       registerHarnessMcpFocusListener(window, harnessMcpConfigService, emit),
     searchService: new SearchService(getDefaultCwd),
-    gitService: new GitService(),
+    gitService,
+    worktreeService,
     fileService: new FileService(),
     fileWatcher: new FileWatcher({ emit, ownFolders: [host.paths.dataDir(), shell.app.getUserDataDir()] }),
     repoStateWatcher: new RepoStateWatcher({ emit }),

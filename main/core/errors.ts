@@ -13,7 +13,6 @@ export abstract class MainError extends Error {
   }
 }
 
-/** @upcoming */
 export class GitCheckoutError extends MainError {
   readonly code = 'GIT_CHECKOUT';
 }

@@ -23,7 +23,7 @@ const OVERSIZED_DECISION_READ_BYTES = 3 * MAX_ATTACHMENT_CONTENT_CHARS;
 export interface AttachmentHandlerServices extends WorkspaceServices {
   channels: Channels;
   host: WorkspaceServices['host'] & Pick<PlatformHost, 'fs'>;
-  sessionStore: Pick<SessionStore, 'get' | 'update'>;
+  sessionStore: WorkspaceServices['sessionStore'] & Pick<SessionStore, 'get'>;
   attachmentBlobStore: AttachmentBlobStore;
   searchService: SearchService;
 }

@@ -44,16 +44,18 @@ beforeEach(() => {
       resolveSessionStartDecision: async () => ({ kind: 'local', tracked: null }),
       getSessionState: () => null,
     } as unknown as MessageServices['acpHandler'],
-    messageSender: unused,
+    messageSender: { isBusy: () => false } as unknown as MessageServices['messageSender'],
     sessionManager: {
       loadSession: (id) => store.get(id),
       resolveFileId: async (id) => id,
       newSession: (scope, options) => store.createSession({ scope, ...options }),
-      deleteSessionTab: (id) => store.delete(id),
+      deleteSessionTab: (id) => store.delete(id).then(() => ({})),
       setDraft: vi.fn(),
       notifySessionMetaChanged: vi.fn(),
     },
-    sessionSwitch: unused,
+    sessionSwitch: { enqueue: (task: () => unknown) => task(), pageCount: 0 } as MessageServices['sessionSwitch'],
+    uiStateStore: unused,
+    worktreeService: unused,
     sessionStatusPolicy: unused,
   };
 });

@@ -1,8 +1,9 @@
 // The conversation: prompts, steers and stops, new sessions, model and mode, answers to what the agent asks.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
-import { createLogger } from '@/main/core/logging';
 import type { MessageSender } from '@/main/messageSender/messageSender';
+import type { SessionManager } from '@/main/orchestration/sessionManager';
+import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { PERMISSION_OPTION_KINDS, type PermissionOptionKind } from '@/shared/acp/protocol';
 import { fileAttachmentSchema } from '@/shared/types/attachment';
@@ -12,29 +13,17 @@ import {
   sessionEnvironmentSchema,
   sessionScopeSchema,
   type Session,
-  type SessionEnvironment,
-  type SessionScope,
 } from '@/shared/types/session';
 import { baseRefSchema } from '@/shared/utils/gitRefs';
 import { deriveSessionTitle } from '@/shared/utils/sessions';
 import type { Channels } from '@/shell/contract';
 import { type AttachmentServices, withRecoveredAttachments } from './inlineAttachments';
 import { InvalidIpcPayloadError, registerHandler, validate } from './registerHandler';
-import { resolveAndPersistSessionCwd, resolveSendCwd, type WorkspaceServices } from './sessionWorkspace';
+import { placeNewSession, type PlacementServices, resolveSendCwd } from './sessionWorkspace';
 
-const log = createLogger('messages');
-
-interface NewSessionRecord {
-  isWorktree: boolean;
-  projectId?: string;
-  environment?: SessionEnvironment;
-  baseRef?: string;
-  title?: string;
-}
-
-export interface MessageServices extends WorkspaceServices, AttachmentServices {
+export interface MessageServices extends PlacementServices, AttachmentServices {
   channels: Channels;
-  host: WorkspaceServices['host'] & AttachmentServices['host'];
+  host: PlacementServices['host'] & AttachmentServices['host'];
   acpHandler: Pick<
     AcpHandler,
     | 'abortCompaction'
@@ -52,15 +41,11 @@ export interface MessageServices extends WorkspaceServices, AttachmentServices {
     MessageSender,
     'abortSession' | 'isBusy' | 'resolveApproval' | 'resolveElicitation' | 'send' | 'setModel' | 'setPermissionMode'
   >;
-  sessionManager: {
-    loadSession(id: string): Promise<Session | null>;
-    resolveFileId(id: string): Promise<string>;
-    newSession(scope: SessionScope, options: NewSessionRecord): Promise<Session | null>;
-    deleteSessionTab(id: string): Promise<unknown>;
-    setDraft(id: string, text: string): void;
-    notifySessionMetaChanged(): void;
-  };
-  sessionSwitch: { switch(sessionId: string, draft?: string): Promise<unknown> };
+  sessionManager: Pick<
+    SessionManager,
+    'deleteSessionTab' | 'loadSession' | 'newSession' | 'notifySessionMetaChanged' | 'resolveFileId' | 'setDraft'
+  >;
+  sessionSwitch: Pick<SessionSwitchService, 'enqueue' | 'pageCount' | 'switch'>;
   sessionStatusPolicy: { markSeen(sessionId: string): Promise<void> };
 }
 
@@ -236,33 +221,11 @@ async function createSession(
     ...(draft !== undefined && { title: deriveSessionTitle(draft) }),
   });
   if (!session) throw new Error('Failed to create conversation');
-  const sessionId = session.id;
   try {
-    await resolveAndPersistSessionCwd(services, session);
-  } catch (error) {
-    // A remote session gets its folder when it starts.
-    if (session.environment.kind !== 'remote') {
-      await removeFailedSession(sessionManager, sessionId);
-      throw error;
-    }
-  }
-  if (draft !== undefined) sessionManager.setDraft(sessionId, draft);
-  sessionManager.notifySessionMetaChanged();
-  return { sessionId };
-}
-
-async function removeFailedSession(
-  sessionManager: MessageServices['sessionManager'],
-  sessionId: string,
-): Promise<void> {
-  try {
-    await sessionManager.deleteSessionTab(sessionId);
-  } catch (error) {
-    log.error({ sessionId }, 'newSession cleanup failed', error);
-  }
-  try {
+    await placeNewSession(services, session);
+    if (draft !== undefined) sessionManager.setDraft(session.id, draft);
+  } finally {
     sessionManager.notifySessionMetaChanged();
-  } catch (error) {
-    log.error({ sessionId }, 'newSession meta notification failed', error);
   }
+  return { sessionId: session.id };
 }

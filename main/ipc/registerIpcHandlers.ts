@@ -1,6 +1,7 @@
 // Registers every handler family, once, before the page is loaded.
 import { subscribeToSessionMetaChanges } from '@/main/orchestration/sessionLists';
 import { registerAnalyticsHandlers, registerOrganizationHandlers } from './accountHandlers';
+import { registerAcpHandlers, registerTrustHandlers } from './agentHandlers';
 import { registerFileSearchHandlers } from './attachmentHandlers';
 import { registerAuthHandlers, registerOnboardingHandlers } from './authHandlers';
 import { registerCapabilityHandlers, registerMemoryResourceHandlers } from './capabilityHandlers';
@@ -25,8 +26,10 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerFileExplorerHandlers,
   registerFileSearchHandlers,
   registerLifecycleHandlers,
+  registerAcpHandlers,
   registerAuthHandlers,
   registerOnboardingHandlers,
+  registerTrustHandlers,
   registerTabStateHandlers,
   registerProjectHandlers,
   registerCommandDiscoveryHandlers,

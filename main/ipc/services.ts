@@ -22,6 +22,7 @@ import type { GitService } from '@/main/workspace/git/gitService';
 import type { SearchService } from '@/main/workspace/searchService';
 import type { FileWatcher } from '@/main/workspace/watch/fileWatcher';
 import type { RepoStateWatcher } from '@/main/workspace/watch/repoStateWatcher';
+import type { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import type { Channels, Clipboard } from '@/shell/contract';
 
 export interface IpcServices {
@@ -45,6 +46,7 @@ export interface IpcServices {
   projectStore: ProjectStore;
   searchService: SearchService;
   gitService: GitService;
+  worktreeService: WorktreeService;
   fileService: FileService;
   fileWatcher: FileWatcher;
   repoStateWatcher: RepoStateWatcher;

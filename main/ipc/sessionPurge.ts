@@ -1,32 +1,42 @@
 // Deletes a session with everything that belongs to it. Services that keep something for a session add a step here.
 import fs from 'node:fs/promises';
 import { createLogger } from '@/main/core/logging';
-import type { PlatformHost } from '@/main/core/platformHost';
 import type { UiStateStore } from '@/main/core/uiStateStore';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
+import type { ProjectStore } from '@/main/sessions/projectStore';
+import type { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import { sessionArtifactDir } from '@/shared/constants/paths';
 import type { SessionMeta } from '@/shared/types/session';
 import { UI_STATE_KEYS, type UiStateKey } from '@/shared/types/uiState';
+import { projectFolder } from './projectFolder';
 
 const log = createLogger('session-purge');
 
 export interface PurgeServices {
-  host: Pick<PlatformHost, 'paths'>;
+  host: { paths: { artifactsDir(): string } };
   acpHandler: Pick<AcpHandler, 'closeSession'>;
   messageSender: Pick<MessageSender, 'abortSession' | 'isBusy'>;
-  sessionManager: Pick<SessionManager, 'deleteSessionTab'>;
+  projectStore: Pick<ProjectStore, 'listProjects'>;
+  sessionManager: Pick<SessionManager, 'deleteSessionTab' | 'notifySessionMetaChanged'>;
   sessionSwitch: Pick<SessionSwitchService, 'enqueue'>;
   uiStateStore: UiStateStore;
+  worktreeService: Pick<WorktreeService, 'deleteWorktree'>;
 }
 
-export type PurgedSession = Pick<SessionMeta, 'id' | 'acpSessionId' | 'projectId'>;
+export type PurgedSession = Pick<SessionMeta, 'id' | 'acpSessionId' | 'projectId'> &
+  Partial<Pick<SessionMeta, 'environment' | 'scope'>>;
+
+export interface PurgeOptions {
+  /** Only false keeps it. */
+  deleteWorktree?: boolean;
+}
 
 interface PurgeStep {
   name: string;
-  run(services: PurgeServices, session: PurgedSession): unknown;
+  run(services: PurgeServices, session: PurgedSession, options: PurgeOptions): unknown;
 }
 
 /** What works for the session ends before its record goes, in this order. */
@@ -35,18 +45,26 @@ export const STOP_STEPS: PurgeStep[] = [{ name: 'session ACP close', run: endAcp
 /** What the page keeps for it. */
 export const PAGE_STEPS: PurgeStep[] = [{ name: 'tab-state purge', run: purgeSessionTabsState }];
 
+/** It may hold unsaved work, and many files. */
+export const WORKTREE_STEPS: PurgeStep[] = [{ name: 'worktree purge', run: deleteSessionWorktree }];
+
 /** What it leaves behind goes after its record, in this order. */
-const CLEANUP_STEPS: PurgeStep[] = [{ name: 'artifact purge', run: deleteSessionArtifacts }, ...PAGE_STEPS];
+const CLEANUP_STEPS: PurgeStep[] = [
+  { name: 'artifact purge', run: deleteSessionArtifacts },
+  ...PAGE_STEPS,
+  ...WORKTREE_STEPS,
+];
 
 /** A failing step does not keep the next from running. */
 export async function runPurgeSteps(
   steps: readonly PurgeStep[],
   services: PurgeServices,
   session: PurgedSession,
+  options: PurgeOptions = {},
 ): Promise<void> {
   for (const { name, run } of steps) {
     try {
-      await run(services, session);
+      await run(services, session, options);
     } catch (error) {
       log.warn({ sessionId: session.id }, `${name} failed`, error);
     }
@@ -54,7 +72,11 @@ export async function runPurgeSteps(
 }
 
 /** False when the session's file could not be removed; the session then stays, with all that belongs to it. */
-export async function purgeAndDeleteSession(services: PurgeServices, session: PurgedSession): Promise<boolean> {
+export async function purgeAndDeleteSession(
+  services: PurgeServices,
+  session: PurgedSession,
+  options?: PurgeOptions,
+): Promise<boolean> {
   await runPurgeSteps(STOP_STEPS, services, session);
   try {
     // After the clicks from before: one that still waits would open an empty session under this id.
@@ -63,7 +85,9 @@ export async function purgeAndDeleteSession(services: PurgeServices, session: Pu
     log.warn({ sessionId: session.id }, 'session file delete failed', error);
     return false;
   }
-  await runPurgeSteps(CLEANUP_STEPS, services, session);
+  // Not only at the end: a click on its row would open an empty session under this id.
+  services.sessionManager.notifySessionMetaChanged();
+  await runPurgeSteps(CLEANUP_STEPS, services, session, options);
   return true;
 }
 
@@ -81,6 +105,17 @@ async function deleteSessionArtifacts({ host }: PurgeServices, { id, projectId =
   for (const dir of [sessionArtifactDir(root, projectId, id), sessionArtifactDir(root, '', id)]) {
     if (dir !== root) await fs.rm(dir, { recursive: true, force: true });
   }
+}
+
+/** Found by the session's id and its project. The folder on its record may be the user's own checkout. */
+async function deleteSessionWorktree(
+  { projectStore, worktreeService }: PurgeServices,
+  { id, projectId, environment, scope }: PurgedSession,
+  { deleteWorktree }: PurgeOptions,
+): Promise<void> {
+  if (deleteWorktree === false || scope === 'chat' || environment?.kind === 'remote') return;
+  const repoPath = await projectFolder(projectStore, projectId);
+  if (repoPath) await worktreeService.deleteWorktree({ sessionId: id, repoPath });
 }
 
 const isSessionTabKey = (key: UiStateKey) => key === 'agentTabs' || key.endsWith('WorkPanelTabs');

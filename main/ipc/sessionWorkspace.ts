@@ -1,21 +1,33 @@
 // Where a session works. The folder is chosen when the session first needs one, and kept on its record.
 import type { Emit } from '@/bridge/events';
 import { errorMessage } from '@/main/core/errors';
+import { isAppQuitting } from '@/main/core/quitting';
+import type { SessionCwdResolver, SessionFolder } from '@/main/orchestration/sessionCwd';
+import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { SessionStartDecision } from '@/main/sessionProvider/handler/handlerTypes';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import { sessionArtifactDir } from '@/shared/constants/paths';
 import type { Session } from '@/shared/types/session';
+import { projectFolder } from './projectFolder';
+import { purgeAndDeleteSession, type PurgeServices } from './sessionPurge';
 
 export interface WorkspaceServices {
   emit: Emit;
   host: { paths: { artifactsDir(): string } };
-  sessionStore: Pick<SessionStore, 'update'>;
+  sessionStore: Pick<SessionStore, 'findMetaSync' | 'update'>;
   projectStore: Pick<ProjectStore, 'listProjects'>;
   acpHandler: Pick<AcpHandler, 'resolveSessionStartDecision'>;
-  sessionCwdResolver: { resolve(session: Session): Promise<{ cwd: string; isWorktree: boolean }> };
+  sessionCwdResolver: Pick<SessionCwdResolver, 'resolve'>;
+  worktreeService: Pick<WorktreeService, 'deleteWorktree'>;
   getDefaultCwd(): string;
+}
+
+export interface PlacementServices extends WorkspaceServices, PurgeServices {
+  acpHandler: WorkspaceServices['acpHandler'] & PurgeServices['acpHandler'];
+  sessionSwitch: PurgeServices['sessionSwitch'] & Pick<SessionSwitchService, 'pageCount'>;
 }
 
 const hasCwd = (session: Session): session is Session & { cwd: string } => Boolean(session.cwd?.trim());
@@ -30,16 +42,29 @@ async function resolveSessionStartDecision(
   return acpHandler.resolveSessionStartDecision({ cwd: '', sessionId, acpSessionId, applyMemoryDefault: false });
 }
 
+/** Null when the session is gone. */
 async function keepCwd(
   { emit, sessionStore }: WorkspaceServices,
   session: Session,
-  cwd: string,
-  isWorktree: boolean,
-): Promise<Session> {
-  await sessionStore.update(session.id, { cwd, isWorktree });
+  { cwd, isWorktree }: SessionFolder,
+): Promise<Session | null> {
+  if (!(await sessionStore.update(session.id, { cwd, isWorktree }))) return null;
   // The page needs it to open the files that the conversation names.
   emit({ type: 'cwd', sessionId: session.id, scope: session.scope, cwd });
   return { ...session, cwd, isWorktree };
+}
+
+/** Chooses the folder of a session and keeps it. That may take minutes, in which the user can delete the session. */
+async function resolveSessionCwd(services: WorkspaceServices, session: Session): Promise<Session & SessionFolder> {
+  const { projectStore, sessionCwdResolver, worktreeService } = services;
+  // Asked first: the project may go meanwhile.
+  const repoPath = await projectFolder(projectStore, session.projectId);
+  const folder = await sessionCwdResolver.resolve(session);
+  const placed = await keepCwd(services, session, folder);
+  if (placed) return { ...placed, ...folder };
+  // Whoever deleted the session could not know of it yet.
+  if (folder.isWorktree && repoPath) await worktreeService.deleteWorktree({ sessionId: session.id, repoPath });
+  throw new Error('The session was deleted before it had its folder.');
 }
 
 /** The folder for a prompt of a session that has none yet; empty when it runs in a remote workspace. */
@@ -50,19 +75,17 @@ export async function resolveSendCwd(
 ): Promise<string> {
   const decision = await resolveSessionStartDecision(services, session);
   if (decision && decision.kind !== 'local') return '';
-  if (session.scope !== 'design') return resolveSessionCwd(services, session);
-  const root = await resolveDesignRoot(services, session, fallbackProjectId);
-  await keepCwd(services, session, root, false);
-  return root;
-}
-
-async function resolveSessionCwd(services: WorkspaceServices, session: Session): Promise<string> {
-  try {
-    const { cwd, isWorktree } = await services.sessionCwdResolver.resolve(session);
-    await keepCwd(services, session, cwd, isWorktree);
+  if (session.scope === 'design') {
+    const cwd = await resolveDesignRoot(services, session, fallbackProjectId);
+    await keepCwd(services, session, { cwd, isWorktree: false });
     return cwd;
+  }
+  try {
+    return (await resolveSessionCwd(services, session)).cwd;
   } catch (error) {
-    services.emit({ type: 'notify', level: 'error', message: `Could not resolve workspace: ${errorMessage(error)}.` });
+    const message = `Could not resolve workspace: ${errorMessage(error)}.`;
+    // Nobody misses the folder of a deleted session.
+    if (services.sessionStore.findMetaSync(session.id)) services.emit({ type: 'notify', level: 'error', message });
     throw error;
   }
 }
@@ -71,18 +94,22 @@ async function resolveSessionCwd(services: WorkspaceServices, session: Session):
 export async function resolveAndPersistSessionCwd(services: WorkspaceServices, session: Session): Promise<Session> {
   if (session.scope === 'design') return session;
   const decision = await resolveSessionStartDecision(services, session);
-  if (decision?.kind !== 'local') return session;
-  const { cwd, isWorktree } = await services.sessionCwdResolver.resolve(session);
-  return keepCwd(services, session, cwd, isWorktree);
+  return decision?.kind === 'local' ? resolveSessionCwd(services, session) : session;
 }
 
-async function projectFolder(
-  { projectStore }: WorkspaceServices,
-  projectId: string | undefined,
-): Promise<string | undefined> {
-  if (!projectId) return undefined;
-  const projects = await projectStore.listProjects();
-  return projects.find(({ id }) => id === projectId)?.folderPath?.trim() || undefined;
+/** The same for one that is of no use without a folder: it goes again when there is none. */
+export async function placeNewSession(services: PlacementServices, session: Session): Promise<Session> {
+  const { sessionSwitch } = services;
+  const { pageCount } = sessionSwitch;
+  try {
+    return await resolveAndPersistSessionCwd(services, session);
+  } catch (error) {
+    if (session.environment.kind === 'remote') return session;
+    // Where the page that asked is gone, only the record still has the prompt. Sending that tries again.
+    const isPageGone = isAppQuitting() || sessionSwitch.pageCount !== pageCount;
+    if (!isPageGone) await purgeAndDeleteSession(services, session);
+    throw error;
+  }
 }
 
 /** Where a design session writes: its project's folder, or one of its own among the artifacts. */
@@ -92,7 +119,7 @@ export async function resolveDesignRoot(
   fallbackProjectId = '',
 ): Promise<string> {
   const projectId = session.projectId || fallbackProjectId;
-  const folder = await projectFolder(services, projectId);
+  const folder = await projectFolder(services.projectStore, projectId);
   if (folder) return folder;
   const artifactsDir = services.host.paths.artifactsDir();
   if (!artifactsDir) throw new Error(`Could not resolve a design workspace for session ${session.id}`);
@@ -105,7 +132,7 @@ export async function resolveDesignRoot(
  */
 export async function resolveLocalTerminalCwd(services: WorkspaceServices, session: Session | null): Promise<string> {
   if (session?.environment.kind === 'remote') {
-    return (await projectFolder(services, session.projectId)) ?? services.getDefaultCwd();
+    return (await projectFolder(services.projectStore, session.projectId)) ?? services.getDefaultCwd();
   }
   return session && hasCwd(session) ? session.cwd : services.getDefaultCwd();
 }

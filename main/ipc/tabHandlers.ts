@@ -12,7 +12,7 @@ import type { SessionStore } from '@/main/sessions/sessionStore';
 import { sessionScopeSchema } from '@/shared/types/session';
 import type { Channels } from '@/shell/contract';
 import { registerHandler, validate } from './registerHandler';
-import { PAGE_STEPS, type PurgeServices, runPurgeSteps, STOP_STEPS } from './sessionPurge';
+import { PAGE_STEPS, type PurgeServices, runPurgeSteps, STOP_STEPS, WORKTREE_STEPS } from './sessionPurge';
 
 const log = createLogger('lifecycle');
 
@@ -43,7 +43,7 @@ export function registerLifecycleHandlers(services: TabHandlerServices): Operati
     registerHandler(channels, 'deleteSessionTab', async (payload) => {
       const { sessionId } = validate('deleteSessionTab', sessionTargetSchema, payload);
       const id = await sessionManager.resolveFileId(sessionId);
-      const session = { id, acpSessionId: (await sessionStore.get(id))?.acpSessionId };
+      const session = (await sessionStore.get(id)) ?? { id };
       await runPurgeSteps(STOP_STEPS, services, session);
       try {
         // The next tab comes before the new lists: a page whose chat is gone from them shows the composer.
@@ -55,6 +55,8 @@ export function registerLifecycleHandlers(services: TabHandlerServices): Operati
       } finally {
         sessionManager.notifySessionMetaChanged();
       }
+      // The other tabs do not wait for it.
+      await runPurgeSteps(WORKTREE_STEPS, services, session);
     }),
     registerHandler(channels, 'renameSession', async (payload) => {
       const { sessionId, title } = validate('renameSession', renameSchema, payload);

@@ -1,23 +1,42 @@
-// In which folder a local session works. Chosen once, when the session first needs one; `predictCwd` tells the same
-// folder beforehand and creates nothing.
+// In which folder a local session works. Chosen once, when the session first needs one, which may take as long as a
+// checkout; `predictCwd` tells beforehand where it will be and changes nothing.
+import fs from 'node:fs/promises';
 import os from 'node:os';
+import { errorMessage, GitCheckoutError, GitWorktreeError, isEnoent } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
 import type { ProjectStore } from '@/main/sessions/projectStore';
+import type { GitService } from '@/main/workspace/git/gitService';
+import type { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
 import type { Session } from '@/shared/types/session';
+import { isGitRef, localBranchesByUpstream, parseRemoteRef } from '@/shared/utils/gitRefs';
+
+const log = createLogger('SessionCwdResolver');
 
 /** As much of a session as the choice needs; a session that is still to be created has an empty id. */
-export type SessionContext = Pick<Session, 'id' | 'scope'> & Partial<Pick<Session, 'projectId' | 'cwd' | 'isWorktree'>>;
+export type SessionContext = Pick<Session, 'id' | 'scope'> &
+  Partial<Pick<Session, 'projectId' | 'cwd' | 'isWorktree' | 'baseRef'>>;
 
 export type CwdKind =
   | { kind: 'pinned'; cwd: string }
   | { kind: 'home' }
   /** No project folder to work in: a private one. */
   | { kind: 'fallback' }
-  | { kind: 'folder'; project: Project };
+  /** The project's own folder; for "checkout" with the session's branch checked out. */
+  | { kind: 'folder' | 'checkout'; project: Project }
+  /** A checkout beside the user's own. */
+  | { kind: 'worktree'; project: Project };
+
+export interface SessionFolder {
+  cwd: string;
+  isWorktree: boolean;
+}
 
 export interface SessionCwdResolverDeps {
   projectStore: Pick<ProjectStore, 'listProjects'>;
+  worktreeService: Pick<WorktreeService, 'ensureTaskWorktree'>;
+  gitService: Pick<GitService, 'branches' | 'checkout' | 'fastForwardBranch' | 'isRemoteTrackingRef' | 'isRepo'>;
   /** The private folder of a session. */
   scratchDir(sessionId: string): string;
   homeDir?(): string;
@@ -26,31 +45,96 @@ export interface SessionCwdResolverDeps {
 export class SessionCwdResolver {
   constructor(private readonly deps: SessionCwdResolverDeps) {}
 
-  async classify({ scope, projectId, cwd }: SessionContext): Promise<CwdKind> {
+  async classify({ scope, projectId, cwd, isWorktree }: SessionContext): Promise<CwdKind> {
     if (cwd) return { kind: 'pinned', cwd };
     if (scope === 'chat') return { kind: 'home' };
     const projects = projectId ? await this.deps.projectStore.listProjects() : [];
     const project = projects.find(({ id }) => id === projectId);
     // The page uses the default project's id before its record exists.
     if (project ? project.isDefault : projectId === HOME_PROJECT_ID) return { kind: 'home' };
-    return project?.folderPath.trim() ? { kind: 'folder', project } : { kind: 'fallback' };
+    if (!project?.folderPath.trim()) return { kind: 'fallback' };
+    if (!(await this.deps.gitService.isRepo(project.folderPath))) return { kind: 'folder', project };
+    return { kind: isWorktree === false ? 'checkout' : 'worktree', project };
   }
 
   async predictCwd(session: SessionContext): Promise<string> {
-    return this.cwdOf(session, await this.classify(session));
-  }
-
-  async resolve(session: SessionContext): Promise<{ cwd: string; isWorktree: boolean }> {
     const choice = await this.classify(session);
-    const cwd = this.cwdOf(session, choice);
-    if (choice.kind === 'fallback') await makePrivateDir(cwd);
-    return { cwd, isWorktree: choice.kind === 'pinned' && session.isWorktree === true };
+    if (choice.kind === 'pinned') return choice.cwd;
+    if (choice.kind === 'fallback' && session.id) return this.deps.scratchDir(session.id);
+    return 'project' in choice ? choice.project.folderPath : this.homeDir();
   }
 
-  private cwdOf({ id }: SessionContext, choice: CwdKind): string {
-    if (choice.kind === 'pinned') return choice.cwd;
-    if (choice.kind === 'folder') return choice.project.folderPath;
-    if (choice.kind === 'fallback' && id) return this.deps.scratchDir(id);
+  async resolve(session: SessionContext): Promise<SessionFolder> {
+    const choice = await this.classify(session);
+    switch (choice.kind) {
+      case 'pinned':
+        return { cwd: choice.cwd, isWorktree: session.isWorktree === true };
+      case 'home':
+        return { cwd: this.homeDir(), isWorktree: false };
+      case 'fallback': {
+        const cwd = this.deps.scratchDir(session.id);
+        await makePrivateDir(cwd);
+        return { cwd, isWorktree: false };
+      }
+      case 'folder':
+        await requireFolder(choice.project);
+        return { cwd: choice.project.folderPath, isWorktree: false };
+      case 'checkout':
+        return this.resolveCheckoutCwd(session, choice.project);
+      case 'worktree':
+        return this.resolveWorktreeCwd(session, choice.project);
+    }
+  }
+
+  private homeDir(): string {
     return (this.deps.homeDir ?? os.homedir)();
   }
+
+  private async resolveWorktreeCwd({ id, baseRef }: SessionContext, { folderPath }: Project): Promise<SessionFolder> {
+    const task = { taskId: id, repoPath: folderPath, baseRef };
+    const { worktreePath } = await this.deps.worktreeService.ensureTaskWorktree(task).catch((cause: unknown) => {
+      throw GitWorktreeError.from(cause);
+    });
+    return { cwd: worktreePath, isWorktree: true };
+  }
+
+  private async resolveCheckoutCwd({ baseRef }: SessionContext, { folderPath: cwd }: Project): Promise<SessionFolder> {
+    const branch = baseRef && (await this.localBranch(cwd, baseRef));
+    if (branch) {
+      if (!isGitRef(branch)) throw new GitCheckoutError(`invalid base ref "${branch}"`);
+      await this.deps.gitService.checkout(cwd, branch).catch((cause: unknown) => {
+        throw new GitCheckoutError(errorMessage(cause), cause);
+      });
+      await this.fastForwardBaseRef(cwd, branch);
+    }
+    return { cwd, isWorktree: false };
+  }
+
+  /** What to check out for a remote branch: the local one that follows it, or the one that git then makes. */
+  private async localBranch(cwd: string, ref: string): Promise<string> {
+    const { gitService } = this.deps;
+    if (!(await gitService.isRemoteTrackingRef(cwd, ref))) return ref;
+    return localBranchesByUpstream(await gitService.branches(cwd)).get(ref) ?? parseRemoteRef(ref)?.branch ?? ref;
+  }
+
+  /** Only where nothing of the user's is in the way. The session starts all the same when it fails. */
+  private async fastForwardBaseRef(cwd: string, branch: string): Promise<void> {
+    const { gitService } = this.deps;
+    try {
+      const drift = (await gitService.branches(cwd)).driftByBranch[branch];
+      if (!drift || drift.gone || drift.ahead > 0 || !(drift.behind > 0)) return;
+      const result = await gitService.fastForwardBranch(cwd, branch);
+      if (!result.ok) log.warn({ branch }, `session-start fast-forward refused: ${result.stderr}`);
+    } catch (error) {
+      log.warn({ branch }, `session-start fast-forward failed: ${errorMessage(error)}`);
+    }
+  }
+}
+
+/** A session keeps its folder for good: one that is only missing for now must not pass for one without a repository. */
+async function requireFolder({ name, folderPath }: Project): Promise<void> {
+  await fs.access(folderPath).catch((cause: unknown) => {
+    if (!isEnoent(cause)) return;
+    throw new Error(`The folder of “${name}” is not there: ${folderPath}. Put it back, then try again.`, { cause });
+  });
 }

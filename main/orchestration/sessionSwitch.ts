@@ -54,6 +54,11 @@ export class SessionSwitchService {
   private unseenTurns = new Set<string>();
   /** The same for compactions. */
   private unseenCompactions = new Set<string>();
+  /** By mode: the number of the user's latest wish to see something there. */
+  private readonly latestWish: Partial<Record<SessionScope, number>> = {};
+  private wishCount = 0;
+  /** What an earlier page has asked for, nobody waits for any more. */
+  pageCount = 0;
   /** Conversations that a page got in the middle of a turn: it lacks what came between reading and showing. */
   private readonly incomplete = new Set<string>();
 
@@ -69,6 +74,7 @@ export class SessionSwitchService {
   /** Takes either id. Null when there is nothing to open, or a new chat was begun meanwhile. */
   switch(id: string, draft?: string): Promise<Session | null> {
     this.meetPage();
+    this.latestWish[this.scopeOf(id)] = ++this.wishCount;
     const request: WaitingSwitch = { id, isDropped: false };
     this.waiting.add(request);
     return this.enqueue(async () => {
@@ -78,6 +84,24 @@ export class SessionSwitchService {
       if (draft !== undefined) sessionManager.setDraft(await sessionManager.resolveFileId(id), draft);
       return null;
     });
+  }
+
+  /**
+   * To be called when the user asks for a new session, which may take minutes to make; the answer opens it. What the
+   * user has turned to meanwhile stays on the screen.
+   */
+  expectSession(scope: SessionScope): (id: string) => Promise<void> {
+    const { sessionManager } = this.deps;
+    const modeThen = sessionManager.activeScope;
+    const wish = ++this.wishCount;
+    return (id) =>
+      this.enqueue(async () => {
+        if ((this.latestWish[scope] ?? 0) > wish) return;
+        this.latestWish[scope] = wish;
+        const modeNow = sessionManager.activeScope;
+        await this.open(id);
+        if (modeNow !== modeThen) sessionManager.setActiveScope(modeNow);
+      });
   }
 
   /**
@@ -120,6 +144,7 @@ export class SessionSwitchService {
   /** Leaves the mode without an active session. Clicks from before, still waiting, do not take the new chat away. */
   async startNewChat(scope: SessionScope): Promise<void> {
     for (const request of this.waiting) request.isDropped ||= this.scopeOf(request.id) === scope;
+    this.latestWish[scope] = ++this.wishCount;
     await this.opening;
     this.deps.sessionManager.startNewChat(scope);
     emitTabState(this.deps, scope);
@@ -179,6 +204,7 @@ export class SessionSwitchService {
 
   pageReplaced(): void {
     this.isPageNew = true;
+    this.pageCount++;
     this.deps.messageSender.composersGone();
     this.incomplete.clear();
   }

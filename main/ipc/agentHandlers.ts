@@ -1,0 +1,74 @@
+// What the agent may use of a project's folder, and how a session is taken out of its hands.
+import { z } from 'zod';
+import type { OperationName } from '@/bridge/operations';
+import type { PathTrustInfo } from '@/shared/acp/results';
+import { projectFolder } from './projectFolder';
+import { registerHandler, validate } from './registerHandler';
+import type { IpcServices } from './services';
+
+type AcpServices = Pick<IpcServices, 'acpHandler' | 'channels' | 'messageSender' | 'sessionManager'>;
+type TrustServices = Pick<IpcServices, 'acpHandler' | 'channels' | 'gitService' | 'projectStore' | 'worktreeService'>;
+
+const sessionTargetSchema = z.object({ sessionId: z.string().min(1) });
+const projectSchema = z.strictObject({
+  projectId: z.string().min(1, { message: 'projectId must be a non-empty string' }),
+});
+
+/** Asked one after the other when the session goes on in a terminal. */
+export function registerAcpHandlers({
+  acpHandler,
+  channels,
+  messageSender,
+  sessionManager,
+}: AcpServices): OperationName[] {
+  return [
+    registerHandler(channels, 'cancelAcpSession', async (payload) => {
+      const { sessionId } = validate('cancelAcpSession', sessionTargetSchema, payload);
+      await messageSender.saveStreamContexts();
+      await acpHandler.cancelSession(sessionId);
+    }),
+    registerHandler(channels, 'invalidateAcpSession', async (payload) => {
+      const { sessionId } = validate('invalidateAcpSession', sessionTargetSchema, payload);
+      const session = await sessionManager.loadSession(sessionId);
+      await acpHandler.closeSession(sessionId, session?.acpSessionId);
+    }),
+  ];
+}
+
+export function registerTrustHandlers(services: TrustServices): OperationName[] {
+  const { acpHandler, channels } = services;
+  return [
+    registerHandler(channels, 'checkProjectTrust', async (payload) => {
+      const { projectId } = validate('checkProjectTrust', projectSchema, payload);
+      return combinedTrust(services, projectId, (folder) => acpHandler.getPathTrust(folder));
+    }),
+    registerHandler(channels, 'trustProject', async (payload) => {
+      const { projectId } = validate('trustProject', projectSchema, payload);
+      return combinedTrust(services, projectId, (folder) => acpHandler.setPathTrust(folder, 'trust'));
+    }),
+  ];
+}
+
+/** A repository's sessions also work in worktrees, which lie elsewhere. */
+async function trustPaths(
+  { gitService, projectStore, worktreeService }: TrustServices,
+  projectId: string,
+): Promise<string[]> {
+  const folder = await projectFolder(projectStore, projectId);
+  if (!folder) throw new Error(`Project not found or has no folderPath: ${projectId}`);
+  return (await gitService.isRepo(folder)) ? [folder, worktreeService.worktreeAnchorFor(folder)] : [folder];
+}
+
+async function combinedTrust(
+  services: TrustServices,
+  projectId: string,
+  ask: (folder: string) => Promise<PathTrustInfo>,
+): Promise<PathTrustInfo> {
+  const states: PathTrustInfo[] = [];
+  for (const folder of await trustPaths(services, projectId)) states.push(await ask(folder));
+  return {
+    trusted: states.every(({ trusted }) => trusted),
+    blocked: [...new Set(states.flatMap(({ blocked }) => blocked))],
+    decisionSource: states.find(({ decisionSource }) => decisionSource !== null)?.decisionSource ?? null,
+  };
+}

@@ -1,0 +1,141 @@
+// Deletes sessions at the user's wish, one or a whole archive, and says before what would be lost with their worktrees.
+import { z } from 'zod';
+import type { OperationName } from '@/bridge/operations';
+import { createLogger } from '@/main/core/logging';
+import type { MessageSender } from '@/main/messageSender/messageSender';
+import { emitTabState, type SessionListServices } from '@/main/orchestration/sessionLists';
+import type { SessionManager } from '@/main/orchestration/sessionManager';
+import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
+import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { WorktreeDirt } from '@/shared/types/git';
+import { type Session, type SessionMeta, sessionScopeSchema } from '@/shared/types/session';
+import type { Channels } from '@/shell/contract';
+import { registerHandler, validate } from './registerHandler';
+import { purgeAndDeleteSession, type PurgeServices } from './sessionPurge';
+import { inspectWorktree } from './worktreeDirt';
+
+const log = createLogger('sessions');
+
+export interface SessionDeletionServices extends SessionListServices, PurgeServices {
+  channels: Channels;
+  messageSender: MessageSender;
+  sessionManager: SessionManager;
+  sessionStore: SessionStore;
+  sessionSwitch: SessionSwitchService;
+}
+
+const text = z.string().min(1);
+const deleteSessionSchema = z.object({ projectId: z.string(), id: text, deleteWorktree: z.boolean().optional() });
+const clearArchiveSchema = z.object({
+  projectId: text,
+  mode: sessionScopeSchema.optional(),
+  deleteWorktrees: z.boolean().optional(),
+  deleteWorktreesById: z.record(z.string(), z.boolean()).optional(),
+});
+const dirtyWorktreesSchema = z.object({ sessionIds: z.array(text).max(500) });
+
+/** Sessions that are deleted, or looked at, at the same time. */
+const BATCH_SIZE = 8;
+
+async function inBatches<T, R>(items: readonly T[], work: (item: T) => Promise<R>): Promise<R[]> {
+  const results: R[] = [];
+  for (let start = 0; start < items.length; start += BATCH_SIZE) {
+    results.push(...(await Promise.all(items.slice(start, start + BATCH_SIZE).map(work))));
+  }
+  return results;
+}
+
+export function registerSessionDeletionHandlers(services: SessionDeletionServices): OperationName[] {
+  const { channels, emit, sessionManager } = services;
+  return [
+    registerHandler(channels, 'deleteSession', async (payload) => {
+      const { projectId, id, deleteWorktree } = validate('deleteSession', deleteSessionSchema, payload);
+      const session = await (projectId ? findInProject(services, projectId, id) : resolveGhostSession(services, id));
+      const isStuck = session && !(await purgeAndDeleteSession(services, session, { deleteWorktree }));
+      if (session) sessionManager.notifySessionMetaChanged();
+      emit({ type: 'sessionsChanged', projectId: projectId || (session?.projectId ?? '') });
+      if (isStuck) {
+        throw new Error(`“${session.title}” could not be deleted. Check that its file can be written, then try again.`);
+      }
+    }),
+    registerHandler(channels, 'clearArchivedSessions', (payload) =>
+      clearArchivedSessions(services, validate('clearArchivedSessions', clearArchiveSchema, payload)),
+    ),
+    registerHandler(channels, 'checkDirtyWorktrees', (payload) =>
+      checkDirtyWorktrees(services, validate('checkDirtyWorktrees', dirtyWorktreesSchema, payload).sessionIds),
+    ),
+  ];
+}
+
+async function clearArchivedSessions(
+  services: SessionDeletionServices,
+  { projectId, mode, deleteWorktrees, deleteWorktreesById = {} }: z.output<typeof clearArchiveSchema>,
+): Promise<{ deletedCount: number }> {
+  const { emit, sessionManager, sessionStore, sessionSwitch } = services;
+  const archived = sessionStore
+    .listProjectSessionMetas(projectId)
+    .filter((session) => session.archived && (!mode || session.scope === mode));
+  const { activeScope } = sessionManager;
+  const wasOnScreen = archived.some(({ id }) => id === sessionManager.activeSessionIdForScope(activeScope));
+
+  const outcomes = await inBatches(archived, (session) =>
+    purgeAndDeleteSession(services, session, { deleteWorktree: deleteWorktreesById[session.id] ?? deleteWorktrees }),
+  );
+  const deletedCount = outcomes.filter(Boolean).length;
+  try {
+    const nextId = sessionManager.activeSessionIdForScope(activeScope) ?? sessionManager.tabsForScope(activeScope)[0];
+    if (wasOnScreen && nextId !== undefined) await sessionSwitch.switch(nextId);
+    else emitTabState(services, activeScope);
+  } finally {
+    sessionManager.notifySessionMetaChanged();
+    emit({ type: 'sessionsChanged', projectId });
+  }
+  if (deletedCount < archived.length) {
+    throw new Error(
+      'Some archived sessions could not be deleted. Check that their files can be written, then try again.',
+    );
+  }
+  return { deletedCount };
+}
+
+async function checkDirtyWorktrees(
+  { sessionStore }: SessionDeletionServices,
+  sessionIds: readonly string[],
+): Promise<WorktreeDirt[]> {
+  const asked = new Set(sessionIds);
+  const worktrees = sessionStore
+    .listMeta()
+    .flatMap(({ id, isWorktree, cwd }) => (isWorktree && cwd && asked.has(id) ? [{ sessionId: id, cwd }] : []));
+  const found = await inBatches(worktrees, async ({ sessionId, cwd }) => {
+    const dirt = await inspectWorktree(cwd);
+    return dirt && { sessionId, ...dirt };
+  });
+  return found.filter((dirt) => dirt !== null);
+}
+
+/** A record that cannot be read any more still stands in the lists, and that is enough to delete it. */
+async function findInProject(
+  { sessionStore }: SessionDeletionServices,
+  projectId: string,
+  id: string,
+): Promise<Session | SessionMeta | null> {
+  const session = await sessionStore.getSession(projectId, id);
+  if (session || (await sessionStore.get(id))) return session;
+  const meta = sessionStore.findMetaSync(id);
+  return meta && (meta.projectId ?? '') === projectId ? meta : null;
+}
+
+/** By its id alone only a session may be deleted that no project owns any more. */
+async function resolveGhostSession(
+  services: SessionDeletionServices,
+  id: string,
+): Promise<Session | SessionMeta | null> {
+  const { sessionStore, projectStore } = services;
+  const meta = sessionStore.findMetaSync(id);
+  const session = meta && (await findInProject(services, meta.projectId ?? '', id));
+  if (!session) return null;
+  const { projectId } = session;
+  if (!(await projectStore.listProjects()).some((project) => project.id === projectId)) return session;
+  log.warn({ id, projectId }, 'refused by-id delete of a project-owned session');
+  return null;
+}
