@@ -96,6 +96,26 @@ it('lets no earlier click take a new chat away, and loses no draft of one', asyn
   expect(sessionManager.getDraft(ids[1]!)).toBe('kept');
 });
 
+it('opens a session that took its time to be made, unless the user has turned to something else', async () => {
+  const [first, second, third] = ids as [string, string, string];
+  const { activeScope } = sessionManager;
+  const [openFirst, openSecond] = [sessionSwitch.expectSession('chat'), sessionSwitch.expectSession('chat')];
+  await openSecond(second);
+  await openFirst(first);
+  expect(sessionManager.activeSessionId).toBe(second);
+
+  const openThird = sessionSwitch.expectSession('chat');
+  sessionManager.setActiveScope('code');
+  await openThird(third);
+  expect([sessionManager.activeScope, sessionManager.activeSessionIdForScope('chat')]).toEqual(['code', third]);
+
+  sessionManager.setActiveScope(activeScope);
+  const openLast = sessionSwitch.expectSession('chat');
+  await sessionSwitch.startNewChat('chat');
+  await openLast(first);
+  expect(sessionManager.activeSessionId).toBeUndefined();
+});
+
 it('goes on after a conversation that cannot be shown', async () => {
   vi.spyOn(sessionStore, 'readSessionJson').mockRejectedValueOnce(new Error('no access'));
   const failed = sessionSwitch.switch('unknown');

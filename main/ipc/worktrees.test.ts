@@ -1,0 +1,168 @@
+// Sessions in worktrees, from the operations that the page asks for: what they leave in the user's folders.
+import fs from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { WorktreeDirt } from '@/shared/types/git';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { useGitRepository } from '@/test/support/gitRepository';
+import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
+
+const { dir, root, git, write, commit } = useGitRepository();
+let main: MainProcess;
+
+beforeEach(async () => {
+  write('a.txt', 'one');
+  await commit('One');
+  main = await startMainProcess(dir());
+  await main.ask('createProject', { name: 'Shop', folderPath: root() });
+});
+afterEach(() => main.stop());
+
+const create = (title: string, fields: { isWorktree?: boolean; baseRef?: string } = {}) =>
+  main.ask('createAndOpenSession', {
+    projectId: 'shop',
+    title,
+    description: title,
+    mode: 'code',
+    isWorktree: true,
+    baseRef: 'main',
+    ...fields,
+  });
+/** The folders of the worktrees, as git and the disk know them. */
+const worktrees = async () => {
+  const anchor = path.join(dir(), 'data', 'worktrees', 'repo');
+  const known = [...(await git('worktree', 'list', '--porcelain')).matchAll(/^worktree (.*)$/gm)].slice(1);
+  const onDisk = fs.existsSync(anchor) ? fs.readdirSync(anchor) : [];
+  expect(known.map(([, folder]) => path.basename(folder!)).sort()).toEqual(onDisk.sort());
+  return onDisk;
+};
+const titles = async () => (await main.ask('listSessionsMeta')).map(({ title }) => title).sort();
+
+describe('deleting', () => {
+  it('takes the worktree along, unless it is to be kept or the session stays', async () => {
+    const [kept, stuck, tab, last] = [
+      await create('Kept'),
+      await create('Stuck'),
+      await create('Tab'),
+      await create('L'),
+    ];
+    const plain = await create('Plain', { isWorktree: false });
+    expect([kept.cwd, plain.cwd]).toEqual([path.join(dir(), 'data', 'worktrees', 'repo', kept.id), root()]);
+
+    const refuse = vi.spyOn(main.root.sessionStore, 'delete').mockRejectedValue(new Error('read-only disk'));
+    await expect(main.ask('deleteSession', 'shop', stuck.id)).rejects.toThrow('could not be deleted');
+    refuse.mockRestore();
+    await main.ask('deleteSession', 'shop', kept.id, { deleteWorktree: false });
+    await main.ask('deleteSession', 'shop', plain.id);
+    await main.ask('deleteSessionTab', tab.id);
+    expect(await worktrees()).toEqual([kept.id, stuck.id, last.id].sort());
+    await main.ask('deleteProject', 'shop');
+    expect([await worktrees(), await titles()]).toEqual([[kept.id], []]);
+    expect(fs.readFileSync(path.join(root(), 'a.txt'), 'utf8')).toBe('one');
+  });
+
+  it('goes by the choice for each session of an archive', async () => {
+    const [kept, gone] = [await create('Kept'), await create('Gone')];
+    for (const { id } of [kept, gone]) await main.ask('updateSession', 'shop', id, { archived: true });
+    const choice = { deleteWorktrees: true, deleteWorktreesById: { [kept.id]: false } };
+    expect(await main.ask('clearArchivedSessions', 'shop', 'code', choice)).toEqual({ deletedCount: 2 });
+    expect(await worktrees()).toEqual([kept.id]);
+  });
+
+  it('can be asked before what it would lose', async () => {
+    const names = ['Fresh', 'Changed', 'Pushed', 'Ahead', 'Gone'];
+    const sessions = await Promise.all(names.map((name) => create(name)));
+    const [, changed, pushed, ahead, gone] = sessions.map(({ cwd }) => cwd!);
+    fs.writeFileSync(path.join(changed!, 'a.txt'), 'two');
+    fs.mkdirSync(path.join(changed!, 'new'));
+    for (const name of ['b', 'c']) fs.writeFileSync(path.join(changed!, 'new', name), '');
+    await git('-C', pushed!, 'checkout', '--quiet', '-b', 'pushed', '--track', 'main');
+    await git('-C', ahead!, 'checkout', '--quiet', '-b', 'ahead', '--track', 'main');
+    await git('-C', ahead!, 'commit', '--quiet', '--allow-empty', '--message', 'Mine');
+    fs.rmSync(gone!, { recursive: true });
+
+    const ask = async () => {
+      const found = await main.ask('checkDirtyWorktrees', [...sessions.map(({ id }) => id), 'unknown']);
+      const nameOf = ({ sessionId }: WorktreeDirt) => names[sessions.findIndex(({ id }) => id === sessionId)];
+      return Object.fromEntries(
+        found.map((dirt) => [nameOf(dirt), [dirt.dirtyFiles, dirt.unpushedCommits, dirt.hasUpstream]]),
+      );
+    };
+    const unknown = [0, 0, false];
+    expect(await ask()).toEqual({ Fresh: unknown, Changed: [3, 0, false], Ahead: [0, 1, true] });
+    fs.renameSync(root(), `${root()}-moved`);
+    expect(await ask()).toEqual({ Fresh: unknown, Changed: unknown, Pushed: unknown, Ahead: unknown });
+    fs.renameSync(`${root()}-moved`, root());
+  });
+});
+
+describe('while a worktree is being made', () => {
+  let made: ReturnType<typeof create>;
+  let letGo: () => void;
+
+  beforeEach(async () => {
+    const gate = gateIn(dir());
+    const reached = path.join(dir(), 'reached');
+    const hook = `#!/bin/sh\ntouch ${reached}\n${gate.command}\n[ ! -e ${dir()}/broken ]\n`;
+    write('.git/hooks/post-checkout', hook, 0o755);
+    made = create('Slow');
+    made.catch(() => {});
+    letGo = gate.open;
+    await expect.poll(() => fs.existsSync(reached)).toBe(true);
+  });
+  afterEach(() => letGo());
+
+  const active = () => main.root.sessionManager.activeSessionIdForScope('code');
+  const slowId = async () => (await main.ask('listSessionsMeta')).find(({ title }) => title === 'Slow')!.id;
+
+  it('another session that is opened then stays on the screen', async () => {
+    const other = await create('Other', { isWorktree: false, baseRef: '' });
+    expect(active()).toBe(other.id);
+    letGo();
+    expect(await made).toMatchObject({ isWorktree: true });
+    expect(active()).toBe(other.id);
+  });
+
+  it.each([
+    ['the session', async () => main.ask('deleteSession', 'shop', await slowId())],
+    ['its project', () => main.ask('deleteProject', 'shop')],
+  ])('%s can be deleted, and nothing is left', async (_name, remove) => {
+    const removed = remove();
+    await expect.poll(titles).toEqual([]);
+    letGo();
+    await removed;
+    await expect(made).rejects.toThrow('deleted');
+    expect([await worktrees(), await titles()]).toEqual([[], []]);
+  });
+
+  it('a failure leaves nothing either', async () => {
+    fs.writeFileSync(path.join(dir(), 'broken'), '');
+    letGo();
+    await expect(made).rejects.toMatchObject({ code: 'GIT_WORKTREE' });
+    expect([await worktrees(), await titles()]).toEqual([[], []]);
+  });
+
+  it('a failure that no page hears of keeps the prompt, which can be sent again', async () => {
+    main.root.sessionSwitch.pageReplaced();
+    fs.writeFileSync(path.join(dir(), 'broken'), '');
+    letGo();
+    await expect(made).rejects.toMatchObject({ code: 'GIT_WORKTREE' });
+    const id = await slowId();
+    await main.ask('openSession', id);
+    expect(await main.next('restoreDraft')).toMatchObject({ sessionId: id, text: 'Slow' });
+
+    fs.rmSync(path.join(dir(), 'broken'));
+    const context = { permissionMode: 'default', modelId: '', cwd: '', scope: 'code' } as const;
+    expect(await main.ask('send', { text: 'Slow' }, context, id)).toBe('delivered');
+    expect(await worktrees()).toEqual([id]);
+  });
+});
+
+it('trusts a project with the worktrees of its sessions', async () => {
+  write('.vexel/mcp.json', '{}');
+  expect(await main.ask('checkProjectTrust', 'shop')).toMatchObject({ trusted: false });
+  expect(await main.ask('trustProject', 'shop')).toEqual({ trusted: true, blocked: [], decisionSource: 'user' });
+  const anchor = path.join(dir(), 'data', 'worktrees', 'repo');
+  expect(await main.root.acpHandler.getPathTrust(anchor)).toMatchObject({ decisionSource: 'user' });
+  await expect(main.ask('trustProject', 'none')).rejects.toThrow('Project not found or has no folderPath: none');
+});

@@ -1,0 +1,137 @@
+// The folder of a session, with real repositories.
+import fs from 'node:fs';
+import path from 'node:path';
+import { beforeEach, describe, expect, it } from 'vitest';
+import { GitService } from '@/main/workspace/git/gitService';
+import { runGitStrict } from '@/main/workspace/git/runGit';
+import { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
+import type { Project } from '@/shared/types/project';
+import { useGitRepository } from '@/test/support/gitRepository';
+import { type SessionContext, SessionCwdResolver } from './sessionCwd';
+
+const { dir, root, git, write, commit } = useGitRepository();
+let resolver: SessionCwdResolver;
+
+const inDir = (...names: string[]) => path.join(dir(), ...names);
+const session = (fields: Partial<SessionContext>): SessionContext => ({
+  id: 's1',
+  scope: 'code',
+  projectId: 'repo',
+  baseRef: 'main',
+  ...fields,
+});
+
+beforeEach(async () => {
+  write('a.txt', 'one');
+  await commit('One');
+  fs.mkdirSync(inDir('plain'));
+  const project = (id: string, folderPath: string, isDefault = false) => ({ id, name: id, folderPath, isDefault });
+  const projects = [
+    project('repo', root()),
+    project('plain', inDir('plain')),
+    project('away', inDir('away')),
+    project('own', root(), true),
+    project('bare', ' '),
+  ] as Project[];
+  const gitService = new GitService();
+  resolver = new SessionCwdResolver({
+    projectStore: { listProjects: async () => projects },
+    gitService,
+    worktreeService: new WorktreeService({ worktreesRoot: inDir('worktrees'), gitService }),
+    scratchDir: (id) => inDir('workdirs', id),
+    homeDir: () => inDir('home'),
+  });
+});
+
+it.each<[string, Partial<SessionContext>, predicted: string, resolved: string, isWorktree: boolean]>([
+  ['keeps the one it has', { cwd: '/kept', isWorktree: true }, '/kept', '/kept', true],
+  ['is the home for a chat', { scope: 'chat', isWorktree: true }, 'home', 'home', false],
+  ['is the home in the default project', { projectId: 'own' }, 'home', 'home', false],
+  ['is private without a project', { projectId: 'gone' }, 'workdirs/s1', 'workdirs/s1', false],
+  ['is private in a project without one', { projectId: 'bare' }, 'workdirs/s1', 'workdirs/s1', false],
+  ['is that of a project without git', { projectId: 'plain', isWorktree: true }, 'plain', 'plain', false],
+  ["is the user's checkout where no worktree is wanted", { isWorktree: false }, 'repo', 'repo', false],
+  ['is a worktree otherwise', {}, 'repo', 'worktrees/repo/s1', true],
+])('the folder %s', async (_name, fields, predicted, resolved, isWorktree) => {
+  const before = fs.readdirSync(dir());
+  expect(await resolver.predictCwd(session(fields))).toBe(path.resolve(dir(), predicted));
+  expect(fs.readdirSync(dir())).toEqual(before);
+  const cwd = path.resolve(dir(), resolved);
+  expect(await resolver.resolve(session(fields))).toEqual({ cwd, isWorktree });
+});
+
+it('says what keeps a session from its folder', async () => {
+  const outcome = (fields: Partial<SessionContext>) => resolver.resolve(session(fields));
+  await expect(outcome({ projectId: 'away' })).rejects.toThrow(`not there: ${inDir('away')}`);
+  await expect(outcome({ baseRef: 'no-such' })).rejects.toMatchObject({ code: 'GIT_WORKTREE' });
+  await expect(outcome({ isWorktree: false, baseRef: '--orphan' })).rejects.toMatchObject({
+    code: 'GIT_CHECKOUT',
+    message: 'invalid base ref "--orphan"',
+  });
+});
+
+describe("in the user's checkout", () => {
+  const checkOut = (baseRef: string) => resolver.resolve(session({ isWorktree: false, baseRef }));
+  /** The branch that is checked out, and its last commit. */
+  const state = async () => [
+    (await git('branch', '--show-current')).trim(),
+    (await git('log', '-1', '--format=%s')).trim(),
+  ];
+
+  /** Adds a commit to a branch of the remote, as somebody else would. */
+  async function pushElsewhere(branch: string): Promise<void> {
+    const other = inDir('other');
+    if (!fs.existsSync(other)) await runGitStrict(dir(), ['clone', '--quiet', inDir('origin.git'), other]);
+    await runGitStrict(other, ['checkout', '--quiet', branch]);
+    await runGitStrict(other, ['commit', '--quiet', '--allow-empty', '--message', `Theirs on ${branch}`]);
+    await runGitStrict(other, ['push', '--quiet']);
+    await git('fetch', '--quiet');
+  }
+
+  beforeEach(async () => {
+    await runGitStrict(dir(), ['clone', '--quiet', '--bare', root(), inDir('origin.git')]);
+    await git('remote', 'add', 'origin', inDir('origin.git'));
+    for (const branch of ['bug-7', 'theirs']) await git('push', '--quiet', 'origin', `main:refs/heads/${branch}`);
+    await git('fetch', '--quiet');
+    await git('branch', '--track', 'fix', 'origin/bug-7');
+  });
+
+  it('a remote branch stands for the local one that follows it, whatever its name', async () => {
+    await git('checkout', '--quiet', 'fix');
+    await git('commit', '--quiet', '--allow-empty', '--message', 'Mine');
+    await git('checkout', '--quiet', 'main');
+    await checkOut('origin/bug-7');
+    expect(await state()).toEqual(['fix', 'Mine']);
+  });
+
+  it('a remote branch that nobody follows gets a local one', async () => {
+    await checkOut('origin/theirs');
+    expect(await state()).toEqual(['theirs', 'One']);
+    expect((await git('rev-parse', '--abbrev-ref', '@{upstream}')).trim()).toBe('origin/theirs');
+  });
+
+  it('a branch that is only behind catches up; one with commits of its own keeps them', async () => {
+    await pushElsewhere('bug-7');
+    await checkOut('fix');
+    expect(await state()).toEqual(['fix', 'Theirs on bug-7']);
+    await git('commit', '--quiet', '--allow-empty', '--message', 'Mine');
+    await pushElsewhere('bug-7');
+    await checkOut('origin/bug-7');
+    expect(await state()).toEqual(['fix', 'Mine']);
+  });
+
+  it('nothing changes without a branch, or where changes are in the way', async () => {
+    await git('checkout', '--quiet', 'fix');
+    write('a.txt', 'two');
+    await commit('Two');
+    await git('checkout', '--quiet', 'main');
+    write('a.txt', 'unsaved');
+    await checkOut('');
+    await expect(checkOut('fix')).rejects.toMatchObject({
+      code: 'GIT_CHECKOUT',
+      message: expect.stringContaining('would be overwritten by checkout'),
+    });
+    expect(await git('status', '--short', '--branch')).toBe('## main\n M a.txt\n');
+    expect(fs.readFileSync(path.join(root(), 'a.txt'), 'utf8')).toBe('unsaved');
+  });
+});
