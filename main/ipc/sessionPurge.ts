@@ -27,7 +27,7 @@ export interface PurgeServices {
 }
 
 export type PurgedSession = Pick<SessionMeta, 'id' | 'acpSessionId' | 'projectId'> &
-  Partial<Pick<SessionMeta, 'environment' | 'scope'>>;
+  Partial<Pick<SessionMeta, 'environment' | 'isWorktree'>>;
 
 export interface PurgeOptions {
   /** Only false keeps it. */
@@ -85,8 +85,6 @@ export async function purgeAndDeleteSession(
     log.warn({ sessionId: session.id }, 'session file delete failed', error);
     return false;
   }
-  // Not only at the end: a click on its row would open an empty session under this id.
-  services.sessionManager.notifySessionMetaChanged();
   await runPurgeSteps(CLEANUP_STEPS, services, session, options);
   return true;
 }
@@ -109,13 +107,16 @@ async function deleteSessionArtifacts({ host }: PurgeServices, { id, projectId =
 
 /** Found by the session's id and its project. The folder on its record may be the user's own checkout. */
 async function deleteSessionWorktree(
-  { projectStore, worktreeService }: PurgeServices,
-  { id, projectId, environment, scope }: PurgedSession,
+  { projectStore, sessionManager, worktreeService }: PurgeServices,
+  { id, projectId, environment, isWorktree }: PurgedSession,
   { deleteWorktree }: PurgeOptions,
 ): Promise<void> {
-  if (deleteWorktree === false || scope === 'chat' || environment?.kind === 'remote') return;
+  if (deleteWorktree === false || isWorktree === false || environment?.kind === 'remote') return;
   const repoPath = await projectFolder(projectStore, projectId);
-  if (repoPath) await worktreeService.deleteWorktree({ sessionId: id, repoPath });
+  if (!repoPath) return;
+  // The lists do not wait for it: a click on the row would open an empty session under this id.
+  sessionManager.notifySessionMetaChanged();
+  await worktreeService.deleteWorktree({ sessionId: id, repoPath });
 }
 
 const isSessionTabKey = (key: UiStateKey) => key === 'agentTabs' || key.endsWith('WorkPanelTabs');
