@@ -331,6 +331,18 @@ it.each([
   expect([eventsOf('agentDone'), eventsOf('error')]).toMatchObject([[{ aborted: true }], []]);
 });
 
+it('ends a turn whose session goes on in a terminal, and keeps what it has said', async () => {
+  await start();
+  const sent = send([{ say: 'Half' }, 'hang']);
+  await main.next('streamToken');
+  await main.ask('cancelAcpSession', id);
+  await main.ask('invalidateAcpSession', id);
+  await sent;
+  expect(main.root.acpHandler.getSessionState(id)).toBeNull();
+  expect(received('session/close').at(-1)?.params).toEqual({ sessionId: (await stored()).acpSessionId });
+  expect((await stored()).messages).toMatchObject([{ role: 'user' }, { content: 'Half' }]);
+});
+
 // Comes last: an application that quits never comes back from it.
 it('ends a turn as aborted while the application quits, and takes no prompt back', async () => {
   await start();

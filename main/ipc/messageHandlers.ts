@@ -29,6 +29,7 @@ export interface MessageServices extends PlacementServices, AttachmentServices {
     | 'abortCompaction'
     | 'closeSession'
     | 'compactSession'
+    | 'disposeDiscoverySession'
     | 'ensureSession'
     | 'getSessionState'
     | 'readModelThinking'

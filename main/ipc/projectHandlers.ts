@@ -2,7 +2,6 @@
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import type { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDiscovery';
-import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import { sessionScopeSchema } from '@/shared/types/session';
 import { isAbsolutePath } from '@/shared/utils/filePaths';
@@ -12,7 +11,6 @@ import type { SessionHandlerServices } from './sessionHandlers';
 import { purgeAndDeleteSession } from './sessionPurge';
 
 export interface ProjectHandlerServices extends SessionHandlerServices {
-  acpHandler: SessionHandlerServices['acpHandler'] & Pick<AcpHandler, 'disposeDiscoverySession'>;
   projectStore: ProjectStore;
 }
 

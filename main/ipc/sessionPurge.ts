@@ -17,13 +17,13 @@ const log = createLogger('session-purge');
 
 export interface PurgeServices {
   host: { paths: { artifactsDir(): string } };
-  acpHandler: Pick<AcpHandler, 'closeSession'>;
+  acpHandler: Pick<AcpHandler, 'closeSession' | 'disposeDiscoverySession'>;
   messageSender: Pick<MessageSender, 'abortSession' | 'isBusy'>;
   projectStore: Pick<ProjectStore, 'listProjects'>;
   sessionManager: Pick<SessionManager, 'deleteSessionTab' | 'notifySessionMetaChanged'>;
   sessionSwitch: Pick<SessionSwitchService, 'enqueue'>;
   uiStateStore: UiStateStore;
-  worktreeService: Pick<WorktreeService, 'deleteWorktree'>;
+  worktreeService: Pick<WorktreeService, 'deleteWorktree' | 'worktreePathFor'>;
 }
 
 export type PurgedSession = Pick<SessionMeta, 'id' | 'acpSessionId' | 'projectId'> &
@@ -107,7 +107,7 @@ async function deleteSessionArtifacts({ host }: PurgeServices, { id, projectId =
 
 /** Found by the session's id and its project. The folder on its record may be the user's own checkout. */
 async function deleteSessionWorktree(
-  { projectStore, sessionManager, worktreeService }: PurgeServices,
+  { acpHandler, projectStore, sessionManager, worktreeService }: PurgeServices,
   { id, projectId, environment, isWorktree }: PurgedSession,
   { deleteWorktree }: PurgeOptions,
 ): Promise<void> {
@@ -116,6 +116,7 @@ async function deleteSessionWorktree(
   if (!repoPath) return;
   // The lists do not wait for it: a click on the row would open an empty session under this id.
   sessionManager.notifySessionMetaChanged();
+  acpHandler.disposeDiscoverySession(worktreeService.worktreePathFor(id, repoPath));
   await worktreeService.deleteWorktree({ sessionId: id, repoPath });
 }
 

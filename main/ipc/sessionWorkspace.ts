@@ -8,7 +8,6 @@ import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { SessionStartDecision } from '@/main/sessionProvider/handler/handlerTypes';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { SessionStore } from '@/main/sessions/sessionStore';
-import type { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import { sessionArtifactDir } from '@/shared/constants/paths';
 import type { Session } from '@/shared/types/session';
 import { projectFolder } from './projectFolder';
@@ -21,7 +20,7 @@ export interface WorkspaceServices {
   projectStore: Pick<ProjectStore, 'listProjects'>;
   acpHandler: Pick<AcpHandler, 'resolveSessionStartDecision'>;
   sessionCwdResolver: Pick<SessionCwdResolver, 'resolve'>;
-  worktreeService: Pick<WorktreeService, 'deleteWorktree'>;
+  worktreeService: PurgeServices['worktreeService'];
   getDefaultCwd(): string;
 }
 

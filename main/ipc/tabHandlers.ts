@@ -18,7 +18,7 @@ const log = createLogger('lifecycle');
 
 export interface TabHandlerServices extends PurgeServices {
   channels: Channels;
-  acpHandler: Pick<AcpHandler, 'closeSession' | 'getSessionState' | 'setSessionTitle'>;
+  acpHandler: PurgeServices['acpHandler'] & Pick<AcpHandler, 'getSessionState' | 'setSessionTitle'>;
   messageSender: MessageSender;
   sessionManager: SessionManager;
   sessionStore: Pick<SessionStore, 'get'>;

@@ -54,7 +54,9 @@ describe('deleting', () => {
     refuse.mockRestore();
     await main.ask('deleteSession', 'shop', kept.id, { deleteWorktree: false });
     await main.ask('deleteSession', 'shop', plain.id);
+    const leave = vi.spyOn(main.root.acpHandler, 'disposeDiscoverySession');
     await main.ask('deleteSessionTab', tab.id);
+    expect(leave).toHaveBeenCalledExactlyOnceWith(tab.cwd);
     expect(await worktrees()).toEqual([kept.id, stuck.id, last.id].sort());
     await main.ask('deleteProject', 'shop');
     expect([await worktrees(), await titles()]).toEqual([[kept.id], []]);
