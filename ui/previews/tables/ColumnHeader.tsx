@@ -1,0 +1,60 @@
+// The head of a column: a click sorts by it, and its right edge makes the column wider or narrower.
+import type { Header } from '@tanstack/react-table';
+import type { KeyboardEvent } from 'react';
+import { MIN_COLUMN_WIDTH } from './columnWidths';
+import type { GridFeatures, GridRow } from './gridColumns';
+
+const KEYBOARD_STEP = 16;
+/** What a screen reader is told; a column can be dragged wider. */
+const MAX_ANNOUNCED_WIDTH = 2000;
+
+const ariaSortDirection = (direction: 'asc' | 'desc' | false) =>
+  direction ? ({ asc: 'ascending', desc: 'descending' } as const)[direction] : undefined;
+
+export function ColumnHeader({ header }: { header: Header<GridFeatures, GridRow, unknown> }) {
+  const { column } = header;
+  const direction = column.getIsSorted();
+  const width = column.getSize();
+  const startDrag = header.getResizeHandler();
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const step = { ArrowRight: KEYBOARD_STEP, ArrowLeft: -KEYBOARD_STEP }[event.key];
+    if (!step) return;
+    event.preventDefault();
+    column.table.setColumnSizing((sizing) => ({ ...sizing, [column.id]: Math.max(MIN_COLUMN_WIDTH, width + step) }));
+  };
+
+  return (
+    <th
+      scope="col"
+      aria-sort={ariaSortDirection(direction)}
+      className="sticky top-0 z-1 border-r border-b bg-background p-0 text-left align-top font-medium whitespace-pre-wrap"
+    >
+      <button
+        type="button"
+        onClick={column.getToggleSortingHandler()}
+        className="flex size-full items-start gap-1.5 px-3 py-1.5 text-left -outline-offset-2 transition-colors hover:bg-hover"
+      >
+        <span className="min-w-0">{column.columnDef.header as string}</span>
+        {direction && (
+          <svg viewBox="0 0 8 8" aria-hidden className="mt-1.5 size-2 shrink-0 fill-current">
+            <path d={direction === 'asc' ? 'M4 1l4 6H0z' : 'M4 7L0 1h8z'} />
+          </svg>
+        )}
+      </button>
+      <div
+        role="separator"
+        aria-orientation="vertical"
+        aria-label="Resize column"
+        aria-valuenow={width}
+        aria-valuemin={MIN_COLUMN_WIDTH}
+        aria-valuemax={MAX_ANNOUNCED_WIDTH}
+        tabIndex={0}
+        onMouseDown={(event) => event.button === 0 && startDrag(event)}
+        onTouchStart={startDrag}
+        onKeyDown={onKeyDown}
+        className="absolute inset-y-0 right-0 w-2 cursor-col-resize touch-none outline-none after:absolute after:inset-y-0 after:right-0 after:w-0.5 after:transition-colors hover:after:bg-border-emphasis focus-visible:after:bg-accent"
+      />
+    </th>
+  );
+}

@@ -1,0 +1,43 @@
+// The columns of a grid, for the table library: what each sorts by, and how wide it begins.
+import {
+  columnResizingFeature,
+  columnSizingFeature,
+  createSortedRowModel,
+  rowSortingFeature,
+  tableFeatures,
+  type ColumnDef,
+} from '@tanstack/react-table';
+import { estimateWidths, MIN_COLUMN_WIDTH } from './columnWidths';
+import { compareKeys, sortKey, type SortKey } from './compareCells';
+import type { TableModel } from './tableModel';
+
+export const gridFeatures = tableFeatures({
+  rowSortingFeature,
+  columnSizingFeature,
+  columnResizingFeature,
+  sortedRowModel: createSortedRowModel(),
+});
+
+export type GridFeatures = typeof gridFeatures;
+export type GridRow = TableModel['rows'][number];
+
+/** Reads the cells of a column when it is first sorted, and not again in every comparison. */
+function columnOrder(rows: TableModel['rows'], column: number) {
+  let keys: SortKey[] | undefined;
+  return (one: { index: number }, other: { index: number }): number => {
+    keys ??= rows.map((cells) => sortKey(cells[column] ?? ''));
+    return compareKeys(keys[one.index]!, keys[other.index]!);
+  };
+}
+
+export function gridColumns({ headers, rows }: TableModel, containerWidth: number): ColumnDef<GridFeatures, GridRow>[] {
+  const widths = estimateWidths(headers.length, containerWidth);
+  return headers.map((header, index) => ({
+    id: String(index),
+    accessorFn: (cells) => cells[index] ?? '',
+    header,
+    size: widths[index],
+    minSize: MIN_COLUMN_WIDTH,
+    sortFn: columnOrder(rows, index),
+  }));
+}
