@@ -1,18 +1,28 @@
 // A table: a worksheet of a workbook, or a text of separated values.
 import { Sheet } from 'lucide-react';
+import { lazy } from 'react';
+import { isLegacySheet, isSheet } from '@/ui/components/workspace/fileKinds';
 import type { FileReadState } from '@/ui/components/workspace/fileQueries';
 import { PreviewUnavailableNotice } from '../notices';
 import type { FilePreviewProps } from '../previewProps';
+import { SheetTableView } from './SheetTableView';
 
 interface TableFilePreviewProps extends FilePreviewProps {
   /** The file as it was read for its text. */
   file: FileReadState;
 }
 
-export const TableFilePreview = ({ onOpenExternal }: TableFilePreviewProps) => (
-  <PreviewUnavailableNotice
-    icon={<Sheet />}
-    message="This spreadsheet can't be previewed here."
-    onOpenExternal={onOpenExternal}
-  />
-);
+// Workbooks need no parser of separated values.
+const CsvTableView = lazy(async () => ({ default: (await import('./CsvTableView')).CsvTableView }));
+
+export function TableFilePreview({ cwd, filePath, inactive, mimeType, onOpenExternal, file }: TableFilePreviewProps) {
+  if (isSheet(filePath, mimeType)) return <SheetTableView {...{ cwd, filePath, inactive, onOpenExternal }} />;
+  if (!isLegacySheet(filePath, mimeType)) return <CsvTableView filePath={filePath} file={file} />;
+  return (
+    <PreviewUnavailableNotice
+      icon={<Sheet />}
+      message="This spreadsheet can't be previewed here."
+      onOpenExternal={onOpenExternal}
+    />
+  );
+}

@@ -1,0 +1,103 @@
+// The grid: which rows show, in which order, and how wide the columns are.
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, it } from 'vitest';
+import { estimateWidths } from './columnWidths';
+import { compareCells, parseNumeric } from './compareCells';
+import { DataTable } from './DataTable';
+
+afterEach(cleanup);
+
+const rowTexts = () =>
+  Array.from(document.querySelectorAll('tbody tr'), (row) =>
+    Array.from(row.children, ({ textContent }) => textContent),
+  );
+const sortBy = (name: string) => fireEvent.click(screen.getByRole('button', { name }), { shiftKey: true });
+const sortedColumns = () => screen.getAllByRole('columnheader').map((header) => header.getAttribute('aria-sort'));
+
+it('reads numbers however they are written', () => {
+  const numbers = ['$1,200.50', '12 %', '1\u00a0000', '-.5e1', '0x1F'];
+  expect(numbers.map(parseNumeric)).toEqual([1200.5, 12, 1000, -5, 31]);
+  const texts = ['', ' $ ', '(5)', 'N/A', '1.2.3', 'Infinity', '1e999'];
+  expect(texts.filter((text) => parseNumeric(text) !== undefined)).toEqual([]);
+});
+
+it.each([
+  ['numbers by their value, and texts around them', ['', '9%', '10%', '$1,000', 'abc']],
+  ['numbers by their value although a text begins with one', ['9', '10', '100', '12 kg']],
+  ['equal numbers as text', ['2', '2.0', '10', '1e1']],
+])('sorts %s', (_, sorted) => expect(sorted.toReversed().sort(compareCells)).toEqual(sorted));
+
+it('compares no more than the beginning of long cells', () => {
+  const long = ` ${'x'.repeat(8191)}`;
+  expect(compareCells(`${long}a`, `${long}b`)).toBe(0);
+});
+
+it('sorts by one column, down, up and back to the order of the file, which ties always keep', () => {
+  const rows = [['b', '1', 'beyond'], ['a', '2'], ['c', '1'], ['d']];
+  render(<DataTable model={{ headers: ['Name', 'Sum'], rows }} />);
+  const inFile = [
+    ['b', '1'],
+    ['a', '2'],
+    ['c', '1'],
+    ['d', ''],
+  ];
+  expect(rowTexts()).toEqual(inFile);
+  sortBy('Name');
+  sortBy('Sum');
+  expect(sortedColumns()).toEqual([null, 'ascending']);
+  expect(
+    rowTexts()
+      .map(([name]) => name)
+      .join(''),
+  ).toBe('dbca');
+  sortBy('Sum');
+  expect(sortedColumns()).toEqual([null, 'descending']);
+  expect(
+    rowTexts()
+      .map(([name]) => name)
+      .join(''),
+  ).toBe('abcd');
+  sortBy('Sum');
+  expect(sortedColumns()).toEqual([null, null]);
+  expect(rowTexts()).toEqual(inFile);
+});
+
+it('sorts all rows before it leaves some out', () => {
+  const rows = Array.from({ length: 2500 }, (_, index) => [String(index)]);
+  render(<DataTable model={{ headers: ['Number'], rows }} />);
+  sortBy('Number');
+  sortBy('Number');
+  const shown = rowTexts();
+  expect([shown.length, shown[0], shown.at(-1)]).toEqual([2000, ['2499'], ['500']]);
+  expect(screen.getByText('Showing the first 2000 of 2500 rows.')).toBeTruthy();
+});
+
+it('lets the last column fill the room that is left', () => {
+  expect([estimateWidths(0, 600), estimateWidths(1, 600), estimateWidths(3, 200), estimateWidths(2, 0)]).toEqual([
+    [],
+    [599],
+    [150, 150, 150],
+    [150, 150],
+  ]);
+});
+
+it('resizes a column with the keys and the mouse, without sorting and never below its minimum', () => {
+  render(<DataTable model={{ headers: ['Name', 'Sum'], rows: [['a', '1']] }} />);
+  const handle = screen.getAllByRole('separator')[0]!;
+  const width = () => Number(handle.getAttribute('aria-valuenow'));
+  for (let press = 0; press < 3; press++) fireEvent.keyDown(handle, { key: 'ArrowRight' });
+  expect(width()).toBe(198);
+  const drag = (by: number) => {
+    fireEvent.mouseDown(handle, { clientX: 200 });
+    fireEvent.mouseMove(document, { clientX: 200 + by });
+    fireEvent.mouseUp(document, { clientX: 200 + by });
+    fireEvent.click(handle);
+  };
+  drag(-128);
+  expect(width()).toBe(70);
+  fireEvent.keyDown(handle, { key: 'ArrowLeft' });
+  expect(width()).toBe(60);
+  drag(-500);
+  expect(width()).toBe(60);
+  expect(sortedColumns()).toEqual([null, null]);
+});

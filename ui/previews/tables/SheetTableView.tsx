@@ -1,0 +1,75 @@
+// A workbook: the grid of one worksheet, and below it the names of all.
+import { useEffect, useState } from 'react';
+import { useReadBytes } from '@/ui/components/workspace/fileQueries';
+import { Button } from '@/ui/foundation/kit/Button';
+import { DocumentUnavailableNotice } from '../notices';
+import type { FilePreviewProps } from '../previewProps';
+import { DataTable } from './DataTable';
+import type { TableModel } from './tableModel';
+import { loadWorkbook, type Workbook } from './workbook';
+
+const NO_TABLE: TableModel = { headers: [], rows: [] };
+
+/** Undefined while the bytes are being parsed, null when they are no workbook. */
+function useWorkbook(base64: string | null): Workbook | null | undefined {
+  const [parsed, setParsed] = useState<{ base64: string; workbook: Workbook | null }>();
+  useEffect(() => {
+    if (!base64) return;
+    let isCurrent = true;
+    void loadWorkbook(base64)
+      .catch(() => null)
+      .then((workbook) => isCurrent && setParsed({ base64, workbook }));
+    return () => {
+      isCurrent = false;
+    };
+  }, [base64]);
+  return parsed?.base64 === base64 ? parsed?.workbook : undefined;
+}
+
+export function SheetTableView({ cwd, filePath, inactive, onOpenExternal }: Omit<FilePreviewProps, 'mimeType'>) {
+  const { base64, loading } = useReadBytes('sheet', cwd, filePath, !inactive);
+  const workbook = useWorkbook(base64);
+  if (loading) return <DataTable model={NO_TABLE} />;
+  if (!base64 || workbook === null) return <DocumentUnavailableNotice onOpenExternal={onOpenExternal} />;
+  if (!workbook) return <p className="grid h-full place-items-center text-muted-foreground">Parsing workbook…</p>;
+  return <Worksheets workbook={workbook} />;
+}
+
+function Worksheets({ workbook: { sheetNames, sheets } }: { workbook: Workbook }) {
+  const [sheetIndex, setSheetIndex] = useState(0);
+  return (
+    <div className="flex h-full flex-col">
+      <div className="min-h-0 flex-1">
+        <DataTable key={sheetIndex} model={sheets[sheetIndex] ?? NO_TABLE} />
+      </div>
+      <SheetTabs sheetNames={sheetNames} sheetIndex={sheetIndex} onSelect={setSheetIndex} />
+    </div>
+  );
+}
+
+interface SheetTabsProps {
+  sheetNames: readonly string[];
+  sheetIndex: number;
+  onSelect: (index: number) => void;
+}
+
+const SheetTabs = ({ sheetNames, sheetIndex, onSelect }: SheetTabsProps) =>
+  sheetNames.length > 1 && (
+    <div className="flex shrink-0 gap-1 overflow-x-auto border-t p-1.5">
+      {sheetNames.map((name, index) => {
+        const isSelected = index === sheetIndex;
+        return (
+          <Button
+            key={name}
+            variant={isSelected ? 'secondary' : 'ghost'}
+            size="xs"
+            aria-pressed={isSelected}
+            className={isSelected ? undefined : 'text-muted-foreground'}
+            onClick={() => onSelect(index)}
+          >
+            {name}
+          </Button>
+        );
+      })}
+    </div>
+  );

@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest';
+import { csvToTable } from './csvToTable';
+
+it.each([
+  ['an empty text', '', '', ['']],
+  ['quoted fields', 'a,b\r\n"1,5","say ""so""\nagain"\r\n', '', ['a | b', '1,5 | say "so"\nagain']],
+  ['semicolons beside decimal commas', 'a;b\n1,5;2\n', '', ['a | b', '1,5 | 2']],
+  ['a quote that is never closed', 'a;b\n"1,5;2\n3;4\n', '', ['a | b', '"1,5 | 2', '3 | 4']],
+  [
+    'inches between tabs',
+    'size\tpart\n"5" in\ta,b\n7\tbolt\n"6" in\tnut',
+    '\t',
+    ['size | part', '"5" in | a,b', '7 | bolt', '"6" in | nut'],
+  ],
+])('reads %s', (_, text, delimiter, records) => {
+  const { headers, rows } = csvToTable(text, { delimiter });
+  expect([headers, ...rows].map((fields) => fields.join(' | '))).toEqual(records);
+});
