@@ -28,7 +28,8 @@ export function ColumnHeader({ header }: { header: Header<GridFeatures, GridRow,
     <th
       scope="col"
       aria-sort={ariaSortDirection(direction)}
-      className="sticky top-0 z-1 border-r border-b bg-background p-0 text-left align-top font-medium whitespace-pre-wrap"
+      style={{ width }}
+      className="relative border-r border-b p-0 text-left align-top font-medium whitespace-pre-wrap"
     >
       <button
         type="button"

@@ -10,8 +10,14 @@ import type { TableModel } from './tableModel';
 /** More rows than anyone scrolls through would only make the window slow. */
 const ROW_RENDER_CAP = 2000;
 
+/** The browser lays out a group of rows only when it comes near the view. A table proper would always do all of them. */
+const GROUP_SIZE = 32;
+/** Of a row with a single line, in pixels: a guess at what was not laid out yet. */
+const ROW_HEIGHT = 29;
+const ROW = 'table w-full table-fixed border-separate border-spacing-0';
+
 /** Amid a text the grid has a frame, which stands in for the outermost lines. */
-const FRAMED = 'rounded-md border [&_tbody>tr:last-child>td]:border-b-0 [&_tr>:last-child]:border-r-0';
+const FRAMED = 'rounded-md border [&_tbody:last-of-type>tr:last-child>td]:border-b-0 [&_tr>:last-child]:border-r-0';
 
 interface DataTableProps {
   model: TableModel;
@@ -32,6 +38,7 @@ export function DataTable({ model, maxHeight }: DataTableProps) {
     columnResizeMode: 'onChange',
   });
   const headers = table.getFlatHeaders();
+  const widths = headers.map((header) => [`--column-${header.id}`, `${header.getSize()}px`]);
 
   return (
     <div
@@ -41,16 +48,11 @@ export function DataTable({ model, maxHeight }: DataTableProps) {
       style={{ maxHeight }}
     >
       <table
-        className="table-fixed border-separate border-spacing-0 text-sm wrap-anywhere whitespace-pre-wrap tabular-nums"
-        style={{ width: table.getTotalSize() }}
+        className="block text-sm wrap-anywhere whitespace-pre-wrap tabular-nums"
+        style={{ width: table.getTotalSize(), ...Object.fromEntries(widths) }}
       >
-        <colgroup>
-          {headers.map((header) => (
-            <col key={header.id} style={{ width: header.getSize() }} />
-          ))}
-        </colgroup>
-        <thead>
-          <tr>
+        <thead className="sticky top-0 z-1 block bg-background">
+          <tr className={ROW}>
             {headers.map((header) => (
               <ColumnHeader key={header.id} header={header} />
             ))}
@@ -70,23 +72,34 @@ interface TableRowsProps {
 
 /** Stays as it is while a column is dragged. */
 const TableRows = memo(function TableRows({ rows, columnCount }: TableRowsProps) {
+  const shown = rows.slice(0, ROW_RENDER_CAP);
+  const groups = Array.from({ length: Math.ceil(shown.length / GROUP_SIZE) }, (_, index) =>
+    shown.slice(index * GROUP_SIZE, (index + 1) * GROUP_SIZE),
+  );
+  const styles = Array.from({ length: columnCount }, (_, column) => ({ width: `var(--column-${column})` }));
   return (
     <>
-      <tbody>
-        {rows.slice(0, ROW_RENDER_CAP).map(({ original: cells }, position) => (
-          <tr key={position}>
-            {Array.from({ length: columnCount }, (_, column) => (
-              <td key={column} className="border-t-0 border-r border-b px-3 py-1 align-top">
-                {cells[column]}
-              </td>
-            ))}
-          </tr>
-        ))}
-      </tbody>
-      {rows.length > ROW_RENDER_CAP && (
-        <tfoot>
-          <tr>
-            <td colSpan={columnCount} className="border-t-0 px-3 py-2 text-muted-foreground">
+      {groups.map((group, index) => (
+        <tbody
+          key={index}
+          className="block [content-visibility:auto]"
+          style={{ containIntrinsicHeight: `auto ${group.length * ROW_HEIGHT}px` }}
+        >
+          {group.map(({ original: cells }, position) => (
+            <tr key={position} className={ROW}>
+              {styles.map((style, column) => (
+                <td key={column} style={style} className="border-t-0 border-r border-b px-3 py-1 align-top">
+                  {cells[column]}
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      ))}
+      {rows.length > shown.length && (
+        <tfoot className="block">
+          <tr className="block">
+            <td colSpan={columnCount} className="block border-t-0 px-3 py-2 text-muted-foreground">
               {`Showing the first ${ROW_RENDER_CAP} of ${rows.length} rows.`}
             </td>
           </tr>
