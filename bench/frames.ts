@@ -44,3 +44,18 @@ export async function observe<T>(page: Page, script: string): Promise<() => Prom
   await page.evaluate(`void (globalThis.observed = (async () => { ${script} })())`);
   return () => page.evaluate<T>('observed');
 }
+
+/** From the click to the end of the first frame in which `isShown` holds. */
+export async function untilShown(page: Page, isShown: string, click: () => Promise<void>): Promise<number> {
+  const shown = await observe<number>(
+    page,
+    `
+    let clicked, shownAt;
+    addEventListener('click', (event) => (clicked = epochOf(event)), { capture: true, once: true });
+    await frames(() => ${isShown}, (isShown, now) => isShown && (shownAt = now));
+    return shownAt - clicked;
+  `,
+  );
+  await click();
+  return shown();
+}

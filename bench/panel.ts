@@ -6,7 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
-import { installFrames, observe } from './frames';
+import { installFrames, observe, untilShown } from './frames';
 import { inTemporaryFolder, median, type Measurement } from './measurement';
 import { withApplication } from './windows';
 
@@ -17,7 +17,7 @@ const codeLines = (count: number): string =>
   ).join('');
 
 /** The Code tab with a session for each folder, whose panel is still empty. */
-function withSessions<T>(
+export function withSessions<T>(
   folders: Record<string, (folder: string) => void>,
   work: (page: Page) => Promise<T>,
 ): Promise<T> {
@@ -45,30 +45,15 @@ function withSessions<T>(
   });
 }
 
-const write = (folder: string, files: Record<string, string>) => {
+export const write = (folder: string, files: Record<string, string>) => {
   for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
 };
 
-async function turnTo(page: Page, title: string): Promise<void> {
+export async function turnTo(page: Page, title: string): Promise<void> {
   await page.locator(`nav [title="${title}"]`).click();
   await page.getByText(`About ${title}`).waitFor();
   // What the panel asks about every folder.
   await delay(700);
-}
-
-/** From the click to the end of the first frame in which `isShown` holds. */
-async function untilShown(page: Page, isShown: string, click: () => Promise<void>): Promise<number> {
-  const shown = await observe<number>(
-    page,
-    `
-    let clicked, shownAt;
-    addEventListener('click', (event) => (clicked = epochOf(event)), { capture: true, once: true });
-    await frames(() => ${isShown}, (isShown, now) => isShown && (shownAt = now));
-    return shownAt - clicked;
-  `,
-  );
-  await click();
-  return shown();
 }
 
 const ROUNDS = 5;
