@@ -11,6 +11,7 @@ import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchSettings } from './settings';
 import { benchIdle, benchSlowPeers, benchStart } from './start';
 import { benchChunks, benchDiagrams, benchFlood, benchGrowth, SHAPE_BENCHES } from './streaming';
+import { benchSortingTable } from './tables';
 import { endWindows } from './windows';
 import { benchWorktrees } from './worktrees';
 
@@ -29,6 +30,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   'opening the settings': benchSettings,
   'opening the changes': benchChanges,
   'opening a file': benchOpeningFile,
+  'sorting a table': benchSortingTable,
   'adding an mcp server': benchAddingServer,
   'listing mcp servers': benchListingServers,
   'searching files': benchFileSearch,
