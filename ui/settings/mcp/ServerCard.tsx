@@ -1,6 +1,6 @@
 // One server of the list: what it is, whether the harness reaches it, and what can be done with it.
 import { EllipsisVertical, Pencil, Trash2 } from 'lucide-react';
-import { useId, useRef, useState } from 'react';
+import { useId, useState } from 'react';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
 import { Badge } from '@/ui/foundation/kit/Badge';
 import { Button, type ButtonVariant } from '@/ui/foundation/kit/Button';
@@ -12,10 +12,10 @@ import {
   DropdownMenuTrigger,
 } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
-import { keepNewFocus } from '@/ui/foundation/kit/keepNewFocus';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
+import { useMenuChoice } from '@/ui/foundation/kit/useMenuChoice';
 import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
 import { ServerStatusDot } from './probes/ServerStatusDot';
 import { failureReason, statusPresentation, toolCountLabel } from './probes/statusPresentation';
@@ -89,18 +89,7 @@ function ServerStatusIcon({ serverId, result }: { serverId: string; result: Sign
 
 function ServerMenu({ server, onRemove }: { server: HarnessMcpServerView; onRemove: () => void }) {
   const disabled = useHarnessMcpStore(deriveMutationsDisabled);
-  const button = useRef<HTMLButtonElement>(null);
-  const chosen = useRef<() => void>(undefined);
-
-  // Both items open a dialog, which gives the focus back to where it found it: that must not be an item that is gone.
-  function onClosed(event: Event): void {
-    if (!chosen.current) return keepNewFocus(event);
-    event.preventDefault();
-    button.current?.focus();
-    chosen.current();
-    chosen.current = undefined;
-  }
-
+  const { button, choose, onCloseAutoFocus } = useMenuChoice();
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild disabled={disabled}>
@@ -113,14 +102,14 @@ function ServerMenu({ server, onRemove }: { server: HarnessMcpServerView; onRemo
           className="-mr-1 ml-auto"
         />
       </DropdownMenuTrigger>
-      <DropdownMenuContent align="end" onCloseAutoFocus={onClosed}>
+      <DropdownMenuContent align="end" onCloseAutoFocus={onCloseAutoFocus}>
         {server.kind !== 'unsupported' && (
-          <DropdownMenuItem disabled={disabled} onSelect={() => (chosen.current = () => openEditForm(server))}>
+          <DropdownMenuItem disabled={disabled} onSelect={choose(() => openEditForm(server))}>
             <Pencil />
             Edit
           </DropdownMenuItem>
         )}
-        <DropdownMenuItem disabled={disabled} onSelect={() => (chosen.current = onRemove)}>
+        <DropdownMenuItem disabled={disabled} onSelect={choose(onRemove)}>
           <Trash2 />
           Remove
         </DropdownMenuItem>
