@@ -29,7 +29,6 @@ const CODE: ModeSession = { store: useCodeSessionStore, scope: 'code' };
 export const ChatModeSessionProvider = ({ children }: ProviderProps) => (
   <ModeSessionProvider value={CHAT}>{children}</ModeSessionProvider>
 );
-/** @upcoming */
 export const DesignModeSessionProvider = ({ children }: ProviderProps) => (
   <ModeSessionProvider value={DESIGN}>{children}</ModeSessionProvider>
 );

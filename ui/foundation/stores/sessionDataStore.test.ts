@@ -86,18 +86,30 @@ it('brings loaded lists up to date without adding to them', () => {
   expect(findSessionByAnyId('b')).toBe(b);
 });
 
-it('empties the archive of one mode with a request for each project, and keeps the lists when one fails', async () => {
+it('empties the archive of one mode by project, and without one by session', async () => {
   const archived = (id: string, fields: Partial<SessionMetaView> = {}) => session(id, { archived: true, ...fields });
   const p = [archived('a'), archived('b'), archived('chat', { scope: 'chat' }), session('open')];
-  store.setState({ sessionsByProject: { p, q: [archived('c', { projectId: 'q' })] } });
+  const loose = [archived('d', { projectId: '' }), archived('e', { projectId: '' })];
+  store.setState({ sessionsByProject: { p, q: [archived('c', { projectId: 'q' })], '': loose } });
   const { clearArchivedSessions } = store.getState();
 
   stubBridge({ clearArchivedSessions: () => Promise.reject(new Error('no disk')) });
   await expect(clearArchivedSessions('p')).rejects.toThrow('no disk');
-  const calls = stubBridge();
-  expect([await clearArchivedSessions('never loaded'), await clearArchivedSessions(undefined, 'code')]).toEqual([0, 3]);
-  expect(calls.map(([, projectId]) => projectId)).toEqual(['p', 'q']);
-  expect([listed(), store.getState().sessionsByProject.q]).toEqual([['chat', 'open'], []]);
+  expect(listed()).toHaveLength(4);
+
+  // One of the two had been deleted elsewhere.
+  const calls = stubBridge({ clearArchivedSessions: () => ({ deletedCount: 1 }) });
+  const opts = { deleteWorktreesById: { a: false, e: false } };
+  expect(await clearArchivedSessions('never loaded')).toBe(0);
+  expect(await clearArchivedSessions(undefined, 'code', opts)).toBe(4);
+  expect(calls).toEqual([
+    ['clearArchivedSessions', 'p', 'code', opts],
+    ['clearArchivedSessions', 'q', 'code', opts],
+    ['deleteSession', '', 'd', { deleteWorktree: undefined }],
+    ['deleteSession', '', 'e', { deleteWorktree: false }],
+  ]);
+  const { sessionsByProject } = store.getState();
+  expect([listed(), sessionsByProject.q, sessionsByProject['']]).toEqual([['chat', 'open'], [], []]);
 });
 
 it('shows a session at once, and takes that back only if nothing else was chosen', async () => {

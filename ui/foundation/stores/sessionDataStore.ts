@@ -28,7 +28,7 @@ interface SessionDataState {
   createAndOpenSession(input: CreateSessionInput): Promise<SessionMetaView>;
   updateSession(projectId: string, sessionId: string, patch: SessionPatch): Promise<void>;
   deleteSession(projectId: string, sessionId: string, opts?: { deleteWorktree?: boolean }): Promise<void>;
-  /** Of one project or of all that are loaded. Gives the number of archived sessions that the lists held. */
+  /** Of one project or of all that are loaded. Gives the number of sessions that were deleted. */
   clearArchivedSessions(projectId?: string, mode?: SessionScope, opts?: ClearArchiveOptions): Promise<number>;
   clearProjectSessions(projectId: string): void;
   tagScopes(items: readonly { id: string; scope: SessionScope }[]): void;
@@ -100,6 +100,31 @@ function patchEntry(entry: SessionMetaView, meta: SessionMetaView | undefined): 
   const news = { ...meta, lastUserPromptAt: meta.lastUserPromptAt ?? entry.lastUserPromptAt };
   if (PATCHED_FIELDS.every((field) => news[field] === entry[field])) return entry;
   return { ...entry, ...Object.fromEntries(PATCHED_FIELDS.map((field) => [field, news[field]])) };
+}
+
+/** Deleted sessions leave the list of their project. */
+function withoutDeleted(state: SessionDataState, projectId: string, sessionIds: readonly string[]) {
+  const list = state.sessionsByProject[projectId] ?? [];
+  const gone = new Set(sessionIds);
+  const left = list.filter(({ id }) => !gone.has(id));
+  if (left.length === list.length) return state;
+  forgetGoneSessions(list, left);
+  return {
+    sessionsByProject: { ...state.sessionsByProject, [projectId]: left },
+    sessionScopeById: withoutKeys(state.sessionScopeById, sessionIds),
+  };
+}
+
+/** The archive of a project is emptied at once; sessions without one are no project's. */
+async function deleteOneByOne(
+  sessionIds: readonly string[],
+  { deleteWorktrees, deleteWorktreesById = {} }: ClearArchiveOptions,
+): Promise<number> {
+  for (const id of sessionIds) {
+    const deleteWorktree = deleteWorktreesById[id] ?? deleteWorktrees;
+    await useSessionDataStore.getState().deleteSession('', id, { deleteWorktree });
+  }
+  return sessionIds.length;
 }
 
 export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
@@ -195,32 +220,22 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
 
   async deleteSession(projectId, sessionId, opts) {
     await ipc.deleteSession(projectId, sessionId, opts);
-    set((state) => {
-      const list = state.sessionsByProject[projectId];
-      if (!list?.some(({ id }) => id === sessionId)) return state;
-      return {
-        sessionsByProject: { ...state.sessionsByProject, [projectId]: list.filter(({ id }) => id !== sessionId) },
-        sessionScopeById: withoutKeys(state.sessionScopeById, [sessionId]),
-      };
-    });
+    set((state) => withoutDeleted(state, projectId, [sessionId]));
   },
 
-  async clearArchivedSessions(projectId, mode, opts) {
+  async clearArchivedSessions(projectId, mode, opts = {}) {
     const lists = get().sessionsByProject;
     const known = projectId ? (lists[projectId] ?? []) : Object.values(lists).flat();
     const archived = known.filter((session) => session.archived && (!mode || session.scope === mode));
-    if (archived.length === 0) return 0;
-    const projectIds = [...new Set(archived.map((session) => session.projectId))];
-    await Promise.all(projectIds.map((id) => ipc.clearArchivedSessions(id, mode, opts)));
-
-    const gone = new Set(idsOf(archived));
-    const sessionsByProject = { ...get().sessionsByProject };
-    for (const id of projectIds) {
-      const list = sessionsByProject[id];
-      if (list) sessionsByProject[id] = list.filter((session) => !gone.has(session.id));
-    }
-    set({ sessionsByProject });
-    return archived.length;
+    const clearProject = async (id: string) => {
+      const sessionIds = idsOf(archived.filter((session) => session.projectId === id));
+      if (!id) return deleteOneByOne(sessionIds, opts);
+      const { deletedCount } = await ipc.clearArchivedSessions(id, mode, opts);
+      set((state) => withoutDeleted(state, id, sessionIds));
+      return deletedCount;
+    };
+    const counts = await Promise.all([...new Set(archived.map((session) => session.projectId))].map(clearProject));
+    return counts.reduce((sum, count) => sum + count, 0);
   },
 
   clearProjectSessions(projectId) {

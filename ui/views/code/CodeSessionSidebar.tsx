@@ -1,20 +1,16 @@
 // Every code session beside the one on screen: by project, and the archive of all projects below.
-import { Archive, House, Plus } from 'lucide-react';
-import { memo, useCallback, useMemo, useState } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
+import { House, Plus } from 'lucide-react';
+import { memo, useMemo, useState } from 'react';
 import { projectGroupSectionKey } from '@/shared/utils/projects';
-import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { CreateProjectModal } from '../projects/CreateProjectModal';
-import { openSession } from '../sessions/openSession';
-import { SessionHeader, SessionSidebar, type SidebarSection } from '../sessions/SessionSidebar';
+import { ARCHIVE_SECTION, SessionHeader, SessionSidebar, type SidebarSection } from '../sessions/SessionSidebar';
+import { useSessionSidebar } from '../sessions/useSessionSidebar';
 import { CodeProjectGroupActions } from './CodeProjectGroupActions';
 import { buildCodeProjectGroups, type CodeProjectGroup } from './projectGroups';
 import { useProjectActivation } from './useProjectActivation';
 import type { CodeSessions } from './useShownSession';
-
-const ARCHIVE: SidebarSection = { key: 'archive', label: 'Archive', icon: <Archive className="size-3.5" /> };
 
 const buildCodeSections = (
   groups: readonly CodeProjectGroup[],
@@ -26,7 +22,7 @@ const buildCodeSections = (
     icon: group.isDefault ? <House className="size-3.5" /> : undefined,
     menu: group.isKnown && <CodeProjectGroupActions group={group} onNewSession={onNewSession} />,
   })),
-  ARCHIVE,
+  ARCHIVE_SECTION,
 ];
 
 const startComposing = (): void => useCodeSessionStore.getState().startComposingNew();
@@ -35,6 +31,8 @@ export const CodeSessionSidebar = memo(function CodeSessionSidebar({ projects, s
   const activeSessionId = useCodeSessionStore((state) => state.activeSessionId);
   const [isCreatingProject, setCreatingProject] = useState(false);
   const { activateProject, activateProjectOf } = useProjectActivation();
+  const sidebarViewModel = useSessionSidebar(sessions, 'global');
+  const { archivedSessions } = sidebarViewModel;
   const { sections, grouped } = useMemo(() => {
     const groups = buildCodeProjectGroups(projects, sessions);
     const composeIn = (projectId: string) => {
@@ -45,17 +43,10 @@ export const CodeSessionSidebar = memo(function CodeSessionSidebar({ projects, s
       sections: buildCodeSections(groups, composeIn),
       grouped: {
         ...Object.fromEntries(groups.map((group) => [projectGroupSectionKey(group.projectId), group.sessions])),
-        [ARCHIVE.key]: sortSessionsPinnedFirst(sessions.filter(({ archived }) => archived)),
+        [ARCHIVE_SECTION.key]: archivedSessions,
       },
     };
-  }, [projects, sessions, activateProject]);
-  const select = useCallback(
-    (session: SessionMetaView, sectionKey: string) => {
-      void openSession('code', session.id);
-      activateProjectOf(session, sectionKey);
-    },
-    [activateProjectOf],
-  );
+  }, [projects, sessions, archivedSessions, activateProject]);
 
   return (
     <>
@@ -75,8 +66,10 @@ export const CodeSessionSidebar = memo(function CodeSessionSidebar({ projects, s
             />
           </div>
         }
+        sidebarViewModel={sidebarViewModel}
         activeSessionId={activeSessionId}
-        onSelect={select}
+        pinning
+        onSessionActivated={activateProjectOf}
       />
       <CreateProjectModal open={isCreatingProject} onOpenChange={setCreatingProject} onCreated={activateProject} />
     </>

@@ -125,7 +125,7 @@ it('lists every project with its sessions, those of unknown projects below, and 
   const actions = (title: string) =>
     screen.getAllByLabelText(new RegExp(`^\\w+ ${title}$`)).map((button) => button.getAttribute('aria-label'));
   expect(actions('pinned')).toEqual(['Unpin pinned', 'Rename pinned', 'Archive pinned']);
-  expect(actions('away')).toEqual(['Unarchive away']);
+  expect(actions('away')).toEqual(['Unarchive away', 'Delete away']);
   await click('Archive old');
   expect(callsOf('updateSession')).toEqual([['shop', 'old', { archived: true }]]);
   expect(sections().at(-1)).toEqual(['Archive', 'put by', 'old', 'away']);

@@ -1,5 +1,5 @@
 // A session in the sidebar of a mode: how it stands, its title, and what can be done with it.
-import { Archive, ArchiveRestore, Pin } from 'lucide-react';
+import { Archive, ArchiveRestore, Pin, Trash2 } from 'lucide-react';
 import { memo } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import type { SessionPatch } from '@/bridge/operations';
@@ -66,10 +66,13 @@ interface SessionItemProps {
   active: boolean;
   /** The list's stop for the Tab key. */
   isStop: boolean;
+  pinning?: boolean;
   onSelect(session: SessionMetaView): void;
+  onDelete(session: SessionMetaView): void;
 }
 
-export const SessionItem = memo(function SessionItem({ session, active, isStop, onSelect }: SessionItemProps) {
+export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
+  const { session, active, isStop, pinning, onSelect, onDelete } = props;
   const { id, title, pinned, archived } = session;
   const { titleRef, ...renaming } = useInlineRename(title, (next) => rename(session, next));
 
@@ -94,21 +97,33 @@ export const SessionItem = memo(function SessionItem({ session, active, isStop, 
       </button>
       <RowActions>
         {archived ? (
-          <RowHoverAction
-            icon={<ArchiveRestore />}
-            title="Unarchive"
-            label={`Unarchive ${name}`}
-            tabIndex={tabIndex}
-            onClick={() => change(session, { archived: false })}
-          />
+          <>
+            <RowHoverAction
+              icon={<ArchiveRestore />}
+              title="Unarchive"
+              label={`Unarchive ${name}`}
+              tabIndex={tabIndex}
+              onClick={() => change(session, { archived: false })}
+            />
+            <RowHoverAction
+              icon={<Trash2 />}
+              title="Delete"
+              label={`Delete ${name}`}
+              tabIndex={tabIndex}
+              isDestructive
+              onClick={() => onDelete(session)}
+            />
+          </>
         ) : (
           <>
-            <PinAction
-              pinned={pinned}
-              name={name}
-              tabIndex={tabIndex}
-              onClick={() => change(session, { pinned: !pinned })}
-            />
+            {pinning && (
+              <PinAction
+                pinned={pinned}
+                name={name}
+                tabIndex={tabIndex}
+                onClick={() => change(session, { pinned: !pinned })}
+              />
+            )}
             <RenameAction name={name} tabIndex={tabIndex} onClick={renaming.begin} />
             <RowHoverAction
               icon={<Archive />}

@@ -1,16 +1,27 @@
 // The sidebar of a mode whose sessions stand in sections that fold.
-import { ChevronRight } from 'lucide-react';
+import { Archive, ChevronRight, Ellipsis, Trash2 } from 'lucide-react';
 import { useCallback, useMemo, type ReactElement, type ReactNode } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { isProjectGroupSectionKey } from '@/shared/utils/projects';
 import { cn } from '@/ui/foundation/kit/cn';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '@/ui/foundation/kit/DropdownMenu';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { useMenuChoice } from '@/ui/foundation/kit/useMenuChoice';
 import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useSessionScope } from '@/ui/foundation/session/modeSession';
 import { EMPTY_SESSIONS } from '@/ui/foundation/stores/sessionLists';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { ClearArchiveDialog, DeleteSessionDialog } from './ArchiveDialogs';
 import { LongList } from './LongList';
+import { openSession } from './openSession';
 import { SessionItem } from './SessionItem';
 import { NewEntityButton, SidebarCollapseButton } from './sidebarControls';
+import type { SessionSidebarViewModel } from './useSessionSidebar';
 import { useSidebarCollapsedSections } from './useSidebarCollapsedSections';
 
 export interface SidebarSection {
@@ -21,9 +32,16 @@ export interface SidebarSection {
   menu?: ReactNode;
 }
 
-/** For a section's menu: it shows while the section is pointed at, or the keyboard is at the menu. */
+export const ARCHIVE_SECTION: SidebarSection = {
+  key: 'archive',
+  label: 'Archive',
+  icon: <Archive className="size-3.5" />,
+};
+
+/** For a section's menu: it shows while the section is pointed at, the keyboard is at the menu, or the menu is open. */
 export const WITH_SECTION =
-  'opacity-0 group-hover/section:opacity-100 focus-visible:opacity-100 [@media(hover:none)]:opacity-100';
+  'opacity-0 group-hover/section:opacity-100 focus-visible:opacity-100 data-[state=open]:opacity-100 ' +
+  '[@media(hover:none)]:opacity-100';
 
 /** The rows that a long project group shows before the rest is asked for. */
 const PROJECT_GROUP_ROW_LIMIT = 5;
@@ -54,16 +72,52 @@ export const SessionHeader = ({ label, isComposing, onStartComposing }: SessionH
   </div>
 );
 
-interface SessionSidebarProps {
+interface ArchiveSectionMenuProps {
+  disabled: boolean;
+  onClearArchive(): void;
+}
+
+function ArchiveSectionMenu({ disabled, onClearArchive }: ArchiveSectionMenuProps) {
+  const { button, choose, onCloseAutoFocus } = useMenuChoice();
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild disabled={disabled}>
+        <IconButton
+          ref={button}
+          icon={<Ellipsis />}
+          label="Archive options"
+          size="sm"
+          withTooltip={false}
+          className={cn('mr-0.5', WITH_SECTION)}
+        />
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end" onCloseAutoFocus={onCloseAutoFocus}>
+        <DropdownMenuItem onSelect={choose(onClearArchive)}>
+          <Trash2 />
+          Clear archive…
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+interface RowsOptions {
+  /** None while a new session is composed. */
+  activeSessionId: string | undefined;
+  /** Rows can be pinned. */
+  pinning?: boolean;
+}
+
+interface SessionSidebarProps extends RowsOptions {
   sections: readonly SidebarSection[];
   /** By section key, in the order in which they show. */
   grouped: Readonly<Record<string, readonly SessionMetaView[]>>;
   /** Stays while the list scrolls. */
   header: ReactNode;
   navigationHeader?: ReactNode;
-  /** None while a new session is composed. */
-  activeSessionId: string | undefined;
-  onSelect(session: SessionMetaView, sectionKey: string): void;
+  sidebarViewModel: SessionSidebarViewModel;
+  /** Hears of a session that was chosen here once it is selected. */
+  onSessionActivated?(session: SessionMetaView, sectionKey: string): void;
 }
 
 export function SessionSidebar({
@@ -71,10 +125,24 @@ export function SessionSidebar({
   grouped,
   header,
   navigationHeader,
-  activeSessionId,
-  onSelect,
+  sidebarViewModel,
+  onSessionActivated,
+  ...rowsOptions
 }: SessionSidebarProps) {
-  const { isCollapsed, setSectionCollapsed } = useSidebarCollapsedSections(useSessionScope());
+  const scope = useSessionScope();
+  const { isCollapsed, setSectionCollapsed } = useSidebarCollapsedSections(scope);
+  const select = useCallback(
+    (session: SessionMetaView, sectionKey: string) => {
+      void openSession(scope, session.id);
+      onSessionActivated?.(session, sectionKey);
+    },
+    [scope, onSessionActivated],
+  );
+  const { archivedSessions, archiveIsGlobal, clearingArchive, deletingSession } = sidebarViewModel;
+  const { setClearArchiveDialogOpen, setDeleteDialogSession } = sidebarViewModel;
+  const archiveMenu = archivedSessions.length > 0 && (
+    <ArchiveSectionMenu disabled={clearingArchive} onClearArchive={() => setClearArchiveDialogOpen(true)} />
+  );
   return (
     <nav aria-label="Sessions" className="flex h-full flex-col bg-sidebar">
       {header}
@@ -82,29 +150,52 @@ export function SessionSidebar({
         {navigationHeader}
         {sections.map((section) => (
           <Section
+            {...rowsOptions}
             key={section.key}
             section={section}
+            menu={section.menu ?? (section.key === ARCHIVE_SECTION.key && archiveMenu)}
             sessions={grouped[section.key] ?? EMPTY_SESSIONS}
             collapsed={isCollapsed(section.key)}
             onCollapsedChange={setSectionCollapsed}
-            activeSessionId={activeSessionId}
-            onSelect={onSelect}
+            onSelect={select}
+            onDelete={setDeleteDialogSession}
           />
         ))}
       </div>
+      <ClearArchiveDialog
+        open={sidebarViewModel.clearArchiveDialogOpen}
+        sessions={archivedSessions}
+        isGlobal={archiveIsGlobal}
+        isBusy={clearingArchive}
+        onConfirm={sidebarViewModel.confirmClearArchive}
+        onClose={() => setClearArchiveDialogOpen(false)}
+      />
+      <DeleteSessionDialog
+        session={sidebarViewModel.deleteDialogSession}
+        isBusy={deletingSession}
+        onConfirm={sidebarViewModel.confirmDeleteSession}
+        onClose={() => setDeleteDialogSession(undefined)}
+      />
     </nav>
   );
 }
 
-interface SectionProps extends Pick<SessionSidebarProps, 'activeSessionId' | 'onSelect'> {
-  section: SidebarSection;
+interface RowsProps extends RowsOptions {
   sessions: readonly SessionMetaView[];
+  onSelect(session: SessionMetaView, sectionKey: string): void;
+  onDelete(session: SessionMetaView): void;
+}
+
+interface SectionProps extends RowsProps {
+  section: SidebarSection;
+  menu: ReactNode;
   collapsed: boolean;
   onCollapsedChange(key: string, collapsed: boolean): void;
 }
 
-function Section({ section, sessions, collapsed, onCollapsedChange, activeSessionId, onSelect }: SectionProps) {
-  const { key, label, icon, menu } = section;
+function Section({ section, menu, collapsed, onCollapsedChange, ...rowsProps }: SectionProps) {
+  const { key, label, icon } = section;
+  const { sessions, activeSessionId } = rowsProps;
   const seeMoreKey = `${useSessionScope()}:${key}`;
   const showsAll = useUiStore(({ sidebar }) => !!sidebar.seeMoreOpen[seeMoreKey]);
   const isGroup = isProjectGroupSectionKey(key);
@@ -134,9 +225,7 @@ function Section({ section, sessions, collapsed, onCollapsedChange, activeSessio
         </button>
         {menu}
       </div>
-      {!collapsed && visible.length > 0 && (
-        <Rows label={label} sessions={visible} activeSessionId={activeSessionId} sectionKey={key} onSelect={onSelect} />
-      )}
+      {!collapsed && visible.length > 0 && <Rows {...rowsProps} sessions={visible} label={label} sectionKey={key} />}
       {!collapsed && isGroup && sessions.length > PROJECT_GROUP_ROW_LIMIT && (
         <button
           type="button"
@@ -150,13 +239,15 @@ function Section({ section, sessions, collapsed, onCollapsedChange, activeSessio
   );
 }
 
-interface RowsProps extends Pick<SessionSidebarProps, 'activeSessionId' | 'onSelect'> {
-  label: string;
-  sessions: readonly SessionMetaView[];
-  sectionKey: string;
-}
-
-function Rows({ label, sessions, activeSessionId, sectionKey, onSelect }: RowsProps) {
+function Rows({
+  sessions,
+  activeSessionId,
+  pinning,
+  onSelect,
+  onDelete,
+  label,
+  sectionKey,
+}: RowsProps & { label: string; sectionKey: string }) {
   const { stopIndex, listProps } = useRowFocus(
     useMemo(() => sessions.map(({ id }) => id), [sessions]),
     activeSessionId,
@@ -169,7 +260,14 @@ function Rows({ label, sessions, activeSessionId, sectionKey, onSelect }: RowsPr
         label={label}
         stopIndex={stopIndex}
         draw={(session, isStop) => (
-          <SessionItem session={session} active={session.id === activeSessionId} isStop={isStop} onSelect={select} />
+          <SessionItem
+            session={session}
+            active={session.id === activeSessionId}
+            isStop={isStop}
+            pinning={pinning}
+            onSelect={select}
+            onDelete={onDelete}
+          />
         )}
       />
     </div>

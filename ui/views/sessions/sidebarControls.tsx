@@ -74,9 +74,10 @@ interface RowHoverActionProps {
   title: string;
   onClick(): void;
   tabIndex?: number;
+  isDestructive?: boolean;
 }
 
-export function RowHoverAction({ icon, label, title, onClick, tabIndex }: RowHoverActionProps) {
+export function RowHoverAction({ icon, label, title, onClick, tabIndex, isDestructive }: RowHoverActionProps) {
   return (
     <span className={WITH_ROW}>
       <button
@@ -87,7 +88,8 @@ export function RowHoverAction({ icon, label, title, onClick, tabIndex }: RowHov
         {...oncePerGesture(onClick)}
         className={cn(
           'grid size-6 place-items-center rounded-sm text-muted-foreground transition-colors',
-          'hover:bg-selected hover:text-foreground [&_.lucide]:size-3.5',
+          'hover:bg-selected [&_.lucide]:size-3.5',
+          isDestructive ? 'hover:text-destructive' : 'hover:text-foreground',
         )}
       >
         {icon}

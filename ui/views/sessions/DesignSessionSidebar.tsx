@@ -1,0 +1,38 @@
+// The design sessions beside the one on screen, and their archive.
+import { memo, useMemo } from 'react';
+import type { SessionMetaView } from '@/bridge/events';
+import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
+import { useDesignSessionStore } from '@/ui/foundation/session/sessionStore';
+import { ARCHIVE_SECTION, SessionHeader, SessionSidebar, type SidebarSection } from './SessionSidebar';
+import { useSessionSidebar } from './useSessionSidebar';
+
+const DESIGN_SECTIONS: SidebarSection[] = [{ key: 'chats', label: 'Chats' }, ARCHIVE_SECTION];
+
+const startComposing = (): void => useDesignSessionStore.getState().startComposingNew();
+
+interface DesignSessionSidebarProps {
+  /** Those of the chosen project. */
+  sessions: readonly SessionMetaView[];
+}
+
+export const DesignSessionSidebar = memo(function DesignSessionSidebar({ sessions }: DesignSessionSidebarProps) {
+  const activeSessionId = useDesignSessionStore((state) => state.activeSessionId);
+  const sidebarViewModel = useSessionSidebar(sessions);
+  const { archivedSessions } = sidebarViewModel;
+  const grouped = useMemo(
+    () => ({
+      chats: sortSessionsPinnedFirst(sessions.filter(({ archived }) => !archived)),
+      archive: archivedSessions,
+    }),
+    [sessions, archivedSessions],
+  );
+  return (
+    <SessionSidebar
+      sections={DESIGN_SECTIONS}
+      grouped={grouped}
+      header={<SessionHeader label="New artifact" isComposing={!activeSessionId} onStartComposing={startComposing} />}
+      sidebarViewModel={sidebarViewModel}
+      activeSessionId={activeSessionId}
+    />
+  );
+});

@@ -1,0 +1,128 @@
+// Deleting from the archive of a sidebar: what the user is warned of, and what is asked of the main process.
+import { QueryClientProvider } from '@tanstack/react-query';
+import { act, cleanup, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { SessionMetaView } from '@/bridge/events';
+import type { WorktreeDirt } from '@/shared/types/git';
+import { queryClient } from '@/ui/foundation/queryClient';
+import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
+import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
+import { CodeViewContainer } from '../code/CodeViewContainer';
+import { worktreeWarning } from './worktreeDirt';
+
+const NO_UPSTREAM = 'a branch with no upstream (push state cannot be verified)';
+const dirt = (sessionId: string, fields: Partial<WorktreeDirt> = {}): WorktreeDirt => ({
+  sessionId,
+  dirtyFiles: 0,
+  unpushedCommits: 0,
+  hasUpstream: true,
+  ...fields,
+});
+let sessions: SessionMetaView[];
+let check: (ids: string[]) => unknown;
+let calls: ReturnType<typeof stubBridge>;
+const callsOf = (name: string) => calls.filter(([called]) => called === name).map(([, ...args]) => args);
+
+beforeEach(() => {
+  useCodeSessionStore.setState(useCodeSessionStore.getInitialState(), true);
+  useSessionDataStore.setState(useSessionDataStore.getInitialState(), true);
+  check = () => [];
+  calls = stubBridge({
+    getConfig: () => ({}),
+    getUiState: () => ({ sidebar: { collapsedSections: {} } }),
+    listProjects: () => [],
+    listAllSessionsMetas: () => [{ projectId: 'shop', sessions }],
+    checkDirtyWorktrees: (ids: string[]) => check(ids),
+    clearArchivedSessions: () => ({ deletedCount: sessions.filter(({ archived }) => archived).length }),
+  });
+});
+afterEach(cleanup);
+
+const session = (id: string, fields: Partial<SessionMetaView> = {}): SessionMetaView =>
+  ({
+    id,
+    title: id,
+    scope: 'code',
+    projectId: 'shop',
+    status: 'backlog',
+    cwd: `/worktrees/${id}`,
+    environment: { kind: 'local' },
+    ...fields,
+  }) as SessionMetaView;
+const inWorktree = (id: string) => session(id, { archived: true, isWorktree: true });
+
+const show = () =>
+  act(async () => {
+    render(
+      <QueryClientProvider client={queryClient}>
+        <CodeModeSessionProvider>
+          <CodeViewContainer />
+        </CodeModeSessionProvider>
+      </QueryClientProvider>,
+    );
+  });
+const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name });
+const click = (element: HTMLElement) => act(async () => element.click());
+const askToClear = async () => {
+  const menu = button('Archive options');
+  await act(async () => void menu.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
+  await click(screen.getByRole('menuitem', { name: 'Clear archive…' }));
+  await screen.findByRole('dialog');
+};
+const warning = async () => (await screen.findByRole('alert')).textContent;
+
+it('names everything that goes with the worktrees', () => {
+  const entries = [dirt('a', { dirtyFiles: 3, hasUpstream: false }), dirt('b', { unpushedCommits: 1 })];
+  expect(
+    [[], entries.slice(1), entries, [dirt('c', { hasUpstream: false }), entries[0]!]].map(worktreeWarning),
+  ).toEqual([
+    undefined,
+    'Deleting this worktree will destroy 1 unpushed commit.',
+    `Deleting these worktrees will destroy 3 uncommitted files, 1 unpushed commit, ${NO_UPSTREAM}.`,
+    'Deleting these worktrees will destroy 3 uncommitted files, ' +
+      '2 branches with no upstream (push state cannot be verified).',
+  ]);
+});
+
+it('deletes a session once its worktree has been looked at, and shows the next one', async () => {
+  sessions = [session('next'), inWorktree('old')];
+  let answer = (_dirt: WorktreeDirt[]) => {};
+  check = () => new Promise((resolve) => (answer = resolve));
+  await show();
+  await click(screen.getByTitle('old'));
+  await click(button('Delete old'));
+  expect(button('Delete').disabled).toBe(true);
+  await act(async () => answer([dirt('old', { dirtyFiles: 1 })]));
+  expect(await warning()).toBe('Deleting this worktree will destroy 1 uncommitted file.');
+  await click(screen.getByRole('checkbox'));
+  expect(screen.queryByRole('alert')).toBeNull();
+  await click(button('Delete'));
+  expect(callsOf('deleteSession')).toEqual([['shop', 'old', { deleteWorktree: false }]]);
+  expect(useCodeSessionStore.getState().activeSessionId).toBe('next');
+});
+
+it('warns of a worktree that could not be looked at', async () => {
+  sessions = [inWorktree('old')];
+  check = () => Promise.reject(new Error('no git'));
+  await show();
+  await click(button('Delete old'));
+  expect(await warning()).toBe(`Deleting this worktree will destroy ${NO_UPSTREAM}.`);
+});
+
+it('clears the archive with a choice for each worktree, looking at 500 at a time', async () => {
+  sessions = [
+    ...Array.from({ length: 501 }, (_, index) => inWorktree(`s${index}`)),
+    session('plain', { archived: true }),
+  ];
+  check = (ids) => (ids.includes('s500') ? [dirt('s500', { unpushedCommits: 2 })] : []);
+  await show();
+  await askToClear();
+  expect(callsOf('checkDirtyWorktrees').map(([ids]) => (ids as string[]).length)).toEqual([500, 1]);
+  expect(await warning()).toBe('Deleting this worktree will destroy 2 unpushed commits.');
+  await click(screen.getByLabelText('s500'));
+  await click(button('Clear archive'));
+  expect(callsOf('clearArchivedSessions')).toEqual([['shop', 'code', { deleteWorktreesById: { s500: false } }]]);
+  expect(useSessionDataStore.getState().sessionsByProject).toEqual({ shop: [] });
+});

@@ -1,0 +1,61 @@
+// What deleting the worktrees of sessions would destroy, as git says and as the user is told.
+import { useQuery } from '@tanstack/react-query';
+import type { SessionMetaView } from '@/bridge/events';
+import type { WorktreeDirt } from '@/shared/types/git';
+import { ipc } from '@/ui/foundation/ipc';
+
+/** So many sessions are looked at in one request. */
+const MAX_CHECKED_SESSIONS = 500;
+
+const NO_DIRT: readonly WorktreeDirt[] = [];
+
+/** What cannot be looked at may hold something: it is warned of like a branch that nobody can compare. */
+const unknownDirt = (sessionId: string): WorktreeDirt => ({
+  sessionId,
+  dirtyFiles: 0,
+  unpushedCommits: 0,
+  hasUpstream: false,
+});
+
+async function preflightDirtyWorktrees(sessionIds: readonly string[]): Promise<WorktreeDirt[]> {
+  const found: WorktreeDirt[] = [];
+  for (let start = 0; start < sessionIds.length; start += MAX_CHECKED_SESSIONS) {
+    const ids = sessionIds.slice(start, start + MAX_CHECKED_SESSIONS);
+    found.push(...(await ipc.checkDirtyWorktrees(ids).catch(() => ids.map(unknownDirt))));
+  }
+  return found;
+}
+
+/** Asked anew by each component that begins to show. Clean worktrees are not among the answers. */
+export function useWorktreeDirt(sessions: readonly SessionMetaView[]) {
+  const ids = sessions.filter(({ isWorktree, cwd }) => isWorktree && cwd).map(({ id }) => id);
+  const { data = NO_DIRT, isFetching } = useQuery({
+    queryKey: ['worktreeDirt', ids],
+    queryFn: () => preflightDirtyWorktrees(ids),
+    enabled: ids.length > 0,
+    gcTime: 0,
+  });
+  return { dirt: data, isChecking: isFetching };
+}
+
+const counted = (count: number, noun: string): string | false =>
+  count > 0 && `${count} ${noun}${count === 1 ? '' : 's'}`;
+
+function noUpstreamClause(dirt: readonly WorktreeDirt[]): string | false {
+  const count = dirt.filter(({ hasUpstream }) => !hasUpstream).length;
+  const branches = count === 1 ? 'a branch' : `${count} branches`;
+  return count > 0 && `${branches} with no upstream (push state cannot be verified)`;
+}
+
+/** Nothing where nothing is at risk. */
+export function worktreeWarning(dirt: readonly WorktreeDirt[]): string | undefined {
+  if (dirt.length === 0) return undefined;
+  const sum = (field: 'dirtyFiles' | 'unpushedCommits') => dirt.reduce((total, each) => total + each[field], 0);
+  const losses = [
+    counted(sum('dirtyFiles'), 'uncommitted file'),
+    counted(sum('unpushedCommits'), 'unpushed commit'),
+    noUpstreamClause(dirt),
+  ];
+  const worktrees = dirt.length === 1 ? 'this worktree' : 'these worktrees';
+  return `Deleting ${worktrees} will destroy ${losses.filter(Boolean).join(', ')}.`;
+}
