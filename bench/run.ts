@@ -9,6 +9,7 @@ import { benchChanges, benchOpeningFile } from './panel';
 import { benchFileSearch } from './search';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchSettings } from './settings';
+import { benchSidebar } from './sidebar';
 import { benchIdle, benchSlowPeers, benchStart } from './start';
 import { benchChunks, benchDiagrams, benchFlood, benchGrowth, SHAPE_BENCHES } from './streaming';
 import { benchSortingTable } from './tables';
@@ -28,6 +29,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   typing: benchTyping,
   switching: benchSwitching,
   'opening the settings': benchSettings,
+  'opening the sessions': benchSidebar,
   'opening the changes': benchChanges,
   'opening a file': benchOpeningFile,
   'sorting a table': benchSortingTable,

@@ -1,16 +1,19 @@
 // The sidebar of the design mode, with sessions in all their states.
 import type { SessionMetaView } from '@/bridge/events';
+import { DEFAULT_SESSION_BOARD_FIELDS } from '@/shared/types/session';
 import { DesignModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { DesignSessionSidebar } from '../sessions/DesignSessionSidebar';
 import { Section } from './layout';
 
 const session = (title: string, fields: Partial<SessionMetaView> = {}): SessionMetaView => ({
+  ...DEFAULT_SESSION_BOARD_FIELDS,
   id: `gallery-${title}`,
   title,
   scope: 'design',
   projectId: '',
-  description: '',
-  status: 'backlog',
+  permissionMode: 'default',
+  baseRef: '',
+  isWorktree: false,
   environment: { kind: 'local' },
   createdAt: '2026-01-01T00:00:00.000Z',
   updatedAt: '2026-01-01T00:00:00.000Z',

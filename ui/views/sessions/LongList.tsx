@@ -14,7 +14,8 @@ function scrollerOf(list: Element): Element {
 
 function useRowsInSight(count: number) {
   const ref = useRef<HTMLDivElement>(null);
-  const [range, setRange] = useState({ first: 0, last: Math.min(SPARE_ROWS, count) });
+  // Of a list that begins out of sight no row is ever drawn.
+  const [range, setRange] = useState({ first: 0, last: 0 });
   const measure = useCallback(() => {
     if (!ref.current) return;
     const scroller = scrollerOf(ref.current);

@@ -1,0 +1,65 @@
+// How soon the sidebar of the Code tab stands on the screen with everything that is stored.
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { ProjectStore } from '@/main/sessions/projectStore';
+import { SessionStore } from '@/main/sessions/sessionStore';
+import { installFrames, untilShown } from './frames';
+import { inTemporaryFolder, median, type Measurement } from './measurement';
+import { withApplication } from './windows';
+
+const PROJECTS = 20;
+const OPENINGS = 15;
+
+/** Half of the sessions are in the archive. The last project made is the last one in the list. */
+async function storeSessions(dir: string, count: number): Promise<void> {
+  const dataDir = path.join(dir, 'data', 'app-data');
+  const projects = new ProjectStore(path.join(dataDir, 'projects.json'));
+  const store = new SessionStore(path.join(dataDir, 'sessions'), projects);
+  await store.ensureDir();
+  for (let project = 0; project < PROJECTS; project++) {
+    const { id: projectId } = await projects.createProject({ name: `Project ${project}`, folderPath: dir });
+    for (let index = 0; index < count / PROJECTS; index++) {
+      const session = store.create({ scope: 'code', title: `Session ${index}`, projectId, cwd: dir });
+      const stored = { ...session, archived: index % 2 === 1, messages: [{ role: 'user', content: 'Hello' }] };
+      writeFileSync(store.filePath(session.id), JSON.stringify(stored));
+      store.evict(session.id);
+    }
+  }
+}
+
+/** The first one, which reads the lists, and the median of the others. */
+function timeOpenings(count: number): Promise<{ first: number; later: number }> {
+  return inTemporaryFolder(async (dir) => {
+    await storeSessions(dir, count);
+    return withApplication(dir, async ({ page }) => {
+      await installFrames(page);
+      // What a start leaves to be done.
+      await delay(2000);
+      const tab = (name: string) => page.getByRole('tab', { name, exact: true });
+      const times: number[] = [];
+      for (let opening = 0; opening < OPENINGS; opening++) {
+        await tab('Code').hover();
+        const isShown = `document.querySelector('nav[aria-label="Sessions"] [data-row]')`;
+        times.push(await untilShown(page, isShown, () => tab('Code').click()));
+        await delay(300);
+        await tab('Chat').click();
+        await delay(300);
+      }
+      return { first: times[0]!, later: median(times.slice(1)) };
+    });
+  });
+}
+
+export async function benchSidebar(): Promise<Measurement> {
+  const few = await timeOpenings(100);
+  const many = await timeOpenings(2000);
+  return {
+    name: `from a click on "Code" to 2,000 sessions`,
+    unit: 'ms',
+    value: many.later,
+    base: few.later,
+    aim: { ratio: 2 },
+    note: `bare: 100; the first, which reads them: ${many.first.toFixed(0)} ms against ${few.first.toFixed(0)} ms`,
+  };
+}
