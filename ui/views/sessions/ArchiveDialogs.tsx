@@ -15,6 +15,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '@/ui/foundation/kit/Dialog';
+import { LongList } from './LongList';
 import { useWorktreeDirt, worktreeWarning } from './worktreeDirt';
 
 /** By session; without an entry the worktree goes with its session. */
@@ -71,13 +72,13 @@ interface WorktreeBoxProps {
 }
 
 const WorktreeBox = ({ label, checked, onChange }: WorktreeBoxProps) => (
-  <label className="flex min-w-0 items-center gap-2">
+  <label className="flex h-7.5 min-w-0 items-center gap-2">
     <Checkbox checked={checked} onCheckedChange={onChange} />
     <span className="min-w-0 truncate">{label}</span>
   </label>
 );
 
-const titleOf = ({ title }: SessionMetaView): string => title || 'Untitled session';
+const UNTITLED = 'Untitled session';
 
 interface DeleteSessionDialogProps {
   /** The one in question; none while the dialog is closed. */
@@ -110,7 +111,8 @@ function SessionDeletion({ session, onConfirm, ...props }: DeleteSessionDialogPr
       description={
         <>
           Are you sure you want to permanently delete{' '}
-          <strong className="font-medium text-foreground">{titleOf(session)}</strong>? This action cannot be undone.
+          <strong className="font-medium text-foreground">{session.title || UNTITLED}</strong>? This action cannot be
+          undone.
         </>
       }
       atRisk={deleteWorktree ? dirt : []}
@@ -166,17 +168,20 @@ function ArchiveDeletion({ sessions, isGlobal, onConfirm, ...props }: Omit<Clear
       onConfirm={() => onConfirm(choices)}
     >
       {worktrees.length > 0 && (
-        <fieldset className="flex min-w-0 flex-col gap-2">
-          <legend className="mb-2">Also delete worktree files from disk:</legend>
-          <div className="flex max-h-40 flex-col gap-2 overflow-y-auto">
-            {worktrees.map((session) => (
-              <WorktreeBox
-                key={session.id}
-                label={titleOf(session)}
-                checked={isDeleted(session.id)}
-                onChange={(checked) => setChoices((known) => ({ ...known, [session.id]: checked }))}
-              />
-            ))}
+        <fieldset className="min-w-0">
+          <legend className="mb-1">Also delete worktree files from disk:</legend>
+          <div className="max-h-40 overflow-y-auto">
+            <LongList
+              items={worktrees}
+              label="Worktrees"
+              draw={({ id, title }) => (
+                <WorktreeBox
+                  label={title || UNTITLED}
+                  checked={isDeleted(id)}
+                  onChange={(checked) => setChoices((known) => ({ ...known, [id]: checked }))}
+                />
+              )}
+            />
           </div>
         </fieldset>
       )}

@@ -43,13 +43,13 @@ function useRowsInSight(count: number) {
 interface LongListProps<T> {
   items: readonly T[];
   label: string;
-  /** The row that the Tab key goes to. */
-  stopIndex: number;
+  /** The row that the Tab key goes to, where it is one alone. */
+  stopIndex?: number;
   /** One row, `ROW_CLASS` high. */
   draw(item: T, isStop: boolean): ReactNode;
 }
 
-export function LongList<T extends { id: string }>({ items, label, stopIndex, draw }: LongListProps<T>) {
+export function LongList<T extends { id: string }>({ items, label, stopIndex = -1, draw }: LongListProps<T>) {
   const { ref, first, last } = useRowsInSight(items.length);
   const indexes = Array.from({ length: Math.max(0, last - first) }, (_, offset) => first + offset);
   if (stopIndex >= 0 && stopIndex < first) indexes.unshift(stopIndex);

@@ -121,8 +121,8 @@ it('clears the archive with a choice for each worktree, looking at 500 at a time
   await askToClear();
   expect(callsOf('checkDirtyWorktrees').map(([ids]) => (ids as string[]).length)).toEqual([500, 1]);
   expect(await warning()).toBe('Deleting this worktree will destroy 2 unpushed commits.');
-  await click(screen.getByLabelText('s500'));
+  await click(screen.getByLabelText('s0'));
   await click(button('Clear archive'));
-  expect(callsOf('clearArchivedSessions')).toEqual([['shop', 'code', { deleteWorktreesById: { s500: false } }]]);
+  expect(callsOf('clearArchivedSessions')).toEqual([['shop', 'code', { deleteWorktreesById: { s0: false } }]]);
   expect(useSessionDataStore.getState().sessionsByProject).toEqual({ shop: [] });
 });
