@@ -68,6 +68,19 @@ it('keeps the list when a load fails, and reads all again at the next change', a
   expect([listed(), store.getState().sessionListError.__bulk__]).toEqual([['a', 'b'], null]);
 });
 
+it('keeps what a fresh list has not changed as the same objects, which are not drawn again', async () => {
+  void one();
+  await requests[0]!.answer(['a', 'b']);
+  const before = store.getState().sessionsByProject;
+  void all();
+  await requests[1]!.answer(['a', 'b']);
+  expect(store.getState().sessionsByProject).toBe(before);
+  void one();
+  await requests[2]!.answer(['c', 'b']);
+  expect(store.getState().sessionsByProject.p![1]).toBe(before.p![1]);
+  expect(store.getState().sessionScopeById).toEqual({ b: 'code', c: 'code' });
+});
+
 it('brings loaded lists up to date without adding to them', () => {
   const known = session('a', { lastUserPromptAt: '2026-01-01', pinned: true, acpSessionId: 'acp' });
   store.setState({ sessionsByProject: { p: [known, session('b')] } });

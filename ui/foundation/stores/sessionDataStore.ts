@@ -1,4 +1,5 @@
 // The sessions of each project, as lists show them, and the mode of every session that the page has heard of.
+import { replaceEqualDeep } from '@tanstack/react-query';
 import { create } from 'zustand';
 import type { MainEvent, SessionMetaView } from '@/bridge/events';
 import type { ClearArchiveOptions, CreateSessionInput, SessionPatch } from '@/bridge/operations';
@@ -6,7 +7,7 @@ import type { SessionScope } from '@/shared/types/session';
 import { errorMessage } from '../errorMessage';
 import { ipc } from '../ipc';
 import { forgetGoneSessions } from './goneSessions';
-import { changesOf, withoutKeys } from './storeUpdates';
+import { changesOf, withEntry, withoutKeys } from './storeUpdates';
 
 /** Stands for all projects at once where errors and request versions are kept by project. */
 export const BULK_ERROR_KEY = '__bulk__';
@@ -50,15 +51,26 @@ function withScopes(scopes: ScopeById, items: readonly { id: string; scope: Sess
 
 const idsOf = (sessions: SessionList = []): string[] => sessions.map(({ id }) => id);
 
+/** The entries that have not changed stay the same objects, and so does the whole list: they are not drawn again. */
+function keepingEntries(known: SessionList, fresh: SessionList): SessionList {
+  const byId = new Map(known.map((session) => [session.id, session]));
+  const next = fresh.map((session) => replaceEqualDeep(byId.get(session.id), session));
+  return next.length === known.length && next.every((session, index) => session === known[index]) ? known : next;
+}
+
 /** A project's fresh list in place of the one before, with the scopes of its sessions. */
-const withList = (
-  { sessionsByProject, sessionScopeById }: SessionDataState,
+function withList(
+  { sessionsByProject, sessionScopeById }: Pick<SessionDataState, 'sessionsByProject' | 'sessionScopeById'>,
   projectId: string,
-  sessions: SessionList,
-) => ({
-  sessionsByProject: { ...sessionsByProject, [projectId]: sessions },
-  sessionScopeById: withScopes(withoutKeys(sessionScopeById, idsOf(sessionsByProject[projectId])), sessions),
-});
+  fresh: SessionList,
+) {
+  const known = sessionsByProject[projectId];
+  const gone = forgetGoneSessions(known, fresh);
+  return {
+    sessionsByProject: withEntry(sessionsByProject, projectId, known ? keepingEntries(known, fresh) : fresh),
+    sessionScopeById: withScopes(withoutKeys(sessionScopeById, gone), fresh),
+  };
+}
 
 /** Only a chat may belong to no project. */
 const resolveProjectId = ({ projectId, scope }: SessionMetaView): string | undefined =>
@@ -107,12 +119,7 @@ function withoutDeleted(state: SessionDataState, projectId: string, sessionIds: 
   const list = state.sessionsByProject[projectId] ?? [];
   const gone = new Set(sessionIds);
   const left = list.filter(({ id }) => !gone.has(id));
-  if (left.length === list.length) return state;
-  forgetGoneSessions(list, left);
-  return {
-    sessionsByProject: { ...state.sessionsByProject, [projectId]: left },
-    sessionScopeById: withoutKeys(state.sessionScopeById, sessionIds),
-  };
+  return left.length === list.length ? state : withList(state, projectId, left);
 }
 
 /** The archive of a project is emptied at once; sessions without one are no project's. */
@@ -145,7 +152,6 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
     try {
       const sessions = await ipc.listSessions(projectId);
       if (versionOf(projectId) !== version) return;
-      forgetGoneSessions(get().sessionsByProject[projectId], sessions);
       set((state) => ({ ...withList(state, projectId, sessions), ...settle(state, null) }));
     } catch (error) {
       if (versionOf(projectId) !== version) return;
@@ -167,7 +173,6 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
         const overtaken = versionOf(projectId) > (startVersions.get(projectId) ?? 0);
         // A newer load or a removal has settled: its state stands.
         if (overtaken && !next.loadingSessions[projectId]) continue;
-        forgetGoneSessions(next.sessionsByProject[projectId], sessions);
         next = { ...next, ...withList(next, projectId, sessions) };
         // A load that began later than this one knows more and may still bring its list.
         if (overtaken) continue;
