@@ -30,13 +30,6 @@ interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
   preventCloseOnBackdropClick?: boolean;
 }
 
-/** What has the focus, or of a menu, which is about to go, its button. */
-function focusedForGood(): Element | null {
-  const { activeElement } = document;
-  const menuButton = activeElement?.closest('[role=menu]')?.getAttribute('aria-labelledby');
-  return (menuButton && document.getElementById(menuButton)) || activeElement;
-}
-
 /** Notices lie above a dialog: answering one is no press outside it. */
 const isOnToast = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-sonner-toaster]') !== null;
@@ -71,7 +64,7 @@ export function DialogContent({
         }}
         // The primitive gives the focus back only to a trigger of its own; most dialogs are opened by the screen's state.
         onOpenAutoFocus={(event) => {
-          openedFrom.current = focusedForGood();
+          openedFrom.current = document.activeElement;
           onOpenAutoFocus?.(event);
         }}
         onCloseAutoFocus={(event) => {

@@ -1,6 +1,5 @@
 // What the sidebar offers for a project, at the end of its section's header.
 import { Plus } from 'lucide-react';
-import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { ProjectOptions } from '../projects/ProjectOptions';
 import { WITH_SECTION } from '../sessions/SessionSidebar';
@@ -18,7 +17,7 @@ export const CodeProjectGroupActions = ({ group, onNewSession }: CodeProjectGrou
       project={{ id: group.projectId, label: group.label }}
       canRename={!group.isDefault}
       onDelete={removeProject}
-      className={cn(WITH_SECTION, 'data-[state=open]:opacity-100')}
+      className={WITH_SECTION}
     />
     <IconButton
       icon={<Plus />}

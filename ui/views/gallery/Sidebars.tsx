@@ -1,8 +1,9 @@
-// The sidebar of the design mode, with sessions in all their states.
+// What stands around a design: the bar of projects, and the sidebar with sessions in all their states.
 import type { SessionMetaView } from '@/bridge/events';
 import { DEFAULT_SESSION_BOARD_FIELDS } from '@/shared/types/session';
 import { DesignModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { DesignSessionSidebar } from '../sessions/DesignSessionSidebar';
+import { Subheader } from '../projects/Subheader';
 import { Section } from './layout';
 
 const session = (title: string, fields: Partial<SessionMetaView> = {}): SessionMetaView => ({
@@ -31,7 +32,8 @@ const SESSIONS = [
 ];
 
 export const Sidebars = () => (
-  <Section title="Sidebar of the design mode">
+  <Section title="Design mode">
+    <Subheader />
     <div className="h-96 w-64 overflow-hidden rounded-lg border">
       <DesignModeSessionProvider>
         <DesignSessionSidebar sessions={SESSIONS} />

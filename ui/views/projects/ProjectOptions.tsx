@@ -8,6 +8,7 @@ import {
   DropdownMenuTrigger,
 } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { useMenuChoice } from '@/ui/foundation/kit/useMenuChoice';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { DeleteProjectDialog } from './DeleteProjectDialog';
 import { type ProjectRef, RenameProjectDialog } from './RenameProjectDialog';
@@ -24,11 +25,13 @@ interface ProjectOptionsProps {
 export function ProjectOptions({ project, canRename, onDelete, className }: ProjectOptionsProps) {
   const [dialog, setDialog] = useState<'rename' | 'delete'>();
   const close = () => setDialog(undefined);
+  const { button, choose, onCloseAutoFocus } = useMenuChoice();
   return (
     <>
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <IconButton
+            ref={button}
             icon={<EllipsisVertical />}
             label={`Project options for ${project.label}`}
             size="sm"
@@ -36,9 +39,11 @@ export function ProjectOptions({ project, canRename, onDelete, className }: Proj
             className={className}
           />
         </DropdownMenuTrigger>
-        <DropdownMenuContent align="end">
-          {canRename && <DropdownMenuItem onSelect={() => setDialog('rename')}>Rename project</DropdownMenuItem>}
-          <DropdownMenuItem onSelect={() => setDialog('delete')} className="text-destructive">
+        <DropdownMenuContent align="end" onCloseAutoFocus={onCloseAutoFocus}>
+          {canRename && (
+            <DropdownMenuItem onSelect={choose(() => setDialog('rename'))}>Rename project</DropdownMenuItem>
+          )}
+          <DropdownMenuItem onSelect={choose(() => setDialog('delete'))} className="text-destructive">
             Delete project
           </DropdownMenuItem>
         </DropdownMenuContent>
