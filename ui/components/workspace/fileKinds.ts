@@ -29,7 +29,7 @@ const typeFirst =
 const OPEN_XML = 'application/vnd.openxmlformats-officedocument';
 
 const isMarkdown = typeFirst(['text/markdown'], '.md .markdown');
-const isDocument = either(
+export const isDocument = either(
   [
     `${OPEN_XML}.wordprocessingml.document`,
     'application/vnd.ms-word.document.macroEnabled.12',

@@ -60,7 +60,7 @@ export const FileViewerContent = (props: FileViewerContentProps) => (
 );
 
 function RenderedFile(props: FileViewerContentProps) {
-  const { renderer, file, filePath, cwd, wrap } = props;
+  const { renderer, file, filePath, cwd, inactive, wrap } = props;
   const { truncated, size, failed, mimeType } = file;
   const previewed = { ...props, mimeType };
   // First those that read the file themselves: as a text, theirs are always cut.
@@ -71,7 +71,8 @@ function RenderedFile(props: FileViewerContentProps) {
   if (renderer === 'image') return <ImageFilePreview key={filePath} {...props} />;
   if (failed) return <TruncatedFileNotice />;
   if (truncated) return <TruncatedFileNotice size={size} missing={size === 0} />;
-  if (renderer === 'markdown') return <MarkdownFilePreview {...{ cwd, filePath, wrap }} content={file.content ?? ''} />;
+  if (renderer === 'markdown')
+    return <MarkdownFilePreview {...{ cwd, filePath, inactive, wrap }} content={file.content ?? ''} />;
   return <CodeFileView {...props} />;
 }
 
