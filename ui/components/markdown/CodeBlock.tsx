@@ -34,7 +34,7 @@ export function CodeBlockPre({ children, cornerActions, rootClassName, testId, .
 }
 
 /** As it was written, however it is drawn. */
-const textOf = (node: Nodes | undefined): string =>
+export const textOf = (node: Nodes | undefined): string =>
   node && 'children' in node ? node.children.map(textOf).join('') : node && 'value' in node ? node.value : '';
 
 export function MarkdownCode({ node, className, ...attributes }: ComponentProps<'code'> & { node?: Element }) {

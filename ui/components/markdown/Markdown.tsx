@@ -11,7 +11,7 @@ import { makeMarkdownSpan } from './imageReferences';
 import { KeepSelection } from './KeepSelection';
 import { drawWhenNear, isDrawnAtOnce } from './lateDrawing';
 import './markdown.css';
-import { MarkdownImage } from './MarkdownImage';
+import { WebImage } from './WebImage';
 import { MarkdownLink } from './MarkdownLink';
 import { MarkdownPre } from './MarkdownPre';
 import { MarkdownView } from './markdownView';
@@ -43,7 +43,7 @@ export interface MarkdownProps {
 }
 
 /** A wide table scrolls in a box of its own. */
-const MarkdownTable = ({ node: _node, ...attributes }: ComponentProps<'table'> & { node?: Element }) => (
+export const MarkdownTable = ({ node: _node, ...attributes }: ComponentProps<'table'> & { node?: Element }) => (
   <div className="markdown-table">
     <table {...attributes} />
   </div>
@@ -51,7 +51,7 @@ const MarkdownTable = ({ node: _node, ...attributes }: ComponentProps<'table'> &
 
 const ELEMENTS: Components = {
   a: MarkdownLink,
-  img: MarkdownImage,
+  img: WebImage,
   pre: MarkdownPre,
   code: MarkdownCode,
   table: MarkdownTable,

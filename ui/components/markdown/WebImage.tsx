@@ -11,7 +11,7 @@ function webHost(src: string): string | undefined {
   return host === '' || origin === location.origin ? undefined : host;
 }
 
-export function MarkdownImage({ node: _node, src, alt, ...attributes }: ComponentProps<'img'> & { node?: Element }) {
+export function WebImage({ node: _node, src, alt, ...attributes }: ComponentProps<'img'> & { node?: Element }) {
   const [allowed, setAllowed] = useState<string>();
   const [failed, setFailed] = useState<string>();
   const host = src ? webHost(src) : undefined;

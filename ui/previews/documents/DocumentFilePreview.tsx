@@ -1,12 +1,52 @@
 // A word-processing file, converted to Markdown.
+import { useEffect, useState } from 'react';
+import { isDocument } from '@/ui/components/workspace/fileKinds';
+import { useReadBytes } from '@/ui/components/workspace/fileQueries';
+import { MarkdownFilePreview } from '../markdown/MarkdownFilePreview';
 import { DocumentUnavailableNotice } from '../notices';
 import type { FilePreviewProps } from '../previewProps';
+import { convertDocumentBase64 } from './convertDocument';
 
 interface DocumentFilePreviewProps extends FilePreviewProps {
   /** Long lines wrap. */
   wrap: boolean;
 }
 
-export const DocumentFilePreview = ({ onOpenExternal }: DocumentFilePreviewProps) => (
-  <DocumentUnavailableNotice onOpenExternal={onOpenExternal} />
-);
+/** A single photograph would be longer than a text may be, so short addresses stand for the pictures' data. */
+function setPicturesAside(markdown: string) {
+  const pictures = new Map<string, string>();
+  const content = markdown.replace(/(?<=\]\()data:[^)\s]+/g, (dataUrl) => {
+    const standIn = `data:image/${pictures.size}`;
+    pictures.set(standIn, dataUrl);
+    return standIn;
+  });
+  return { content, pictures };
+}
+
+export function DocumentFilePreview(props: DocumentFilePreviewProps) {
+  const { cwd, filePath, inactive, mimeType, onOpenExternal, wrap } = props;
+  const isConvertible = isDocument(filePath, mimeType);
+  const { base64, loading } = useReadBytes('document', cwd, isConvertible ? filePath : null, !inactive);
+  // What was converted last stays until the next is ready.
+  const [shown, setShown] = useState<ReturnType<typeof setPicturesAside> | 'failed'>();
+  useEffect(() => {
+    if (base64 === null) return;
+    let isOld = false;
+    convertDocumentBase64(base64)
+      .then(setPicturesAside)
+      .catch((error: unknown) => {
+        console.warn('[preview] document not converted:', error);
+        return 'failed' as const;
+      })
+      .then((result) => !isOld && setShown(result));
+    return () => {
+      isOld = true;
+    };
+  }, [base64]);
+
+  if (shown === 'failed' || (base64 === null && !loading)) {
+    return <DocumentUnavailableNotice onOpenExternal={onOpenExternal} />;
+  }
+  if (!shown) return <p className="grid h-full place-items-center text-muted-foreground">Converting document…</p>;
+  return <MarkdownFilePreview {...shown} {...{ cwd, filePath, inactive, wrap }} />;
+}

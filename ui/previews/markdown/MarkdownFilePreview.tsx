@@ -1,16 +1,41 @@
 // A Markdown file as it reads, its links and images taken from the file's own folder.
+import { useMemo } from 'react';
 import { Markdown } from '@/ui/components/markdown/Markdown';
+import { filterUrl } from '@/ui/components/markdown/urlFilter';
+import { PreviewedFileContext, type PreviewedFile } from './previewedFile';
+import { MarkdownImage } from './MarkdownImage';
+import { PreviewLink } from './PreviewLink';
+import { MarkdownTableOverride } from './MarkdownTableOverride';
 
-export interface MarkdownFilePreviewProps {
-  cwd: string | null;
-  filePath: string;
+export interface MarkdownFilePreviewProps extends PreviewedFile {
   content: string;
   /** Long lines wrap. */
   wrap: boolean;
 }
 
-export const MarkdownFilePreview = ({ content }: MarkdownFilePreviewProps) => (
-  <div className="h-full overflow-auto p-4">
-    <Markdown>{content}</Markdown>
-  </div>
-);
+const MAX_CHARS = 1024 * 1024;
+
+const COMPONENTS = { a: PreviewLink, img: MarkdownImage, table: MarkdownTableOverride };
+
+const filePreviewUrlTransform = (url: string, key: string): string =>
+  key === 'src' && url.startsWith('data:image/') ? url : filterUrl(url);
+
+export function MarkdownFilePreview({ content, wrap, cwd, filePath, inactive, pictures }: MarkdownFilePreviewProps) {
+  const file = useMemo(() => ({ cwd, filePath, inactive, pictures }), [cwd, filePath, inactive, pictures]);
+  return (
+    <PreviewedFileContext value={file}>
+      {/* Another file begins at its top. */}
+      <div key={filePath} className="h-full overflow-auto p-4">
+        <Markdown
+          maxChars={MAX_CHARS}
+          truncatedSubject="file"
+          urlTransform={filePreviewUrlTransform}
+          components={COMPONENTS}
+          className={wrap ? undefined : 'markdown-unwrapped'}
+        >
+          {content}
+        </Markdown>
+      </div>
+    </PreviewedFileContext>
+  );
+}

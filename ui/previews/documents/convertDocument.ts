@@ -1,0 +1,19 @@
+// Turns the bytes of a word-processing file into Markdown. No other file knows the converter.
+import loadConverter, { toDocument } from '@firecrawl/anydoc-wasm';
+import { bytesFromBase64 } from '../bytes';
+import { serializeDocumentModel } from './documentMarkdown';
+
+let converter: Promise<unknown> | undefined;
+
+export async function convertDocumentBase64(base64: string): Promise<string> {
+  const bytes = bytesFromBase64(base64);
+  converter ??= loadConverter();
+  try {
+    await converter;
+  } catch (error) {
+    // The next document tries again.
+    converter = undefined;
+    throw error;
+  }
+  return serializeDocumentModel(toDocument(bytes));
+}

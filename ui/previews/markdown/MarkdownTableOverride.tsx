@@ -1,0 +1,33 @@
+// A table in a Markdown file, as a grid that can be sorted. A grid holds plain text, so a table with pictures stays as it is.
+import type { Element, ElementContent } from 'hast';
+import { useMemo, type ComponentProps } from 'react';
+import { textOf } from '@/ui/components/markdown/CodeBlock';
+import { MarkdownTable } from '@/ui/components/markdown/Markdown';
+import { DataTable } from '../tables/DataTable';
+import type { TableModel } from '../tables/tableModel';
+
+const MAX_HEIGHT = 480;
+
+const findAll = (nodes: readonly ElementContent[], tags: readonly string[]): Element[] =>
+  nodes.flatMap((node) => {
+    if (node.type !== 'element') return [];
+    return tags.includes(node.tagName) ? [node] : findAll(node.children, tags);
+  });
+
+export function markdownTableToModel(table: Element): TableModel | undefined {
+  if (findAll(table.children, ['img']).length > 0) return undefined;
+  const [headers, ...rows] = findAll(table.children, ['tr']).map((row) =>
+    findAll(row.children, ['th', 'td']).map((cell) => textOf(cell)),
+  );
+  return headers && { headers, rows };
+}
+
+export function MarkdownTableOverride({ node, ...attributes }: ComponentProps<'table'> & { node?: Element }) {
+  const model = useMemo(() => node && markdownTableToModel(node), [node]);
+  if (!model || model.rows.length === 0) return <MarkdownTable {...attributes} />;
+  return (
+    <div className="markdown-grid">
+      <DataTable model={model} maxHeight={MAX_HEIGHT} />
+    </div>
+  );
+}

@@ -1,0 +1,25 @@
+// A link in a Markdown file. One to another file opens it, found from the folder of the file that the link stands in.
+import type { Element } from 'hast';
+import { useContext, type ComponentProps, type MouseEvent } from 'react';
+import { InsideLinkContext } from '@/ui/components/markdown/FileMentionLink';
+import { MarkdownLink } from '@/ui/components/markdown/MarkdownLink';
+import { useOpenFile } from '@/ui/components/workspace/openFile';
+import { isFileLink, resolveMarkdownLink } from './fileLinks';
+import { PreviewedFileContext } from './previewedFile';
+
+export function PreviewLink(props: ComponentProps<'a'> & { node?: Element }) {
+  const { node: _node, href, children, ...attributes } = props;
+  const { cwd, filePath } = useContext(PreviewedFileContext);
+  const openFile = useOpenFile(cwd ?? undefined);
+  if (!href || !isFileLink(href)) return <MarkdownLink {...props} />;
+  const path = resolveMarkdownLink(href, filePath, cwd);
+  const open = (event: MouseEvent) => {
+    event.preventDefault();
+    if (path) openFile(path);
+  };
+  return (
+    <a title={path} {...attributes} href={path} onClick={open} data-inert={path ? undefined : ''}>
+      <InsideLinkContext value>{children}</InsideLinkContext>
+    </a>
+  );
+}
