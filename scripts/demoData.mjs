@@ -1,7 +1,19 @@
 // What a fresh demo holds, so that there is something to try. A file that exists is left as the user made it.
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const SAMPLES = fileURLToPath(new URL('../test/fixtures/samples', import.meta.url));
+
+/** More rows than a table shows at once. */
+function berths(count) {
+  const rows = Array.from({ length: count }, (_, index) => {
+    const fee = ((index * 7919) % 90_000) / 10 + 40;
+    return `B${index + 1},"$${fee.toLocaleString('en-US', { minimumFractionDigits: 2 })}",${index % 3 ? 'taken' : 'free'}`;
+  });
+  return ['Berth,Fee,State', ...rows, ''].join('\n');
+}
 
 /** To mention with "@"; the last three are never offered. */
 const HOME_FILES = {
@@ -10,6 +22,27 @@ const HOME_FILES = {
   'src/config.ts': 'const retries = 3;\nexport { retries };\n',
   'src/loader.ts': "import { retries } from './config';\n\nexport const attempts = retries + 1;\n",
   'budget.csv': 'item,amount\nseeds,12\ntimber,340\n',
+  'harbour/berths.csv': berths(2500),
+  'harbour/summary.md': `# The harbour
+
+What the [full report](report.docx) says, in short. Start with the [reading list](../notes/reading%20list.txt#top),
+or look at \`harbour/berths.csv\`.
+
+| Crane | Lifts | Idle |
+|---|---|---|
+| North | 1,204 | 12 % |
+| South | 987 | 9 % |
+| Old | 86 | 71 % |
+
+\`\`\`mermaid
+flowchart LR
+  ship --> crane --> shed --> lorry
+\`\`\`
+
+![The water at dusk](gradient.png)
+
+![The quay before the storm](lost.png)
+`,
   '.gitignore': 'private/\n',
   'private/diary.md': 'Ignored by .gitignore.\n',
   'node_modules/left-out/index.js': '',
@@ -103,14 +136,15 @@ const olderConnectors = ({ referenceServer, mcpOrigin }) => ({
   'older-remote': { type: 'mcp-http', url: `${mcpOrigin}/open`, headers: { 'X-Team': 'never-imported' } },
 });
 
-function provide(file, text) {
+function provide(file, content) {
   if (existsSync(file)) return;
   mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, text);
+  writeFileSync(file, content);
 }
 
 export function provideDemoData({ home, dataDir, ...servers }) {
   for (const [name, text] of Object.entries(HOME_FILES)) provide(join(home, name), text);
+  for (const name of readdirSync(SAMPLES)) provide(join(home, 'harbour', name), readFileSync(join(SAMPLES, name)));
   const projects = join(dataDir, 'projects.json');
   if (!existsSync(projects)) {
     try {

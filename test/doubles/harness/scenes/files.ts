@@ -1,4 +1,4 @@
-// A scene that truly works on files: those of the demo's project, which it changes as an agent would.
+// Scenes about files that are truly there: those of the demo's home, and of its project, which an agent would change.
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { Diff } from '../steps';
@@ -27,6 +27,17 @@ const edit = (turn: Turn, file: string, change: (text: string) => string) =>
   );
 
 export const files: Scenes = {
+  'show files': {
+    about: "Names files of the demo's home to open: a report, a workbook, a deck and others",
+    play: (turn) =>
+      turn.say(`The harbour is looked after:
+
+- [the report](harbour/report.docx), also as [PDF](harbour/report.pdf), with [a summary](harbour/summary.md)
+- [the sales](harbour/sales.xlsx) and [every berth](harbour/berths.csv)
+- [the deck](harbour/deck.pptx) for Monday
+
+The same report is in \`harbour/report.odt\`, \`harbour/report.rtf\`, \`harbour/report.doc\` and \`harbour/report.docm\`, and the tables of the port authority in \`harbour/long.pdf\`. \`harbour/locked.pdf\` wants a password.`),
+  },
   'change files': {
     about: "Edits, adds, renames and deletes files of the demo's project, for real",
     play: async (turn) => {
