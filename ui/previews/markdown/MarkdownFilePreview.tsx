@@ -25,13 +25,13 @@ export function MarkdownFilePreview({ content, wrap, cwd, filePath, inactive, pi
   return (
     <PreviewedFileContext value={file}>
       {/* Another file begins at its top. */}
-      <div key={filePath} className="h-full overflow-auto p-4">
+      <div key={filePath} className="@container h-full overflow-auto px-3 py-4">
         <Markdown
           maxChars={MAX_CHARS}
           truncatedSubject="file"
           urlTransform={filePreviewUrlTransform}
           components={COMPONENTS}
-          className={wrap ? undefined : 'markdown-unwrapped'}
+          className={wrap ? 'mx-auto max-w-3xl' : 'markdown-unwrapped'}
         >
           {content}
         </Markdown>

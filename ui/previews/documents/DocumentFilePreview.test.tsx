@@ -1,0 +1,84 @@
+// Real documents through the real converter: what shows of them, and what a file that changes does to it.
+import { readFileSync } from 'node:fs';
+import type * as Converter from '@firecrawl/anydoc-wasm';
+import { QueryClientProvider } from '@tanstack/react-query';
+import { act, cleanup, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCache';
+import { queryClient } from '@/ui/foundation/queryClient';
+import { DocumentFilePreview } from './DocumentFilePreview';
+
+/** The page fetches the converter's code; here it lies on the disk. */
+vi.mock('@firecrawl/anydoc-wasm', async (importOriginal) => {
+  const converter = await importOriginal<typeof Converter>();
+  const module = readFileSync('node_modules/@firecrawl/anydoc-wasm/anydoc_wasm_bg.wasm');
+  return { ...converter, default: async () => converter.initSync({ module }) };
+});
+
+const sample = (name: string) => readFileSync(`test/fixtures/samples/${name}`);
+const OK = { ok: true };
+const fsReadDocument = vi.fn();
+const hold = (file: Buffer | null) =>
+  fsReadDocument.mockResolvedValue({ ok: true, data: { base64: file && file.toString('base64'), mimeType: null } });
+const changed = () => act(async () => invalidateRepoCache(queryClient, '/work'));
+
+const show = (filePath: string) =>
+  render(
+    <QueryClientProvider client={queryClient}>
+      <DocumentFilePreview
+        cwd="/work"
+        mimeType={null}
+        inactive={false}
+        wrap
+        onOpenExternal={() => {}}
+        {...{ filePath }}
+      />
+    </QueryClientProvider>,
+  );
+
+beforeEach(() =>
+  vi.stubGlobal('vexel', { fsReadDocument, watchFiles: async () => OK, stopWatchFiles: async () => OK }),
+);
+afterEach(() => {
+  cleanup();
+  queryClient.clear();
+});
+
+it('reads alike in every format', async () => {
+  const texts = new Set<string | null>();
+  for (const extension of ['docx', 'docm', 'doc', 'odt', 'rtf']) {
+    hold(sample(`report.${extension}`));
+    const { container, unmount } = show(`report.${extension}`);
+    await screen.findByText('Last line of the crane text.');
+    expect(screen.getByText('Grüße').tagName).toBe('STRONG');
+    expect(container.querySelector('img')?.src).toMatch(/^data:image\/png;base64,/);
+    texts.add(container.textContent);
+    unmount();
+  }
+  expect(texts.size).toBe(1);
+});
+
+it('shows all of a document whose picture is longer than a text may be', async () => {
+  hold(sample('large-picture.docx'));
+  show('a.docx');
+  await screen.findByText('Last line of the crane text.');
+  expect(screen.getByRole('img').getAttribute('src')!.length).toBeGreaterThan(1_600_000);
+});
+
+it('keeps the old text until the new is there, and recovers from half a file', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  hold(sample('report.docx'));
+  show('a.docx');
+  const old = await screen.findByText('Last line of the crane text.');
+  hold(sample('report.docx').subarray(0, 4000));
+  await changed();
+  expect(old.isConnected).toBe(true);
+  await screen.findByText("This document can't be previewed here.");
+  hold(sample('formula.docx'));
+  await changed();
+  await screen.findByText('$a+b=c$');
+  hold(null);
+  await changed();
+  await screen.findByText("This document can't be previewed here.");
+  warn.mockRestore();
+});

@@ -1,0 +1,81 @@
+import { expect, it } from 'vitest';
+import { serializeDocumentModel } from './documentMarkdown';
+import type { DocBlock, DocInline, DocModel, DocStyle } from './documentModel';
+
+const run = (text: string, style?: DocStyle): DocInline => ({ kind: 'text', text, style });
+const paragraph = (...content: (DocInline | string)[]): DocBlock => ({
+  kind: 'paragraph',
+  content: content.map((inline) => (typeof inline === 'string' ? run(inline) : inline)),
+});
+const list = (marker: string, ...items: { blocks: DocBlock[]; markerLabel?: string }[]): DocBlock => ({
+  kind: 'list',
+  list: { marker, items },
+});
+const cell = (...blocks: DocBlock[]) => ({ kind: 'origin', cell: { blocks } });
+const table = (...grid: { kind: string }[][]): DocBlock => ({ kind: 'table', table: { grid } });
+const link = (kind: string, value: string): DocInline => ({
+  kind: 'link',
+  content: [run('x')],
+  target: { kind, value },
+});
+const image = (source: DocInline['source'], alt?: string): DocInline => ({ kind: 'image', alt, source });
+
+const write = (blocks: DocBlock[], rest: Partial<DocModel> = {}): string =>
+  serializeDocumentModel({ notes: [], assets: [], ...rest, blocks }).trimEnd();
+
+const BOLD = { bold: true };
+
+it.each<[string, DocBlock, string]>([
+  ['no level', { kind: 'heading', content: [run('x')] }, '# x'],
+  ['too low a level', { kind: 'heading', level: 0, content: [run('x')] }, '# x'],
+  ['too high a level', { kind: 'heading', level: 9, content: [run('x')] }, '###### x'],
+  ['literal marks', paragraph('*a* <b>'), '\\*a\\* \\<b>'],
+  ['all styles', paragraph(run('x', { bold: true, italic: true, strike: true })), '~~**_x_**~~'],
+  ['code, which has no other style', paragraph(run('x', { bold: true, code: true })), '`x`'],
+  ['a word of many runs', paragraph(run('Gr', BOLD), run('ü', BOLD), run('ße', BOLD), '.'), '**Grüße**.'],
+  ['runs with a style in common', paragraph(run('a ', BOLD), run('b', { ...BOLD, italic: true })), '**a _b_**'],
+  ['runs around what does not show', paragraph(run('a', BOLD), { kind: 'anchor' }, run('b', BOLD)), '**ab**'],
+  ['runs of code', paragraph(run('a', { code: true }), run('b', { code: true })), '`ab`'],
+  ['an empty run', paragraph('a', run('', BOLD), 'b'), 'ab'],
+  ['a link into the document', paragraph(link('anchor', 'intro')), '[x](#intro)'],
+  ['a link to a file', paragraph(link('relative', 'docs/a.md')), '[x](./docs/a.md)'],
+  ['a link to the web', paragraph(link('external', 'HTTPS://a.b')), '[x](HTTPS://a.b)'],
+  ['a link to any other scheme', paragraph(link('external', 'file:///etc/hosts')), 'x'],
+  ['an image from the web', paragraph(image({ kind: 'external', url: 'https://a.b/c' }, 'x')), '![x](https://a.b/c)'],
+  ['an image that is missing', paragraph(image({ kind: 'asset', assetId: 7 }, 'x')), 'x'],
+  ['an image of another scheme', paragraph(image({ kind: 'external', url: 'file:///c' })), ''],
+  ['a formula', paragraph({ kind: 'math', text: 'a+b' }), '$a+b$'],
+  ['a formula on its own line', { kind: 'math', text: 'a+b' }, '$a+b$'],
+  ['boxes', paragraph({ kind: 'checkbox', checked: true }, { kind: 'checkbox' }), '\\[x]\\[ ]'],
+  ['a label', list('lowerAlpha', { blocks: [paragraph('x')], markerLabel: 'a)' }), '1. a) x'],
+  [
+    'a label before a table',
+    list('decimal', { blocks: [table([cell(paragraph('x'))])], markerLabel: 'a)' }),
+    '1. a)&#x20;\n   | x |\n   | - |',
+  ],
+  ['an empty item', list('bullet', { blocks: [] }, { blocks: [paragraph('x')] }), '*\n* x'],
+  [
+    'cells that are joined, covered or hold a list',
+    table(
+      [cell(paragraph('a'), paragraph('b')), { kind: 'covered' }],
+      [cell(list('bullet', { blocks: [paragraph('gone')] })), cell({ kind: 'heading', content: [run('|')] })],
+    ),
+    '| a b | |\n| - | - |\n| | \\| |',
+  ],
+  ['what nobody knows', { kind: 'hologram' }, ''],
+])('writes %s', (_, block, expected) => expect(write([block])).toBe(expected));
+
+it('writes every note behind the text, and pictures with their data', () => {
+  const noteRef = (noteId?: string): DocInline => ({ kind: 'noteRef', noteId });
+  const markdown = write(
+    [paragraph('a', noteRef('n1'), noteRef()), paragraph(image({ kind: 'asset', assetId: '5' }))],
+    {
+      notes: [
+        { id: 'n1', blocks: [paragraph('one')] },
+        { id: 'n2', blocks: [paragraph('two')] },
+      ],
+      assets: [{ id: '5', mediaType: 'image/png', data: Uint8Array.of(1, 2, 3) }],
+    },
+  );
+  expect(markdown).toBe('a[^n1]\n\n![](data:image/png;base64,AQID)\n\n[^n1]: one\n\n[^n2]: two');
+});

@@ -1,0 +1,62 @@
+// What a Markdown file does that a message does not: its links, images and tables.
+import { QueryClientProvider } from '@tanstack/react-query';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { queryClient } from '@/ui/foundation/queryClient';
+import { MarkdownFilePreview } from './MarkdownFilePreview';
+
+const openFile = vi.fn();
+vi.mock('@/ui/components/workspace/openFile', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  useOpenFile: () => openFile,
+}));
+
+const fsReadImage = vi.fn(async (_filePath: string) => ({ ok: true, data: { dataUrl: null as string | null } }));
+const ignore = async () => ({ ok: true });
+const openUrl = vi.fn(ignore);
+
+const show = (content: string) =>
+  render(
+    <QueryClientProvider client={queryClient}>
+      <MarkdownFilePreview cwd="/work" filePath="docs/a.md" inactive={false} wrap content={content} />
+    </QueryClientProvider>,
+  );
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.stubGlobal('vexel', { fsReadImage, openUrl, watchFiles: ignore, stopWatchFiles: ignore });
+});
+afterEach(() => {
+  cleanup();
+  queryClient.clear();
+});
+
+it("opens a link from the file's own folder, and never leaves the page", () => {
+  show('[up](../top.md#x) [`code.md`](code.md) [out](../../top.md) [web](https://a.b/) [part](#x)');
+  const click = (name: string): boolean => fireEvent.click(screen.getByText(name));
+  expect(['up', 'code.md', 'out', 'web', 'part'].filter(click)).toEqual(['part']);
+  expect(openFile.mock.calls).toEqual([['top.md'], ['docs/code.md']]);
+  expect(openUrl).toHaveBeenCalledOnce();
+});
+
+it('shows images that are files, and names those that it cannot show', async () => {
+  const dataUrl = 'data:image/png;base64,AQID';
+  fsReadImage.mockImplementation(async (filePath) => ({
+    ok: true,
+    data: { dataUrl: filePath === 'docs/here.png' ? dataUrl : null },
+  }));
+  show(`![here](here.png) ![lost](lost.png) ![out](../../a.png) ![inline](${dataUrl}) [data](${dataUrl})`);
+  expect((await screen.findByAltText('here')).getAttribute('src')).toBe(dataUrl);
+  expect(screen.getByAltText('inline').getAttribute('src')).toBe(dataUrl);
+  expect(screen.getByText('data').getAttribute('href')).toBe('');
+  await screen.findByText('image unavailable: lost');
+  expect(screen.getByText('image unavailable: out')).toBeTruthy();
+  fireEvent.error(screen.getByAltText('inline'));
+  expect(screen.getByText('image unavailable: inline')).toBeTruthy();
+});
+
+it('makes a grid of a table, unless it has no rows or holds pictures', () => {
+  show('|a|\n|-|\n|**b** `c`|\n\nnext\n\n|only|\n|-|\n\nnext\n\n|d|\n|-|\n|![e](https://a.b/e)|');
+  expect(screen.getByText('b c').closest('.markdown-grid')).toBeTruthy();
+  for (const text of ['only', 'd']) expect(screen.getByText(text).closest('.markdown-table')).toBeTruthy();
+});
