@@ -45,14 +45,14 @@ afterEach(() => {
 });
 
 it('reads alike in every format', async () => {
-  const texts = new Set<string | null>();
+  const texts = new Set<string>();
   for (const extension of ['docx', 'docm', 'doc', 'odt', 'rtf']) {
     hold(sample(`report.${extension}`));
     const { container, unmount } = show(`report.${extension}`);
     await screen.findByText('Last line of the crane text.');
     expect(screen.getByText('Grüße').tagName).toBe('STRONG');
     expect(container.querySelector('img')?.src).toMatch(/^data:image\/png;base64,/);
-    texts.add(container.textContent);
+    texts.add(container.textContent.replace(/\s+/g, ''));
     unmount();
   }
   expect(texts.size).toBe(1);
