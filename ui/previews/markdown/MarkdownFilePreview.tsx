@@ -31,7 +31,7 @@ export function MarkdownFilePreview({ content, wrap, cwd, filePath, inactive, pi
           truncatedSubject="file"
           urlTransform={filePreviewUrlTransform}
           components={COMPONENTS}
-          className={wrap ? 'mx-auto max-w-3xl' : 'markdown-unwrapped'}
+          className={wrap ? 'markdown-file mx-auto max-w-3xl' : 'markdown-unwrapped'}
         >
           {content}
         </Markdown>
