@@ -46,6 +46,7 @@ it.each<[string, DocBlock, string]>([
   ['an image of another scheme', paragraph(image({ kind: 'external', url: 'file:///c' })), ''],
   ['a formula', paragraph({ kind: 'math', text: 'a+b' }), '$a+b$'],
   ['a formula on its own line', { kind: 'math', text: 'a+b' }, '$a+b$'],
+  ['line breaks', paragraph('a', { kind: 'lineBreak' }, 'b', { kind: 'lineBreak' }), 'a\\\nb'],
   ['boxes', paragraph({ kind: 'checkbox', checked: true }, { kind: 'checkbox' }), '\\[x]\\[ ]'],
   ['a label', list('lowerAlpha', { blocks: [paragraph('x')], markerLabel: 'a)' }), '1. a) x'],
   [

@@ -1,5 +1,14 @@
 // Writes a document as Markdown.
-import type { BlockContent, DefinitionContent, ListItem, PhrasingContent, RootContent, TableRow, Text } from 'mdast';
+import type {
+  BlockContent,
+  DefinitionContent,
+  ListItem,
+  Paragraph,
+  PhrasingContent,
+  RootContent,
+  TableRow,
+  Text,
+} from 'mdast';
 import { gfmToMarkdown } from 'mdast-util-gfm';
 import { toMarkdown } from 'mdast-util-to-markdown';
 import type {
@@ -109,6 +118,12 @@ const mapInlines = (inlines: readonly DocInline[] = [], model: DocModel): Phrasi
 
 // ---- Blocks
 
+/** A line break at its end would read as a backslash. */
+function mapParagraph(content: readonly DocInline[] | undefined, model: DocModel): Paragraph {
+  const children = mapInlines(content, model);
+  return { type: 'paragraph', children: children.slice(0, children.findLastIndex(({ type }) => type !== 'break') + 1) };
+}
+
 function mapListItem({ blocks, markerLabel }: DocListItem, model: DocModel): ListItem {
   const children = mapBlocks(blocks, model);
   if (markerLabel) {
@@ -145,13 +160,13 @@ function mapBlock(block: DocBlock, model: DocModel): Block | undefined {
     case 'heading':
       return { type: 'heading', depth: clampDepth(block.level), children: mapInlines(block.content, model) };
     case 'paragraph':
-      return { type: 'paragraph', children: mapInlines(block.content, model) };
+      return mapParagraph(block.content, model);
     case 'rule':
       return { type: 'thematicBreak' };
     case 'codeBlock':
       return { type: 'code', lang: block.lang, value: text };
     case 'math':
-      return { type: 'paragraph', children: mapInlines([block], model) };
+      return mapParagraph([block], model);
     case 'blockQuote':
       return { type: 'blockquote', children: mapBlocks(block.blocks, model) };
     case 'list':
