@@ -70,9 +70,12 @@ it('keeps the old text until the new is there, and recovers from half a file', a
   hold(sample('report.docx'));
   show('a.docx');
   const old = await screen.findByText('Last line of the crane text.');
-  hold(sample('report.docx').subarray(0, 4000));
+  let read = (): void => {};
+  fsReadDocument.mockReturnValue(new Promise<void>((resolve) => (read = resolve)).then(() => fsReadDocument()));
   await changed();
   expect(old.isConnected).toBe(true);
+  hold(sample('report.docx').subarray(0, 4000));
+  read();
   await screen.findByText("This document can't be previewed here.");
   hold(sample('formula.docx'));
   await changed();
