@@ -80,7 +80,6 @@ function CreateProjectForm({ onClose, onCreated }: CreateProjectFormProps) {
         <input
           id={nameId}
           type="text"
-          autoFocus
           autoComplete="off"
           spellCheck={false}
           placeholder="My project"

@@ -44,11 +44,9 @@ export function RenameProjectDialog({ project, onConfirm, onCancel }: RenameProj
             type="text"
             aria-label="Project name"
             placeholder="Project name"
-            autoFocus
             autoComplete="off"
             spellCheck={false}
             value={text}
-            onFocus={({ target }) => target.select()}
             onChange={({ target }) => setText(target.value)}
             className={cn(FIELD, 'my-1')}
           />
