@@ -33,6 +33,8 @@ const pane = (page: Page) => page.locator('[role=tabpanel]:not([inert])');
 const turnToCode = (page: Page) => page.getByRole('tab', { name: 'Code', exact: true }).click();
 async function beginSession(page: Page, prompt: string): Promise<void> {
   await turnToCode(page);
+  // It works where the test writes.
+  await page.getByRole('checkbox', { name: 'Use worktree' }).uncheck();
   await send(page, prompt);
   await turnEnded(page);
   await pane(page).getByText('No changes in this view.').waitFor();
