@@ -1,4 +1,5 @@
 // Builds the page, from ui/ into dist/ui/. The other programs are built by scripts/build.mjs.
+import { cp } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
@@ -44,9 +45,29 @@ const serveSandboxedFrame = (): Plugin => ({
   },
 });
 
+/** What the reader of PDF files fetches by itself when a file needs it: fonts, colours, encodings and decoders. */
+const PDF_FOLDERS = ['cmaps', 'standard_fonts', 'wasm', 'iccs'];
+const PDF_LIBRARY = new URL('node_modules/pdfjs-dist/', import.meta.url);
+
+/** Puts them below /pdf/, in the build and on the development server. */
+const providePdfFolders = (): Plugin => ({
+  name: 'provide-pdf-folders',
+  writeBundle: async ({ dir }) => {
+    await Promise.all(
+      PDF_FOLDERS.map((folder) => cp(new URL(folder, PDF_LIBRARY), `${dir}/pdf/${folder}`, { recursive: true })),
+    );
+  },
+  configureServer({ middlewares }) {
+    middlewares.use((request, _response, next) => {
+      request.url = request.url?.replace(/^\/pdf\//, `/@fs${PDF_LIBRARY.pathname}`);
+      next();
+    });
+  },
+});
+
 export default defineConfig({
   root: `${root}/ui`,
-  plugins: [react(), tailwindcss(), preloadFonts(), serveSandboxedFrame()],
+  plugins: [react(), tailwindcss(), preloadFonts(), serveSandboxedFrame(), providePdfFolders()],
   resolve: { alias: { '@': root } },
   server: { fs: { allow: [root] } },
   build: {

@@ -1,12 +1,132 @@
 // A PDF file, page below page or one at a time.
 import { FileText } from 'lucide-react';
+import { useCallback, useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { useReadBytes } from '@/ui/components/workspace/fileQueries';
 import { PreviewUnavailableNotice } from '../notices';
 import type { FilePreviewProps } from '../previewProps';
+import { ARROW_KEY_DELTAS, isEditableTarget } from '../toolbar/pageKeys';
+import { PreviewToolbar } from '../toolbar/PreviewToolbar';
+import { usePinchZoom } from '../toolbar/usePinchZoom';
+import { clampScale, DEFAULT_SCALE, type ScrollMode } from '../toolbar/zoom';
+import { ContinuousPdfList } from './ContinuousPdfList';
+import { PdfPageCanvas } from './PdfPageCanvas';
+import { scaled, type Size } from './pdfRenderer';
+import { usePdfDocument } from './usePdfDocument';
 
-export const PdfFilePreview = ({ onOpenExternal }: FilePreviewProps) => (
+/** What a PDF file is found to be. */
+const PDF_MIMES: readonly string[] = ['application/pdf'];
+
+const PdfUnavailableNotice = ({ onOpenExternal }: Pick<FilePreviewProps, 'onOpenExternal'>) => (
   <PreviewUnavailableNotice
     icon={<FileText />}
     message="This PDF can't be previewed here."
     onOpenExternal={onOpenExternal}
   />
 );
+
+export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: FilePreviewProps) {
+  const { base64, mimeType, loading } = useReadBytes('pdf', cwd, filePath, !inactive);
+  const content = mimeType && !PDF_MIMES.includes(mimeType) ? null : base64;
+  const { doc, pageOneSize, hasFailed } = usePdfDocument(content);
+
+  const [currentPage, setCurrentPage] = useState(1);
+  const [scale, setScale] = useState(DEFAULT_SCALE);
+  const [mode, setMode] = useState<ScrollMode>('continuous');
+  const [viewport, setViewport] = useState<HTMLElement | null>(null);
+  const pageEls = useRef(new Map<number, HTMLElement>());
+  const visiblePages = useRef(new Set<number>());
+  const zoomTo = usePinchZoom(viewport, scale, setScale);
+
+  const pageCount = doc?.numPages ?? 0;
+  const page = pageCount > 0 ? Math.min(currentPage, pageCount) : currentPage;
+
+  const reportVisibility = useCallback((pageNumber: number, ratio: number) => {
+    const visible = visiblePages.current;
+    if (ratio > 0) visible.add(pageNumber);
+    else visible.delete(pageNumber);
+    if (visible.size > 0) setCurrentPage(Math.min(...visible));
+  }, []);
+
+  const scrollToPage = (pageNumber: number) => pageEls.current.get(pageNumber)?.scrollIntoView({ block: 'start' });
+  const goToPage = (target: number) => {
+    const next = Math.min(pageCount, Math.max(1, target));
+    setCurrentPage(next);
+    scrollToPage(next);
+  };
+  // Pages that are taken away do not report that they are gone.
+  useLayoutEffect(() => visiblePages.current.clear(), [doc, mode]);
+  const returnToPage = useEffectEvent(() => scrollToPage(page));
+  useLayoutEffect(() => returnToPage(), [mode]);
+
+  const handleKeyDown = (event: KeyboardEvent) => {
+    const step = ARROW_KEY_DELTAS[event.key];
+    const isShortcut = event.ctrlKey || event.metaKey || event.altKey || event.shiftKey;
+    if (!step || isShortcut || isEditableTarget(event.target)) return;
+    event.preventDefault();
+    goToPage(page + step);
+  };
+
+  const fit = (scaleOf: (view: HTMLElement, pageOne: Size) => number) => {
+    if (viewport && pageOneSize?.width && pageOneSize.height) zoomTo(clampScale(scaleOf(viewport, pageOneSize)));
+  };
+  const fitWidth = () => fit((view, { width }) => view.clientWidth / width);
+  const fitPage = () =>
+    fit((view, { width, height }) => Math.min(view.clientWidth / width, view.clientHeight / height));
+
+  if (hasFailed || (!loading && !content)) return <PdfUnavailableNotice onOpenExternal={onOpenExternal} />;
+  return (
+    <div className="flex h-full flex-col" onKeyDown={handleKeyDown}>
+      <PreviewToolbar
+        idPrefix="pdf"
+        itemLabel="page"
+        current={page}
+        count={pageCount}
+        disabled={pageCount === 0}
+        onGoTo={goToPage}
+        zoom={{
+          scale,
+          canFitWidth: pageOneSize !== undefined,
+          onScaleChange: zoomTo,
+          onFitWidth: fitWidth,
+          onFitPage: fitPage,
+        }}
+        scrollMode={mode}
+        onScrollModeChange={setMode}
+      />
+      {doc ? (
+        <div
+          // Each mode begins with a scroll position of its own.
+          key={mode}
+          ref={setViewport}
+          role="group"
+          aria-label="PDF page"
+          tabIndex={0}
+          className="min-h-0 flex-1 overflow-auto"
+        >
+          {mode === 'paged' ? (
+            <div className="flow-root">
+              <div key={page} className="mx-auto w-fit">
+                <PdfPageCanvas
+                  {...{ doc, scale }}
+                  pageNumber={page}
+                  fallbackSize={pageOneSize && scaled(pageOneSize, scale)}
+                />
+              </div>
+            </div>
+          ) : (
+            pageOneSize && (
+              <ContinuousPdfList
+                {...{ doc, pageCount, scale, pageOneSize }}
+                scrollRoot={viewport}
+                pageElsRef={pageEls}
+                onVisibleChange={reportVisibility}
+              />
+            )
+          )}
+        </div>
+      ) : (
+        <p className="grid flex-1 place-items-center text-muted-foreground">Loading PDF…</p>
+      )}
+    </div>
+  );
+}

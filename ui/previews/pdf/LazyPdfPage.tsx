@@ -1,0 +1,60 @@
+// The place of one page in the scrolling column. Only near the visible part does it hold the page itself.
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { PdfPageCanvas } from './PdfPageCanvas';
+import { type PdfDocument, scaled, type Size } from './pdfRenderer';
+
+/** One more viewport above and below. */
+const LAZY_ROOT_MARGIN = '100% 0px';
+
+interface LazyPdfPageProps {
+  doc: PdfDocument;
+  pageNumber: number;
+  scale: number;
+  scrollRoot: HTMLElement | null;
+  /** Until the page has been painted. */
+  estimateSize: Size;
+  /** Told how much of the page is visible, from 0 to 1. */
+  onVisibleChange?: (pageNumber: number, ratio: number) => void;
+}
+
+/** Calls with each change of whether the box lies in the root. In a hidden panel all stays as it was. */
+function observe(
+  box: HTMLElement,
+  options: IntersectionObserverInit,
+  onChange: (entry: IntersectionObserverEntry) => void,
+) {
+  const observer = new IntersectionObserver((entries) => {
+    if (box.checkVisibility({ visibilityProperty: true })) onChange(entries.at(-1)!);
+  }, options);
+  observer.observe(box);
+  return () => observer.disconnect();
+}
+
+export function LazyPdfPage(props: LazyPdfPageProps) {
+  const { doc, pageNumber, scale, scrollRoot, estimateSize, onVisibleChange } = props;
+  const box = useRef<HTMLDivElement>(null);
+  const [isNear, setIsNear] = useState(false);
+  const [baseSize, setBaseSize] = useState<Size>();
+
+  useEffect(
+    () =>
+      observe(box.current!, { root: scrollRoot, rootMargin: LAZY_ROOT_MARGIN }, ({ isIntersecting }) =>
+        setIsNear(isIntersecting),
+      ),
+    [scrollRoot],
+  );
+  useEffect(
+    () =>
+      observe(box.current!, { root: scrollRoot }, ({ intersectionRatio }) =>
+        onVisibleChange?.(pageNumber, intersectionRatio),
+      ),
+    [scrollRoot, pageNumber, onVisibleChange],
+  );
+  const rememberSize = useCallback((_: number, size: Size) => setBaseSize(size), []);
+
+  return (
+    <div ref={box} className="light bg-surface" style={baseSize ? scaled(baseSize, scale) : estimateSize}>
+      {isNear && <PdfPageCanvas {...{ doc, pageNumber, scale }} onRendered={rememberSize} />}
+    </div>
+  );
+}

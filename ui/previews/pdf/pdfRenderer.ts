@@ -1,0 +1,126 @@
+// The one place that knows the library which reads PDF files: it opens them, measures their pages and paints them.
+import {
+  getDocument,
+  GlobalWorkerOptions,
+  TextLayer,
+  VerbosityLevel,
+  type PDFDocumentProxy,
+  type RenderTask,
+} from 'pdfjs-dist/legacy/build/pdf.mjs';
+import workerUrl from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url';
+import { bytesFromBase64 } from '../bytes';
+
+export type PdfDocument = PDFDocumentProxy;
+
+/** In CSS pixels. */
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export const scaled = ({ width, height }: Size, scale: number): Size => ({
+  width: width * scale,
+  height: height * scale,
+});
+
+/** Where the build puts the library's folders. Without them some pages stay white, and nothing says so. */
+const FOLDERS = new URL('/pdf/', document.baseURI).href;
+
+GlobalWorkerOptions.workerSrc = workerUrl;
+
+export interface LoadedPdf {
+  doc: PdfDocument;
+  /** Ends the document's worker too. */
+  destroy: () => void;
+}
+
+export async function loadPdfFromBase64(base64: string): Promise<LoadedPdf> {
+  const task = getDocument({
+    data: bytesFromBase64(base64),
+    cMapUrl: `${FOLDERS}cmaps/`,
+    standardFontDataUrl: `${FOLDERS}standard_fonts/`,
+    wasmUrl: `${FOLDERS}wasm/`,
+    iccUrl: `${FOLDERS}iccs/`,
+    verbosity: VerbosityLevel.ERRORS,
+  });
+  const destroy = () => void task.destroy();
+  try {
+    return { doc: await task.promise, destroy };
+  } catch (error) {
+    destroy();
+    throw error;
+  }
+}
+
+export async function getPdfPageSize(doc: PdfDocument, pageNumber: number, scale: number): Promise<Size> {
+  const { width, height } = (await doc.getPage(pageNumber)).getViewport({ scale });
+  return { width, height };
+}
+
+/** Frees what was decoded to paint a page. It can be painted again. */
+export function releasePdfPage(doc: PdfDocument, pageNumber: number): void {
+  doc.getPage(pageNumber).then(
+    (page) => page.cleanup(),
+    () => {}, // The document is gone, and the page with it.
+  );
+}
+
+/** A larger canvas stays empty without an error. */
+const MAX_CANVAS_PIXELS = 2 ** 26;
+const MAX_CANVAS_SIDE = 2 ** 15 - 1;
+
+/** How many pixels of the canvas make one CSS pixel: as many as the screen has, unless the canvas gets too large. */
+export const canvasRatio = ({ width, height }: Size, screenRatio: number): number =>
+  Math.min(screenRatio, Math.sqrt(MAX_CANVAS_PIXELS / (width * height)), MAX_CANVAS_SIDE / Math.max(width, height));
+
+interface PdfPageRender {
+  doc: PdfDocument;
+  pageNumber: number;
+  scale: number;
+  onPainted: (canvas: HTMLCanvasElement, size: Size) => void;
+  /** Gets the page's text, to be selected. */
+  textLayerDiv: HTMLElement;
+}
+
+export function renderPdfPage({ doc, pageNumber, scale, onPainted, textLayerDiv }: PdfPageRender) {
+  let isCancelled = false;
+  let task: RenderTask | undefined;
+  let textLayer: TextLayer | undefined;
+  const stopIfCancelled = () => {
+    if (isCancelled) throw new Error('cancelled');
+  };
+
+  async function render(): Promise<Size> {
+    const page = await doc.getPage(pageNumber);
+    stopIfCancelled();
+    const viewport = page.getViewport({ scale });
+    const { width, height } = viewport;
+    const ratio = canvasRatio(viewport, window.devicePixelRatio || 1);
+    const canvas = document.createElement('canvas');
+    canvas.width = Math.floor(width * ratio);
+    canvas.height = Math.floor(height * ratio);
+    canvas.style.width = `${Math.floor(width)}px`;
+    canvas.style.height = `${Math.floor(height)}px`;
+    task = page.render({ canvas, viewport, transform: [ratio, 0, 0, ratio, 0, 0] });
+    await task.promise;
+    stopIfCancelled();
+    onPainted(canvas, { width, height });
+
+    textLayerDiv.replaceChildren();
+    textLayerDiv.style.setProperty('--scale-factor', String(viewport.scale));
+    textLayerDiv.style.setProperty('--user-unit', String(viewport.userUnit));
+    textLayer = new TextLayer({ textContentSource: page.streamTextContent(), container: textLayerDiv, viewport });
+    // The page shows without it.
+    textLayer.render().catch(() => {});
+    return { width, height };
+  }
+
+  return {
+    size: render(),
+    cancel() {
+      isCancelled = true;
+      task?.cancel();
+      textLayer?.cancel();
+    },
+  };
+}

@@ -1,0 +1,81 @@
+// Zoom by pinching, or with the wheel while Ctrl or Command is held. What lies under the pointer stays there.
+import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { MAX_SCALE, MIN_SCALE } from './zoom';
+
+/** The exponent for each unit that the wheel turns. */
+const PINCH_SENSITIVITY = 0.01;
+
+/** A point of a page that keeps its place in the window while the page changes its size. */
+interface Anchor {
+  page: Element;
+  x: number;
+  y: number;
+  offsetX: number;
+  offsetY: number;
+  /** At which the offsets were measured. */
+  scale: number;
+}
+
+/** The gaps between pages do not grow, so a point keeps its place in the page at its height, not in the whole. */
+function anchorAt(content: Element, x: number, y: number, scale: number): Anchor {
+  const page = [...content.children].findLast((child) => child.getBoundingClientRect().top <= y) ?? content;
+  const { left, top } = page.getBoundingClientRect();
+  return { page, x, y, offsetX: x - left, offsetY: y - top, scale };
+}
+
+/**
+ * The pane scrolls, and its first child holds the pages. The answer sets the scale by any other means, and keeps what
+ * stands at the top of the pane.
+ */
+export function usePinchZoom(
+  pane: HTMLElement | null,
+  scale: number,
+  onScaleChange: (scale: number) => void,
+): (scale: number) => void {
+  const anchor = useRef<Anchor>(null);
+  /** Several movements of the wheel can come before the first is drawn. */
+  const asked = useRef(scale);
+
+  const onWheel = useEffectEvent((event: WheelEvent) => {
+    const content = pane?.firstElementChild;
+    if (!content || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    const last = asked.current;
+    const wanted = last * Math.exp(-event.deltaY * PINCH_SENSITIVITY);
+    const next = Math.min(Math.max(MAX_SCALE, last), Math.max(Math.min(MIN_SCALE, last), wanted));
+    if (next === last) return;
+    anchor.current = anchorAt(content, event.clientX, event.clientY, scale);
+    asked.current = next;
+    onScaleChange(next);
+  });
+
+  useEffect(() => {
+    if (!pane) return;
+    const listener = (event: WheelEvent) => onWheel(event);
+    // React's own listener could not keep the whole window from being zoomed.
+    pane.addEventListener('wheel', listener, { passive: false });
+    return () => pane.removeEventListener('wheel', listener);
+  }, [pane]);
+
+  useLayoutEffect(() => {
+    asked.current = scale;
+    if (!anchor.current || !pane) return;
+    const { page, x, y, offsetX, offsetY, scale: before } = anchor.current;
+    anchor.current = null;
+    const { left, top } = page.getBoundingClientRect();
+    pane.scrollBy({
+      left: left + (offsetX * scale) / before - x,
+      top: top + (offsetY * scale) / before - y,
+      behavior: 'instant',
+    });
+  }, [pane, scale]);
+
+  return (next) => {
+    const content = pane?.firstElementChild;
+    if (content && next !== scale) {
+      const { left, top } = pane.getBoundingClientRect();
+      anchor.current = anchorAt(content, left + pane.clientWidth / 2, top, scale);
+    }
+    onScaleChange(next);
+  };
+}
