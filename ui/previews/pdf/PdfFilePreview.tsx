@@ -1,6 +1,6 @@
 // A PDF file, page below page or one at a time.
 import { FileText } from 'lucide-react';
-import { useCallback, useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { useReadBytes } from '@/ui/components/workspace/fileQueries';
 import { PreviewUnavailableNotice } from '../notices';
 import type { FilePreviewProps } from '../previewProps';
@@ -11,6 +11,7 @@ import { clampScale, DEFAULT_SCALE, type ScrollMode } from '../toolbar/zoom';
 import { ContinuousPdfList } from './ContinuousPdfList';
 import { PdfPageCanvas } from './PdfPageCanvas';
 import { scaled, type Size } from './pdfRenderer';
+import { steadySelection } from './steadySelection';
 import { usePdfDocument } from './usePdfDocument';
 
 /** What a PDF file is found to be. */
@@ -36,6 +37,8 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
   const pageEls = useRef(new Map<number, HTMLElement>());
   const visiblePages = useRef(new Set<number>());
   const zoomTo = usePinchZoom(viewport, scale, setScale);
+
+  useEffect(() => (viewport ? steadySelection(viewport) : undefined), [viewport]);
 
   const pageCount = doc?.numPages ?? 0;
   const page = pageCount > 0 ? Math.min(currentPage, pageCount) : currentPage;

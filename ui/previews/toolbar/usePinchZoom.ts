@@ -25,7 +25,7 @@ function anchorAt(content: Element, x: number, y: number, scale: number): Anchor
 
 /**
  * The pane scrolls, and its first child holds the pages. The answer sets the scale by any other means, and keeps what
- * stands at the top of the pane.
+ * stands at the pane's upper left corner.
  */
 export function usePinchZoom(
   pane: HTMLElement | null,
@@ -74,7 +74,7 @@ export function usePinchZoom(
     const content = pane?.firstElementChild;
     if (content && next !== scale) {
       const { left, top } = pane.getBoundingClientRect();
-      anchor.current = anchorAt(content, left + pane.clientWidth / 2, top, scale);
+      anchor.current = anchorAt(content, left, top, scale);
     }
     onScaleChange(next);
   };
