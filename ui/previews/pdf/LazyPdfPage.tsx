@@ -6,6 +6,9 @@ import { type PdfDocument, scaled, type Size } from './pdfRenderer';
 /** One more viewport above and below. */
 const LAZY_ROOT_MARGIN = '100% 0px';
 
+/** As good as nothing. With 0, a page that first only touches the viewport's edge would not be reported when it comes in. */
+const ANY_PART = 1e-6;
+
 interface LazyPdfPageProps {
   doc: PdfDocument;
   pageNumber: number;
@@ -45,7 +48,7 @@ export function LazyPdfPage(props: LazyPdfPageProps) {
   );
   useEffect(
     () =>
-      observe(box.current!, { root: scrollRoot }, ({ intersectionRatio }) =>
+      observe(box.current!, { root: scrollRoot, threshold: ANY_PART }, ({ intersectionRatio }) =>
         onVisibleChange?.(pageNumber, intersectionRatio),
       ),
     [scrollRoot, pageNumber, onVisibleChange],

@@ -67,7 +67,7 @@ export function releasePdfPage(doc: PdfDocument, pageNumber: number): void {
 
 /** A larger canvas stays empty without an error. */
 const MAX_CANVAS_PIXELS = 2 ** 26;
-const MAX_CANVAS_SIDE = 2 ** 15 - 1;
+const MAX_CANVAS_SIDE = 2 ** 16 - 1;
 
 /** How many pixels of the canvas make one CSS pixel: as many as the screen has, unless the canvas gets too large. */
 export const canvasRatio = ({ width, height }: Size, screenRatio: number): number =>
