@@ -28,7 +28,7 @@ const PdfUnavailableNotice = ({ onOpenExternal }: Pick<FilePreviewProps, 'onOpen
 export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: FilePreviewProps) {
   const { base64, mimeType, loading } = useReadBytes('pdf', cwd, filePath, !inactive);
   const content = mimeType && !PDF_MIMES.includes(mimeType) ? null : base64;
-  const { doc, pageOneSize, hasFailed } = usePdfDocument(content);
+  const { doc, pageOneSize, hasFailed } = usePdfDocument(content, loading);
 
   const [currentPage, setCurrentPage] = useState(1);
   const [scale, setScale] = useState(DEFAULT_SCALE);

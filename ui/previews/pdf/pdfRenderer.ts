@@ -2,6 +2,7 @@
 import {
   getDocument,
   GlobalWorkerOptions,
+  PDFWorker,
   TextLayer,
   VerbosityLevel,
   type PDFDocumentProxy,
@@ -11,6 +12,7 @@ import workerUrl from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url';
 import { bytesFromBase64 } from '../bytes';
 
 export type PdfDocument = PDFDocumentProxy;
+export type PdfWorker = PDFWorker;
 
 /** In CSS pixels. */
 export interface Size {
@@ -28,14 +30,18 @@ const FOLDERS = new URL('/pdf/', document.baseURI).href;
 
 GlobalWorkerOptions.workerSrc = workerUrl;
 
+/** Each document has one of its own. It takes longer to start than a file to be read. */
+export const startPdfWorker = (): PdfWorker => new PDFWorker();
+
 export interface LoadedPdf {
   doc: PdfDocument;
   /** Ends the document's worker too. */
   destroy: () => void;
 }
 
-export async function loadPdfFromBase64(base64: string): Promise<LoadedPdf> {
+export async function loadPdfFromBase64(base64: string, worker = startPdfWorker()): Promise<LoadedPdf> {
   const task = getDocument({
+    worker,
     data: bytesFromBase64(base64),
     cMapUrl: `${FOLDERS}cmaps/`,
     standardFontDataUrl: `${FOLDERS}standard_fonts/`,
@@ -43,7 +49,8 @@ export async function loadPdfFromBase64(base64: string): Promise<LoadedPdf> {
     iccUrl: `${FOLDERS}iccs/`,
     verbosity: VerbosityLevel.ERRORS,
   });
-  const destroy = () => void task.destroy();
+  const endWorker = () => worker.destroy();
+  const destroy = () => void task.destroy().then(endWorker, endWorker);
   try {
     return { doc: await task.promise, destroy };
   } catch (error) {

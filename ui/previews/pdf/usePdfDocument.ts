@@ -1,6 +1,14 @@
 // The open document of a preview, closed again with the preview or when the file's content changes.
-import { useEffect, useState } from 'react';
-import { getPdfPageSize, loadPdfFromBase64, type LoadedPdf, type PdfDocument, type Size } from './pdfRenderer';
+import { useEffect, useRef, useState, type RefObject } from 'react';
+import {
+  getPdfPageSize,
+  loadPdfFromBase64,
+  startPdfWorker,
+  type LoadedPdf,
+  type PdfDocument,
+  type PdfWorker,
+  type Size,
+} from './pdfRenderer';
 
 interface OpenPdf {
   doc?: PdfDocument;
@@ -11,15 +19,31 @@ interface OpenPdf {
 
 const NOTHING: OpenPdf = {};
 
-export function usePdfDocument(base64: string | null): OpenPdf {
+function take(place: RefObject<PdfWorker | undefined>): PdfWorker | undefined {
+  const worker = place.current;
+  place.current = undefined;
+  return worker;
+}
+
+export function usePdfDocument(base64: string | null, isReading: boolean): OpenPdf {
   const [open, setOpen] = useState(NOTHING);
+  /** For the first document. It starts while the file is still being read. */
+  const firstWorker = useRef<PdfWorker>(undefined);
+
   useEffect(() => {
-    if (!base64) return;
+    firstWorker.current = startPdfWorker();
+    return () => take(firstWorker)?.destroy();
+  }, []);
+
+  useEffect(() => {
+    if (isReading) return;
+    const worker = take(firstWorker);
+    if (!base64) return worker?.destroy();
     let isCurrent = true;
     let loaded: LoadedPdf | undefined;
 
     async function load(content: string): Promise<void> {
-      const result = await loadPdfFromBase64(content);
+      const result = await loadPdfFromBase64(content, worker);
       if (!isCurrent) return result.destroy();
       loaded = result;
       const { doc } = result;
@@ -36,6 +60,6 @@ export function usePdfDocument(base64: string | null): OpenPdf {
       loaded?.destroy();
       setOpen(NOTHING);
     };
-  }, [base64]);
+  }, [base64, isReading]);
   return open;
 }
