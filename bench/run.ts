@@ -6,6 +6,7 @@ import { benchLineDiff } from './diff';
 import { benchAddingServer, benchListingServers } from './mcpServers';
 import { type Measurement, removeFolders, TABLE_HEAD, tableRow } from './measurement';
 import { benchChanges, benchOpeningFile } from './panel';
+import { benchOpeningPdf } from './pdf';
 import { benchFileSearch } from './search';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchSettings } from './settings';
@@ -30,6 +31,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   switching: benchSwitching,
   'opening the settings': benchSettings,
   'opening the sessions': benchSidebar,
+  'opening a pdf': benchOpeningPdf,
   'opening the changes': benchChanges,
   'opening a file': benchOpeningFile,
   'sorting a table': benchSortingTable,
