@@ -1,5 +1,5 @@
 // The application as a whole: it starts, says what is wrong with its set-up, survives its page, and ends.
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { useTempDir } from '../support/tempDir';
@@ -62,6 +62,35 @@ test('stands where it stood, and maximised if it was', async () => {
   await expect.poll(() => bounds(second)).toMatchObject({ windowState: 'maximized' });
   await expect.poll(() => bounds(second, { windowState: 'normal' })).toMatchObject({ ...place, windowState: 'normal' });
   await second.quit();
+});
+
+/** What only previews of files need: a text that is found in no other script of the page. */
+const PREVIEW_LIBRARIES = [
+  'pdfjsLib',
+  'pptx_parser_bg',
+  'anydoc_wasm_bg',
+  'sharedStrings',
+  'UndetectableDelimiter',
+  'sortDescFirst',
+];
+
+test('starts without the libraries that only previews of files need', async () => {
+  const app = await launch({ dir: dir() });
+  await application(app).waitFor();
+  const fetched = await app.page.evaluate(() =>
+    performance.getEntriesByType('resource').map(({ name }) => new URL(name).pathname),
+  );
+  const assets = path.join(import.meta.dirname, '../../dist/ui/assets');
+  const scripts = readdirSync(assets).filter((name) => name.endsWith('.js'));
+  expect(scripts.some((name) => fetched.includes(`/assets/${name}`))).toBe(true);
+  for (const library of PREVIEW_LIBRARIES) {
+    const holders = scripts.filter((name) => readFileSync(path.join(assets, name), 'utf8').includes(library));
+    expect(holders, library).not.toEqual([]);
+    expect(
+      holders.filter((name) => fetched.includes(`/assets/${name}`)),
+      library,
+    ).toEqual([]);
+  }
 });
 
 test('a second start hands over to the first and ends', async () => {
