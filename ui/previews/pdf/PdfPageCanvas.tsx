@@ -19,6 +19,10 @@ interface Painted {
   baseSize: Size;
 }
 
+function freeCanvas(canvas: HTMLCanvasElement): void {
+  canvas.width = 0;
+}
+
 type Attempt = Pick<PdfPageCanvasProps, 'doc' | 'pageNumber' | 'scale'>;
 
 export function PdfPageCanvas({ doc, pageNumber, scale, onRendered, fallbackSize }: PdfPageCanvasProps) {
@@ -57,6 +61,8 @@ export function PdfPageCanvas({ doc, pageNumber, scale, onRendered, fallbackSize
   useLayoutEffect(() => {
     if (painted) slot.current!.replaceChildren(painted.canvas);
   }, [painted]);
+  // Many megabytes, which the browser would free only much later.
+  useEffect(() => () => painted && freeCanvas(painted.canvas), [painted]);
 
   const hasFailed = failure?.doc === doc && failure.pageNumber === pageNumber && failure.scale === scale;
   const stretch = painted && painted.scale !== scale ? { scale: scale / painted.scale } : undefined;
