@@ -51,16 +51,16 @@ it('turns to any page of a long file, draws only those near it, and keeps what i
   await expect.poll(() => view(page).locator('canvas').count()).toBeLessThan(5);
 
   const middle = async () => {
-    const { y, height } = (await line(page, 'Section 141').boundingBox())!;
-    return y + height / 2;
+    const box = await line(page, 'Section 141').boundingBox();
+    return box ? box.y + box.height / 2 : Number.NaN;
   };
-  const before = await middle();
   await line(page, 'Section 141').hover();
+  const before = await middle();
   await page.keyboard.down('Control');
   for (let turn = 0; turn < 10; turn++) await page.mouse.wheel(0, -4);
   await page.keyboard.up('Control');
   await expect.poll(() => field(page, 'Zoom level').inputValue()).toBe('149');
-  expect(Math.abs((await middle()) - before)).toBeLessThan(3);
+  await expect.poll(async () => Math.abs((await middle()) - before)).toBeLessThan(3);
 
   await button(page, 'Paged mode').click();
   await expect.poll(() => view(page).locator('canvas').count()).toBe(1);
@@ -73,8 +73,9 @@ it('turns to any page of a long file, draws only those near it, and keeps what i
 it('selects the words that the pointer passes, also where it leaves the line', async () => {
   const page = await openFromReply('long.pdf');
   await type(page, 'Zoom level', '150');
-  const heading = line(page, 'Harbour report');
-  await expect.poll(async () => (await heading.boundingBox())?.height).toBeGreaterThan(28);
+  // The text of the page as it was painted before is only stretched.
+  const heading = view(page).locator('[style*="--scale-factor: 1.5"] > span', { hasText: 'Harbour report' });
+  await heading.hover();
   const { x, y, width, height } = (await heading.boundingBox())!;
   await page.mouse.move(x + 1, y + height / 2);
   await page.mouse.down();

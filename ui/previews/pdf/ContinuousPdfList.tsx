@@ -1,5 +1,5 @@
 // All pages of a PDF file in one column.
-import type { RefObject } from 'react';
+import { memo, type RefObject } from 'react';
 import { LazyPdfPage } from './LazyPdfPage';
 import { type PdfDocument, scaled, type Size } from './pdfRenderer';
 
@@ -15,7 +15,9 @@ interface ContinuousPdfListProps {
   onVisibleChange: (pageNumber: number, ratio: number) => void;
 }
 
-export function ContinuousPdfList({ pageCount, pageOneSize, pageElsRef, ...page }: ContinuousPdfListProps) {
+/** Not drawn again while one scrolls from page to page. */
+export const ContinuousPdfList = memo(function ContinuousPdfList(props: ContinuousPdfListProps) {
+  const { pageCount, pageOneSize, pageElsRef, ...page } = props;
   const estimateSize = scaled(pageOneSize, page.scale);
   return (
     <div className="flow-root">
@@ -34,4 +36,4 @@ export function ContinuousPdfList({ pageCount, pageOneSize, pageElsRef, ...page 
       ))}
     </div>
   );
-}
+});

@@ -77,7 +77,7 @@ const MAX_CANVAS_PIXELS = 2 ** 26;
 const MAX_CANVAS_SIDE = 2 ** 16 - 1;
 
 /** How many pixels of the canvas make one CSS pixel: as many as the screen has, unless the canvas gets too large. */
-export const canvasRatio = ({ width, height }: Size, screenRatio: number): number =>
+const canvasRatio = ({ width, height }: Size, screenRatio: number): number =>
   Math.min(screenRatio, Math.sqrt(MAX_CANVAS_PIXELS / (width * height)), MAX_CANVAS_SIDE / Math.max(width, height));
 
 interface PdfPageRender {
