@@ -33,8 +33,8 @@ const MODE_COPY = {
 export interface EmptyStateComposerProps {
   mode: keyof typeof MODE_COPY;
   /**
-   * Creates the session and sends its first prompt; it may take as long as the turn. The composer is emptied at once.
-   * What was typed since goes to the new session with `moveTo` of the same `composeDraft`. Fails when there is no
+   * Creates the session and hands it the first prompt; that may take as long as a checkout. The composer is emptied at
+   * once. What was typed since goes to the new session with `moveTo` of the same `composeDraft`. Fails when there is no
    * session: text and attachments then come back, and the user is told.
    */
   onSubmit(input: NewSessionInput): Promise<void> | void;
@@ -42,11 +42,13 @@ export interface EmptyStateComposerProps {
 
 export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) {
   const store = useSessionStoreRef();
-  const [isSubmitting, setSubmitting] = useState(false);
+  /** Whose sessions are being made. Meanwhile another project's can be begun. */
+  const [busySlots, setBusySlots] = useState<readonly string[]>([]);
   const launch = useLaunchProject(mode);
   const project = mode === 'chat' ? undefined : launch;
   const projectId = project?.projectId;
   const draft = useMemo(() => composeDraft(store, projectId), [store, projectId]);
+  const isSubmitting = busySlots.includes(draft.slot);
   const text = useSessionStore((state) => state.composeDrafts[draft.key] ?? '');
   const attachments = useSlotAttachments(draft.slot);
   const { codeDefaults, chatDefaults } = useConfig();
@@ -76,7 +78,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
 
   async function submit() {
     if (isSubmitting || text.trim() === '') return;
-    setSubmitting(true);
+    setBusySlots((slots) => [...slots, draft.slot]);
     const prompt = draft.take();
     try {
       await onSubmit({
@@ -94,7 +96,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
       draft.giveBack(prompt);
       showToast('error', errorMessage(error));
     } finally {
-      setSubmitting(false);
+      setBusySlots((slots) => slots.filter((slot) => slot !== draft.slot));
     }
   }
 

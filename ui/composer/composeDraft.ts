@@ -15,7 +15,7 @@ const NONE: Attachments = [];
 const useComposeAttachments = create<Record<string, Attachments>>()(() => ({}));
 
 /** What the user picked in place of the defaults. */
-interface Choices {
+export interface Choices {
   model?: string;
   permissionMode?: PermissionMode;
   /** Holds until the lists show another project than they did then. */
@@ -72,6 +72,8 @@ export function composeDraft(store: SessionStore, projectId?: string) {
 export const useSlotAttachments = (slot: string): Attachments => useComposeAttachments((slots) => slots[slot] ?? NONE);
 
 export const useChoices = (scope: SessionScope): Choices => useChoicesByMode((modes) => modes[scope]) ?? {};
+
+export const currentChoices = (scope: SessionScope): Choices => useChoicesByMode.getState()[scope] ?? {};
 
 export const choose = (scope: SessionScope, choices: Choices): void =>
   useChoicesByMode.setState((modes) => ({ [scope]: { ...modes[scope], ...choices } }));

@@ -3,7 +3,7 @@ import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
 import type { SessionScope } from '@/shared/types/session';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
-import { choose, useChoices } from '../composeDraft';
+import { choose, type Choices, currentChoices, useChoices } from '../composeDraft';
 
 export const isSameProjectState = (a: ActiveProjectView, b: ActiveProjectView): boolean =>
   a.view === 'all' || b.view === 'all' ? a.view === b.view : a.projectId === b.projectId;
@@ -14,11 +14,21 @@ function defaultProjectId(projects: readonly Project[], filter: ActiveProjectVie
   return project && !project.isDefault ? project.id : HOME_PROJECT_ID;
 }
 
+const pickedProjectId = ({ project: pick }: Choices, filter: ActiveProjectView): string | undefined =>
+  pick && isSameProjectState(pick.pickedUnder, filter) ? pick.id : undefined;
+
+/** What `useLaunchProject` would choose at this moment. */
+export function currentLaunchProjectId(scope: SessionScope): string {
+  const filter = useSessionUiStore.getState().activeProject;
+  return (
+    pickedProjectId(currentChoices(scope), filter) ?? defaultProjectId(useProjectStore.getState().projects, filter)
+  );
+}
+
 export function useLaunchProject(scope: SessionScope) {
   const filter = useSessionUiStore((state) => state.activeProject);
   const projects = useProjectStore((state) => state.projects);
-  const { project: pick } = useChoices(scope);
-  const picked = pick && isSameProjectState(pick.pickedUnder, filter) ? pick.id : undefined;
+  const picked = pickedProjectId(useChoices(scope), filter);
   const projectId = picked ?? defaultProjectId(projects, filter);
   const project = projects.find(({ id, isDefault }) => id === projectId && !isDefault);
   return {

@@ -24,7 +24,7 @@ async function openTarget(description: string): Promise<string> {
   return sessionId;
 }
 
-/** Ends with the first turn. It fails when there is no chat to send the prompt to; nothing has changed then. */
+/** Ends when the chat has its prompt. It fails when there is no chat to send the prompt to; nothing has changed then. */
 export async function handleNewChat(input: NewSessionInput): Promise<void> {
-  await seedPromptOnCreate(store, await openTarget(input.description), input);
+  seedPromptOnCreate(store, await openTarget(input.description), input);
 }

@@ -172,6 +172,20 @@ it('goes on while the user is at another session or in another mode, and takes t
   expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'b' });
 });
 
+it('leaves the user at the words for another project, and takes those on their way too', async () => {
+  show();
+  await choose(/^A/);
+  write('Fix it');
+  await pressSend();
+  await choose(/^B/);
+  write('other words', 'b');
+  await creation.resolve(created);
+  expect(words()).toEqual(['Fix it']);
+  expect(store.getState()).toMatchObject({ isComposingNew: true, composeDrafts: { b: 'other words' } });
+  await pressSend();
+  expect(callsOf('createAndOpenSession')).toMatchObject([[{ projectId: 'a' }], [{ projectId: 'b' }]]);
+});
+
 it('makes the default project with the first session that needs it', async () => {
   show();
   await choose(/^Home/);

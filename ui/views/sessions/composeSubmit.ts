@@ -4,7 +4,7 @@ import type { SessionMetaView } from '@/bridge/events';
 import type { SessionScope } from '@/shared/types/session';
 import { deriveSessionTitle } from '@/shared/utils/sessions';
 import { composeDraft } from '@/ui/composer/composeDraft';
-import { getProjectStateForTask, isSameProjectState } from '@/ui/composer/launch/projectState';
+import { currentLaunchProjectId, getProjectStateForTask, isSameProjectState } from '@/ui/composer/launch/projectState';
 import type { NewSessionInput } from '@/ui/composer/newSession';
 import { forgetStoredDraft } from '@/ui/foundation/session/drafts';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
@@ -19,7 +19,7 @@ import { sendPrompt } from '@/ui/timeline/composer/sendPrompt';
 export const useComposeSubmit = (scope: SessionScope) =>
   useCallback((input: NewSessionInput) => submitNewSession(scope, input), [scope]);
 
-/** Ends with the first turn. It fails when there is no session to send the prompt to. */
+/** Ends when the session has its prompt. It fails when there is no session to send that to. */
 async function submitNewSession(scope: SessionScope, input: NewSessionInput): Promise<void> {
   const store = streamStoreForScope(scope);
   // The composer stays until the prompt can stand in the new session, whatever is told of the tabs meanwhile.
@@ -27,8 +27,8 @@ async function submitNewSession(scope: SessionScope, input: NewSessionInput): Pr
   const project = await getProjectStateForTask(input.projectId);
   const { id } = await createNewSessionFromInput(input, project.projectId, scope);
   // Elsewhere the lists stay too: with another filter they would choose another session.
-  if (shouldSelectCreatedSession(store.getState(), id)) followProject(project);
-  await seedPromptOnCreate(store, id, input);
+  if (shouldSelectCreatedSession(store.getState(), id, input)) followProject(project);
+  seedPromptOnCreate(store, id, input);
 }
 
 const createNewSessionFromInput = (
@@ -54,18 +54,22 @@ function followProject(project: ActiveProjectView): void {
   if (activeProject.view === 'project' && !isSameProjectState(activeProject, project)) setActiveProject(project);
 }
 
-/** Unless the user has opened another session meanwhile. */
+/**
+ * Unless the user has opened another session meanwhile, or has turned to another project in the composer: half of what
+ * they type for that one would end up in this session.
+ */
 const shouldSelectCreatedSession = (
-  { activeSessionId, isComposingNew }: SessionStoreValues,
+  { scope, activeSessionId, isComposingNew }: SessionStoreValues,
   createdId: string,
-): boolean => isComposingNew || activeSessionId === undefined || activeSessionId === createdId;
+  { projectId }: NewSessionInput,
+): boolean =>
+  isComposingNew && projectId !== undefined
+    ? currentLaunchProjectId(scope) === projectId
+    : isComposingNew || activeSessionId === undefined || activeSessionId === createdId;
 
-/** Sends the first prompt of a session in which nothing was said yet, and shows it there. Ends with its turn. */
-export async function seedPromptOnCreate(
-  store: SessionStore,
-  sessionId: string,
-  { description, model, permissionMode, attachments, projectId }: NewSessionInput,
-): Promise<void> {
+/** Sends the first prompt of a session in which nothing was said yet, and shows it there. */
+export function seedPromptOnCreate(store: SessionStore, sessionId: string, input: NewSessionInput): void {
+  const { description, model, permissionMode, attachments, projectId } = input;
   const { scope, sessions, applyEvent, setActiveSession, setDraft } = store.getState();
   // The conversation is known to be empty: nothing of it has to be loaded.
   if (!sessions[sessionId]?.timelineHydrated)
@@ -77,14 +81,13 @@ export async function seedPromptOnCreate(
   useSessionDataStore.getState().tagScopes([{ id: sessionId, scope }]);
 
   const context = { scope, permissionMode, modelId: model, cwd: '' };
-  const turn = sendPrompt({ store, sessionId, text: description, attachments, context });
+  void sendPrompt({ store, sessionId, text: description, attachments, context });
   // The main process names a chat by the prompt, as its draft, and may have handed that back.
   setDraft(sessionId, '');
   // If the prompt does not even reach the main process, the next page gets it back.
   forgetStoredDraft(sessionId);
-  if (shouldSelectCreatedSession(store.getState(), sessionId)) {
+  if (shouldSelectCreatedSession(store.getState(), sessionId, input)) {
     setActiveSession(sessionId);
     composeDraft(store, projectId).moveTo(sessionId);
   }
-  await turn;
 }
