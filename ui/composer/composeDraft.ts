@@ -63,7 +63,8 @@ export function composeDraft(store: SessionStore, projectId?: string) {
     /** What was typed on while the session was being made belongs to its composer. */
     moveTo(sessionId: string) {
       const { text, attachments } = take();
-      if (text) setDraft(sessionId, text);
+      const { draft = '' } = store.getState().sessions[sessionId] ?? {};
+      if (text) setDraft(sessionId, draft ? `${draft}\n${text}` : text);
       for (const attachment of attachments) addAttachment(sessionId, attachment);
     },
   };

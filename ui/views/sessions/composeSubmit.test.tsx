@@ -60,6 +60,8 @@ beforeEach(() => {
   });
 });
 afterEach(() => {
+  // It outlasts the page.
+  store.getState().setDraft('new', '');
   // What was chosen for a text goes with it.
   store.setState(INITIAL, true);
   cleanup();
@@ -185,6 +187,33 @@ it('leaves the user at the words for another project, and takes those on their w
   await pressSend();
   expect(callsOf('createAndOpenSession')).toMatchObject([[{ projectId: 'a' }], [{ projectId: 'b' }]]);
 });
+
+it.each([
+  ['sent it there', (prompt: string) => store.getState().addUserMessage('new', prompt), '', 0],
+  ['wrote on there', () => store.getState().setDraft('new', 'Fix it and test it'), 'Fix it and test it\n', 1],
+])(
+  'keeps the words of a user who found the prompt in the unfinished session and %s',
+  async (_, follow, draft, sends) => {
+    show();
+    write('Fix it');
+    await pressSend();
+    write('and more');
+    act(() => {
+      store.getState().applyEvent({
+        type: 'loadMessages',
+        sessionId: 'new',
+        messages: [],
+        context: { permissionMode: 'default', modelHistory: [] },
+      });
+      store.getState().setActiveSession('new');
+      follow('Fix it');
+    });
+    await creation.resolve(created);
+    expect(words()).toEqual(['Fix it']);
+    expect(store.getState().sessions.new).toMatchObject({ draft: `${draft}and more` });
+    expect(callsOf('send')).toHaveLength(sends);
+  },
+);
 
 it('makes the default project with the first session that needs it', async () => {
   show();

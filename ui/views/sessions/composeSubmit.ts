@@ -81,9 +81,12 @@ export function seedPromptOnCreate(store: SessionStore, sessionId: string, input
   useSessionDataStore.getState().tagScopes([{ id: sessionId, scope }]);
 
   const context = { scope, permissionMode, modelId: model, cwd: '' };
-  void sendPrompt({ store, sessionId, text: description, attachments, context });
-  // The main process names a chat by the prompt, as its draft, and may have handed that back.
-  setDraft(sessionId, '');
+  // The main process keeps the prompt as the session's draft until it is sent. Who opens the session while it is being
+  // made finds it in the composer, and may have sent it from there or written on.
+  const opened = store.getState().sessions[sessionId];
+  if (opened?.draft.trim() === description) setDraft(sessionId, '');
+  const isSent = [...(opened?.messages.entries() ?? [])].some(([, message]) => message.text === description);
+  if (!isSent || attachments.length > 0) void sendPrompt({ store, sessionId, text: description, attachments, context });
   // If the prompt does not even reach the main process, the next page gets it back.
   forgetStoredDraft(sessionId);
   if (shouldSelectCreatedSession(store.getState(), sessionId, input)) {
