@@ -17,7 +17,7 @@ import { makeInlineAttachHandler } from './inlineAttach';
 import { useGitStart } from './launch/branches';
 import { EmptyStateProjectControls } from './launch/EmptyStateProjectControls';
 import { TrustWarningBanner, usePathTrust } from './launch/folderTrust';
-import { useLaunchProject } from './launch/projectState';
+import { isLaunchProject, useLaunchProject } from './launch/projectState';
 import type { NewSessionInput } from './newSession';
 import { stageAttachment } from './stageAttachments';
 
@@ -49,7 +49,13 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const projectId = project?.projectId;
   const draft = useMemo(() => composeDraft(store, projectId), [store, projectId]);
   const isSubmitting = busySlots.includes(draft.slot);
-  const text = useSessionStore((state) => state.composeDrafts[draft.key] ?? '');
+  const drafts = useSessionStore((state) => state.composeDrafts);
+  const text = drafts[draft.key] ?? '';
+  const orphan = project && Object.keys(drafts).find((id) => !isLaunchProject(project.projects, id));
+  useEffect(() => {
+    // Nobody could choose the deleted project any more to find what was typed for it.
+    if (orphan) draft.giveBack(composeDraft(store, orphan).take());
+  }, [store, draft, orphan]);
   const attachments = useSlotAttachments(draft.slot);
   const { codeDefaults, chatDefaults } = useConfig();
   const defaults = resolveModeDefaults(mode, codeDefaults, chatDefaults);

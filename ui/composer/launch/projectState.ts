@@ -14,21 +14,27 @@ function defaultProjectId(projects: readonly Project[], filter: ActiveProjectVie
   return project && !project.isDefault ? project.id : HOME_PROJECT_ID;
 }
 
-const pickedProjectId = ({ project: pick }: Choices, filter: ActiveProjectView): string | undefined =>
-  pick && isSameProjectState(pick.pickedUnder, filter) ? pick.id : undefined;
+export const isLaunchProject = (projects: readonly Project[], projectId: string): boolean =>
+  projectId === HOME_PROJECT_ID || projects.some(({ id }) => id === projectId);
+
+const pickedProjectId = (
+  { project: pick }: Choices,
+  projects: readonly Project[],
+  filter: ActiveProjectView,
+): string | undefined =>
+  pick && isSameProjectState(pick.pickedUnder, filter) && isLaunchProject(projects, pick.id) ? pick.id : undefined;
 
 /** What `useLaunchProject` would choose at this moment. */
 export function currentLaunchProjectId(scope: SessionScope): string {
   const filter = useSessionUiStore.getState().activeProject;
-  return (
-    pickedProjectId(currentChoices(scope), filter) ?? defaultProjectId(useProjectStore.getState().projects, filter)
-  );
+  const { projects } = useProjectStore.getState();
+  return pickedProjectId(currentChoices(scope), projects, filter) ?? defaultProjectId(projects, filter);
 }
 
 export function useLaunchProject(scope: SessionScope) {
   const filter = useSessionUiStore((state) => state.activeProject);
   const projects = useProjectStore((state) => state.projects);
-  const picked = pickedProjectId(useChoices(scope), filter);
+  const picked = pickedProjectId(useChoices(scope), projects, filter);
   const projectId = picked ?? defaultProjectId(projects, filter);
   const project = projects.find(({ id, isDefault }) => id === projectId && !isDefault);
   return {

@@ -215,6 +215,19 @@ it.each([
   },
 );
 
+it('brings what was typed for a deleted project to another one', async () => {
+  show();
+  await choose(/^B/);
+  write('for B', 'b');
+  await pressSend();
+  write('and more', 'b');
+  act(() => useProjectStore.setState({ projects: [project('a')] }));
+  expect(drafts()).toEqual({ a: 'and more' });
+  await creation.reject(new Error('The session was deleted.'));
+  expect(drafts()).toEqual({ a: 'for B\nand more' });
+  expect(screen.getByRole('button', { name: 'Project: A' })).toBeTruthy();
+});
+
 it('makes the default project with the first session that needs it', async () => {
   show();
   await choose(/^Home/);
