@@ -288,6 +288,8 @@ it('deletes a project with its sessions, and shows the first one that is left', 
   await act(async () => void fireEvent.keyDown(menu, { key: 'Enter' }));
   await act(async () => screen.getByRole('menuitem', { name: 'Delete project' }).click());
   const confirm = () => act(async () => screen.getByRole('button', { name: 'Delete project' }).click());
+  // The menu closes first.
+  await screen.findByRole('dialog');
   await confirm();
   expect(screen.getByRole('dialog')).toBeTruthy();
   expect(active()).toBe('one');
