@@ -6,6 +6,9 @@ import { TruncatedFileNotice } from '../notices';
 import { csvToTable } from './csvToTable';
 import { DataTable } from './DataTable';
 
+/** A text that is one endless line has a column for each of its fields, and drawing them would hang the window. */
+const MAX_COLUMNS = 5000;
+
 interface CsvTableViewProps {
   filePath: string;
   /** As it was read for its text, which is null until then. */
@@ -18,5 +21,6 @@ export function CsvTableView({ filePath, file }: CsvTableViewProps) {
   const model = useMemo(() => csvToTable(content ?? '', { delimiter }), [content, delimiter]);
   if (failed) return <TruncatedFileNotice />;
   if (truncated) return <TruncatedFileNotice size={size} missing={size === 0} />;
+  if (model.headers.length > MAX_COLUMNS) return <TruncatedFileNotice size={size} />;
   return <DataTable model={model} />;
 }

@@ -1,10 +1,11 @@
-// A workbook that the agent writes anew while it shows.
+// Tables whose content changes while they show, or cannot be drawn.
 import { QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { readFileSync } from 'node:fs';
 import { afterEach, expect, it, vi } from 'vitest';
 import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCache';
 import { queryClient } from '@/ui/foundation/queryClient';
+import { CsvTableView } from './CsvTableView';
 import { TableFilePreview } from './TableFilePreview';
 
 const NOT_TEXT = { content: null, truncated: true, size: 1, mimeType: null };
@@ -41,4 +42,11 @@ it('begins again at the first worksheet with each new content, also after one th
   await changesTo(sales);
   expect((await screen.findByRole('button', { pressed: true })).textContent).toBe('Sales');
   expect(screen.getByRole('cell', { name: '14:30:00' })).toBeTruthy();
+});
+
+it('says that it cannot show a text that is one endless line, which would hang the window', () => {
+  const content = '1,'.repeat(100_000);
+  const file = { content, truncated: false, size: content.length, mimeType: 'text/csv' };
+  render(<CsvTableView filePath="a.csv" file={file} />);
+  expect(screen.getByText('File preview unavailable (200000 bytes)')).toBeTruthy();
 });
