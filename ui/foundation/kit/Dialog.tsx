@@ -20,6 +20,8 @@ export const DialogOverlay = ({ className, ...props }: ComponentProps<typeof Pri
       'app-no-drag fixed inset-0 z-50 bg-overlay data-[state=closed]:animate-fade-out data-[state=open]:animate-fade-in',
       className,
     )}
+    // A press beside the panel takes no focus from the field in it.
+    onMouseDown={(event) => event.preventDefault()}
     {...props}
   />
 );
@@ -34,6 +36,9 @@ interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
 const isOnToast = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-sonner-toaster]') !== null;
 
+/** The second press of a double click, whose first one opened the dialog, comes within this time. */
+const DOUBLE_CLICK_MS = 500;
+
 export function DialogContent({
   className,
   children,
@@ -45,6 +50,7 @@ export function DialogContent({
   ...props
 }: DialogContentProps) {
   const openedFrom = useRef<Element>(null);
+  const openedAt = useRef(0);
   return (
     <DialogPortal>
       <DialogOverlay />
@@ -59,12 +65,16 @@ export function DialogContent({
           className,
         )}
         onPointerDownOutside={(event) => {
-          if (preventCloseOnBackdropClick || isOnToast(event.detail.originalEvent.target)) event.preventDefault();
+          const isDoubleClick = Date.now() - openedAt.current < DOUBLE_CLICK_MS;
+          if (preventCloseOnBackdropClick || isDoubleClick || isOnToast(event.detail.originalEvent.target)) {
+            event.preventDefault();
+          }
           onPointerDownOutside?.(event);
         }}
         // The primitive gives the focus back only to a trigger of its own; most dialogs are opened by the screen's state.
         onOpenAutoFocus={(event) => {
           openedFrom.current = document.activeElement;
+          openedAt.current = Date.now();
           onOpenAutoFocus?.(event);
         }}
         onCloseAutoFocus={(event) => {

@@ -69,6 +69,7 @@ it.each([
   { prevent: false, closedBy: ['backdrop', 'escape'] },
   { prevent: true, closedBy: ['escape'] },
 ])('closes a dialog by $closedBy', async ({ prevent, closedBy }) => {
+  vi.useFakeTimers({ toFake: ['Date'] });
   const onOpenChange = vi.fn();
   render(
     <Dialog open onOpenChange={onOpenChange}>
@@ -79,10 +80,16 @@ it.each([
   );
   // The dialog begins to listen for presses outside, and answers one, in a later task.
   const later = () => new Promise((resolve) => setTimeout(resolve, 5));
+  const backdrop = document.querySelector('[data-slot=dialog-overlay]')!;
   await later();
-  fireEvent.pointerDown(document.querySelector('[data-slot=dialog-overlay]')!);
-  fireEvent.click(document.querySelector('[data-slot=dialog-overlay]')!);
-  await later();
+  // The first press ends the double click that opened the dialog.
+  for (const pause of [120, 1000]) {
+    vi.setSystemTime(Date.now() + pause);
+    fireEvent.pointerDown(backdrop);
+    fireEvent.click(backdrop);
+    await later();
+  }
+  vi.useRealTimers();
   fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' });
   expect(onOpenChange.mock.calls).toEqual(closedBy.map(() => [false]));
 });
