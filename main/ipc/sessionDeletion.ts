@@ -11,7 +11,7 @@ import type { WorktreeDirt } from '@/shared/types/git';
 import { type Session, type SessionMeta, sessionScopeSchema } from '@/shared/types/session';
 import type { Channels } from '@/shell/contract';
 import { registerHandler, validate } from './registerHandler';
-import { purgeAndDeleteSession, type PurgeServices } from './sessionPurge';
+import { purgeAndDeleteSession, type PurgeServices, undeletedError } from './sessionPurge';
 import { inspectWorktree } from './worktreeDirt';
 
 const log = createLogger('sessions');
@@ -54,9 +54,7 @@ export function registerSessionDeletionHandlers(services: SessionDeletionService
       const isStuck = session && !(await purgeAndDeleteSession(services, session, { deleteWorktree }));
       if (session) sessionManager.notifySessionMetaChanged();
       emit({ type: 'sessionsChanged', projectId: projectId || (session?.projectId ?? '') });
-      if (isStuck) {
-        throw new Error(`“${session.title}” could not be deleted. Check that its file can be written, then try again.`);
-      }
+      if (isStuck) throw undeletedError(session);
     }),
     registerHandler(channels, 'clearArchivedSessions', (payload) =>
       clearArchivedSessions(services, validate('clearArchivedSessions', clearArchiveSchema, payload)),

@@ -71,6 +71,9 @@ export async function runPurgeSteps(
   }
 }
 
+export const undeletedError = ({ title }: Pick<SessionMeta, 'title'>, cause?: unknown): Error =>
+  new Error(`“${title}” could not be deleted. Check that its file can be written, then try again.`, { cause });
+
 /** False when the session's file could not be removed; the session then stays, with all that belongs to it. */
 export async function purgeAndDeleteSession(
   services: PurgeServices,

@@ -12,7 +12,14 @@ import type { SessionStore } from '@/main/sessions/sessionStore';
 import { sessionScopeSchema } from '@/shared/types/session';
 import type { Channels } from '@/shell/contract';
 import { registerHandler, validate } from './registerHandler';
-import { PAGE_STEPS, type PurgeServices, runPurgeSteps, STOP_STEPS, WORKTREE_STEPS } from './sessionPurge';
+import {
+  PAGE_STEPS,
+  type PurgeServices,
+  runPurgeSteps,
+  STOP_STEPS,
+  undeletedError,
+  WORKTREE_STEPS,
+} from './sessionPurge';
 
 const log = createLogger('lifecycle');
 
@@ -43,12 +50,14 @@ export function registerLifecycleHandlers(services: TabHandlerServices): Operati
     registerHandler(channels, 'deleteSessionTab', async (payload) => {
       const { sessionId } = validate('deleteSessionTab', sessionTargetSchema, payload);
       const id = await sessionManager.resolveFileId(sessionId);
-      const session = (await sessionStore.get(id)) ?? { id };
+      const session = (await sessionStore.get(id)) ?? { id, title: id };
       await runPurgeSteps(STOP_STEPS, services, session);
       try {
         // The next tab comes before the new lists: a page whose chat is gone from them shows the composer.
         await sessionSwitch.leave(async () => {
-          const closed = await sessionManager.deleteSessionTab(id);
+          const closed = await sessionManager.deleteSessionTab(id).catch((cause: unknown) => {
+            throw undeletedError(session, cause);
+          });
           await runPurgeSteps(PAGE_STEPS, services, session);
           return closed;
         });

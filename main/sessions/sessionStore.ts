@@ -208,8 +208,12 @@ export class SessionStore {
     const next = patchedRecord(current, patch);
     const moved = next.id !== id;
     if (moved) await this.requireFreeId(next.id);
-    await this.ensureDir();
-    await this.writeSessionFile(next);
+    try {
+      await this.ensureDir();
+      await this.writeSessionFile(next);
+    } catch (cause) {
+      throw new Error('The session could not be stored. Check that the disk has room, then try again.', { cause });
+    }
     this.pending.delete(id);
     if (moved) {
       await fs.rm(this.filePath(id), { force: true }).catch((error: unknown) => {

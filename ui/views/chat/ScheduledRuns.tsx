@@ -10,7 +10,7 @@ import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
 import { useInlineRename } from '../sessions/inlineRename';
 import { Dot } from '../sessions/marks';
-import { run } from '../sessions/openSession';
+import { runOrTell } from '../sessions/openSession';
 import { RenameAction, RenamedRow } from '../sessions/rowActions';
 import {
   ACTIVE_ROW_CLASS,
@@ -93,7 +93,9 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
   isStop,
 }: ScheduledRunRowProps) {
   const { id, title, scheduledRun } = session;
-  const { titleRef, ...rename } = useInlineRename(title, (next) => run('renameSession', ipc.renameSession(id, next)));
+  const { titleRef, ...rename } = useInlineRename(title, (next) =>
+    runOrTell('renameSession', ipc.renameSession(id, next)),
+  );
   const name = scheduledRun?.taskName ?? title;
   const tooltip =
     scheduledRun?.setupError ?? (scheduledRun ? `${name} · ${fullTimestamp(scheduledRun.scheduledFor)}` : title);
@@ -126,7 +128,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
           title="Delete"
           label={`Delete ${title}`}
           tabIndex={tabIndex}
-          onClick={() => run('deleteSessionTab', ipc.deleteSessionTab(id))}
+          onClick={() => runOrTell('deleteSessionTab', ipc.deleteSessionTab(id))}
         />
       </RowActions>
     </div>

@@ -7,7 +7,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { rowStopProps } from '@/ui/foundation/kit/useRowFocus';
 import { useInlineRename } from '../sessions/inlineRename';
 import { Dot, RecoveredDraftDot } from '../sessions/marks';
-import { run } from '../sessions/openSession';
+import { runOrTell } from '../sessions/openSession';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
 import { PinAction, RenameAction, RenamedRow } from '../sessions/rowActions';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
@@ -26,7 +26,9 @@ export const tabElementId = (sessionId: string): string => `chat-tab-${sessionId
 
 export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onSelect, onClose }: TabRowProps) {
   const { id, projectId, title, pinned, needsInput } = tab;
-  const { titleRef, ...rename } = useInlineRename(title, (next) => run('renameSession', ipc.renameSession(id, next)));
+  const { titleRef, ...rename } = useInlineRename(title, (next) =>
+    runOrTell('renameSession', ipc.renameSession(id, next)),
+  );
   const tabIndex = isStop ? 0 : -1;
 
   if (rename.renaming) return <RenamedRow id={id} renaming={rename} ariaLabel="Rename session" />;
@@ -58,7 +60,7 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
           pinned={pinned}
           name={title || 'chat'}
           tabIndex={tabIndex}
-          onClick={() => run('updateSession', ipc.updateSession(projectId, id, { pinned: !pinned }))}
+          onClick={() => runOrTell('updateSession', ipc.updateSession(projectId, id, { pinned: !pinned }))}
         />
         <RenameAction name={title || 'chat'} tabIndex={tabIndex} onClick={rename.begin} />
         <RowHoverAction

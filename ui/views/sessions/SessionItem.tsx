@@ -12,15 +12,15 @@ import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { hasCompactionActivity } from '@/ui/timeline/composer/routeComposerAction';
 import { useInlineRename } from './inlineRename';
 import { Dot, RecoveredDraftDot } from './marks';
-import { run } from './openSession';
+import { run, runOrTell } from './openSession';
 import { SessionRemoteBadge } from './RemoteBadge';
 import { PinAction, RenameAction, RenamedRow } from './rowActions';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction } from './sidebarControls';
 
 const change = ({ projectId, id }: SessionMetaView, patch: SessionPatch): void =>
-  run('updateSession', useSessionDataStore.getState().updateSession(projectId, id, patch));
+  runOrTell('updateSession', useSessionDataStore.getState().updateSession(projectId, id, patch));
 
-/** The agent keeps the title too. */
+/** The agent keeps the title too, if it can. */
 function rename(session: SessionMetaView, title: string): void {
   run('renameSession', ipc.renameSession(session.id, title));
   change(session, { title });

@@ -1,5 +1,6 @@
 // How the sidebars bring a session onto the screen.
 import type { SessionScope } from '@/shared/types/session';
+import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
 import { whileOpening } from '@/ui/foundation/session/openRequests';
@@ -10,6 +11,16 @@ import { showToast } from '@/ui/foundation/toast';
 export function run(name: string, request: Promise<unknown>): void {
   request.catch((error: unknown) => console.error(`[sessions] ${name} failed:`, error));
 }
+
+/** The same for what the user has changed in a list: the row alone would not say that nothing came of it. */
+export const runOrTell = (name: string, request: Promise<unknown>): void =>
+  run(
+    name,
+    request.catch((error: unknown) => {
+      showToast('error', errorMessage(error));
+      throw error;
+    }),
+  );
 
 function tellOpenError(error: unknown): void {
   console.error('[openSession] failed:', error);
