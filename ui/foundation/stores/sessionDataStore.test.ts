@@ -97,6 +97,10 @@ it('brings loaded lists up to date without adding to them', () => {
   applyEvent({ type: 'sessionMetasChanged', sessions: [session('a', { title: 'New' }), session('b')] });
   expect(store.getState()).toBe(before);
   expect(findSessionByAnyId('b')).toBe(b);
+
+  // Deleted, while its files still are on their way.
+  applyEvent({ type: 'sessionMetasChanged', sessions: [session('b')] });
+  expect(listed()).toEqual(['b']);
 });
 
 it('empties the archive of one mode by project, and without one by session', async () => {

@@ -122,6 +122,15 @@ function withoutDeleted(state: SessionDataState, projectId: string, sessionIds: 
   return left.length === list.length ? state : withList(state, projectId, left);
 }
 
+/** A session that is being deleted is gone long before its files are: its row must not wait for the reply. */
+function withoutUnlisted(state: SessionDataState, metas: SessionList): SessionDataState {
+  const listed = new Set(idsOf(metas));
+  return Object.entries(state.sessionsByProject).reduce((next, [projectId, list]) => {
+    const gone = idsOf(list).filter((id) => !listed.has(id));
+    return gone.length === 0 ? next : { ...next, ...withoutDeleted(next, projectId, gone) };
+  }, state);
+}
+
 /** The archive of a project is emptied at once; sessions without one are no project's. */
 async function deleteOneByOne(
   sessionIds: readonly string[],
@@ -262,12 +271,13 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
       if (get().sessionListError[BULK_ERROR_KEY]) void get().loadAllSessions();
       else if (event.projectId) void get().loadSessions(event.projectId);
     } else if (event.type === 'sessionMetasChanged') {
-      set((state) =>
-        changesOf(state, {
-          sessionsByProject: patchLists(state.sessionsByProject, event.sessions),
-          sessionScopeById: withScopes(state.sessionScopeById, event.sessions),
-        }),
-      );
+      set((state) => {
+        const { sessionsByProject, sessionScopeById } = withoutUnlisted(state, event.sessions);
+        return changesOf(state, {
+          sessionsByProject: patchLists(sessionsByProject, event.sessions),
+          sessionScopeById: withScopes(sessionScopeById, event.sessions),
+        });
+      });
     }
   },
 }));
