@@ -84,6 +84,10 @@ async function deleteProject(services: ProjectHandlerServices, id: string): Prom
     if (await purgeAndDeleteSession(services, session)) continue;
     throw new Error(`Failed to delete session ${session.id}; project not deleted. Retry to continue.`);
   }
+  // Worktrees can take minutes to go. Without its project, nobody could remove the worktree of a session begun meanwhile.
+  if (sessionStore.listProjectSessionMetas(id).length > 0) {
+    throw new Error('A session was begun in the project meanwhile; project not deleted. Retry to continue.');
+  }
   const project = (await projectStore.listProjects()).find((candidate) => candidate.id === id);
   await projectStore.deleteProject(id);
   const folders = new Set([project?.folderPath, ...sessions.map(({ cwd }) => cwd)]);
