@@ -104,7 +104,9 @@ describe("in the user's checkout", () => {
     expect(await state()).toEqual(['fix', 'Mine']);
   });
 
-  it('a remote branch that nobody follows gets a local one', async () => {
+  it('a remote branch that nobody follows gets a local one, also when another remote has one of its name', async () => {
+    await git('remote', 'add', 'fork', inDir('origin.git'));
+    await git('fetch', '--quiet', 'fork');
     await checkOut('origin/theirs');
     expect(await state()).toEqual(['theirs', 'One']);
     expect((await git('rev-parse', '--abbrev-ref', '@{upstream}')).trim()).toBe('origin/theirs');

@@ -99,10 +99,10 @@ export class SessionCwdResolver {
   }
 
   private async resolveCheckoutCwd({ baseRef }: SessionContext, { folderPath: cwd }: Project): Promise<SessionFolder> {
-    const branch = baseRef && (await this.localBranch(cwd, baseRef));
-    if (branch) {
+    if (baseRef) {
+      const { branch, remote } = await this.localBranch(cwd, baseRef);
       if (!isGitRef(branch)) throw new GitCheckoutError(`invalid base ref "${branch}"`);
-      await this.deps.gitService.checkout(cwd, branch).catch((cause: unknown) => {
+      await this.deps.gitService.checkout(cwd, branch, remote).catch((cause: unknown) => {
         throw new GitCheckoutError(errorMessage(cause), cause);
       });
       await this.fastForwardBaseRef(cwd, branch);
@@ -111,10 +111,11 @@ export class SessionCwdResolver {
   }
 
   /** What to check out for a remote branch: the local one that follows it, or the one that git then makes. */
-  private async localBranch(cwd: string, ref: string): Promise<string> {
+  private async localBranch(cwd: string, ref: string): Promise<{ branch: string; remote?: string }> {
     const { gitService } = this.deps;
-    if (!(await gitService.isRemoteTrackingRef(cwd, ref))) return ref;
-    return localBranchesByUpstream(await gitService.branches(cwd)).get(ref) ?? parseRemoteRef(ref)?.branch ?? ref;
+    if (!(await gitService.isRemoteTrackingRef(cwd, ref))) return { branch: ref };
+    const follower = localBranchesByUpstream(await gitService.branches(cwd)).get(ref);
+    return follower ? { branch: follower } : (parseRemoteRef(ref) ?? { branch: ref });
   }
 
   /** Only where nothing of the user's is in the way. The session starts all the same when it fails. */

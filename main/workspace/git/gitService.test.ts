@@ -263,8 +263,24 @@ it('knows the branches, what they follow and how far they have moved apart, and 
   await service.checkout(clone, 'alone');
   expect(await service.fastForwardBranch(clone, 'alone')).toEqual(refused("Branch 'alone' has no upstream"));
   expect(await service.unpushedInfo(clone)).toEqual({ ahead: 0, hasUpstream: false });
-  await service.checkout(clone, 'origin/main');
+  await inClone('checkout', '--quiet', 'origin/main');
   expect(await service.branches(clone)).toMatchObject({ current: 'HEAD', detached: true });
+});
+
+it('checks out the branch beside a tag of its name, and forgets no merge that is under way', async () => {
+  write('a.txt', 'one\n');
+  await commit('first');
+  await git('branch', 'other');
+  await git('tag', 'other');
+  await service.checkout(root(), 'heads/other');
+  expect(await git('branch', '--show-current')).toBe('other\n');
+  await git('commit', '--quiet', '--allow-empty', '--message=theirs');
+  await git('checkout', '--quiet', 'main');
+  await git('merge', '--no-ff', '--no-commit', 'heads/other');
+  await service.checkout(root(), 'main');
+  await service.checkout(root(), 'HEAD');
+  await expect(service.checkout(root(), 'heads/other')).rejects.toThrow('cannot switch branch while merging');
+  expect(fs.existsSync(path.join(root(), '.git/MERGE_HEAD'))).toBe(true);
 });
 
 it('never answers with a diff that was read before the question', async () => {

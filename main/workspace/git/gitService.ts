@@ -30,6 +30,7 @@ import { countUntrackedLines } from './untrackedLines';
 
 const NETWORK_OPTIONS: GitRunOptions = { timeoutMs: 120_000 };
 
+const BRANCH_REF_PREFIX = 'refs/heads/';
 const ORIGIN_REF_PREFIX = 'refs/remotes/origin/';
 
 /** Whatever the user or the repository has set: git's own plain text. Of the programs that it names, only filters run. */
@@ -206,12 +207,23 @@ export class GitService {
     return runMutation(cwd, ['pull', '--ff-only', '--no-rebase'], NETWORK_OPTIONS);
   }
 
-  async checkout(cwd: string, ref: string): Promise<void> {
+  /**
+   * Checks out a local branch. Where there is none, git makes it from the remote branch of that name; the remote says
+   * from which, should several have one.
+   */
+  async checkout(cwd: string, branch: string, remote?: string): Promise<void> {
     if (!cwd) throw new Error('checkout: cwd is required');
-    if (isOption(ref)) throw new Error(`invalid reference: ${ref}`);
-    // Without the end mark, a folder of that name would be reset where there is no such branch.
-    const result = await runGit(cwd, ['checkout', ref, '--']);
-    if (result.exitCode !== 0) throw new Error(gitFailure(result, `checkout ${ref}`));
+    if (isOption(branch)) throw new Error(`invalid reference: ${branch}`);
+    const fullName = (ref: string) => askLine(cwd, 'rev-parse', '--symbolic-full-name', ref);
+    const [wanted, current] = await Promise.all([fullName(branch), fullName('HEAD')]);
+    // Git would forget a merge that is under way, even where there is nothing to switch.
+    if (wanted && wanted === current) return;
+    // Beside a tag of the same name, the lists call a branch "heads/name". Git would check that out without the branch.
+    const name = wanted?.startsWith(BRANCH_REF_PREFIX) ? wanted.slice(BRANCH_REF_PREFIX.length) : branch;
+    // Unlike `checkout`, this refuses to leave a merge or rebase, and takes no file's name for a branch.
+    const settings = remote ? ['-c', `checkout.defaultRemote=${remote}`] : [];
+    const result = await runGit(cwd, [...settings, 'switch', name]);
+    if (result.exitCode !== 0) throw new Error(gitFailure(result, `checkout ${branch}`));
   }
 }
 
