@@ -201,7 +201,7 @@ export class GitService {
     if (!isGitRef(branch)) return refuse('Invalid branch name');
     const current = await this.currentBranch(cwd);
     if (current !== branch) return refuse(`HEAD is on '${current || 'unknown'}', not '${branch}'`);
-    const upstream = await askLine(cwd, 'rev-parse', '--abbrev-ref', `${branch}@{upstream}`);
+    const upstream = await askLine(cwd, 'rev-parse', '--abbrev-ref', '@{upstream}');
     if (!upstream) return refuse(`Branch '${branch}' has no upstream`);
     // The user may have set that a pull rebases.
     return runMutation(cwd, ['pull', '--ff-only', '--no-rebase'], NETWORK_OPTIONS);
