@@ -113,7 +113,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   }
 
   return (
-    <div className="flex min-h-0 flex-1 flex-col justify-center">
+    <>
       {project && <EmptyStateProjectControls mode={mode} />}
       <Composer
         scope={mode}
@@ -137,18 +137,20 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         onRemoveAttachment={draft.detach}
         onFileChipClick={openFile}
       />
-      <TrustWarningBanner
-        result={folderTrust}
-        projectName={project?.name ?? 'project'}
-        onTrust={() => {
-          // The button goes with the banner.
-          editor.current?.focus();
-          void trust();
-        }}
-      />
-      {/* Always there, so that nothing moves. */}
-      <div className="flex h-6 items-end justify-center">{isSubmitting && <PreparingSessionIndicator />}</div>
-    </div>
+      {/* What comes and goes here moves nothing above it. */}
+      <div className="flex-1">
+        <TrustWarningBanner
+          result={folderTrust}
+          projectName={project?.name ?? 'project'}
+          onTrust={() => {
+            // The button goes with the banner.
+            editor.current?.focus();
+            void trust();
+          }}
+        />
+        <div className="flex h-6 items-end justify-center">{isSubmitting && <PreparingSessionIndicator />}</div>
+      </div>
+    </>
   );
 }
 

@@ -8,7 +8,8 @@ import { RestartPendingBanner } from '@/ui/timeline/banners/RestartPendingBanner
 export const NewSessionScreen = ({ children }: { children: ReactNode }) => (
   <>
     <ConfigStatusBanner />
-    <div className={cn(GUTTERED_COLUMN_CLASS, 'min-h-0 flex-1 justify-center *:flex-initial')}>
+    {/* The room above; the composer itself ends with as much below. */}
+    <div className={cn(GUTTERED_COLUMN_CLASS, 'min-h-0 flex-1 before:flex-1')}>
       <RestartPendingBanner />
       {children}
     </div>
