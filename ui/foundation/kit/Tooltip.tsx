@@ -29,7 +29,8 @@ export const TooltipContent = ({ className, children, side = 'top', arrow = fals
     <Primitive.Content
       data-slot="tooltip-content"
       side={side}
-      sideOffset={arrow ? 10 : 4}
+      // The primitive adds the arrow's own 8 px.
+      sideOffset={arrow ? 2 : 4}
       collisionPadding={8}
       className={cn(
         'app-no-drag z-60 max-w-70 rounded-md border border-border-emphasis bg-raised px-2 py-1 text-left',
