@@ -33,7 +33,7 @@ function ModeTabs() {
           className={cn(
             'rounded-full px-3.5 py-0.5 font-medium transition-colors',
             mode === activeAppMode
-              ? 'bg-surface text-foreground shadow-sm'
+              ? 'bg-knob text-foreground shadow-sm'
               : 'text-muted-foreground hover:text-foreground',
           )}
         >
