@@ -78,8 +78,10 @@ export function useResizablePane({
     return () => observer.disconnect();
   }, []);
 
-  // In a window too narrow for both, the primary pane keeps its minimum.
-  const minWidth = Number.isFinite(room) ? Math.max(primaryMinWidth, room - secondaryMaxWidth) : primaryMinWidth;
+  // In a window too narrow for both, each gives up as large a part of its minimum.
+  const share = Math.min(1, room / (primaryMinWidth + secondaryMinWidth));
+  const least = primaryMinWidth && primaryMinWidth * share;
+  const minWidth = Number.isFinite(room) ? Math.max(least, room - secondaryMaxWidth) : primaryMinWidth;
   const maxWidth = Math.max(minWidth, Math.min(primaryMaxWidth, room - secondaryMinWidth));
   const width = clamp(wanted, minWidth, maxWidth);
 
