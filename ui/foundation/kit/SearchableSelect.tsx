@@ -139,7 +139,11 @@ function OptionList<T extends SearchableOption>(props: OptionListProps<T>) {
             <OptionRow key={option.id} option={option} isSelected={option.id === value} onSelect={onValueChange} />
           ),
         )}
-        {found.length === 0 && emptyText && <DropdownMenuItem disabled>{emptyText}</DropdownMenuItem>}
+        {found.length === 0 && emptyText && (
+          <DropdownMenuItem disabled className="text-muted-foreground data-disabled:opacity-100">
+            {emptyText}
+          </DropdownMenuItem>
+        )}
         {hiddenCount > 0 &&
           (found.length <= SEARCHABLE_SELECT_EXPAND_LIMIT ? (
             <DropdownMenuItem
