@@ -170,7 +170,8 @@ function ArchiveDeletion({ sessions, isGlobal, onConfirm, ...props }: Omit<Clear
       {worktrees.length > 0 && (
         <fieldset className="min-w-0">
           <legend className="mb-1">Also delete worktree files from disk:</legend>
-          <div className="max-h-40 overflow-y-auto">
+          {/* With room for the ring of a box. */}
+          <div className="-mx-1 max-h-40 overflow-y-auto px-1">
             <LongList
               items={worktrees}
               label="Worktrees"
