@@ -217,7 +217,7 @@ function Section({ section, menu, collapsed, onCollapsedChange, ...rowsProps }: 
           aria-label={`${collapsed ? 'Expand' : 'Collapse'} ${label}`}
           title={label}
           onClick={toggle}
-          className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-1.5 text-left -outline-offset-2"
+          className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md px-1.5 text-left -outline-offset-2"
         >
           <ChevronRight className={cn('size-3.5 transition-transform', !collapsed && 'rotate-90')} />
           {icon}
