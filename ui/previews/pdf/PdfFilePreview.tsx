@@ -3,6 +3,7 @@ import { FileText } from 'lucide-react';
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { useReadBytes } from '@/ui/components/workspace/fileQueries';
 import { PreviewUnavailableNotice } from '../notices';
+import { PAGE_FRAME } from '../pageFrame';
 import type { FilePreviewProps } from '../previewProps';
 import { ARROW_KEY_DELTAS, isEditableTarget } from '../toolbar/pageKeys';
 import { PreviewToolbar } from '../toolbar/PreviewToolbar';
@@ -97,35 +98,37 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
         onScrollModeChange={setMode}
       />
       {doc ? (
-        <div
-          // Each mode begins with a scroll position of its own.
-          key={mode}
-          ref={setViewport}
-          role="group"
-          aria-label="PDF page"
-          tabIndex={0}
-          className="min-h-0 flex-1 overflow-auto"
-        >
-          {mode === 'paged' ? (
-            <div className="flow-root">
-              <div key={page} className="mx-auto w-fit">
-                <PdfPageCanvas
-                  {...{ doc, scale }}
-                  pageNumber={page}
-                  fallbackSize={pageOneSize && scaled(pageOneSize, scale)}
-                />
+        <div className={PAGE_FRAME}>
+          <div
+            // Each mode begins with a scroll position of its own.
+            key={mode}
+            ref={setViewport}
+            role="group"
+            aria-label="PDF page"
+            tabIndex={0}
+            className="h-full overflow-auto outline-none"
+          >
+            {mode === 'paged' ? (
+              <div className="flow-root">
+                <div key={page} className="mx-auto w-fit">
+                  <PdfPageCanvas
+                    {...{ doc, scale }}
+                    pageNumber={page}
+                    fallbackSize={pageOneSize && scaled(pageOneSize, scale)}
+                  />
+                </div>
               </div>
-            </div>
-          ) : (
-            pageOneSize && (
-              <ContinuousPdfList
-                {...{ doc, pageCount, scale, pageOneSize }}
-                scrollRoot={viewport}
-                pageElsRef={pageEls}
-                onVisibleChange={reportVisibility}
-              />
-            )
-          )}
+            ) : (
+              pageOneSize && (
+                <ContinuousPdfList
+                  {...{ doc, pageCount, scale, pageOneSize }}
+                  scrollRoot={viewport}
+                  pageElsRef={pageEls}
+                  onVisibleChange={reportVisibility}
+                />
+              )
+            )}
+          </div>
         </div>
       ) : (
         <p className="grid flex-1 place-items-center text-muted-foreground">Loading PDF…</p>

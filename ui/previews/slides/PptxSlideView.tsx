@@ -1,6 +1,7 @@
 // The slides of a deck, in a viewer that lives as long as the deck and the mode stay the same.
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
+import { PAGE_FRAME } from '../pageFrame';
 import type { ScrollMode } from '../toolbar/zoom';
 import type { Deck, SlideViewer } from './slideViewers';
 
@@ -63,13 +64,7 @@ export function PptxSlideView({ deck, slide, mode, scale, ...callbacks }: PptxSl
   }, [slide]);
 
   return (
-    <div
-      // Drawn over the slides, which would hide the ring of what they lie in.
-      className={cn(
-        'relative min-h-0 flex-1 after:pointer-events-none after:absolute after:inset-0 after:-outline-offset-2',
-        'has-focus-visible:after:outline-2 has-focus-visible:after:outline-accent',
-      )}
-    >
+    <div className={PAGE_FRAME}>
       <div
         ref={stage}
         role="group"
