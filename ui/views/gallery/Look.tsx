@@ -2,7 +2,7 @@
 import { Section } from './layout';
 
 const COLOURS = {
-  Surfaces: ['background', 'sidebar', 'surface', 'raised', 'bubble', 'code', 'hover', 'selected'],
+  Surfaces: ['background', 'sidebar', 'surface', 'raised', 'knob', 'bubble', 'code', 'hover', 'selected'],
   Text: ['foreground', 'muted-foreground', 'faint', 'accent', 'success', 'attention', 'destructive'],
   Code: ['code-keyword', 'code-string', 'code-name', 'code-number', 'code-comment'],
 };
