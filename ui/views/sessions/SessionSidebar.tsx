@@ -144,9 +144,10 @@ export function SessionSidebar({
     <ArchiveSectionMenu disabled={clearingArchive} onClearArchive={() => setClearArchiveDialogOpen(true)} />
   );
   return (
-    <nav aria-label="Sessions" className="flex h-full flex-col bg-sidebar">
+    <nav aria-label="Sessions" className="flex h-full flex-col overflow-clip bg-sidebar">
       {header}
-      <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
+      {/* The bar has its room beside the rows, which end below the buttons of the header with and without it. */}
+      <div className="-mr-0.5 min-h-0 flex-1 overflow-y-auto pb-2 pl-2 [scrollbar-gutter:stable]">
         {navigationHeader}
         {sections.map((section) => (
           <Section
