@@ -194,3 +194,11 @@ it('puts the panes in order, bounds the width and steps it with the keys', () =>
   rerender(split('right', true));
   expect(screen.queryByRole('separator')).toBeNull();
 });
+
+it('shares a room that is too narrow for what both panes need', () => {
+  const width = vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockReturnValue(404);
+  const minimums = { primaryMinWidth: 200, secondaryMinWidth: 600 };
+  render(<ResizableSplit {...minimums} storageKey="test.width" defaultWidth={900} primary="pane" secondary="rest" />);
+  width.mockRestore();
+  expect(screen.getByTestId('resizable-split-primary').style.width).toBe('100px');
+});
