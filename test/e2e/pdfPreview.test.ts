@@ -24,6 +24,10 @@ const notice = (page: Page) => pane(page).getByText("This PDF can't be previewed
 const field = (page: Page, name: string) => pane(page).getByRole('spinbutton', { name });
 const line = (page: Page, text: string) => view(page).locator('.textLayer > span', { hasText: text }).first();
 
+/** A file whose pages are these objects. */
+const pdfOf = (pages: string) =>
+  `%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages${pages}>>endobj trailer<</Root 1 0 R>>`;
+
 async function openFromReply(name: string): Promise<Page> {
   const { page } = await start({ prompts: [[{ say: `See \`${name}\`.` }]] });
   await page.getByRole('tab', { name: 'Code', exact: true }).click();
@@ -94,6 +98,13 @@ it('says what it cannot show, and shows it once it is whole', async () => {
   await button(page, 'Paged mode').click();
   await type(page, 'page number', '5');
   writeFileSync(inProject('locked.pdf'), whole.subarray(0, whole.length / 2));
+  await notice(page).waitFor();
+  writeFileSync(inProject('locked.pdf'), whole);
+  await line(page, 'A web link').waitFor();
+
+  writeFileSync(inProject('locked.pdf'), pdfOf('/Count 1/Kids[(no page)]'));
+  await view(page).getByText("Couldn't render this page.").waitFor();
+  writeFileSync(inProject('locked.pdf'), pdfOf('/Count 0/Kids[]'));
   await notice(page).waitFor();
   writeFileSync(inProject('locked.pdf'), whole);
   await line(page, 'A web link').waitFor();

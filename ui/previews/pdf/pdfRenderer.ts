@@ -52,7 +52,9 @@ export async function loadPdfFromBase64(base64: string, worker = startPdfWorker(
   const endWorker = () => worker.destroy();
   const destroy = () => void task.destroy().then(endWorker, endWorker);
   try {
-    return { doc: await task.promise, destroy };
+    const doc = await task.promise;
+    if (doc.numPages === 0) throw new Error('The file has no pages');
+    return { doc, destroy };
   } catch (error) {
     destroy();
     throw error;

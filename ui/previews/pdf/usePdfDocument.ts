@@ -18,6 +18,8 @@ interface OpenPdf {
 }
 
 const NOTHING: OpenPdf = {};
+/** Letter paper, for a first page that cannot be measured: it says so in its place, and the others show. */
+const USUAL_SIZE: Size = { width: 612, height: 792 };
 
 function take(place: RefObject<PdfWorker | undefined>): PdfWorker | undefined {
   const worker = place.current;
@@ -48,7 +50,7 @@ export function usePdfDocument(base64: string | null, isReading: boolean): OpenP
       loaded = result;
       const { doc } = result;
       setOpen({ doc });
-      const pageOneSize = await getPdfPageSize(doc, 1, 1).catch(() => undefined);
+      const pageOneSize = await getPdfPageSize(doc, 1, 1).catch(() => USUAL_SIZE);
       if (isCurrent) setOpen({ doc, pageOneSize });
     }
     load(base64).catch(() => {
