@@ -1,11 +1,11 @@
 // A PDF file, page below page or one at a time.
 import { FileText } from 'lucide-react';
-import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useReadBytes } from '@/ui/components/workspace/fileQueries';
 import { PreviewUnavailableNotice } from '../notices';
 import { PAGE_FRAME } from '../pageFrame';
 import type { FilePreviewProps } from '../previewProps';
-import { ARROW_KEY_DELTAS, isEditableTarget } from '../toolbar/pageKeys';
+import { PagedPreview } from '../toolbar/PagedPreview';
 import { PreviewToolbar } from '../toolbar/PreviewToolbar';
 import { usePinchZoom } from '../toolbar/usePinchZoom';
 import { clampScale, DEFAULT_SCALE, type ScrollMode } from '../toolbar/zoom';
@@ -62,14 +62,6 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
   const returnToPage = useEffectEvent(() => scrollToPage(page));
   useLayoutEffect(() => returnToPage(), [mode]);
 
-  const handleKeyDown = (event: KeyboardEvent) => {
-    const step = ARROW_KEY_DELTAS[event.key];
-    const isShortcut = event.ctrlKey || event.metaKey || event.altKey || event.shiftKey;
-    if (!step || isShortcut || isEditableTarget(event.target)) return;
-    event.preventDefault();
-    goToPage(page + step);
-  };
-
   const fit = (scaleOf: (view: HTMLElement, pageOne: Size) => number) => {
     if (viewport && pageOneSize?.width && pageOneSize.height) zoomTo(clampScale(scaleOf(viewport, pageOneSize)));
   };
@@ -79,7 +71,7 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
 
   if (hasFailed || (!loading && !content)) return <PdfUnavailableNotice onOpenExternal={onOpenExternal} />;
   return (
-    <div className="flex h-full flex-col" onKeyDown={handleKeyDown}>
+    <PagedPreview onTurn={(pages) => goToPage(page + pages)}>
       <PreviewToolbar
         idPrefix="pdf"
         itemLabel="page"
@@ -133,6 +125,6 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
       ) : (
         <p className="grid flex-1 place-items-center text-muted-foreground">Loading PDF…</p>
       )}
-    </div>
+    </PagedPreview>
   );
 }

@@ -66,6 +66,26 @@ it('turns the slides by key, and stays within the deck', async () => {
   expect(viewer.goToSlide.mock.calls).toEqual([[2], [3], [2]]);
 });
 
+it('keeps the focus when a button has come to its end, a number was typed, or the file changes', async () => {
+  show();
+  await screen.findByText('/ 3');
+  fireEvent.click(screen.getByRole('button', { name: 'Paged mode' }));
+  const slides = screen.getByRole('group', { name: 'Slide' });
+  const next = () => screen.getByRole('button', { name: 'Next slide' });
+  next().focus();
+  fireEvent.click(next());
+  expect(document.activeElement).toBe(next());
+  fireEvent.click(next());
+  expect(document.activeElement).toBe(slides);
+  number().focus();
+  press('Enter', number());
+  expect(document.activeElement).toBe(slides);
+  number().focus();
+  await write('5');
+  await screen.findByText('/ 5');
+  expect(document.activeElement).toBe(slides);
+});
+
 it('follows what the user scrolls to without scrolling there again, and keeps the place in another mode', async () => {
   show();
   await screen.findByText('/ 3');

@@ -1,11 +1,11 @@
 // A slide deck, slide below slide or one at a time.
 import { Presentation } from 'lucide-react';
-import { useState, type KeyboardEvent } from 'react';
+import { useState } from 'react';
 import { isPptx } from '@/ui/components/workspace/fileKinds';
 import { useReadBytes } from '@/ui/components/workspace/fileQueries';
 import { PreviewUnavailableNotice } from '../notices';
 import type { FilePreviewProps } from '../previewProps';
-import { ARROW_KEY_DELTAS, isEditableTarget } from '../toolbar/pageKeys';
+import { PagedPreview } from '../toolbar/PagedPreview';
 import { PreviewToolbar } from '../toolbar/PreviewToolbar';
 import { DEFAULT_SCALE, type ScrollMode } from '../toolbar/zoom';
 import { PptxSlideView, type FitControls } from './PptxSlideView';
@@ -41,15 +41,9 @@ export function SlidesFilePreview({ cwd, filePath, inactive, mimeType, onOpenExt
     // A key that is pressed while the deck loads does not lose the place.
     if (deck) setCurrentSlide(clampSlide(target, slideCount));
   };
-  const onKeyDown = (event: KeyboardEvent) => {
-    const delta = ARROW_KEY_DELTAS[event.key];
-    if (!delta || isEditableTarget(event.target)) return;
-    event.preventDefault();
-    goTo(slide + delta);
-  };
 
   return (
-    <div className="flex h-full flex-col" onKeyDown={onKeyDown}>
+    <PagedPreview onTurn={(slides) => goTo(slide + slides)}>
       <PreviewToolbar
         idPrefix="slides"
         itemLabel="slide"
@@ -77,6 +71,6 @@ export function SlidesFilePreview({ cwd, filePath, inactive, mimeType, onOpenExt
         onZoomChange={setScale}
         onFitControls={setFitControls}
       />
-    </div>
+    </PagedPreview>
   );
 }
