@@ -66,11 +66,13 @@ it('turns to any page of a long file, draws only those near it, and keeps what i
   await expect.poll(() => field(page, 'Zoom level').inputValue()).toBe('149');
   await expect.poll(async () => Math.abs((await middle()) - before)).toBeLessThan(3);
 
-  await button(page, 'Paged mode').click();
-  await expect.poll(() => view(page).locator('canvas').count()).toBe(1);
-  await line(page, 'Section 141').waitFor();
-  await button(page, 'Continuous scroll mode').click();
-  await line(page, 'Section 141').waitFor();
+  for (let turn = 0; turn < 2; turn++) {
+    await button(page, 'Paged mode').click();
+    await expect.poll(() => view(page).locator('canvas').count()).toBe(1);
+    await line(page, 'Section 141').waitFor();
+    await button(page, 'Continuous scroll mode').click();
+    await line(page, 'Section 141').waitFor();
+  }
   expect(await field(page, 'page number').inputValue()).toBe('120');
 });
 

@@ -51,7 +51,8 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
     if (visible.size > 0) setCurrentPage(Math.min(...visible));
   }, []);
 
-  const scrollToPage = (pageNumber: number) => pageEls.current.get(pageNumber)?.scrollIntoView({ block: 'start' });
+  // New browsers answer with a promise, which an effect would take for its clean-up.
+  const scrollToPage = (pageNumber: number) => void pageEls.current.get(pageNumber)?.scrollIntoView({ block: 'start' });
   const goToPage = (target: number) => {
     const next = Math.min(pageCount, Math.max(1, target));
     setCurrentPage(next);
