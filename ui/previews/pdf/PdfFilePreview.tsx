@@ -3,9 +3,8 @@ import { FileText } from 'lucide-react';
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useReadBytes } from '@/ui/components/workspace/fileQueries';
 import { PreviewUnavailableNotice } from '../notices';
-import { PAGE_FRAME } from '../pageFrame';
 import type { FilePreviewProps } from '../previewProps';
-import { PagedPreview } from '../toolbar/PagedPreview';
+import { PagedPreview, PagesFrame } from '../toolbar/PagedPreview';
 import { PreviewToolbar } from '../toolbar/PreviewToolbar';
 import { usePinchZoom } from '../toolbar/usePinchZoom';
 import { clampScale, DEFAULT_SCALE, type ScrollMode } from '../toolbar/zoom';
@@ -91,7 +90,7 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
         onScrollModeChange={setMode}
       />
       {doc ? (
-        <div className={PAGE_FRAME}>
+        <PagesFrame>
           <div
             // Each mode begins with a scroll position of its own.
             key={mode}
@@ -122,7 +121,7 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
               )
             )}
           </div>
-        </div>
+        </PagesFrame>
       ) : (
         <p className="grid flex-1 place-items-center text-muted-foreground">Loading PDF…</p>
       )}

@@ -1,7 +1,7 @@
 // The slides of a deck, in a viewer that lives as long as the deck and the mode stay the same.
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
-import { PAGE_FRAME } from '../pageFrame';
+import { PagesFrame } from '../toolbar/PagedPreview';
 import type { ScrollMode } from '../toolbar/zoom';
 import type { Deck, SlideViewer } from './slideViewers';
 
@@ -64,7 +64,7 @@ export function PptxSlideView({ deck, slide, mode, scale, ...callbacks }: PptxSl
   }, [slide]);
 
   return (
-    <div className={PAGE_FRAME}>
+    <PagesFrame>
       <div
         ref={stage}
         role="group"
@@ -78,6 +78,6 @@ export function PptxSlideView({ deck, slide, mode, scale, ...callbacks }: PptxSl
       >
         {!deck && <p className="text-muted-foreground">Loading slides…</p>}
       </div>
-    </div>
+    </PagesFrame>
   );
 }

@@ -1,6 +1,19 @@
 // What a paged preview stands in. Wherever in it the focus is, the keys turn the pages.
 import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
 import { ARROW_KEY_DELTAS, isEditableTarget } from './pageKeys';
+
+/** Around what scrolls. Its ring for the focus is drawn over the pages, which would hide one of their own. */
+export const PagesFrame = ({ children }: { children: ReactNode }) => (
+  <div
+    className={cn(
+      'relative min-h-0 flex-1 after:pointer-events-none after:absolute after:inset-0 after:-outline-offset-2',
+      'has-focus-visible:after:outline-2 has-focus-visible:after:outline-accent',
+    )}
+  >
+    {children}
+  </div>
+);
 
 interface PagedPreviewProps {
   /** By so many pages, backwards if it is less than 0. */
