@@ -70,6 +70,11 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const { result: folderTrust, trust } = usePathTrust(projectId);
   useEffect(() => () => leaveChoices(store), [store]);
   const openFile = useOpenFile(project?.folderPath);
+  const chooseModel = useCallback((chosen: string) => choose(mode, { model: chosen }), [mode]);
+  const choosePermissionMode = useCallback(
+    (chosen: string) => choose(mode, { permissionMode: chosen as PermissionMode }),
+    [mode],
+  );
 
   const stage = useCallback(
     async (file: File, name: string) => {
@@ -129,9 +134,9 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         fileSearchCwd={project?.folderPath}
         model={model}
         modelSelectorOverlay={hasRoomForCard && autoModelCard}
-        onModelChange={(chosen) => choose(mode, { model: chosen })}
+        onModelChange={chooseModel}
         permissionMode={permissionMode}
-        onPermissionModeChange={(chosen) => choose(mode, { permissionMode: chosen as PermissionMode })}
+        onPermissionModeChange={choosePermissionMode}
         attachments={attachments}
         onAttachFile={attachFile}
         onRemoveAttachment={draft.detach}
