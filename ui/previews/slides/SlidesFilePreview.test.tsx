@@ -34,6 +34,11 @@ const show = (filePath = 'deck.pptx') =>
       <SlidesFilePreview cwd="/work" filePath={filePath} inactive={false} mimeType={null} onOpenExternal={() => {}} />
     </QueryClientProvider>,
   );
+/** The number of slides can be read a moment before the viewer is there. */
+const opened = async (slideCount: number) => {
+  await screen.findByText(`/ ${slideCount}`);
+  await act(async () => {});
+};
 const number = () => screen.getByRole<HTMLInputElement>('spinbutton', { name: 'slide number' });
 const press = (key: string, target: Element = screen.getByRole('group', { name: 'Slide' })) =>
   fireEvent.keyDown(target, { key });
@@ -55,7 +60,7 @@ afterEach(() => {
 
 it('turns the slides by key, and stays within the deck', async () => {
   show();
-  await screen.findByText('/ 3');
+  await opened(3);
   const seen = ['PageUp', 'ArrowRight', 'PageDown', 'ArrowRight', 'ArrowLeft'].map((key) => {
     press(key);
     return number().value;
@@ -88,7 +93,7 @@ it('keeps the focus when a button has come to its end, a number was typed, or th
 
 it('follows what the user scrolls to without scrolling there again, and keeps the place in another mode', async () => {
   show();
-  await screen.findByText('/ 3');
+  await opened(3);
   act(() => shown()[2].onSlideVisible(2));
   expect(number().value).toBe('2');
   expect(viewer.goToSlide).not.toHaveBeenCalled();
@@ -101,14 +106,25 @@ it('follows what the user scrolls to without scrolling there again, and keeps th
 
 it('recovers from a file caught half written, at the same slide', async () => {
   show();
-  await screen.findByText('/ 3');
+  await opened(3);
   press('PageDown');
   await write('half');
   await screen.findByText(NOTICE);
   await write('5');
-  await screen.findByText('/ 5');
+  await opened(5);
   expect(shown()[2].slide).toBe(2);
   expect([...open]).toEqual(['5']);
+});
+
+it('opens a deck anew that was gone for a while', async () => {
+  show();
+  await opened(3);
+  await write(null);
+  await screen.findByText(NOTICE);
+  await write('3');
+  await opened(3);
+  // Not also with the first one, whose worker has ended.
+  expect(showSlides).toHaveBeenCalledTimes(2);
 });
 
 it('frees a deck that has loaded too late', async () => {
@@ -136,7 +152,7 @@ it.each([
 
 it('gives way to the notice when the renderer fails later', async () => {
   show();
-  await screen.findByText('/ 3');
+  await opened(3);
   act(() => shown()[2].onError());
   await screen.findByText(NOTICE);
   expect(viewer.destroy).toHaveBeenCalledOnce();

@@ -17,6 +17,8 @@ export function useDeck(base64: string | null): Deck | null | undefined {
     });
     return () => {
       isCurrent = false;
+      // The same bytes may come back.
+      setOpened(undefined);
       void opening.then((deck) => deck?.destroy());
     };
   }, [base64]);
