@@ -3,8 +3,8 @@ import { type RefObject, useMemo, useState } from 'react';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { useReadFile } from '@/ui/components/workspace/fileQueries';
 import type { ChangeScope } from '@/ui/foundation/panel/explorerStore';
-import { CodeDiffViewer, type DiffViewerHandle } from '../editor/CodeDiffViewer';
 import { TruncatedFileNotice } from '@/ui/previews/notices';
+import { CodeDiffViewer, type DiffViewerHandle } from '../editor/CodeDiffViewer';
 import { bodyHeightKey, cacheBodyHeight, cachedBodyHeight, clampBodyHeight, LOADING_BODY_HEIGHT } from './bodyHeights';
 import { useDiffContents, workingTreeReadTarget } from './diffContents';
 

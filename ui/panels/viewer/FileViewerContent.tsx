@@ -4,9 +4,9 @@ import { lazy, Suspense } from 'react';
 import type { RendererId } from '@/ui/components/workspace/fileKinds';
 import type { FileReadState } from '@/ui/components/workspace/fileQueries';
 import { copyPreviewToChat } from '@/ui/foundation/panel/copyToChat';
+import { PreviewUnavailableNotice, TruncatedFileNotice } from '@/ui/previews/notices';
 import { CodeEditorErrorBoundary } from '../editor/CodeEditorErrorBoundary';
 import { CodeViewer } from '../editor/CodeViewer';
-import { PreviewUnavailableNotice, TruncatedFileNotice } from '@/ui/previews/notices';
 import { ImageFilePreview } from './ImageFilePreview';
 import { useFileReveal } from './useFileReveal';
 
