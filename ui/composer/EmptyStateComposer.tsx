@@ -6,6 +6,7 @@ import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
+import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { useAutoModelTooltipOverlay } from './autoModelCard';
@@ -51,7 +52,9 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const isSubmitting = busySlots.includes(draft.slot);
   const drafts = useSessionStore((state) => state.composeDrafts);
   const text = drafts[draft.key] ?? '';
-  const orphan = project && Object.keys(drafts).find((id) => !isLaunchProject(project.projects, id));
+  const areProjectsKnown = useProjectStore((state) => state.loaded);
+  const orphan =
+    project && areProjectsKnown && Object.keys(drafts).find((id) => !isLaunchProject(project.projects, id));
   useEffect(() => {
     // Nobody could choose the deleted project any more to find what was typed for it.
     if (orphan) draft.giveBack(composeDraft(store, orphan).take());

@@ -1,4 +1,5 @@
-// What stands in the composer of a session that does not exist yet. It outlives that composer, not the page.
+// What stands in the composer of a session that does not exist yet. It outlives that composer, and its text
+// the page too.
 import { create } from 'zustand';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { PermissionMode, SessionScope } from '@/shared/types/session';

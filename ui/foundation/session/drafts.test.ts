@@ -16,3 +16,17 @@ it('keeps for the next page what was typed and what was deleted, but not what a 
   const { authoritativeDraft } = await newPage();
   expect(['typed', 'deleted', 'sending'].map(authoritativeDraft)).toEqual(['half a pro', '', undefined]);
 });
+
+it('keeps what was typed for new sessions for the next page, by mode', async () => {
+  const newStores = async () => {
+    vi.resetModules();
+    return import('./sessionStore');
+  };
+  const { setComposeDraft, clearComposeDraft } = (await newStores()).useCodeSessionStore.getState();
+  setComposeDraft('shop', 'half a pro');
+  setComposeDraft('tools', 'sent');
+  clearComposeDraft('tools');
+  const { useCodeSessionStore, useChatStore } = await newStores();
+  expect(useCodeSessionStore.getState().composeDrafts).toEqual({ shop: 'half a pro' });
+  expect(useChatStore.getState().composeDrafts).toEqual({});
+});

@@ -1,7 +1,13 @@
-// The latest draft that the page itself set for each session, also before a reload or a restart. When a session is
-// opened it goes to the main process, whose own copy is older and never replaces it.
+// What the user typed and has not sent, also before a reload or a restart: the latest draft that the page itself set for
+// each session, and the texts for new ones. When a session is opened, its draft goes to the main process, whose own copy
+// is older and never replaces it.
+import { z } from 'zod';
+import type { SessionScope } from '@/shared/types/session';
 
 const STORAGE_PREFIX = 'vexel-draft:';
+const NEW_SESSIONS_PREFIX = 'vexel-new-session-drafts:';
+
+const newSessionDraftsSchema = z.record(z.string(), z.string());
 
 const drafts = new Map<string, string>();
 
@@ -20,3 +26,20 @@ export const authoritativeDraft = (sessionId: string): string | undefined =>
 
 /** The next page knows nothing of it. */
 export const forgetStoredDraft = (sessionId: string): void => localStorage.removeItem(STORAGE_PREFIX + sessionId);
+
+/** By the key that the mode's store has for them. */
+export function storedComposeDrafts(scope: SessionScope): Readonly<Record<string, string>> {
+  try {
+    return newSessionDraftsSchema.parse(JSON.parse(localStorage.getItem(NEW_SESSIONS_PREFIX + scope) ?? '{}'));
+  } catch {
+    return {};
+  }
+}
+
+export function storeComposeDrafts(scope: SessionScope, drafts: Readonly<Record<string, string>>): void {
+  try {
+    localStorage.setItem(NEW_SESSIONS_PREFIX + scope, JSON.stringify(drafts));
+  } catch {
+    // There is no room: what was stored last is better than nothing.
+  }
+}

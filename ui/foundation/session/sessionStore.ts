@@ -5,7 +5,7 @@ import type { SessionScope } from '@/shared/types/session';
 import { changesOf, withEntry, withoutKeys } from '../stores/storeUpdates';
 import { applySessionEvent } from './applyEvent';
 import { rememberDismissal } from './dismissedErrors';
-import { markDraftAuthoritative } from './drafts';
+import { markDraftAuthoritative, storeComposeDrafts, storedComposeDrafts } from './drafts';
 import { messageQueueActions } from './messageQueue';
 import { approvalKey, withoutApprovals, withoutElicitations } from './prompts';
 import { queueDrainActions } from './queueDrain';
@@ -33,7 +33,7 @@ export function createSessionStore(scope: SessionScope): SessionStore {
       streamingSessionIds: [],
       savedSessions: [],
       isComposingNew: false,
-      composeDrafts: {},
+      composeDrafts: storedComposeDrafts(scope),
 
       ...messageQueueActions(access),
       ...queueDrainActions(access),
@@ -135,6 +135,9 @@ export function createSessionStore(scope: SessionScope): SessionStore {
 
       applyEvent: (event) => applySessionEvent(access, event),
     };
+  });
+  store.subscribe(({ composeDrafts }, before) => {
+    if (composeDrafts !== before.composeDrafts) storeComposeDrafts(scope, composeDrafts);
   });
   return Object.assign(store, { subscribeToRow: rowSubscriptions(store) });
 }

@@ -228,6 +228,13 @@ it('brings what was typed for a deleted project to another one', async () => {
   expect(screen.getByRole('button', { name: 'Project: A' })).toBeTruthy();
 });
 
+it('leaves what was typed before a restart with its project while the projects are not known', () => {
+  useProjectStore.setState({ projects: [], loaded: false });
+  write('for B', 'b');
+  show();
+  expect(drafts()).toEqual({ b: 'for B' });
+});
+
 it('makes the default project with the first session that needs it', async () => {
   show();
   await choose(/^Home/);
