@@ -1,6 +1,6 @@
 // A question with two answers. The caller owns `open`: the dialog never closes itself.
 import { TriangleAlert } from 'lucide-react';
-import { useRef } from 'react';
+import { useRef, type ReactNode, type Ref } from 'react';
 import { Alert, AlertDescription } from './Alert';
 import { Button, type ButtonVariant } from './Button';
 import {
@@ -13,13 +13,12 @@ import {
   DialogTitle,
 } from './Dialog';
 
-interface ConfirmDialogProps {
-  open: boolean;
+interface QuestionProps {
   title: string;
   /** A question that says everything in its title has none. */
-  description?: string;
+  description?: ReactNode;
   alert?: string;
-  confirmLabel: string;
+  confirmLabel: ReactNode;
   cancelLabel?: string;
   confirmVariant?: ButtonVariant;
   onConfirm: () => void;
@@ -27,17 +26,55 @@ interface ConfirmDialogProps {
   onCancel: () => void;
 }
 
-export function ConfirmDialog({
-  open,
+interface ConfirmContentProps extends QuestionProps {
+  /** What else the user can decide. */
+  children?: ReactNode;
+  confirmRef?: Ref<HTMLButtonElement>;
+  canConfirm?: boolean;
+  /** An answer is being carried out: there is no other meanwhile. */
+  isBusy?: boolean;
+}
+
+/** The question alone, for a dialog that keeps something of its own while it asks. */
+export const ConfirmContent = ({
   title,
   description,
+  children,
   alert,
   confirmLabel,
   cancelLabel = 'Cancel',
   confirmVariant = 'default',
+  confirmRef,
+  canConfirm = true,
+  isBusy = false,
   onConfirm,
   onCancel,
-}: ConfirmDialogProps) {
+}: ConfirmContentProps) => (
+  <>
+    <DialogHeader>
+      <DialogTitle className="wrap-anywhere">{title}</DialogTitle>
+      {description && <DialogDescription className="wrap-anywhere">{description}</DialogDescription>}
+    </DialogHeader>
+    {children}
+    {alert && (
+      <Alert variant="warning">
+        <TriangleAlert aria-hidden />
+        <AlertDescription>{alert}</AlertDescription>
+      </Alert>
+    )}
+    <DialogFooter>
+      <Button variant="outline" disabled={isBusy} onClick={onCancel}>
+        {cancelLabel}
+      </Button>
+      <Button ref={confirmRef} variant={confirmVariant} disabled={isBusy || !canConfirm} onClick={onConfirm}>
+        {confirmLabel}
+      </Button>
+    </DialogFooter>
+    <DialogCloseButton onClose={onCancel} />
+  </>
+);
+
+export function ConfirmDialog({ open, onConfirm, onCancel, ...question }: QuestionProps & { open: boolean }) {
   const confirmButton = useRef<HTMLButtonElement>(null);
   // The buttons stay while the dialog fades out; a second click there is no second answer.
   const answer = (act: () => void) => () => open && act();
@@ -45,31 +82,18 @@ export function ConfirmDialog({
     <Dialog open={open} onOpenChange={answer(onCancel)}>
       <DialogContent
         className="max-w-104"
-        {...(!description && { 'aria-describedby': undefined })}
+        {...(!question.description && { 'aria-describedby': undefined })}
         onOpenAutoFocus={(event) => {
           event.preventDefault();
           confirmButton.current?.focus();
         }}
       >
-        <DialogHeader>
-          <DialogTitle className="wrap-anywhere">{title}</DialogTitle>
-          {description && <DialogDescription className="wrap-anywhere">{description}</DialogDescription>}
-        </DialogHeader>
-        {alert && (
-          <Alert variant="warning">
-            <TriangleAlert aria-hidden />
-            <AlertDescription>{alert}</AlertDescription>
-          </Alert>
-        )}
-        <DialogFooter>
-          <Button variant="outline" onClick={answer(onCancel)}>
-            {cancelLabel}
-          </Button>
-          <Button ref={confirmButton} variant={confirmVariant} onClick={answer(onConfirm)}>
-            {confirmLabel}
-          </Button>
-        </DialogFooter>
-        <DialogCloseButton onClose={answer(onCancel)} />
+        <ConfirmContent
+          {...question}
+          confirmRef={confirmButton}
+          onConfirm={answer(onConfirm)}
+          onCancel={answer(onCancel)}
+        />
       </DialogContent>
     </Dialog>
   );

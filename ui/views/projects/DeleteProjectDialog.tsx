@@ -1,15 +1,7 @@
 // The dialog that asks before a project goes, with all that belongs to it. It shows for as long as it is there.
 import { useState } from 'react';
-import { Button } from '@/ui/foundation/kit/Button';
-import {
-  Dialog,
-  DialogCloseButton,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from '@/ui/foundation/kit/Dialog';
+import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
+import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { showToast } from '@/ui/foundation/toast';
 import type { ProjectRef } from './RenameProjectDialog';
@@ -38,25 +30,27 @@ export function DeleteProjectDialog({ project, onConfirm, onCancel }: DeleteProj
   return (
     <Dialog open onOpenChange={onCancel}>
       <DialogContent className="max-w-104">
-        <DialogHeader>
-          <DialogTitle>Delete project</DialogTitle>
-          <DialogDescription className="wrap-anywhere">
-            Are you sure you want to delete the project{' '}
-            <strong className="font-medium text-foreground">{project.label}</strong>? This permanently removes all of
-            its sessions (chat, design, and code), their conversations, design artifacts, and git worktrees. Depending
-            on the number of sessions, this may take a few moments. This action cannot be undone.
-          </DialogDescription>
-        </DialogHeader>
-        <DialogFooter>
-          <Button variant="outline" disabled={isDeleting} onClick={onCancel}>
-            Cancel
-          </Button>
-          <Button variant="destructive" disabled={isDeleting} onClick={() => void confirm()}>
-            {isDeleting && <Spinner size="sm" />}
-            {isDeleting ? 'Deleting…' : 'Delete project'}
-          </Button>
-        </DialogFooter>
-        <DialogCloseButton onClose={onCancel} />
+        <ConfirmContent
+          title="Delete project"
+          description={
+            <>
+              Are you sure you want to delete the project{' '}
+              <strong className="font-medium text-foreground">{project.label}</strong>? This permanently removes all of
+              its sessions (chat, design, and code), their conversations, design artifacts, and git worktrees. Depending
+              on the number of sessions, this may take a few moments. This action cannot be undone.
+            </>
+          }
+          confirmLabel={
+            <>
+              {isDeleting && <Spinner size="sm" />}
+              {isDeleting ? 'Deleting…' : 'Delete project'}
+            </>
+          }
+          confirmVariant="destructive"
+          isBusy={isDeleting}
+          onConfirm={() => void confirm()}
+          onCancel={onCancel}
+        />
       </DialogContent>
     </Dialog>
   );

@@ -1,69 +1,14 @@
 // The questions before sessions are deleted for good, with what their worktrees hold.
-import { TriangleAlert } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
-import type { WorktreeDirt } from '@/shared/types/git';
-import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
-import { Button } from '@/ui/foundation/kit/Button';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
-import {
-  Dialog,
-  DialogCloseButton,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from '@/ui/foundation/kit/Dialog';
+import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
+import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
 import { LongList } from './LongList';
 import { useWorktreeDirt, worktreeWarning } from './worktreeDirt';
 
 /** By session; without an entry the worktree goes with its session. */
 export type WorktreeChoices = Record<string, boolean>;
-
-interface DeletionProps {
-  title: string;
-  description: ReactNode;
-  /** The worktrees, and which of them to delete. */
-  children: ReactNode;
-  atRisk: readonly WorktreeDirt[];
-  confirmLabel: string;
-  /** Until it is known what is at risk. */
-  isChecking: boolean;
-  /** Another deletion is under way. */
-  isBusy: boolean;
-  onConfirm(): void;
-  onClose(): void;
-}
-
-function Deletion(props: DeletionProps) {
-  const { title, description, children, atRisk, confirmLabel, isChecking, isBusy, onConfirm, onClose } = props;
-  const warning = worktreeWarning(atRisk);
-  return (
-    <>
-      <DialogHeader>
-        <DialogTitle>{title}</DialogTitle>
-        <DialogDescription className="wrap-anywhere">{description}</DialogDescription>
-      </DialogHeader>
-      {children}
-      {warning && (
-        <Alert variant="warning">
-          <TriangleAlert aria-hidden />
-          <AlertDescription>{warning}</AlertDescription>
-        </Alert>
-      )}
-      <DialogFooter>
-        <Button variant="outline" disabled={isBusy} onClick={onClose}>
-          Cancel
-        </Button>
-        <Button variant="destructive" disabled={isBusy || isChecking} onClick={onConfirm}>
-          {confirmLabel}
-        </Button>
-      </DialogFooter>
-      <DialogCloseButton onClose={onClose} />
-    </>
-  );
-}
 
 interface WorktreeBoxProps {
   label: string;
@@ -101,12 +46,12 @@ export function DeleteSessionDialog({ session, ...props }: DeleteSessionDialogPr
   );
 }
 
-function SessionDeletion({ session, onConfirm, ...props }: DeleteSessionDialogProps & { session: SessionMetaView }) {
+function SessionDeletion(props: DeleteSessionDialogProps & { session: SessionMetaView }) {
+  const { session, isBusy, onConfirm, onClose } = props;
   const { dirt, isChecking } = useWorktreeDirt([session]);
   const [deleteWorktree, setDeleteWorktree] = useState(true);
   return (
-    <Deletion
-      {...props}
+    <ConfirmContent
       title="Delete session"
       description={
         <>
@@ -115,10 +60,13 @@ function SessionDeletion({ session, onConfirm, ...props }: DeleteSessionDialogPr
           undone.
         </>
       }
-      atRisk={deleteWorktree ? dirt : []}
+      alert={worktreeWarning(deleteWorktree ? dirt : [])}
       confirmLabel="Delete"
-      isChecking={isChecking}
+      confirmVariant="destructive"
+      canConfirm={!isChecking}
+      isBusy={isBusy}
       onConfirm={() => onConfirm(deleteWorktree)}
+      onCancel={onClose}
     >
       {session.isWorktree && (
         <WorktreeBox
@@ -127,7 +75,7 @@ function SessionDeletion({ session, onConfirm, ...props }: DeleteSessionDialogPr
           onChange={setDeleteWorktree}
         />
       )}
-    </Deletion>
+    </ConfirmContent>
   );
 }
 
@@ -150,7 +98,8 @@ export const ClearArchiveDialog = ({ open, ...props }: ClearArchiveDialogProps) 
 );
 
 /** Lives for one opening of the dialog, and asks about the archive as it was then. */
-function ArchiveDeletion({ sessions, isGlobal, onConfirm, ...props }: Omit<ClearArchiveDialogProps, 'open'>) {
+function ArchiveDeletion(props: Omit<ClearArchiveDialogProps, 'open'>) {
+  const { sessions, isGlobal, isBusy, onConfirm, onClose } = props;
   const [archived] = useState(sessions);
   const [choices, setChoices] = useState<WorktreeChoices>({});
   const { dirt, isChecking } = useWorktreeDirt(archived);
@@ -158,14 +107,16 @@ function ArchiveDeletion({ sessions, isGlobal, onConfirm, ...props }: Omit<Clear
   const isDeleted = (sessionId: string) => choices[sessionId] !== false;
   const what = `${archived.length} archived session${archived.length === 1 ? '' : 's'}${isGlobal ? '' : ' in this project'}`;
   return (
-    <Deletion
-      {...props}
+    <ConfirmContent
       title="Clear archive"
       description={`Delete ${what}? Their chats and design previews will be permanently removed.`}
-      atRisk={dirt.filter(({ sessionId }) => isDeleted(sessionId))}
+      alert={worktreeWarning(dirt.filter(({ sessionId }) => isDeleted(sessionId)))}
       confirmLabel="Clear archive"
-      isChecking={isChecking}
+      confirmVariant="destructive"
+      canConfirm={!isChecking}
+      isBusy={isBusy}
       onConfirm={() => onConfirm(choices)}
+      onCancel={onClose}
     >
       {worktrees.length > 0 && (
         <fieldset className="min-w-0">
@@ -186,6 +137,6 @@ function ArchiveDeletion({ sessions, isGlobal, onConfirm, ...props }: Omit<Clear
           </div>
         </fieldset>
       )}
-    </Deletion>
+    </ConfirmContent>
   );
 }
