@@ -11,6 +11,10 @@ const rowTexts = () =>
   Array.from(document.querySelectorAll('tbody tr'), (row) =>
     Array.from(row.children, ({ textContent }) => textContent),
   );
+const names = () =>
+  rowTexts()
+    .map(([name]) => name)
+    .join('');
 const sortBy = (name: string) => fireEvent.click(screen.getByRole('button', { name }), { shiftKey: true });
 const sortedColumns = () => screen.getAllByRole('columnheader').map((header) => header.getAttribute('aria-sort'));
 
@@ -45,18 +49,10 @@ it('sorts by one column, down, up and back to the order of the file, which ties 
   sortBy('Name');
   sortBy('Sum');
   expect(sortedColumns()).toEqual([null, 'ascending']);
-  expect(
-    rowTexts()
-      .map(([name]) => name)
-      .join(''),
-  ).toBe('dbca');
+  expect(names()).toBe('dbca');
   sortBy('Sum');
   expect(sortedColumns()).toEqual([null, 'descending']);
-  expect(
-    rowTexts()
-      .map(([name]) => name)
-      .join(''),
-  ).toBe('abcd');
+  expect(names()).toBe('abcd');
   sortBy('Sum');
   expect(sortedColumns()).toEqual([null, null]);
   expect(rowTexts()).toEqual(inFile);
