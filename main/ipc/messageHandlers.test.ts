@@ -50,6 +50,7 @@ beforeEach(() => {
       resolveFileId: async (id) => id,
       newSession: (scope, options) => store.createSession({ scope, ...options }),
       deleteSessionTab: (id) => store.delete(id).then(() => ({})),
+      findScopeForSessionId: () => undefined,
       setDraft: vi.fn(),
       notifySessionMetaChanged: vi.fn(),
     },

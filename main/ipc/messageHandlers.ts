@@ -44,7 +44,13 @@ export interface MessageServices extends PlacementServices, AttachmentServices {
   >;
   sessionManager: Pick<
     SessionManager,
-    'deleteSessionTab' | 'loadSession' | 'newSession' | 'notifySessionMetaChanged' | 'resolveFileId' | 'setDraft'
+    | 'deleteSessionTab'
+    | 'findScopeForSessionId'
+    | 'loadSession'
+    | 'newSession'
+    | 'notifySessionMetaChanged'
+    | 'resolveFileId'
+    | 'setDraft'
   >;
   sessionSwitch: Pick<SessionSwitchService, 'enqueue' | 'pageCount' | 'switch'>;
   sessionStatusPolicy: { markSeen(sessionId: string): Promise<void> };

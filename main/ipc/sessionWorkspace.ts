@@ -3,6 +3,7 @@ import type { Emit } from '@/bridge/events';
 import { errorMessage } from '@/main/core/errors';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { SessionCwdResolver, SessionFolder } from '@/main/orchestration/sessionCwd';
+import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { SessionStartDecision } from '@/main/sessionProvider/handler/handlerTypes';
@@ -26,6 +27,7 @@ export interface WorkspaceServices {
 
 export interface PlacementServices extends WorkspaceServices, PurgeServices {
   acpHandler: WorkspaceServices['acpHandler'] & PurgeServices['acpHandler'];
+  sessionManager: PurgeServices['sessionManager'] & Pick<SessionManager, 'findScopeForSessionId'>;
   sessionSwitch: PurgeServices['sessionSwitch'] & Pick<SessionSwitchService, 'pageCount'>;
 }
 
@@ -98,15 +100,18 @@ export async function resolveAndPersistSessionCwd(services: WorkspaceServices, s
 
 /** The same for one that is of no use without a folder: it goes again when there is none. */
 export async function placeNewSession(services: PlacementServices, session: Session): Promise<Session> {
-  const { sessionSwitch } = services;
-  const { pageCount } = sessionSwitch;
+  const { sessionManager, sessionSwitch } = services;
+  const isOpen = () => sessionManager.findScopeForSessionId(session.id) !== undefined;
+  const [wasOpen, { pageCount }] = [isOpen(), sessionSwitch];
   try {
     return await resolveAndPersistSessionCwd(services, session);
   } catch (error) {
     if (session.environment.kind === 'remote') return session;
     // Where the page that asked is gone, only the record still has the prompt. Sending that tries again.
     const isPageGone = isAppQuitting() || sessionSwitch.pageCount !== pageCount;
-    if (!isPageGone) await purgeAndDeleteSession(services, session);
+    // The user has found it in the lists, and may have written on there.
+    const isOpened = !wasOpen && isOpen();
+    if (!isPageGone && !isOpened) await purgeAndDeleteSession(services, session);
     throw error;
   }
 }

@@ -144,8 +144,11 @@ describe('while a worktree is being made', () => {
     expect([await worktrees(), await titles()]).toEqual([[], []]);
   });
 
-  it('a failure that no page hears of keeps the prompt, which can be sent again', async () => {
-    main.root.sessionSwitch.pageReplaced();
+  it.each([
+    ['no page hears of', () => main.root.sessionSwitch.pageReplaced()],
+    ['comes after the session was opened', async () => main.ask('openSession', await slowId())],
+  ])('a failure that %s keeps the prompt, which can be sent again', async (_name, prepare) => {
+    await prepare();
     fs.writeFileSync(path.join(dir(), 'broken'), '');
     letGo();
     await expect(made).rejects.toMatchObject({ code: 'GIT_WORKTREE' });
