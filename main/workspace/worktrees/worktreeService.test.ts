@@ -8,10 +8,11 @@ import { WorktreeService } from './worktreeService';
 
 const { dir, root, git, write, commit } = useGitRepository();
 const worktreesRoot = () => path.join(dir(), 'worktrees');
-const serviceIn = (root: string) =>
-  new WorktreeService({ worktreesRoot: root, gitService: new GitService(), fetchTimeoutMs: 1000 });
-const start = async (taskId: string, baseRef = 'main') =>
-  (await serviceIn(worktreesRoot()).ensureTaskWorktree({ taskId, repoPath: root(), baseRef })).worktreePath;
+const serviceIn = (worktreesRoot: string, fetchTimeoutMs?: number) =>
+  new WorktreeService({ worktreesRoot, gitService: new GitService(), fetchTimeoutMs });
+const start = async (taskId: string, baseRef = 'main', fetchTimeoutMs?: number) =>
+  (await serviceIn(worktreesRoot(), fetchTimeoutMs).ensureTaskWorktree({ taskId, repoPath: root(), baseRef }))
+    .worktreePath;
 const remove = (sessionId: string) => serviceIn(worktreesRoot()).deleteWorktree({ sessionId, repoPath: root() });
 
 const at = (cwd: string, ...args: string[]) => runGitStrict(cwd, args);
@@ -142,7 +143,9 @@ it('starts at what the remote has now, and names the branch that it cannot get',
   await expect(start('s4', 'origin/none')).rejects.toThrow(/^failed to fetch origin\/none: .*none/);
   await git('config', 'remote.origin.url', 'ext::sleep 1000');
   await git('config', 'protocol.ext.allow', 'always');
-  await expect(start('s4', 'origin/main')).rejects.toThrow(/^failed to fetch origin\/main: .* timed out after 1000ms$/);
+  await expect(start('s4', 'origin/main', 100)).rejects.toThrow(
+    /^failed to fetch origin\/main: .* timed out after 100ms$/,
+  );
   await git('checkout', '--quiet', '--orphan', 'empty');
   await expect(start('s4', 'empty')).rejects.toThrow('repository has no commits yet');
   expect(fs.readdirSync(path.join(worktreesRoot(), 'repo')).sort()).toEqual(['s1', 's2', 's3']);
