@@ -48,7 +48,7 @@ async function keepCwd(
   { emit, sessionStore }: WorkspaceServices,
   session: Session,
   { cwd, isWorktree }: SessionFolder,
-): Promise<Session | null> {
+): Promise<(Session & SessionFolder) | null> {
   if (!(await sessionStore.update(session.id, { cwd, isWorktree }))) return null;
   // The page needs it to open the files that the conversation names.
   emit({ type: 'cwd', sessionId: session.id, scope: session.scope, cwd });
@@ -62,7 +62,7 @@ async function resolveSessionCwd(services: WorkspaceServices, session: Session):
   const repoPath = await projectFolder(projectStore, session.projectId);
   const folder = await sessionCwdResolver.resolve(session);
   const placed = await keepCwd(services, session, folder);
-  if (placed) return { ...placed, ...folder };
+  if (placed) return placed;
   // Whoever deleted the session could not know of it yet.
   if (folder.isWorktree && repoPath) await worktreeService.deleteWorktree({ sessionId: session.id, repoPath });
   throw new Error('The session was deleted before it had its folder.');

@@ -27,7 +27,7 @@ export async function withRepoLock<T>(repoPath: string, work: () => Promise<T>):
 
 export async function withLock<T>(lockPath: string, times: LockTimes, work: () => Promise<T>): Promise<T> {
   if (!(await acquireLockWithTimeout(lockPath, times))) return work();
-  // Without the lock, since nobody would wait for it after an ordinary end of the application.
+  // An application that ends in the middle leaves no lock for which the next start would wait.
   const release = () => fs.rmSync(lockPath, { force: true });
   process.once('exit', release);
   try {

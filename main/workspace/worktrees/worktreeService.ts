@@ -64,8 +64,8 @@ export class WorktreeService {
 
   private async createWorktree(repoPath: string, worktreePath: string, baseRef: string): Promise<void> {
     const commit = await findBaseCommit(repoPath, baseRef, this.options);
-    const isTaken = holdsFiles(worktreePath);
-    if (!isTaken) await this.remove(repoPath, worktreePath);
+    if (holdsFiles(worktreePath)) throw new GitWorktreeError(`Worktree already exists at ${worktreePath}`);
+    await this.remove(repoPath, worktreePath);
     await makePrivateDir(path.dirname(worktreePath));
     const ignored = listIgnoredPaths(repoPath);
     try {
@@ -75,7 +75,6 @@ export class WorktreeService {
       }
       await this.syncLinks(repoPath, worktreePath, await ignored);
     } catch (error) {
-      if (isTaken) throw new GitWorktreeError(`Worktree already exists at ${worktreePath}`, error);
       // A hook that fails leaves a complete one behind.
       await this.remove(repoPath, worktreePath);
       throw error;
