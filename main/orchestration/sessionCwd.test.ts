@@ -104,7 +104,8 @@ describe("in the user's checkout", () => {
     expect(await state()).toEqual(['fix', 'Mine']);
   });
 
-  it('a remote branch that nobody follows gets a local one, also when another remote has one of its name', async () => {
+  it('a remote branch that nobody follows gets a local one, also beside a tag and a branch of its name', async () => {
+    await git('tag', 'theirs');
     await git('remote', 'add', 'fork', inDir('origin.git'));
     await git('fetch', '--quiet', 'fork');
     await checkOut('origin/theirs');

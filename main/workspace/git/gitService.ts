@@ -207,22 +207,24 @@ export class GitService {
     return runMutation(cwd, ['pull', '--ff-only', '--no-rebase'], NETWORK_OPTIONS);
   }
 
-  /**
-   * Checks out a local branch. Where there is none, git makes it from the remote branch of that name; the remote says
-   * from which, should several have one.
-   */
+  /** Checks out a local branch. Where there is none, the remote says from whose branch of that name it is made. */
   async checkout(cwd: string, branch: string, remote?: string): Promise<void> {
     if (!cwd) throw new Error('checkout: cwd is required');
     if (isOption(branch)) throw new Error(`invalid reference: ${branch}`);
     const fullName = (ref: string) => askLine(cwd, 'rev-parse', '--symbolic-full-name', ref);
-    const [wanted, current] = await Promise.all([fullName(branch), fullName('HEAD')]);
+    const [wanted, current] = await Promise.all([
+      // A tag may have the name of the remote branch.
+      fullName(remote ? `heads/${branch}` : branch),
+      fullName('HEAD'),
+    ]);
     // Git would forget a merge that is under way, even where there is nothing to switch.
     if (wanted && wanted === current) return;
     // Beside a tag of the same name, the lists call a branch "heads/name". Git would check that out without the branch.
     const name = wanted?.startsWith(BRANCH_REF_PREFIX) ? wanted.slice(BRANCH_REF_PREFIX.length) : branch;
     // Unlike `checkout`, this refuses to leave a merge or rebase, and takes no file's name for a branch.
-    const settings = remote ? ['-c', `checkout.defaultRemote=${remote}`] : [];
-    const result = await runGit(cwd, [...settings, 'switch', name]);
+    const isNew = remote && !wanted;
+    const target = isNew ? ['--create', branch, '--track', `refs/remotes/${remote}/${branch}`] : [name];
+    const result = await runGit(cwd, ['switch', ...target]);
     if (result.exitCode !== 0) throw new Error(gitFailure(result, `checkout ${branch}`));
   }
 }
