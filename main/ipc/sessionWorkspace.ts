@@ -84,7 +84,7 @@ export async function resolveSendCwd(
   try {
     return (await resolveSessionCwd(services, session)).cwd;
   } catch (error) {
-    const message = `Could not resolve workspace: ${errorMessage(error)}.`;
+    const message = `Could not resolve workspace: ${errorMessage(error).replace(/\.$/, '')}.`;
     // Nobody misses the folder of a deleted session.
     if (services.sessionStore.findMetaSync(session.id)) services.emit({ type: 'notify', level: 'error', message });
     throw error;
