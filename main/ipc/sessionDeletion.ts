@@ -7,17 +7,19 @@ import { emitTabState, type SessionListServices } from '@/main/orchestration/ses
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { GitService } from '@/main/workspace/git/gitService';
+import { inspectWorktree } from '@/main/workspace/worktrees/worktreeDirt';
 import type { WorktreeDirt } from '@/shared/types/git';
 import { type Session, type SessionMeta, sessionScopeSchema } from '@/shared/types/session';
 import type { Channels } from '@/shell/contract';
 import { registerHandler, validate } from './registerHandler';
 import { purgeAndDeleteSession, type PurgeServices, undeletedError } from './sessionPurge';
-import { inspectWorktree } from './worktreeDirt';
 
 const log = createLogger('sessions');
 
 export interface SessionDeletionServices extends SessionListServices, PurgeServices {
   channels: Channels;
+  gitService: Pick<GitService, 'unpushedInfo'>;
   messageSender: MessageSender;
   sessionManager: SessionManager;
   sessionStore: SessionStore;
@@ -97,7 +99,7 @@ async function clearArchivedSessions(
 }
 
 async function checkDirtyWorktrees(
-  { sessionStore }: SessionDeletionServices,
+  { gitService, sessionStore }: SessionDeletionServices,
   sessionIds: readonly string[],
 ): Promise<WorktreeDirt[]> {
   const asked = new Set(sessionIds);
@@ -105,7 +107,7 @@ async function checkDirtyWorktrees(
     .listMeta()
     .flatMap(({ id, isWorktree, cwd }) => (isWorktree && cwd && asked.has(id) ? [{ sessionId: id, cwd }] : []));
   const found = await inBatches(worktrees, async ({ sessionId, cwd }) => {
-    const dirt = await inspectWorktree(cwd);
+    const dirt = await inspectWorktree(gitService, cwd);
     return dirt && { sessionId, ...dirt };
   });
   return found.filter((dirt) => dirt !== null);
