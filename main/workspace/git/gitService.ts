@@ -223,8 +223,9 @@ export class GitService {
     const name = wanted?.startsWith(BRANCH_REF_PREFIX) ? wanted.slice(BRANCH_REF_PREFIX.length) : branch;
     // Unlike `checkout`, this refuses to leave a merge or rebase, and takes no file's name for a branch.
     const isNew = remote && !wanted;
-    const target = isNew ? ['--create', branch, '--track', `refs/remotes/${remote}/${branch}`] : [name];
-    const result = await runGit(cwd, ['switch', ...target]);
+    const target = isNew ? ['--create', branch, `refs/remotes/${remote}/${branch}`] : [name];
+    // The option to follow the remote branch would fail in a clone that was made of another single branch.
+    const result = await runGit(cwd, ['-c', 'branch.autoSetupMerge=true', 'switch', ...target]);
     if (result.exitCode !== 0) throw new Error(gitFailure(result, `checkout ${branch}`));
   }
 }
