@@ -30,7 +30,7 @@ const create = (title: string, fields: { isWorktree?: boolean; baseRef?: string 
   });
 /** The folders of the worktrees, as git and the disk know them. */
 const worktrees = async () => {
-  const anchor = path.join(dir(), 'data', 'worktrees', 'repo');
+  const anchor = main.root.worktreeService.worktreeAnchorFor(root());
   const known = [...(await git('worktree', 'list', '--porcelain')).matchAll(/^worktree (.*)$/gm)].slice(1);
   const onDisk = fs.existsSync(anchor) ? fs.readdirSync(anchor) : [];
   expect(known.map(([, folder]) => path.basename(folder!)).sort()).toEqual(onDisk.sort());
@@ -47,7 +47,7 @@ describe('deleting', () => {
       await create('L'),
     ];
     const plain = await create('Plain', { isWorktree: false });
-    expect([kept.cwd, plain.cwd]).toEqual([path.join(dir(), 'data', 'worktrees', 'repo', kept.id), root()]);
+    expect([kept.cwd, plain.cwd]).toEqual([main.root.worktreeService.worktreePathFor(kept.id, root()), root()]);
 
     const refuse = vi.spyOn(main.root.sessionStore, 'delete').mockRejectedValue(new Error('read-only disk'));
     await expect(main.ask('deleteSession', 'shop', stuck.id)).rejects.toThrow('could not be deleted');
@@ -167,7 +167,7 @@ it('trusts a project with the worktrees of its sessions', async () => {
   write('.vexel/mcp.json', '{}');
   expect(await main.ask('checkProjectTrust', 'shop')).toMatchObject({ trusted: false });
   expect(await main.ask('trustProject', 'shop')).toEqual({ trusted: true, blocked: [], decisionSource: 'user' });
-  const anchor = path.join(dir(), 'data', 'worktrees', 'repo');
+  const anchor = main.root.worktreeService.worktreeAnchorFor(root());
   expect(await main.root.acpHandler.getPathTrust(anchor)).toMatchObject({ decisionSource: 'user' });
   await expect(main.ask('trustProject', 'none')).rejects.toThrow('Project not found or has no folderPath: none');
 });

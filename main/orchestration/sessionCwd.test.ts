@@ -56,8 +56,10 @@ it.each<[string, Partial<SessionContext>, predicted: string, resolved: string, i
   const before = fs.readdirSync(dir());
   expect(await resolver.predictCwd(session(fields))).toBe(path.resolve(dir(), predicted));
   expect(fs.readdirSync(dir())).toEqual(before);
-  const cwd = path.resolve(dir(), resolved);
-  expect(await resolver.resolve(session(fields))).toEqual({ cwd, isWorktree });
+  const { cwd, ...folder } = await resolver.resolve(session(fields));
+  // The folder of a repository's worktrees has a mark behind its name.
+  expect(cwd.replace(/-[\da-f]{12}\//, '/')).toBe(path.resolve(dir(), resolved));
+  expect(folder).toEqual({ isWorktree });
 });
 
 it('says what keeps a session from its folder', async () => {

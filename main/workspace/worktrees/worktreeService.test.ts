@@ -13,6 +13,7 @@ const serviceIn = (worktreesRoot: string, fetchTimeoutMs?: number) =>
 const start = async (taskId: string, baseRef = 'main', fetchTimeoutMs?: number) =>
   (await serviceIn(worktreesRoot(), fetchTimeoutMs).ensureTaskWorktree({ taskId, repoPath: root(), baseRef }))
     .worktreePath;
+const anchor = () => serviceIn(worktreesRoot()).worktreeAnchorFor(root());
 const remove = (sessionId: string) => serviceIn(worktreesRoot()).deleteWorktree({ sessionId, repoPath: root() });
 
 const at = (cwd: string, ...args: string[]) => runGitStrict(cwd, args);
@@ -148,14 +149,14 @@ it('starts at what the remote has now, and names the branch that it cannot get',
   );
   await git('checkout', '--quiet', '--orphan', 'empty');
   await expect(start('s4', 'empty')).rejects.toThrow('repository has no commits yet');
-  expect(fs.readdirSync(path.join(worktreesRoot(), 'repo')).sort()).toEqual(['s1', 's2', 's3']);
+  expect(fs.readdirSync(anchor()).sort()).toEqual(['s1', 's2', 's3']);
   const first = await serviceIn(worktreesRoot()).ensureInitialCommit(root());
   expect(await at(await start('s4', 'empty'), 'rev-parse', 'HEAD')).toBe(`${first}\n`);
   expect(fs.readdirSync(path.join(root(), '.git')).filter((name) => name.endsWith('.lock'))).toEqual([]);
 });
 
 it('makes a worktree anew that was never finished, and replaces nothing else', async () => {
-  const worktree = path.join(worktreesRoot(), 'repo/s1');
+  const worktree = path.join(anchor(), 's1');
   const program = write('../slow', '#!/bin/sh\necho $PPID > "$HOME/pid"; cat; exec sleep 1000\n', 0o755);
   write('.gitattributes', 'src/* filter=slow\n');
   await commit('filter');
@@ -202,17 +203,21 @@ it('leaves no worktree where a hook fails, and gets submodules where it can', as
   await start('s3');
 });
 
+it('keeps the worktrees of repositories apart whose folders have one name: the user may trust only one', () => {
+  const service = serviceIn(worktreesRoot());
+  expect(service.worktreeAnchorFor('/work/app')).not.toBe(service.worktreeAnchorFor('/downloads/app'));
+});
+
 it('deletes nothing but worktrees, and follows no link on the way', async () => {
   write('node_modules/file', 'kept');
   const foreign = path.join(dir(), 'foreign');
   await git('worktree', 'add', '--quiet', '--detach', path.join(foreign, 's1'));
   fs.mkdirSync(worktreesRoot());
-  const anchor = path.join(worktreesRoot(), 'repo');
-  fs.symlinkSync(foreign, anchor);
+  fs.symlinkSync(foreign, anchor());
   await remove('s1');
-  fs.rmSync(anchor);
-  fs.mkdirSync(anchor);
-  fs.symlinkSync(path.join(foreign, 's1'), path.join(anchor, 's1'));
+  fs.rmSync(anchor());
+  fs.mkdirSync(anchor());
+  fs.symlinkSync(path.join(foreign, 's1'), path.join(anchor(), 's1'));
   await remove('s1');
   for (const id of ['', '.', '..', '../..', '../../foreign/s1']) await remove(id);
   expect(fs.existsSync(path.join(foreign, 's1/src/a.txt'))).toBe(true);
@@ -220,10 +225,10 @@ it('deletes nothing but worktrees, and follows no link on the way', async () => 
 
   // A worktree of the user's own, on a disk that is not there now.
   fs.renameSync(foreign, `${foreign}-away`);
-  const older = path.join(worktreesRoot(), 's2/repo');
-  await git('worktree', 'add', '--quiet', '--detach', older);
+  for (const older of ['s2/repo', 'repo/s2'])
+    await git('worktree', 'add', '--quiet', '--detach', path.join(worktreesRoot(), older));
   await start('s2');
-  fs.rmSync(path.join(anchor, 's2'), { recursive: true });
+  fs.rmSync(path.join(anchor(), 's2'), { recursive: true });
   await start('s2');
   await start('s3');
   await remove('s2');

@@ -1,4 +1,5 @@
 // Gives a session a git worktree of its own, so that its agent disturbs neither the user's checkout nor other sessions.
+import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
 import { GitWorktreeError } from '@/main/core/errors';
@@ -30,15 +31,21 @@ export interface TaskWorktree {
   baseRef: string | undefined;
 }
 
+const nameOf = (repoPath: string): string => path.basename(path.resolve(repoPath)) || 'repo';
+
 export class WorktreeService {
   /** Creating, reusing and deleting the worktree of one session. */
   private readonly queue = new KeyedWriteQueue();
 
   constructor(private readonly options: WorktreeServiceOptions) {}
 
-  /** All worktrees of repositories with this folder name lie here. */
+  /**
+   * All worktrees of a repository lie here, and no others: who trusts the repository trusts this folder, and must not
+   * trust another repository whose folder has the same name.
+   */
   worktreeAnchorFor(repoPath: string): string {
-    return path.join(this.options.worktreesRoot, path.basename(path.resolve(repoPath)) || 'repo');
+    const mark = createHash('sha256').update(path.resolve(repoPath)).digest('hex').slice(0, 12);
+    return path.join(this.options.worktreesRoot, `${nameOf(repoPath)}-${mark}`);
   }
 
   worktreePathFor(taskId: string, repoPath: string): string {
@@ -88,12 +95,11 @@ export class WorktreeService {
     await this.queue.enqueue(worktreePath, async () => {
       await this.remove(repoPath, worktreePath);
       // Where earlier versions put it.
-      const olderPath = path.join(
-        this.options.worktreesRoot,
-        sessionId,
-        path.basename(this.worktreeAnchorFor(repoPath)),
-      );
-      if (fs.existsSync(olderPath)) await this.remove(repoPath, olderPath);
+      const { worktreesRoot } = this.options;
+      const name = nameOf(repoPath);
+      for (const olderPath of [path.join(worktreesRoot, name, sessionId), path.join(worktreesRoot, sessionId, name)]) {
+        if (fs.existsSync(olderPath)) await this.remove(repoPath, olderPath);
+      }
     });
   }
 
