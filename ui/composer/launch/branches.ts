@@ -64,6 +64,13 @@ function useIsGitRepo(cwd: string | undefined): boolean {
     { queryKey: gitKeys.repoInfo(cwd), queryFn: () => ipc.gitRepoInfo(cwd!), enabled: cwd !== undefined },
     queryClient,
   );
+  useEffect(() => {
+    // Who was told that the folder is missing comes back from having put it there. No event tells of that, and without
+    // a new answer the session would work in the user's own checkout.
+    const ask = () => void queryClient.invalidateQueries({ queryKey: gitKeys.repoInfo(cwd) });
+    window.addEventListener('focus', ask);
+    return () => window.removeEventListener('focus', ask);
+  }, [cwd]);
   return !isError && data?.isRepo === true;
 }
 
