@@ -86,15 +86,15 @@ it('brings loaded lists up to date without adding to them', () => {
   store.setState({ sessionsByProject: { p: [known, session('b')] } });
   applyEvent({
     type: 'sessionMetasChanged',
-    sessions: [session('a', { title: 'New', archived: true }), session('b'), session('c')],
+    sessions: [session('a', { title: 'New', cwd: '/late', archived: true }), session('b'), session('c')],
   });
   const [a, b] = store.getState().sessionsByProject.p!;
-  expect(a).toEqual({ ...known, title: 'New', pinned: undefined, acpSessionId: undefined });
+  expect(a).toEqual({ ...known, title: 'New', cwd: '/late', pinned: undefined, acpSessionId: undefined });
   expect(listed()).toEqual(['a', 'b']);
   expect(store.getState().sessionScopeById).toEqual({ a: 'code', b: 'code', c: 'code' });
 
   const before = store.getState();
-  applyEvent({ type: 'sessionMetasChanged', sessions: [session('a', { title: 'New' }), session('b')] });
+  applyEvent({ type: 'sessionMetasChanged', sessions: [session('a', { title: 'New', cwd: '/late' }), session('b')] });
   expect(store.getState()).toBe(before);
   expect(findSessionByAnyId('b')).toBe(b);
 

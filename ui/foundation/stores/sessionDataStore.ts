@@ -84,6 +84,9 @@ const PATCHED_FIELDS = [
   'needsInputSince',
   'acpSessionId',
   'pinned',
+  // A session whose first start failed gets its folder with a later prompt.
+  'cwd',
+  'isWorktree',
 ] as const;
 
 /** Brings the loaded lists up to date with what changes while sessions run. It never adds a session or a list. */
