@@ -1,5 +1,6 @@
 // How wide the columns of a grid are until the user drags them.
 import { useLayoutEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
 
 export const MIN_COLUMN_WIDTH = 60;
 const DEFAULT_COLUMN_WIDTH = 150;
@@ -19,9 +20,11 @@ export function useContainerWidth(element: HTMLElement | null): number {
   const [width, setWidth] = useState(0);
   useLayoutEffect(() => {
     if (!element) return;
-    const measure = () => setWidth(element.clientWidth);
-    measure();
-    const observer = new ResizeObserver(measure);
+    // The first report comes before the first paint. To ask the element itself would have each of a text's many grids
+    // laid out at once, also those far from view.
+    const observer = new ResizeObserver(([entry]) =>
+      flushSync(() => setWidth(Math.floor(entry?.contentRect.width ?? 0))),
+    );
     observer.observe(element);
     return () => observer.disconnect();
   }, [element]);
