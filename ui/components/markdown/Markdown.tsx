@@ -2,7 +2,17 @@
 import { clsx } from 'clsx';
 import type { Element } from 'hast';
 import type { Components } from 'hast-util-to-jsx-runtime';
-import { useId, useLayoutEffect, useMemo, useRef, useState, type ComponentProps, type ComponentType } from 'react';
+import {
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useMemo,
+  useReducer,
+  useRef,
+  useState,
+  type ComponentProps,
+  type ComponentType,
+} from 'react';
 import { COPY_ROOT_ATTR } from '@/shared/constants/app';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { MarkdownCode } from './CodeBlock';
@@ -16,6 +26,8 @@ import { MarkdownLink } from './MarkdownLink';
 import { MarkdownPre } from './MarkdownPre';
 import { MarkdownView } from './markdownView';
 import { createPipeline, type UrlTransform } from './pipeline';
+import { SharedDefinitions } from './sharedDefinitions';
+import { SteppedTree } from './steppedTree';
 import { filterUrl } from './urlFilter';
 
 /** How much of a text is drawn; beyond it a notice says how much is missing. */
@@ -31,6 +43,8 @@ export interface MarkdownProps {
   typed?: boolean;
   /** True while the text streams: only its end is parsed and drawn again, and new words fade in. */
   fadeInWords?: boolean;
+  /** It may be as long as a book: its beginning shows at once, and the rest follows. */
+  inSteps?: boolean;
   maxChars?: number;
   /** What the notice of a cut text calls it. */
   truncatedSubject?: string;
@@ -65,6 +79,7 @@ export function Markdown({
   compact = false,
   typed = false,
   fadeInWords = false,
+  inSteps = false,
   maxChars = MAX_MARKDOWN_CHARS,
   truncatedSubject = 'message',
   components,
@@ -73,11 +88,13 @@ export function Markdown({
 }: MarkdownProps) {
   const id = useId();
   const view = useMemo(() => {
-    const pipeline = createPipeline(urlTransform, id, typed, imageReferences?.length);
+    const shared = inSteps ? new SharedDefinitions() : undefined;
+    const pipeline = createPipeline(urlTransform, id, typed, imageReferences?.length, shared);
     const pills = imageReferences && { span: makeMarkdownSpan(imageReferences) };
-    const tree = new GrowingTree(pipeline, new Set(Object.keys(components ?? {})));
+    const whole = new Set(Object.keys(components ?? {}));
+    const tree = shared ? new SteppedTree(pipeline, shared, whole) : new GrowingTree(pipeline, whole);
     return new MarkdownView(tree, { ...ELEMENTS, ...pills, ...components } as Components);
-  }, [components, urlTransform, id, typed, imageReferences]);
+  }, [components, urlTransform, id, typed, imageReferences, inSteps]);
 
   const box = useRef<HTMLDivElement>(null);
   const [isNear, setIsNear] = useState(() => fadeInWords || isDrawnAtOnce(source.length));
@@ -90,6 +107,12 @@ export function Markdown({
   const isCut = source.length > maxChars;
   const displayed = isCut ? source.slice(0, maxChars) : source;
   const drawn = isDrawn ? view.draw(displayed, fadeInWords) : undefined;
+  const [, drawMore] = useReducer((steps: number) => steps + 1, 0);
+  useEffect(() => {
+    if (!view.isPartial) return;
+    const timer = setTimeout(drawMore);
+    return () => clearTimeout(timer);
+  });
   return (
     <div
       ref={box}

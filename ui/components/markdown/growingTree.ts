@@ -74,12 +74,13 @@ export class GrowingTree {
 
   /**
    * `whole` names the elements that must not be taken apart, since the caller draws them itself. `isBare` says that the
-   * text is the content of an item in a tight list.
+   * text is the content of an item in a tight list, `byBlocks` that it grows by whole paragraphs.
    */
   constructor(
     private readonly pipeline: Pipeline,
     private readonly whole: ReadonlySet<string>,
     private readonly isBare = false,
+    private readonly byBlocks = false,
   ) {
     this.#splitter = new BlockSplitter(whole);
   }
@@ -148,8 +149,8 @@ export class GrowingTree {
       const block = this.#toBlock(node, element, goesOn);
       if (index < finals) this.#finished.push({ ...block, finalParts: block.parts.length });
       else if (index > finals || !this.#growing) tail.push(block);
-      else if (node.type === 'paragraph') tail.push(this.#setLinesAside(block, node, text, shift));
-      else tail.push(this.#setPartsAside(block, node, text, shift));
+      else if (node.type !== 'paragraph') tail.push(this.#setPartsAside(block, node, text, shift));
+      else tail.push(this.byBlocks ? block : this.#setLinesAside(block, node, text, shift));
     }
     if (this.#growing && tail[0] && finals === nodes.length - 1) {
       this.#container = this.#findContainer(tail[0], nodes[finals]!, text, shift);
@@ -201,7 +202,8 @@ export class GrowingTree {
     if (block.frame.length === 0 || text.length - startOf(container) < LONG_CONTAINER_CHARS) return undefined;
     const source = ContainerSource.of(container, text, shift);
     if (!source) return undefined;
-    const tree = new GrowingTree(this.pipeline, this.whole, node.type === 'list' && this.#splitter.isTight(node));
+    const isBare = node.type === 'list' && this.#splitter.isTight(node);
+    const tree = new GrowingTree(this.pipeline, this.whole, isBare, this.byBlocks);
     const fill = (frame: Element[], inside: Part[]) => blockOf(frame, inside, tree.#finished.length);
     if (container.type === 'blockquote') return { source, tree, around: (inside) => fill(block.frame, inside) };
 

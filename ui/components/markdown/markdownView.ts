@@ -5,7 +5,6 @@ import { toJsxRuntime, type Components } from 'hast-util-to-jsx-runtime';
 import { cloneElement, createElement, Fragment, type ReactElement, type ReactNode } from 'react';
 import { jsx, jsxs } from 'react/jsx-runtime';
 import { isSameList } from '@/ui/foundation/isSameList';
-import type { GrowingTree } from './growingTree';
 import { limitDiagrams } from './mermaid/claim';
 import type { Part, TreeBlock } from './treeBlocks';
 import {
@@ -79,6 +78,12 @@ function isSameNode(a: Nodes, b: Nodes): boolean {
 const isSameNodes = (a: readonly Nodes[], b: readonly Nodes[]): boolean =>
   a === b || (a.length === b.length && a.every((node, index) => isSameNode(node, b[index]!)));
 
+interface Tree {
+  update(source: string, growing: boolean): TreeBlock[];
+  /** False while the tree is read in steps, one with each update. */
+  readonly isComplete?: boolean;
+}
+
 export class MarkdownView {
   #source: string | undefined;
   #fading = false;
@@ -92,9 +97,14 @@ export class MarkdownView {
   readonly #queue = createWordFadeQueue();
 
   constructor(
-    private readonly tree: GrowingTree,
+    private readonly tree: Tree,
     private readonly components: Components,
   ) {}
+
+  /** Whether drawing the same text again adds to it. */
+  get isPartial(): boolean {
+    return this.tree.isComplete === false && this.#undrawable === undefined;
+  }
 
   /**
    * The drawn blocks, or nothing for a text that defeats the parser: one message must not take the window with it.
@@ -112,7 +122,7 @@ export class MarkdownView {
   }
 
   #drawAll(source: string, fading: boolean): ReactNode[] {
-    if (source === this.#source && fading === this.#fading) return this.#drawn;
+    if (source === this.#source && fading === this.#fading && !this.isPartial) return this.#drawn;
     const switchedOn = fading && !this.#fading;
     const now = Date.now();
     if (switchedOn) resetQueue(this.#queue);
@@ -127,6 +137,8 @@ export class MarkdownView {
     this.#blocks = this.tree
       .update(source, fading)
       .map((block, index) => this.#drawPart(block, false, known[index], now));
+    // Until a new text has been read that far, the one before it stays, and with it the place that the reader is at.
+    if (this.isPartial) this.#blocks = this.#blocks.concat(known.slice(this.#blocks.length));
     if (switchedOn) this.#queue.revealed = this.#queue.total;
     this.#runs = toRuns(this.#blocks, this.#runs, true);
     this.#drawn = this.#runs.map(({ drawn }) => drawn);
@@ -149,7 +161,9 @@ export class MarkdownView {
   #drawChanged(node: Part, isFinal: boolean, known: DrawnPart | undefined, now: number): DrawnPart {
     if (node.type === 'block') return this.#drawBlock(node, isFinal, known, now);
     if (this.#fading) return this.#drawFading(node, isFinal, known, now);
-    if (known?.fadesUntil === 0 && known.node.type !== 'block' && isSameNode(known.node, node)) return known;
+    if (known?.fadesUntil === 0 && known.node.type !== 'block' && isSameNode(known.node, node)) {
+      return Object.assign(known, { node });
+    }
     return { node, drawn: this.#toReact(asRoot(node)), words: 0, fadesUntil: 0 };
   }
 

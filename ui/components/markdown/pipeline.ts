@@ -12,6 +12,7 @@ import { rehypeImageReferences } from './imageReferences';
 import { codeWithFenceState, rehypeMermaidBlocks } from './mermaid/claim';
 import { remarkFenceState, remarkTyped } from './parserExtensions';
 import { remarkLimits } from './parserLimits';
+import type { SharedDefinitions } from './sharedDefinitions';
 
 export type UrlTransform = (url: string, attribute: string) => string;
 
@@ -67,7 +68,13 @@ export interface Pipeline {
   toHtml(tree: MarkdownRoot, source: string): HtmlRoot;
 }
 
-const createProcessor = (urlTransform: UrlTransform, idPrefix: string, typed: boolean, imageCount?: number) =>
+const createProcessor = (
+  urlTransform: UrlTransform,
+  idPrefix: string,
+  typed: boolean,
+  imageCount?: number,
+  shared?: SharedDefinitions,
+) =>
   unified()
     .use(remarkParse)
     .use(remarkGfm)
@@ -76,7 +83,15 @@ const createProcessor = (urlTransform: UrlTransform, idPrefix: string, typed: bo
     .use(typed ? [remarkTyped] : [])
     .use(remarkEmojiShortcodeGuard)
     .use(remarkEmoji)
-    .use(remarkRehype, { handlers: { code: codeWithFenceState, html: htmlAsText }, clobberPrefix: `${idPrefix}-` })
+    .use(shared ? [shared.plugin] : [])
+    .use(remarkRehype, {
+      handlers: {
+        code: codeWithFenceState,
+        html: htmlAsText,
+        ...(shared && { footnoteReference: shared.footnoteReference }),
+      },
+      clobberPrefix: `${idPrefix}-`,
+    })
     .use(buildRehypePlugins())
     .use(imageCount === undefined ? [] : [[rehypeImageReferences, imageCount]])
     .use(rehypeUrls, urlTransform)
@@ -85,17 +100,18 @@ const createProcessor = (urlTransform: UrlTransform, idPrefix: string, typed: bo
 
 /**
  * `idPrefix` keeps the footnotes of one text apart from those of another on the same page. With an `imageCount`, the text
- * may refer to images.
+ * may refer to images. What is parsed piece by piece has `shared` definitions.
  */
 export function createPipeline(
   urlTransform: UrlTransform,
   idPrefix: string,
   typed = false,
   imageCount?: number,
+  shared?: SharedDefinitions,
 ): Pipeline {
   // Built with the first use: many texts are never drawn.
   let processor: ReturnType<typeof createProcessor> | undefined;
-  const get = () => (processor ??= createProcessor(urlTransform, idPrefix, typed, imageCount));
+  const get = () => (processor ??= createProcessor(urlTransform, idPrefix, typed, imageCount, shared));
   return {
     parse: (source) => get().parse(source),
     toHtml: (tree, source) => get().runSync(tree, source),

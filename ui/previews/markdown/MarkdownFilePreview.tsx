@@ -27,6 +27,7 @@ export function MarkdownFilePreview({ content, wrap, cwd, filePath, inactive, pi
       {/* Another file begins at its top. */}
       <div key={filePath} className="@container h-full overflow-auto px-3 py-4">
         <Markdown
+          inSteps
           maxChars={MAX_CHARS}
           truncatedSubject="file"
           urlTransform={filePreviewUrlTransform}

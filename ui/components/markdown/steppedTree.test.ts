@@ -1,0 +1,56 @@
+// A text that is read in steps ends up like the whole one, and one that replaces it takes its place bit by bit.
+import { renderToStaticMarkup } from 'react-dom/server';
+import { expect, it } from 'vitest';
+import { GrowingTree } from './growingTree';
+import { MarkdownView } from './markdownView';
+import { createPipeline } from './pipeline';
+import { SharedDefinitions } from './sharedDefinitions';
+import { SteppedTree } from './steppedTree';
+
+const keep = (url: string) => url;
+const whole = new Set(['table']);
+
+function steppedView(): MarkdownView {
+  const shared = new SharedDefinitions();
+  return new MarkdownView(new SteppedTree(createPipeline(keep, 'id', false, undefined, shared), shared, whole), {});
+}
+
+/** Without the boxes of lines of code, and without blanks that only stand between elements. */
+const markup = (view: MarkdownView, source: string): string =>
+  renderToStaticMarkup(view.draw(source, false))
+    .replace(/<\/?span[^>]*>/g, '')
+    .replace(/\n+(?=<)|(?<=>)\n+/g, '');
+
+const LONG = [
+  '[early]: /early',
+  ...Array.from({ length: 16 }, (_, n) => [
+    `# Part ${n}`,
+    `See [early], [late] and [this][late].${n % 5 === 3 ? `[^n${15 - n}]` : ''}`,
+    'A line of a long paragraph\n'.repeat(n),
+    `- item\n- ${'word '.repeat(90)}\n  - inner\n\n  ${'A line of an item\n  '.repeat(n)}`,
+    '| a | b |\n|---|---|\n| 1 | [late] |',
+    '```ts\nconst a = "x";\n\n\n- b;\n```',
+  ]).flat(),
+  ...Array.from({ length: 16 }, (_, n) => `[^n${n}]: Note ${n}\n\n    and more of it\n`),
+  '[late]: /late',
+].join('\n\n');
+
+it('ends with what the whole text gives, late definitions and footnotes included', () => {
+  const view = steppedView();
+  expect(markup(view, LONG).length).toBeLessThan(LONG.length / 2);
+  while (view.isPartial) view.draw(LONG, false);
+  const atOnce = new MarkdownView(new GrowingTree(createPipeline(keep, 'id'), whole), {});
+  expect(markup(view, LONG)).toBe(markup(atOnce, LONG));
+});
+
+it('keeps the end of the text before until the new one is read that far', () => {
+  const view = steppedView();
+  do view.draw(LONG, false);
+  while (view.isPartial);
+  const changed = LONG.replace('Part 1', 'Changed').replace('Part 15', 'Last');
+  const first = markup(view, changed);
+  expect(first).toContain('Changed');
+  expect(first).toContain('Part 15');
+  while (view.isPartial) view.draw(changed, false);
+  expect(markup(view, changed)).not.toContain('Part 15');
+});

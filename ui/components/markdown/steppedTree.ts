@@ -1,0 +1,70 @@
+// The HTML tree of a text as long as a book, read in steps between which the page can answer. After the last one it is
+// that of the whole text.
+import type { Pipeline } from './pipeline';
+import { GrowingTree } from './growingTree';
+import type { SharedDefinitions } from './sharedDefinitions';
+import { blockOf, type TreeBlock } from './treeBlocks';
+
+/** A step takes some hundredths of a second. */
+const STEP_CHARS = 4000;
+
+/** A step ends at a blank line or before an item of a list, so that no paragraph or table is read twice. */
+function stepEnd(source: string, start: number): number {
+  const end = /\n(?=[ \t]*(?:\r?\n|[-+*][ \t]|\d{1,9}[.)][ \t]))/g;
+  end.lastIndex = start + STEP_CHARS;
+  return end.test(source) ? end.lastIndex : source.length;
+}
+
+export class SteppedTree {
+  /** Whether the blocks that were given last are those of the whole text. */
+  isComplete = true;
+  #source: string | undefined;
+  #steps: Iterator<TreeBlock[], TreeBlock[]> | undefined;
+  #blocks: TreeBlock[] = [];
+
+  constructor(
+    private readonly pipeline: Pipeline,
+    private readonly definitions: SharedDefinitions,
+    private readonly whole: ReadonlySet<string>,
+  ) {}
+
+  /** Takes the next step. */
+  update(source: string): TreeBlock[] {
+    if (source !== this.#source) {
+      this.#source = source;
+      this.#steps = this.#read(source);
+      this.isComplete = false;
+    }
+    if (this.isComplete || !this.#steps) return this.#blocks;
+    const { value, done } = this.#steps.next();
+    this.isComplete = done === true;
+    return (this.#blocks = value);
+  }
+
+  *#read(source: string): Generator<TreeBlock[], TreeBlock[]> {
+    const { definitions, pipeline } = this;
+    definitions.clear();
+    if (source.length <= STEP_CHARS) return new GrowingTree(pipeline, this.whole).update(source, false);
+    for (;;) {
+      const known = definitions.size;
+      definitions.restartNumbers();
+      const tree = new GrowingTree(pipeline, this.whole, false, true);
+      let blocks: TreeBlock[] = [];
+      for (let end = 0; end < source.length;) {
+        end = stepEnd(source, end);
+        blocks = tree.update(source.slice(0, end), true);
+        if (end < source.length) yield blocks;
+      }
+      if (definitions.size === known) return [...blocks, ...this.#footnotes()];
+      // What stands before a definition was read without it.
+      yield blocks;
+    }
+  }
+
+  #footnotes(): TreeBlock[] {
+    const { children } = this.pipeline.toHtml(this.definitions.references(), '');
+    return children.flatMap((node) =>
+      node.type === 'element' && node.tagName === 'section' ? [blockOf([], [node])] : [],
+    );
+  }
+}
