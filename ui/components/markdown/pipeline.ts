@@ -83,7 +83,9 @@ const createProcessor = (
     .use(typed ? [remarkTyped] : [])
     .use(remarkEmojiShortcodeGuard)
     .use(remarkEmoji)
-    .use(shared ? [shared.plugin] : [])
+    .use(function sharedDefinitions() {
+      return shared?.addTo(this);
+    })
     .use(remarkRehype, {
       handlers: {
         code: codeWithFenceState,

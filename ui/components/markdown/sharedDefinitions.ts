@@ -1,32 +1,40 @@
-// Lets a text that is parsed piece by piece use its link definitions and footnotes in every piece, wherever they stand.
+// Lets a text that is parsed piece by piece use its link definitions and footnotes in every piece, wherever they stand:
+// one reading of the text finds them, and the next one knows them.
 import type { Element } from 'hast';
 import type { Definition, FootnoteDefinition, FootnoteReference, Nodes, Root } from 'mdast';
 import { defaultHandlers } from 'remark-rehype';
 import type { Processor } from 'unified';
+import { isSameList } from '@/ui/foundation/isSameList';
 import { addSyntax } from './parserExtensions';
 
+type Definitions = Map<string, Definition | FootnoteDefinition>;
+
+/** What a reference takes from each definition. */
+const describe = (definitions: Definitions): string[] =>
+  [...definitions].map(([key, node]) => (node.type === 'definition' ? `${key} ${node.url} ${node.title}` : key));
+
 export class SharedDefinitions {
-  readonly #links = new Map<string, Definition>();
-  readonly #notes = new Map<string, FootnoteDefinition>();
+  #known: Definitions = new Map();
+  #found: Definitions = new Map();
   /** The footnotes that the text refers to, in the order of their numbers. */
   readonly #numbered = new Map<string, FootnoteReference>();
 
-  get size(): number {
-    return this.#links.size + this.#notes.size;
+  forget(): void {
+    this.#known.clear();
+    this.startReading();
   }
 
-  clear(): void {
-    this.#links.clear();
-    this.#notes.clear();
-    this.restartNumbers();
-  }
-
-  restartNumbers(): void {
+  startReading(): void {
+    this.#found = new Map();
     this.#numbered.clear();
   }
 
-  /** Has the parser know the definitions of the pieces before, and takes those of this one. */
-  readonly plugin = this.#createPlugin();
+  /** Tells whether the definitions that were known during this reading are those of the text. */
+  endReading(): boolean {
+    const known = this.#known;
+    this.#known = this.#found;
+    return isSameList(describe(known), describe(this.#found));
+  }
 
   /** A text that refers to each footnote once: the list below it is that of the whole text. */
   references(): Root {
@@ -41,37 +49,40 @@ export class SharedDefinitions {
     return reference;
   };
 
-  #createPlugin() {
-    const links = this.#links;
-    const notes = this.#notes;
-    const namesOf = (nodes: Map<string, unknown>) => [...nodes.keys()].map((name) => name.toUpperCase());
-    const collect = (node: Nodes): void => {
-      if (node.type === 'definition' && !links.has(node.identifier)) links.set(node.identifier, node);
-      // The end of a piece can cut a footnote short, which the next one then holds as a whole.
-      if (node.type === 'footnoteDefinition') notes.set(node.identifier, node);
-      if ('children' in node) node.children.forEach(collect);
+  /** A stage for the Markdown tree, the last one. */
+  addTo(processor: Processor) {
+    let informed: object | undefined;
+    const namesOf = (type: string) =>
+      [...this.#known.values()].filter((node) => node.type === type).map((node) => node.identifier.toUpperCase());
+    const inform = (parser: { defined: string[]; gfmFootnotes?: string[] }): void => {
+      if (informed === parser) return;
+      informed = parser;
+      parser.defined.push(...namesOf('definition'));
+      (parser.gfmFootnotes ??= []).push(...namesOf('footnoteDefinition'));
     };
-    return function sharedDefinitions(this: Processor) {
-      let informed: object | undefined;
-      addSyntax(this, {
-        document: {
-          null: {
-            // It never matches: it only meets the parser at the start of each line, before any reference is read.
-            tokenize(_effects, _ok, nok) {
-              if (informed !== this.parser) {
-                informed = this.parser;
-                this.parser.defined.push(...namesOf(links));
-                (this.parser.gfmFootnotes ??= []).push(...namesOf(notes));
-              }
-              return nok;
-            },
+    addSyntax(processor, {
+      document: {
+        null: {
+          // It never matches: it only meets the parser at the start of each line, before any reference is read.
+          tokenize(_effects, _ok, nok) {
+            inform(this.parser);
+            return nok;
           },
         },
-      });
-      return (tree: Root): Root => {
-        collect(tree);
-        return { ...tree, children: [...links.values(), ...notes.values(), ...tree.children] };
-      };
+      },
+    });
+    return (tree: Root): Root => {
+      this.#collect(tree);
+      return { ...tree, children: [...this.#known.values(), ...tree.children] };
     };
+  }
+
+  #collect(node: Nodes): void {
+    if (node.type === 'definition' || node.type === 'footnoteDefinition') {
+      const key = `${node.type} ${node.identifier}`;
+      // The end of a piece can cut a footnote short, which the next one then holds as a whole.
+      if (node.type === 'footnoteDefinition' || !this.#found.has(key)) this.#found.set(key, node);
+    }
+    if ('children' in node) for (const child of node.children) this.#collect(child);
   }
 }

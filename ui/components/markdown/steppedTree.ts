@@ -43,11 +43,12 @@ export class SteppedTree {
 
   *#read(source: string): Generator<TreeBlock[], TreeBlock[]> {
     const { definitions, pipeline } = this;
-    definitions.clear();
-    if (source.length <= STEP_CHARS) return new GrowingTree(pipeline, this.whole).update(source, false);
+    if (source.length <= STEP_CHARS) {
+      definitions.forget();
+      return new GrowingTree(pipeline, this.whole).update(source, false);
+    }
     for (;;) {
-      const known = definitions.size;
-      definitions.restartNumbers();
+      definitions.startReading();
       const tree = new GrowingTree(pipeline, this.whole, false, true);
       let blocks: TreeBlock[] = [];
       for (let end = 0; end < source.length;) {
@@ -55,8 +56,7 @@ export class SteppedTree {
         blocks = tree.update(source.slice(0, end), true);
         if (end < source.length) yield blocks;
       }
-      if (definitions.size === known) return [...blocks, ...this.#footnotes()];
-      // What stands before a definition was read without it.
+      if (definitions.endReading()) return [...blocks, ...this.#footnotes()];
       yield blocks;
     }
   }
