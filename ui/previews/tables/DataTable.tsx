@@ -1,6 +1,6 @@
 // The grid that shows every table of text: it sorts by one column, and its columns can be made wider.
 import { useTable } from '@tanstack/react-table';
-import { memo, useMemo, useState } from 'react';
+import { memo, useEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { ColumnHeader } from './ColumnHeader';
 import { useContainerWidth } from './columnWidths';
@@ -12,8 +12,14 @@ const ROW_RENDER_CAP = 2000;
 
 /** The browser lays out a group of rows only when it comes near the view. A table proper would always do all of them. */
 const GROUP_SIZE = 32;
+/** Of a table with more cells, a group of rows is drawn when it comes near the view. */
+const CELLS_AT_ONCE = 40_000;
+/** Kerned, one endless word of the same letter takes the browser minutes to break into lines. */
+const LONG_CELL_CHARS = 5000;
 /** Of a row with a single line, in pixels: a guess at what was not laid out yet. */
 const ROW_HEIGHT = 29;
+const CELL = 'border-t-0 border-r border-b px-3 py-1 align-top';
+const LONG_CELL = `${CELL} [font-kerning:none]`;
 const ROW = 'table w-full table-fixed border-separate border-spacing-0';
 
 /** Amid a text the grid has a frame, which stands in for the outermost lines. */
@@ -64,6 +70,49 @@ export function DataTable({ model, maxHeight }: DataTableProps) {
   );
 }
 
+interface RowGroupProps {
+  rows: readonly { original: GridRow }[];
+  styles: readonly CSSProperties[];
+  /** Nothing is drawn until the group comes near the view. */
+  late: boolean;
+}
+
+function RowGroup({ rows, styles, late }: RowGroupProps) {
+  const body = useRef<HTMLTableSectionElement>(null);
+  const [isNear, setIsNear] = useState(false);
+  const isDrawn = isNear || !late;
+  useEffect(() => {
+    const element = body.current;
+    if (isDrawn || !element) return;
+    const draw = (event: Event) => !(event as ContentVisibilityAutoStateChangeEvent).skipped && setIsNear(true);
+    element.addEventListener('contentvisibilityautostatechange', draw);
+    return () => element.removeEventListener('contentvisibilityautostatechange', draw);
+  }, [isDrawn]);
+  const height = `${rows.length * ROW_HEIGHT}px`;
+  return (
+    <tbody
+      ref={body}
+      className="block [content-visibility:auto]"
+      style={{ containIntrinsicHeight: `auto ${height}`, height: isDrawn ? undefined : height }}
+    >
+      {isDrawn &&
+        rows.map(({ original: cells }, position) => (
+          <tr key={position} className={ROW}>
+            {styles.map((style, column) => (
+              <td
+                key={column}
+                style={style}
+                className={(cells[column]?.length ?? 0) > LONG_CELL_CHARS ? LONG_CELL : CELL}
+              >
+                {cells[column]}
+              </td>
+            ))}
+          </tr>
+        ))}
+    </tbody>
+  );
+}
+
 interface TableRowsProps {
   /** All of them, in the order in which they show. */
   rows: readonly { original: GridRow }[];
@@ -73,6 +122,7 @@ interface TableRowsProps {
 /** Stays as it is while a column is dragged. */
 const TableRows = memo(function TableRows({ rows, columnCount }: TableRowsProps) {
   const shown = rows.slice(0, ROW_RENDER_CAP);
+  const isLarge = shown.length * columnCount > CELLS_AT_ONCE;
   const groups = Array.from({ length: Math.ceil(shown.length / GROUP_SIZE) }, (_, index) =>
     shown.slice(index * GROUP_SIZE, (index + 1) * GROUP_SIZE),
   );
@@ -80,21 +130,7 @@ const TableRows = memo(function TableRows({ rows, columnCount }: TableRowsProps)
   return (
     <>
       {groups.map((group, index) => (
-        <tbody
-          key={index}
-          className="block [content-visibility:auto]"
-          style={{ containIntrinsicHeight: `auto ${group.length * ROW_HEIGHT}px` }}
-        >
-          {group.map(({ original: cells }, position) => (
-            <tr key={position} className={ROW}>
-              {styles.map((style, column) => (
-                <td key={column} style={style} className="border-t-0 border-r border-b px-3 py-1 align-top">
-                  {cells[column]}
-                </td>
-              ))}
-            </tr>
-          ))}
-        </tbody>
+        <RowGroup key={index} rows={group} styles={styles} late={isLarge && index > 0} />
       ))}
       {rows.length > shown.length && (
         <tfoot className="block">
