@@ -38,12 +38,17 @@ function rehypeUrls(transform: UrlTransform) {
   return visit;
 }
 
+/** Kerned, one endless word of the same letter takes the browser minutes to break into lines. */
+const hasEndlessWord = (node: HtmlNode): boolean =>
+  node.type === 'text' && node.value.length > 5000 && /\S{5000}/.test(node.value);
+
 /** Text takes its direction from its letters, and the box of a task has a name. */
 function rehypeReadable() {
   const visit = (node: HtmlNode): void => {
     if (node.type === 'element') {
       if (/^(?:p|h\d)$/.test(node.tagName)) node.properties.dir = 'auto';
       if (node.tagName === 'input') node.properties.ariaLabel = node.properties.checked ? 'Done' : 'To do';
+      if (node.children.some(hasEndlessWord)) node.properties.style = 'font-kerning: none';
     }
     if ('children' in node) node.children.forEach(visit);
   };
