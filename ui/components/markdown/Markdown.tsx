@@ -110,8 +110,9 @@ export function Markdown({
   const [, drawMore] = useReducer((steps: number) => steps + 1, 0);
   useEffect(() => {
     if (!view.isPartial) return;
-    const timer = setTimeout(drawMore);
-    return () => clearTimeout(timer);
+    // What is there is painted first.
+    const step = requestIdleCallback(drawMore, { timeout: 100 });
+    return () => cancelIdleCallback(step);
   });
   return (
     <div

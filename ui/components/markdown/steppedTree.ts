@@ -8,11 +8,22 @@ import { blockOf, type TreeBlock } from './treeBlocks';
 /** A step takes some hundredths of a second. */
 const STEP_CHARS = 4000;
 
-/** A step ends at a blank line or before an item of a list, so that no paragraph or table is read twice. */
+/** Behind a line that a blank one or an item of a list follows: no paragraph or table goes on there. */
+function nextBoundary(source: string, offset: number): number {
+  const boundary = /\n(?=[ \t>]*(?:\r?\n|[-+*][ \t]|\d{1,9}[.)][ \t]))/g;
+  boundary.lastIndex = offset;
+  return boundary.test(source) ? boundary.lastIndex : source.length;
+}
+
 function stepEnd(source: string, start: number): number {
-  const end = /\n(?=[ \t]*(?:\r?\n|[-+*][ \t]|\d{1,9}[.)][ \t]))/g;
-  end.lastIndex = start + STEP_CHARS;
-  return end.test(source) ? end.lastIndex : source.length;
+  let end = nextBoundary(source, start);
+  // What follows a long paragraph or table shows that it has ended. Without it the next step would read it again.
+  if (end > start + STEP_CHARS) return nextBoundary(source, end);
+  for (let next = end; next <= start + STEP_CHARS; next = nextBoundary(source, next)) {
+    end = next;
+    if (end === source.length) break;
+  }
+  return end;
 }
 
 export class SteppedTree {
