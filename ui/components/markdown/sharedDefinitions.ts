@@ -1,11 +1,12 @@
 // Lets a text that is parsed piece by piece use its link definitions and footnotes in every piece, wherever they stand:
-// one reading of the text finds them, and the next one knows them.
+// they are guessed at first, and where that was wrong, the text is read again with those that were found.
 import type { Element } from 'hast';
 import type { Definition, FootnoteDefinition, FootnoteReference, Nodes, Root } from 'mdast';
 import { defaultHandlers } from 'remark-rehype';
 import type { Processor } from 'unified';
 import { isSameList } from '@/ui/foundation/isSameList';
 import { addSyntax } from './parserExtensions';
+import type { Pipeline } from './pipeline';
 
 type Definitions = Map<string, Definition | FootnoteDefinition>;
 
@@ -22,6 +23,14 @@ export class SharedDefinitions {
   forget(): void {
     this.#known.clear();
     this.startReading();
+  }
+
+  /** Takes what looks like a definition for one, which it is but for some in code. */
+  guess(source: string, parse: Pipeline['parse']): void {
+    const lines = source.match(/^ {0,3}\[[^\]\n]+\]:.*$/gm) ?? [];
+    this.startReading();
+    this.#collect(parse(lines.join('\n\n')));
+    this.#known = this.#found;
   }
 
   startReading(): void {

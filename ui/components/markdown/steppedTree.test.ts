@@ -37,7 +37,9 @@ const LONG = [
 
 it('ends with what the whole text gives, late definitions and footnotes included', () => {
   const view = steppedView();
-  expect(markup(view, LONG).length).toBeLessThan(LONG.length / 2);
+  const first = markup(view, LONG);
+  expect(first.length).toBeLessThan(LONG.length / 2);
+  expect(first).toContain('<a href="/late">late</a>');
   while (view.isPartial) view.draw(LONG, false);
   const atOnce = new MarkdownView(new GrowingTree(createPipeline(keep, 'id'), whole), {});
   expect(markup(view, LONG)).toBe(markup(atOnce, LONG));

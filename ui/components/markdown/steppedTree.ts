@@ -58,6 +58,7 @@ export class SteppedTree {
       definitions.forget();
       return new GrowingTree(pipeline, this.whole).update(source, false);
     }
+    definitions.guess(source, (lines) => pipeline.parse(lines));
     for (;;) {
       definitions.startReading();
       const tree = new GrowingTree(pipeline, this.whole, false, true);
