@@ -189,11 +189,11 @@ it('leaves the user at the words for another project, and takes those on their w
 });
 
 it.each([
-  ['sent it there', (prompt: string) => store.getState().addUserMessage('new', prompt), '', 0],
-  ['wrote on there', () => store.getState().setDraft('new', 'Fix it and test it'), 'Fix it and test it\n', 1],
+  ['sent it there', () => store.getState().addUserMessage('new', 'Fix it and test it'), 'Fix it and test it', '', 0],
+  ['wrote on there', () => store.getState().setDraft('new', 'Fix it and test it'), 'Fix it', 'and test it\n', 1],
 ])(
   'keeps the words of a user who found the prompt in the unfinished session and %s',
-  async (_, follow, draft, sends) => {
+  async (_, follow, sent, draft, sends) => {
     show();
     write('Fix it');
     await pressSend();
@@ -206,10 +206,10 @@ it.each([
         context: { permissionMode: 'default', modelHistory: [] },
       });
       store.getState().setActiveSession('new');
-      follow('Fix it');
+      follow();
     });
     await creation.resolve(created);
-    expect(words()).toEqual(['Fix it']);
+    expect(words()).toEqual([sent]);
     expect(store.getState().sessions.new).toMatchObject({ draft: `${draft}and more` });
     expect(callsOf('send')).toHaveLength(sends);
   },

@@ -67,6 +67,12 @@ const shouldSelectCreatedSession = (
     ? currentLaunchProjectId(scope) === projectId
     : isComposingNew || activeSessionId === undefined || activeSessionId === createdId;
 
+/** None when the text does not begin with the prompt, or goes on with its last word. */
+const textAfter = (prompt: string, text = ''): string | undefined =>
+  text.startsWith(prompt) && !/^[\p{L}\p{N}]/u.test(text.slice(prompt.length))
+    ? text.slice(prompt.length).trimStart()
+    : undefined;
+
 /** Sends the first prompt of a session in which nothing was said yet, and shows it there. */
 export function seedPromptOnCreate(store: SessionStore, sessionId: string, input: NewSessionInput): void {
   const { description, model, permissionMode, attachments, projectId } = input;
@@ -82,13 +88,14 @@ export function seedPromptOnCreate(store: SessionStore, sessionId: string, input
 
   const context = { scope, permissionMode, modelId: model, cwd: '' };
   // The main process keeps the prompt as the session's draft until it is sent. Who opens the session while it is being
-  // made finds it in the composer, and may have sent it from there or written on.
+  // made finds it in the composer, and may have written on there, and sent it.
   const opened = store.getState().sessions[sessionId];
-  if (opened?.draft.trim() === description) setDraft(sessionId, '');
-  const isSent = [...(opened?.messages.entries() ?? [])].some(([, message]) => message.text === description);
+  const isSent = opened?.timeline.some(({ kind }) => kind === 'user-message');
+  const added = isSent ? undefined : textAfter(description, opened?.draft.trim());
+  if (added !== undefined) setDraft(sessionId, added);
   if (!isSent || attachments.length > 0) void sendPrompt({ store, sessionId, text: description, attachments, context });
   // If the prompt does not even reach the main process, the next page gets it back.
-  forgetStoredDraft(sessionId);
+  if (!store.getState().sessions[sessionId]?.draft) forgetStoredDraft(sessionId);
   if (shouldSelectCreatedSession(store.getState(), sessionId, input)) {
     setActiveSession(sessionId);
     composeDraft(store, projectId).moveTo(sessionId);
