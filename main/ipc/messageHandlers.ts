@@ -225,7 +225,8 @@ async function createSession(
   const { sessionManager } = services;
   const session = await sessionManager.newSession(scope, {
     ...options,
-    ...(draft !== undefined && { title: deriveSessionTitle(draft) }),
+    // Written with the record, so that a sudden end does not take the prompt along.
+    ...(draft !== undefined && { title: deriveSessionTitle(draft), description: draft }),
   });
   if (!session) throw new Error('Failed to create conversation');
   try {

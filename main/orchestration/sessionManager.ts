@@ -34,6 +34,8 @@ export interface NewSessionOptions {
   environment?: SessionEnvironment;
   baseRef?: string;
   title?: string;
+  /** The first prompt, until it is sent. */
+  description?: string;
 }
 
 /** The tab to open next after the active one was closed. */
