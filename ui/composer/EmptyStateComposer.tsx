@@ -1,5 +1,5 @@
 // The composer of a session that does not exist yet: its first prompt, and how it starts.
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef } from 'react';
 import { LOCAL_SESSION_ENVIRONMENT, type PermissionMode } from '@/shared/types/session';
 import { useOpenFile } from '@/ui/components/workspace/openFile';
 import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
@@ -11,7 +11,7 @@ import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { useAutoModelTooltipOverlay } from './autoModelCard';
 import { useAvailableCommands, usePrewarmCommandDiscovery } from './availableCommands';
-import { choose, composeDraft, leaveChoices, useChoices, useSlotAttachments } from './composeDraft';
+import { choose, composeDraft, leaveChoices, useBusySlots, useChoices, useSlotAttachments } from './composeDraft';
 import { Composer } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { makeInlineAttachHandler } from './inlineAttach';
@@ -43,13 +43,11 @@ export interface EmptyStateComposerProps {
 
 export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) {
   const store = useSessionStoreRef();
-  /** Whose sessions are being made. Meanwhile another project's can be begun. */
-  const [busySlots, setBusySlots] = useState<readonly string[]>([]);
   const launch = useLaunchProject(mode);
   const project = mode === 'chat' ? undefined : launch;
   const projectId = project?.projectId;
   const draft = useMemo(() => composeDraft(store, projectId), [store, projectId]);
-  const isSubmitting = busySlots.includes(draft.slot);
+  const isSubmitting = useBusySlots((slots) => slots[draft.slot] ?? false);
   const drafts = useSessionStore((state) => state.composeDrafts);
   const text = drafts[draft.key] ?? '';
   const areProjectsKnown = useProjectStore((state) => state.loaded);
@@ -92,7 +90,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
 
   async function submit() {
     if (isSubmitting || text.trim() === '') return;
-    setBusySlots((slots) => [...slots, draft.slot]);
+    useBusySlots.setState({ [draft.slot]: true });
     const prompt = draft.take();
     try {
       await onSubmit({
@@ -110,7 +108,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
       draft.giveBack(prompt);
       showToast('error', errorMessage(error));
     } finally {
-      setBusySlots((slots) => slots.filter((slot) => slot !== draft.slot));
+      useBusySlots.setState({ [draft.slot]: false });
     }
   }
 

@@ -15,6 +15,11 @@ const NONE: Attachments = [];
 /** Attachments by mode and slot; the texts lie in the session stores. */
 const useComposeAttachments = create<Record<string, Attachments>>()(() => ({}));
 
+/**
+ * The slots whose session is being made, also while another mode is on screen. Meanwhile another project's can be begun.
+ */
+export const useBusySlots = create<Record<string, boolean>>()(() => ({}));
+
 /** What the user picked in place of the defaults. */
 export interface Choices {
   model?: string;
