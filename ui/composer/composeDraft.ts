@@ -3,6 +3,7 @@
 import { create } from 'zustand';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { PermissionMode, SessionScope } from '@/shared/types/session';
+import { storedComposeDrafts } from '@/ui/foundation/session/drafts';
 import { composeDraftKey } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import { restoreDraft } from '@/ui/foundation/session/steering';
@@ -31,8 +32,17 @@ export interface Choices {
   isWorktree?: boolean;
 }
 
+/** After a restart the composer begins where a text waits: for another project nobody would see it. */
+function storedChoices(scope: SessionScope): Choices | undefined {
+  const id = Object.entries(storedComposeDrafts(scope)).findLast(([, text]) => text.trim() !== '')?.[0];
+  return id === undefined ? undefined : { project: { id, pickedUnder: { view: 'all' } } };
+}
+
 /** By mode: they stay when another project is chosen. */
-const useChoicesByMode = create<Partial<Record<SessionScope, Choices>>>()(() => ({}));
+const useChoicesByMode = create<Partial<Record<SessionScope, Choices>>>()(() => ({
+  code: storedChoices('code'),
+  design: storedChoices('design'),
+}));
 
 /** One slot for each mode and project. */
 export function composeDraft(store: SessionStore, projectId?: string) {
