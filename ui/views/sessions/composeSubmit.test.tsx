@@ -190,6 +190,13 @@ it('leaves the user at the words for another project, and takes those on their w
 
 it.each([
   ['sent it there', () => store.getState().addUserMessage('new', 'Fix it and test it'), 'Fix it and test it', '', 0],
+  [
+    'stopped it there',
+    () => store.getState().recoverBouncedDraft('new', { prompt: 'Fix it', attachments: [] }),
+    undefined,
+    'Fix it\n',
+    0,
+  ],
   ['wrote on there', () => store.getState().setDraft('new', 'Fix it and test it'), 'Fix it', 'and test it\n', 1],
 ])(
   'keeps the words of a user who found the prompt in the unfinished session and %s',
@@ -209,7 +216,7 @@ it.each([
       follow();
     });
     await creation.resolve(created);
-    expect(words()).toEqual([sent]);
+    expect(words()).toEqual(sent ? [sent] : []);
     expect(store.getState().sessions.new).toMatchObject({ draft: `${draft}and more` });
     expect(callsOf('send')).toHaveLength(sends);
   },

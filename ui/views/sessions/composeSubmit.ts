@@ -76,7 +76,7 @@ const textAfter = (prompt: string, text = ''): string | undefined =>
 /** Sends the first prompt of a session in which nothing was said yet, and shows it there. */
 export function seedPromptOnCreate(store: SessionStore, sessionId: string, input: NewSessionInput): void {
   const { description, model, permissionMode, attachments, projectId } = input;
-  const { scope, sessions, applyEvent, setActiveSession, setDraft } = store.getState();
+  const { scope, sessions, applyEvent, setActiveSession, setDraft, addAttachment } = store.getState();
   // The conversation is known to be empty: nothing of it has to be loaded.
   if (!sessions[sessionId]?.timelineHydrated)
     applyEvent({ type: 'loadMessages', sessionId, messages: [], context: { permissionMode, modelHistory: [] } });
@@ -88,12 +88,16 @@ export function seedPromptOnCreate(store: SessionStore, sessionId: string, input
 
   const context = { scope, permissionMode, modelId: model, cwd: '' };
   // The main process keeps the prompt as the session's draft until it is sent. Who opens the session while it is being
-  // made finds it in the composer, and may have written on there, and sent it.
+  // made finds it in the composer, and may have written on there, sent it, and stopped that again.
   const opened = store.getState().sessions[sessionId];
   const isSent = opened?.timeline.some(({ kind }) => kind === 'user-message');
-  const added = isSent ? undefined : textAfter(description, opened?.draft.trim());
-  if (added !== undefined) setDraft(sessionId, added);
-  if (!isSent || attachments.length > 0) void sendPrompt({ store, sessionId, text: description, attachments, context });
+  if (opened?.draftRecovered) {
+    for (const attachment of attachments) addAttachment(sessionId, attachment);
+  } else if (!isSent || attachments.length > 0) {
+    const added = isSent ? undefined : textAfter(description, opened?.draft.trim());
+    if (added !== undefined) setDraft(sessionId, added);
+    void sendPrompt({ store, sessionId, text: description, attachments, context });
+  }
   // If the prompt does not even reach the main process, the next page gets it back.
   if (!store.getState().sessions[sessionId]?.draft) forgetStoredDraft(sessionId);
   if (shouldSelectCreatedSession(store.getState(), sessionId, input)) {
