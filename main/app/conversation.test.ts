@@ -92,13 +92,18 @@ it('completes the conversation of a turn that began while a new page was loading
   expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({ type: 'assistant', content: '0 1 2 3 ' });
 });
 
-it('keeps an unsent prompt in the conversation when its page is gone', async () => {
+it('shows a new page a prompt that is on its way as sent, and keeps it in the conversation when it gets nowhere', async () => {
   const gate = gateIn(dir());
   const main = await start({ startGate: gate.file, exitAtStart: 3 });
-  const id = await newChat(main);
+  const { sessionId: id } = await main.ask('newSession', 'Do not lose me', 'chat', { isWorktree: false });
   const sent = main.ask('send', { text: 'Do not lose me' }, context, id);
   await expect.poll(() => stored(id).messages).toHaveLength(1);
   main.root.sessionSwitch.pageReplaced();
+  const from = main.events.length;
+  await main.ask('requestTabState', 'chat');
+  const shown = main.events.slice(from).map(({ type }) => type);
+  expect(shown).toContain('streamStart');
+  expect(shown).not.toContain('restoreDraft');
   gate.open();
   await expect(sent).rejects.toThrow();
   expect(stored(id).messages).toMatchObject([{ content: 'Do not lose me' }]);

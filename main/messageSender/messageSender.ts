@@ -81,6 +81,11 @@ export class MessageSender {
     return [...new Set([...this.streamContexts.keys(), ...this.agentRuns.streamingSessionIds])];
   }
 
+  /** Their prompts are on the way, and the page has not been told yet that a turn begins. */
+  get startingSessionIds(): string[] {
+    return [...this.pendingSends.keys()].filter((id) => !this.acceptedSendIds.has(id));
+  }
+
   /** A turn, or a run that the agent began by itself. */
   isStreaming(sessionId: string): boolean {
     return this.streamContexts.has(sessionId) || this.agentRuns.isStreaming(sessionId);

@@ -82,6 +82,8 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
   let sent = false;
   try {
     await storePrompt(deps, record, snap, config());
+    // A page that comes while the session starts finds the prompt in the conversation.
+    sessionManager.setDraft(sessionId, '');
 
     const state = await unlessAborted(signal, bootstrapSendSession(deps, record, send, config, pending));
     if (!state && !signal.aborted) return 'refused';
@@ -117,7 +119,6 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     sent = true;
     const { turn, ended } = startTurn(host, sendable, state, snap, baselineMessageCount);
     pending.allowRestarts?.();
-    sessionManager.setDraft(sessionId, '');
     sessionManager.notifySessionMetaChanged();
     await ended;
     return turn.authRequired || turn.undelivered ? 'refused' : 'delivered';

@@ -23,6 +23,7 @@ let ids: string[];
 
 const messageSender = {
   streamingSessionIds: [],
+  startingSessionIds: [],
   composersGone: () => {},
   isBusy: () => false,
   isStreaming: () => false,

@@ -15,6 +15,8 @@ const log = createLogger('sessionSwitch');
 /** What a switch asks of whoever runs the turns. */
 export interface LiveTurns {
   readonly streamingSessionIds: string[];
+  /** Their prompts have not reached the agent yet. */
+  readonly startingSessionIds: string[];
   isStreaming(sessionId: string): boolean;
   /** Also true for a send that has not reached the agent yet. */
   isBusy(sessionId: string): boolean;
@@ -159,9 +161,10 @@ export class SessionSwitchService {
     const { emit, sessionManager, messageSender, compactions } = this.deps;
     const { id, scope } = session;
     void this.deps.prewarm(session);
-    const isResumed = this.unseenTurns.delete(id) && messageSender.isStreaming(id);
+    const isRunning = () => messageSender.isStreaming(id) || messageSender.startingSessionIds.includes(id);
+    const isResumed = this.unseenTurns.delete(id) && isRunning();
     const conversation = await this.readConversation(isResumed ? await this.withRunningTurn(session) : session);
-    if (isResumed && messageSender.isStreaming(id)) this.resume(id, conversation);
+    if (isResumed && isRunning()) this.resume(id, conversation);
     else emit(conversation);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
@@ -214,7 +217,7 @@ export class SessionSwitchService {
     if (!this.isPageNew) return;
     this.isPageNew = false;
     const { emit, messageSender } = this.deps;
-    this.unseenTurns = new Set(messageSender.streamingSessionIds);
+    this.unseenTurns = new Set([...messageSender.streamingSessionIds, ...messageSender.startingSessionIds]);
     this.unseenCompactions = new Set(this.deps.compactions.keys());
     // What subagents ask shows above every conversation, not only above their parent's.
     for (const event of messageSender.getPendingSubagentMessages()) emit(event);
