@@ -21,4 +21,7 @@ it('gives the defaults at once, then what is configured, also after a change', a
   await waitFor(() => expect(result.current.chatDefaults.model).toBe('two'));
   rerender(false);
   expect([result.current.config, result.current.loading, unsubscribe.mock.calls.length]).toEqual([undefined, false, 1]);
+  // What was read before holds until the next read answers: a session may begin in between.
+  rerender(true);
+  expect([result.current.loading, result.current.chatDefaults.model]).toEqual([true, 'two']);
 });

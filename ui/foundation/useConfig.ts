@@ -4,6 +4,9 @@ import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
 import { resolveChatDefaults, resolveCodeDefaults } from './configDefaults';
 import { ipc } from './ipc';
 
+/** A composer that opens must not begin a session with other defaults than the user's until its own read has answered. */
+let lastRead: DesktopConfig | undefined;
+
 export function useConfig({ enabled = true }: { enabled?: boolean } = {}) {
   const [config, setConfig] = useState<DesktopConfig>();
   const [settled, setSettled] = useState(false);
@@ -20,6 +23,7 @@ export function useConfig({ enabled = true }: { enabled?: boolean } = {}) {
         // Changes may follow each other faster than the replies come.
         if (gone || ownRead < shownRead) return;
         shownRead = ownRead;
+        lastRead = next;
         setConfig(next);
       } catch (error) {
         console.error('[useConfig] failed to load config', error);
@@ -38,10 +42,11 @@ export function useConfig({ enabled = true }: { enabled?: boolean } = {}) {
     };
   }, [enabled]);
 
+  const known = config ?? lastRead;
   return {
     config,
-    chatDefaults: useMemo(() => resolveChatDefaults(config), [config]),
-    codeDefaults: useMemo(() => resolveCodeDefaults(config), [config]),
+    chatDefaults: useMemo(() => resolveChatDefaults(known), [known]),
+    codeDefaults: useMemo(() => resolveCodeDefaults(known), [known]),
     /** The first read is under way. */
     loading: enabled && !settled,
     saveConfig: useCallback((patch: DesktopConfigPatch) => ipc.updateConfig(patch), []),
