@@ -51,7 +51,10 @@ async function acquireLockWithTimeout(lockPath: string, { staleMs, pollMs }: Loc
     madeAt = await reclaimStaleLock(lockPath, staleMs);
     if (madeAt === givenUp.get(lockPath)) return false;
     try {
-      await fsp.writeFile(lockPath, String(Date.now()), { flag: 'wx' });
+      const lock = await fsp.open(lockPath, 'wx');
+      // Only its age is read. On a full disk an empty file does, and must not stay as a lock that nobody holds.
+      await lock.writeFile(String(Date.now())).catch(() => {});
+      await lock.close();
       return true;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return false;
