@@ -6,7 +6,6 @@ import { defaultHandlers } from 'remark-rehype';
 import type { Processor } from 'unified';
 import { isSameList } from '@/ui/foundation/isSameList';
 import { addSyntax } from './parserExtensions';
-import type { Pipeline } from './pipeline';
 
 type Definitions = Map<string, Definition | FootnoteDefinition>;
 
@@ -26,7 +25,7 @@ export class SharedDefinitions {
   }
 
   /** Takes what looks like a definition for one, which it is but for some in code. */
-  guess(source: string, parse: Pipeline['parse']): void {
+  guess(source: string, parse: (source: string) => Root): void {
     const lines = source.match(/^ {0,3}\[[^\]\n]+\]:.*$/gm) ?? [];
     this.startReading();
     this.#collect(parse(lines.join('\n\n')));
