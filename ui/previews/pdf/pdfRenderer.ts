@@ -82,6 +82,9 @@ const MAX_CANVAS_SIDE = 2 ** 16 - 1;
 const canvasRatio = ({ width, height }: Size, screenRatio: number): number =>
   Math.min(screenRatio, Math.sqrt(MAX_CANVAS_PIXELS / (width * height)), MAX_CANVAS_SIDE / Math.max(width, height));
 
+/** Until what was drawn last is on the screen. */
+const nextPaint = () => new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+
 interface PdfPageRender {
   doc: PdfDocument;
   pageNumber: number;
@@ -115,6 +118,9 @@ export function renderPdfPage({ doc, pageNumber, scale, onPainted, textLayerDiv 
     stopIfCancelled();
     onPainted(canvas, { width, height });
 
+    // To place the words takes as long as to paint them, and nobody selects what is not to be seen yet.
+    await nextPaint();
+    stopIfCancelled();
     textLayerDiv.replaceChildren();
     textLayerDiv.style.setProperty('--scale-factor', String(viewport.scale));
     textLayerDiv.style.setProperty('--user-unit', String(viewport.userUnit));
