@@ -53,7 +53,7 @@ function TabChip({ tab, elementId, isActive, isStop, onActivate, onPin, onClose 
         className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-1.5 pl-2 -outline-offset-2"
       >
         <Icon className="size-3.5" />
-        <span className={cn('truncate', tab.preview && 'italic')}>{label}</span>
+        <span className={cn('truncate', tab.preview && 'pr-0.5 italic')}>{label}</span>
       </button>
       <button
         type="button"
