@@ -131,32 +131,49 @@ const bareEditor = (text: string) => `
   return shownAt - start;
 `;
 
-export function benchOpeningFile(): Promise<Measurement> {
-  const names = Array.from({ length: 16 }, (_, index) => `file${index}.ts`);
-  const textOf = (name: string) => `// ${name}\n${codeLines(LONG_FILE_LINES - 1)}`;
-  const fill = (folder: string) => write(folder, Object.fromEntries(names.map((name) => [name, textOf(name)])));
-  return withSessions({ Long: fill }, async (page) => {
-    await turnTo(page, 'Long');
+interface OpenedFiles {
+  names: string[];
+  fill: (folder: string) => void;
+  /** An expression that is true once the file shows. */
+  isShown: (name: string) => string;
+  /** Does on the page what the application must do at least, and gives its time. */
+  bare: (name: string) => string;
+  beforeEach?: (page: Page) => Promise<unknown>;
+}
+
+/** From a click in the tree to the file's content, one file after the other. The first one loads the viewer. */
+export function timeOpening({ names, fill, isShown, bare, beforeEach }: OpenedFiles) {
+  return withSessions({ Files: fill }, async (page) => {
+    await turnTo(page, 'Files');
     await page.getByRole('button', { name: 'Files', exact: true }).click();
     const times: number[] = [];
-    const bare: number[] = [];
+    const bareTimes: number[] = [];
     for (const name of names) {
       const row = page.locator(`[data-row="${name}"]`);
       await row.hover();
+      await beforeEach?.(page);
       await delay(300);
-      const isShown = `document.querySelector('.view-lines')?.textContent.includes('${name}')`;
-      times.push(await untilShown(page, isShown, () => row.click({ delay: PRESS_MS })));
+      times.push(await untilShown(page, isShown(name), () => row.click({ delay: PRESS_MS })));
       await delay(300);
-      bare.push(await (await observe<number>(page, bareEditor(textOf(name))))());
+      bareTimes.push(await (await observe<number>(page, bare(name)))());
     }
-    return {
-      name: 'a click in the tree to a file of 2,000 lines',
-      unit: 'ms',
-      // The first one loads the editor.
-      value: median(times.slice(1)),
-      base: median(bare.slice(1)),
-      aim: { ratio: 2 },
-      note: 'bare: an editor with the same text',
-    };
+    return { unit: 'ms', value: median(times.slice(1)), base: median(bareTimes.slice(1)) } as const;
   });
+}
+
+export async function benchOpeningFile(): Promise<Measurement> {
+  const names = Array.from({ length: 16 }, (_, index) => `file${index}.ts`);
+  const textOf = (name: string) => `// ${name}\n${codeLines(LONG_FILE_LINES - 1)}`;
+  const fill = (folder: string) => write(folder, Object.fromEntries(names.map((name) => [name, textOf(name)])));
+  return {
+    ...(await timeOpening({
+      names,
+      fill,
+      isShown: (name) => `document.querySelector('.view-lines')?.textContent.includes('${name}')`,
+      bare: (name) => bareEditor(textOf(name)),
+    })),
+    name: 'a click in the tree to a file of 2,000 lines',
+    aim: { ratio: 2 },
+    note: 'bare: an editor with the same text',
+  };
 }

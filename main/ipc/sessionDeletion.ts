@@ -1,6 +1,7 @@
 // Deletes sessions at the user's wish, one or a whole archive, and says before what would be lost with their worktrees.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
+import { inBatches } from '@/main/core/inBatches';
 import { createLogger } from '@/main/core/logging';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import { emitTabState, type SessionListServices } from '@/main/orchestration/sessionLists';
@@ -39,14 +40,6 @@ const dirtyWorktreesSchema = z.object({ sessionIds: z.array(text).max(500) });
 /** Sessions that are deleted, or looked at, at the same time. */
 const BATCH_SIZE = 8;
 
-async function inBatches<T, R>(items: readonly T[], work: (item: T) => Promise<R>): Promise<R[]> {
-  const results: R[] = [];
-  for (let start = 0; start < items.length; start += BATCH_SIZE) {
-    results.push(...(await Promise.all(items.slice(start, start + BATCH_SIZE).map(work))));
-  }
-  return results;
-}
-
 export function registerSessionDeletionHandlers(services: SessionDeletionServices): OperationName[] {
   const { channels, emit, sessionManager } = services;
   return [
@@ -78,7 +71,7 @@ async function clearArchivedSessions(
   const { activeScope } = sessionManager;
   const wasOnScreen = archived.some(({ id }) => id === sessionManager.activeSessionIdForScope(activeScope));
 
-  const outcomes = await inBatches(archived, (session) =>
+  const outcomes = await inBatches(BATCH_SIZE, archived, (session) =>
     purgeAndDeleteSession(services, session, { deleteWorktree: deleteWorktreesById[session.id] ?? deleteWorktrees }),
   );
   const deletedCount = outcomes.filter(Boolean).length;
@@ -106,7 +99,7 @@ async function checkDirtyWorktrees(
   const worktrees = sessionStore
     .listMeta()
     .flatMap(({ id, isWorktree, cwd }) => (isWorktree && cwd && asked.has(id) ? [{ sessionId: id, cwd }] : []));
-  const found = await inBatches(worktrees, async ({ sessionId, cwd }) => {
+  const found = await inBatches(BATCH_SIZE, worktrees, async ({ sessionId, cwd }) => {
     const dirt = await inspectWorktree(gitService, cwd);
     return dirt && { sessionId, ...dirt };
   });

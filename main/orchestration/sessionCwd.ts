@@ -132,7 +132,7 @@ export class SessionCwdResolver {
   }
 }
 
-/** A session keeps its folder for good: one that is only missing for now must not pass for one without a repository. */
+/** A folder on a disk that is not plugged in must not pass for one without a repository: the session would keep that. */
 async function requireFolder({ name, folderPath }: Project): Promise<void> {
   await fs.access(folderPath).catch((cause: unknown) => {
     if (!isEnoent(cause)) return;

@@ -1,6 +1,7 @@
 // Counts the lines of files that git does not know yet, so that they can be listed like changed ones.
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { inBatches } from '@/main/core/inBatches';
 import type { UntrackedLineCounts } from '@/shared/types/git';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 
@@ -12,15 +13,13 @@ const LINE_FEED = 0x0a;
 
 /** The paths are relative to the folder. Those that lead out of it or cannot be read are left out. */
 export async function countUntrackedLines(cwd: string, paths: readonly string[]): Promise<UntrackedLineCounts> {
-  const counts: [string, number | null][] = [];
-  for (let start = 0; start < paths.length; start += MAX_CONCURRENT_READS) {
-    const batch = paths.slice(start, start + MAX_CONCURRENT_READS);
-    const answers = await Promise.allSettled(batch.map((file) => countLines(cwd, file)));
-    answers.forEach((answer, index) => {
-      if (answer.status === 'fulfilled') counts.push([batch[index]!, answer.value]);
-    });
-  }
-  return Object.fromEntries(counts);
+  const counts = await inBatches(MAX_CONCURRENT_READS, paths, (file) =>
+    countLines(cwd, file).then(
+      (count) => [[file, count] as const],
+      () => [],
+    ),
+  );
+  return Object.fromEntries(counts.flat());
 }
 
 async function countLines(cwd: string, relativePath: string): Promise<number | null> {

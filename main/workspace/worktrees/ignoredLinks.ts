@@ -2,6 +2,7 @@
 // dependencies, build output and local settings, save the agent from installing it again.
 import fsp from 'node:fs/promises';
 import path from 'node:path';
+import { inBatches } from '@/main/core/inBatches';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import { ask } from '../git/askGit';
 import { writeManagedExclude } from './excludeBlocks';
@@ -32,13 +33,12 @@ export async function syncIgnoredPaths(
     if (workspaceRelativePath(source, root) !== null) return false;
     return linkEntry(worktreePath, entry, source, [root, worktreesRoot]);
   };
-  const linked: IgnoredPath[] = [];
-  for (let start = 0; start < paths.length; start += MAX_CONCURRENT_LINKS) {
-    const batch = paths.slice(start, start + MAX_CONCURRENT_LINKS);
-    const isLinked = await Promise.all(batch.map(link));
-    linked.push(...batch.filter((_path, index) => isLinked[index]));
-  }
-  await writeManagedExclude(repoPath, worktreePath, linked);
+  const isLinked = await inBatches(MAX_CONCURRENT_LINKS, paths, link);
+  await writeManagedExclude(
+    repoPath,
+    worktreePath,
+    paths.filter((_path, index) => isLinked[index]),
+  );
 }
 
 /** True when the worktree has the link afterwards. */
