@@ -5,9 +5,12 @@ import type { AgentActivityEvent } from '@/shared/acp/notifications';
 import type { PermissionOptionKind, ToolCallStatus } from '@/shared/acp/protocol';
 import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification } from '@/shared/acp/subagents';
 import type { HarnessMcpConfigView } from '@/shared/mcp/config';
+import type { AgentStatus } from '@/shared/types/agentStatus';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
+import type { MissedRunEntry, ScheduledTask } from '@/shared/types/scheduledTask';
 import type { LoadMessagesContext, PermissionMode, SessionMeta, SessionScope } from '@/shared/types/session';
+import type { SkillSummary } from '@/shared/types/skills';
 import type { TodoItem, ToolCallLocation, ToolDiff, TranscriptItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
 
@@ -34,13 +37,6 @@ interface ToolCallFields {
   backgroundWaitCommands?: BackgroundWaitCommand[];
   /** The tool handed its work to the background. */
   handoff?: boolean;
-}
-
-export interface AgentStatus {
-  type: 'agent_running' | 'agent_done' | 'agent_needs_input' | 'session_start' | 'session_title';
-  sessionId: string;
-  stopReason?: string;
-  [field: string]: unknown;
 }
 
 /** Fields by event type, all beside `type`. */
@@ -144,6 +140,20 @@ interface MainEvents {
   filesChanged: { cwd: string; paths?: string[] };
   terminalOutput: { sessionId: string; terminalId: string; chunk: string };
   terminalExit: { sessionId: string; terminalId: string; exitCode: number | null; signal: string | null };
+
+  // The user's terminals, by key (shared/utils/ptyKeys.ts)
+  /** What a session's agent prints in its own interface. */
+  ptyData: { ptyKey: string; data: string };
+  /** What a shell prints. `replay`: all that it still holds, for a view that opened it anew, in place of what that has. */
+  terminalData: { ptyKey: string; data: string; replay?: true };
+  /** Only for a program that ended by itself. */
+  ptyExit: { ptyKey: string; exitCode?: number; signal?: number };
+
+  // Scheduled tasks and skills, each with the whole list
+  scheduledTasksChanged: { tasks: ScheduledTask[] };
+  missedRunsChanged: { entries: MissedRunEntry[] };
+  /** Hidden skills too. */
+  skillsChanged: { skills: SkillSummary[] };
 
   // Session lists, tabs and navigation
   tabState: {

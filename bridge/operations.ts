@@ -36,7 +36,9 @@ import type {
   WorktreeDirt,
 } from '@/shared/types/git';
 import type { CreateProjectInput, Project, UpdateProjectPatch } from '@/shared/types/project';
+import type { MissedRunEntry, ScheduledTask, ScheduledTaskInput } from '@/shared/types/scheduledTask';
 import type { PermissionMode, QueuedMessage, SessionEnvironment, SessionScope } from '@/shared/types/session';
+import type { SkillInstallResult, SkillSummary } from '@/shared/types/skills';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import type { UiState, UiStateKey } from '@/shared/types/uiState';
 import type { Appearance, MainEvent, SessionMetaView } from './events';
@@ -79,6 +81,15 @@ export interface SessionPatch {
   model?: string;
   archived?: boolean;
   pinned?: boolean;
+}
+
+export interface CliTerminalOptions {
+  cols: number;
+  rows: number;
+  /** These three are for a conversation that begins here. */
+  prompt?: string;
+  model?: string;
+  permissionMode?: PermissionMode;
 }
 
 export interface PathProbe {
@@ -190,6 +201,40 @@ export interface Operations {
   watchRepoState(cwd: string): void;
   stopWatchRepoState(cwd: string): void;
 
+  // Terminals, by key (shared/utils/ptyKeys.ts)
+  /** Starts the agent's own interface in the session's terminal, or goes on with the one that runs. */
+  ptyCreateCli(sessionId: string, opts: CliTerminalOptions): void;
+  /** What the terminal still holds of its output. */
+  ptyGetBuffer(ptyKey: string): string;
+  /** Also those whose program has ended. */
+  ptyList(): string[];
+  terminalOpen(sessionId: string, ptyKey: string, cols: number, rows: number): void;
+  terminalWrite(sessionId: string, ptyKey: string, input: string): void;
+  /**
+   * How many characters of output the view has drawn since it said so last, so that a fast program waits for it: 0 when
+   * it begins to show the terminal, null when it ends.
+   */
+  terminalDrawn(sessionId: string, ptyKey: string, drawn: number | null): void;
+  terminalResize(sessionId: string, ptyKey: string, cols: number, rows: number): void;
+  terminalClose(sessionId: string, ptyKey: string): void;
+
+  // Scheduled tasks
+  listScheduledTasks(): ScheduledTask[];
+  createScheduledTask(input: ScheduledTaskInput): ScheduledTask;
+  updateScheduledTask(input: ScheduledTaskInput & { id: string }): ScheduledTask;
+  deleteScheduledTask(id: string): void;
+  setScheduledTaskEnabled(id: string, enabled: boolean): ScheduledTask;
+  /** Whatever its schedule, which stays as it is. */
+  runScheduledTaskNow(id: string): { sessionId: string };
+  listMissedRuns(): MissedRunEntry[];
+  resolveMissedRun(taskId: string, action: 'run' | 'skip'): void;
+
+  // Skills
+  /** Hidden ones too. */
+  listSkills(): SkillSummary[];
+  uploadSkillsFromComputer(): SkillInstallResult;
+  deleteSkill(dirName: string): void;
+
   // Signing in, and the account
   getAuthStatus(): AuthStatusInfo;
   authenticate(methodId?: string): void;
@@ -238,6 +283,24 @@ export interface Operations {
 
 export type OperationName = keyof Operations;
 export type OperationReply<O extends OperationName> = ReturnType<Operations[O]>;
+
+/** Sent without waiting for a reply: there is none, not even of a failure. */
+export const ONE_WAY_OPERATIONS = ['terminalWrite', 'terminalDrawn'] as const satisfies OperationName[];
+export type OneWayOperation = (typeof ONE_WAY_OPERATIONS)[number];
+export type RequestOperation = Exclude<OperationName, OneWayOperation>;
+
+const CHANNELS: { [O in OperationName]?: string } = {
+  ptyGetBuffer: 'pty:getBuffer',
+  ptyList: 'pty:list',
+  terminalOpen: 'terminal:open',
+  terminalWrite: 'terminal:write',
+  terminalDrawn: 'terminal:drawn',
+  terminalResize: 'terminal:resize',
+  terminalClose: 'terminal:close',
+};
+
+/** The channel of an operation bears its name, but for a few. */
+export const channelOf = (operation: OperationName): string => CHANNELS[operation] ?? operation;
 
 type Arguments<O extends OperationName> = Parameters<Operations[O]>;
 
@@ -344,6 +407,28 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   watchRepoState: named('cwd'),
   stopWatchRepoState: named('cwd'),
 
+  ptyCreateCli: (sessionId, opts) => ({ sessionId, ...opts }),
+  ptyGetBuffer: named('ptyKey'),
+  ptyList: nothing,
+  terminalOpen: named('sessionId', 'ptyKey', 'cols', 'rows'),
+  terminalWrite: named('sessionId', 'ptyKey', 'input'),
+  terminalDrawn: named('sessionId', 'ptyKey', 'drawn'),
+  terminalResize: named('sessionId', 'ptyKey', 'cols', 'rows'),
+  terminalClose: named('sessionId', 'ptyKey'),
+
+  listScheduledTasks: nothing,
+  createScheduledTask: itself,
+  updateScheduledTask: itself,
+  deleteScheduledTask: named('id'),
+  setScheduledTaskEnabled: named('id', 'enabled'),
+  runScheduledTaskNow: named('id'),
+  listMissedRuns: nothing,
+  resolveMissedRun: named('taskId', 'action'),
+
+  listSkills: nothing,
+  uploadSkillsFromComputer: nothing,
+  deleteSkill: named('dirName'),
+
   getAuthStatus: nothing,
   authenticate: named('methodId'),
   cancelAuthenticate: nothing,
@@ -392,7 +477,9 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
 
 /** The bridge as the page's scripts see it under the global name `vexel`. */
 export type VexelApi = {
-  [O in OperationName]: (...args: Arguments<O>) => Promise<IpcResult<OperationReply<O>>>;
+  [O in RequestOperation]: (...args: Arguments<O>) => Promise<IpcResult<OperationReply<O>>>;
+} & {
+  [O in OneWayOperation]: (...args: Arguments<O>) => void;
 } & {
   /** Returns at once the function that ends exactly this subscription. */
   onMessage(callback: (event: MainEvent) => void): () => void;

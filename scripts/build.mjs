@@ -13,8 +13,8 @@ const DOUBLES = 'dist/doubles';
 
 const nodeProgram = (entry, outDir, banner) => ({
   ...common,
-  // It finds its own native half beside it.
-  ssr: { noExternal: true, external: ['@parcel/watcher'] },
+  // They find their own native halves beside them.
+  ssr: { noExternal: true, external: ['@parcel/watcher', 'node-pty'] },
   build: {
     ssr: true,
     outDir,

@@ -1,15 +1,21 @@
 // Makes the object that the page calls: one function for each operation, the event subscription, and the disk
 // path of a dropped file.
 import { MAIN_EVENT_CHANNEL, type MainEvent } from '@/bridge/events';
-import { type OperationName, PAYLOADS, type VexelApi } from '@/bridge/operations';
+import { channelOf, ONE_WAY_OPERATIONS, type OperationName, PAYLOADS, type VexelApi } from '@/bridge/operations';
 import type { PageChannels } from '@/shell/page/channels';
 
 export function createVexelApi(channels: PageChannels): VexelApi {
-  const operations = Object.entries(PAYLOADS).map(([name, payload]) => [
-    name,
-    (...args: unknown[]) =>
-      channels.invoke(name as OperationName, (payload as (...args: unknown[]) => unknown)(...args)),
-  ]);
+  const oneWay: ReadonlySet<string> = new Set(ONE_WAY_OPERATIONS);
+  const operations = Object.entries(PAYLOADS).map(([name, payload]) => {
+    const channel = channelOf(name as OperationName);
+    const payloadOf = payload as (...args: unknown[]) => unknown;
+    return [
+      name,
+      oneWay.has(name)
+        ? (...args: unknown[]) => channels.send(channel, payloadOf(...args))
+        : (...args: unknown[]) => channels.invoke(channel, payloadOf(...args)),
+    ];
+  });
   return Object.freeze({
     ...Object.fromEntries(operations),
     onMessage: (callback: (event: MainEvent) => void) =>

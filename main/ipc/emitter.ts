@@ -9,6 +9,8 @@ const log = createLogger('ipc');
 const HIGH_FREQUENCY_EVENT_TYPES = new Set<MainEventType>([
   'streamToken',
   'thinkToken',
+  'ptyData',
+  'terminalData',
   'terminalOutput',
   'toolCallUpdate',
 ]);

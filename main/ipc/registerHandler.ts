@@ -1,7 +1,14 @@
 // The frame that every handler family shares: who may ask, what is logged, how a payload is checked and how a
 // value or a failure becomes the reply. A family registers its channels through `registerHandler`.
 import { z } from 'zod';
-import type { IpcResult, OperationName, OperationReply } from '@/bridge/operations';
+import {
+  channelOf,
+  type IpcResult,
+  type OneWayOperation,
+  type OperationName,
+  type OperationReply,
+  type RequestOperation,
+} from '@/bridge/operations';
 import { serializeError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isDevelopmentRendererUrl } from '@/main/core/schemes/appScheme';
@@ -36,14 +43,14 @@ export class InvalidIpcPayloadError extends Error {
 }
 
 export function validate<Schema extends z.ZodType>(
-  channel: OperationName,
+  operation: OperationName,
   schema: Schema,
   payload: unknown,
 ): z.output<Schema> {
   const parsed = schema.safeParse(payload);
   if (parsed.success) return parsed.data;
   throw new InvalidIpcPayloadError(
-    channel,
+    channelOf(operation),
     parsed.error.issues.map(({ path, message }) => `${path.join('.')}: ${message}`),
   );
 }
@@ -59,13 +66,14 @@ export function assertTrustedRenderer(sender: MessageSender, channel: string): v
   if (!isTrustedRendererUrl(sender.frameUrl)) throw new Error(`Invalid IPC sender for channel "${channel}"`);
 }
 
-type Handler<O extends OperationName> = (
+type Handler<O extends RequestOperation> = (
   payload: unknown,
   sender: MessageSender,
 ) => OperationReply<O> | Promise<OperationReply<O>>;
 
-/** Registers an operation's channel, which bears the operation's name, and answers that name. */
-export function registerHandler<O extends OperationName>(registry: Channels, channel: O, handler: Handler<O>): O {
+/** Registers an operation's channel and answers the operation's name. */
+export function registerHandler<O extends RequestOperation>(registry: Channels, operation: O, handler: Handler<O>): O {
+  const channel = channelOf(operation);
   registry.handle(channel, async (sender, payload): Promise<IpcResult> => {
     const props = requestProps(channel, [payload]);
     log.info(props);
@@ -78,19 +86,33 @@ export function registerHandler<O extends OperationName>(registry: Channels, cha
       return failure;
     }
   });
-  return channel;
+  return operation;
 }
 
 const noPayloadSchema = z.looseObject({});
 
 /** The same for an operation without arguments, whose payload may be missing or any record. */
-export function registerPlainHandler<O extends OperationName>(
+export function registerPlainHandler<O extends RequestOperation>(
   registry: Channels,
-  channel: O,
+  operation: O,
   handler: () => ReturnType<Handler<O>>,
 ): O {
-  return registerHandler(registry, channel, (payload) => {
-    validate(channel, noPayloadSchema, payload ?? {});
+  return registerHandler(registry, operation, (payload) => {
+    validate(operation, noPayloadSchema, payload ?? {});
     return handler();
   });
+}
+
+/** Nobody waits for a reply: a message from elsewhere, or one that is no such message, is dropped. */
+export function registerListener<O extends OneWayOperation, Schema extends z.ZodType>(
+  registry: Channels,
+  operation: O,
+  schema: Schema,
+  listener: (payload: z.output<Schema>) => void,
+): O {
+  registry.on(channelOf(operation), (sender, payload) => {
+    const parsed = schema.safeParse(payload);
+    if (parsed.success && isTrustedRendererUrl(sender.frameUrl)) listener(parsed.data);
+  });
+  return operation;
 }

@@ -1,13 +1,13 @@
 // The page's only handle on the main process: `ipc.send(…)` gives the value or throws an error with a `code`.
 import type { MainEvent } from '@/bridge/events';
-import type { IpcResult, OperationName, Operations, VexelApi } from '@/bridge/operations';
+import type { IpcResult, OneWayOperation, Operations, RequestOperation, VexelApi } from '@/bridge/operations';
 
 declare global {
   var vexel: VexelApi;
 }
 
-type Ipc = {
-  [O in OperationName]: (...args: Parameters<Operations[O]>) => Promise<ReturnType<Operations[O]>>;
+type Ipc = Pick<Operations, OneWayOperation> & {
+  [O in RequestOperation]: (...args: Parameters<Operations[O]>) => Promise<ReturnType<Operations[O]>>;
 } & {
   onMessage(callback: (event: MainEvent) => void): () => void;
   getPathForFile(file: File): Promise<string>;

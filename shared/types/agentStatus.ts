@@ -1,0 +1,31 @@
+// What the agent tells of itself while it runs in a terminal, where nothing else of it can be read.
+import { z } from 'zod';
+
+const sessionId = z.string().min(1);
+
+export const AgentStatusSchema = z.discriminatedUnion('type', [
+  z.object({ type: z.literal('agent_running'), sessionId: z.string() }),
+  z.object({
+    type: z.literal('agent_done'),
+    sessionId: z.string(),
+    stopReason: z.enum(['pending', 'stop', 'length', 'toolUse', 'error', 'aborted', 'deferred']).optional(),
+    error: z.string().optional(),
+  }),
+  z.object({
+    type: z.literal('agent_needs_input'),
+    sessionId: z.string(),
+    kind: z.enum(['permission', 'elicitation']),
+    label: z.string(),
+    toolName: z.string().optional(),
+  }),
+  /** The agent's own session began; it goes on under `piSessionId`. */
+  z.object({
+    type: z.literal('session_start'),
+    sessionId,
+    piSessionId: z.string().min(1),
+    cwd: z.string().min(1),
+  }),
+  z.object({ type: z.literal('session_title'), sessionId, title: z.string().min(1) }),
+]);
+
+export type AgentStatus = z.infer<typeof AgentStatusSchema>;
