@@ -10,9 +10,11 @@ import { forgetStoredDraft } from '@/ui/foundation/session/drafts';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import type { SessionStoreValues } from '@/ui/foundation/session/types';
+import { usePendingPromptStore } from '@/ui/foundation/stores/pendingPromptStore';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
+import { showToast } from '@/ui/foundation/toast';
 import { sendPrompt } from '@/ui/timeline/composer/sendPrompt';
 
 /** For the composer of a mode whose sessions belong to projects. */
@@ -25,10 +27,11 @@ async function submitNewSession(scope: SessionScope, input: NewSessionInput): Pr
   // The composer stays until the prompt can stand in the new session, whatever is told of the tabs meanwhile.
   store.getState().startComposingNew();
   const project = await getProjectStateForTask(input.projectId);
-  const { id } = await createNewSessionFromInput(input, project.projectId, scope);
+  const session = await createNewSessionFromInput(input, project.projectId, scope);
+  const { id } = session;
   // Elsewhere the lists stay too: with another filter they would choose another session.
   if (shouldSelectCreatedSession(store.getState(), id, input)) followProject(project);
-  seedPromptOnCreate(store, id, input);
+  seedPromptOnCreate(store, id, input, scope === 'code' && session.codeMode === 'cli' && !session.acpSessionId);
 }
 
 const createNewSessionFromInput = (
@@ -73,8 +76,16 @@ const textAfter = (prompt: string, text = ''): string | undefined =>
     ? text.slice(prompt.length).trimStart()
     : undefined;
 
-/** Sends the first prompt of a session in which nothing was said yet, and shows it there. */
-export function seedPromptOnCreate(store: SessionStore, sessionId: string, input: NewSessionInput): void {
+/**
+ * Sends the first prompt of a session in which nothing was said yet, and shows it there. One that runs in a terminal
+ * takes it when its program starts.
+ */
+export function seedPromptOnCreate(
+  store: SessionStore,
+  sessionId: string,
+  input: NewSessionInput,
+  isInTerminal = false,
+): void {
   const { description, model, permissionMode, attachments, projectId } = input;
   const { scope, sessions, applyEvent, setActiveSession, setDraft, addAttachment } = store.getState();
   // The conversation is known to be empty: nothing of it has to be loaded.
@@ -91,7 +102,10 @@ export function seedPromptOnCreate(store: SessionStore, sessionId: string, input
   // made finds it in the composer, and may have written on there, sent it, and stopped that again.
   const opened = store.getState().sessions[sessionId];
   const isSent = opened?.timeline.some(({ kind }) => kind === 'user-message');
-  if (opened?.draftRecovered) {
+  if (isInTerminal) {
+    leavePromptForTerminal(sessionId, input);
+    setDraft(sessionId, textAfter(description, opened?.draft.trim()) ?? opened?.draft ?? '');
+  } else if (opened?.draftRecovered) {
     for (const attachment of attachments) addAttachment(sessionId, attachment);
   } else if (!isSent || attachments.length > 0) {
     const added = isSent ? undefined : textAfter(description, opened?.draft.trim());
@@ -104,4 +118,9 @@ export function seedPromptOnCreate(store: SessionStore, sessionId: string, input
     setActiveSession(sessionId);
     composeDraft(store, projectId).moveTo(sessionId);
   }
+}
+
+function leavePromptForTerminal(sessionId: string, { description: text, attachments }: NewSessionInput): void {
+  usePendingPromptStore.getState().setPendingSessionPrompt({ text, attachments: null }, sessionId);
+  if (attachments.length > 0) showToast('warn', 'Attachments are not passed to the TUI.');
 }

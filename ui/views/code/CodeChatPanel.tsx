@@ -1,0 +1,126 @@
+// The conversation of a code session, in the interface that the session uses: the chat, or the agent's own one in a
+// terminal. The user can go from the one to the other at any time.
+import { CircleAlert, Sparkles, SquareTerminal } from 'lucide-react';
+import { lazy, Suspense } from 'react';
+import type { SessionMetaView } from '@/bridge/events';
+import type { CodeMode } from '@/shared/types/session';
+import { cliPtyKey } from '@/shared/utils/ptyKeys';
+import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
+import { Button } from '@/ui/foundation/kit/Button';
+import { ConfirmDialog } from '@/ui/foundation/kit/ConfirmDialog';
+import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
+import { WorkPanelExpandButton } from '@/ui/panels/collapseButtons';
+import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
+import { StartingConversationPlaceholder, useIsStartingConversation } from '@/ui/timeline/StartingConversation';
+import { type InterfaceSwitch, useInterfaceSwitch } from './useInterfaceSwitch';
+
+const TerminalTab = lazy(() =>
+  import('@/ui/panels/terminal/TerminalTab').then(({ TerminalTab: component }) => ({ default: component })),
+);
+
+const STOPS_PROMPT =
+  "If your prompt is still in progress, switching now will stop it - you'll need to re-send it." as const;
+
+const COPY = {
+  cli: {
+    title: 'Switch to Vexel TUI',
+    description: 'This moves your session from chat to the terminal, running the same agent.',
+    alert: STOPS_PROMPT,
+    confirmLabel: 'Switch to TUI',
+  },
+  chat: {
+    title: 'Switch to Chat UI',
+    description:
+      "UI chat gives you a visual view of the same agent, but some TUI-only features (like /commands) aren't available yet, and you may encounter rough edges.",
+    alert: STOPS_PROMPT,
+    confirmLabel: 'Switch to UI',
+  },
+} as const satisfies Record<CodeMode, object>;
+
+interface PanelProps {
+  session: SessionMetaView;
+}
+
+export function CodeChatPanel({ session }: PanelProps) {
+  const { codeMode } = session;
+  const change = useInterfaceSwitch(session);
+  return (
+    <main className="flex h-full min-w-0 flex-col">
+      <CodeModeHeader session={session} isBusy={change.isBusy} onSwitch={change.request} />
+      {!change.isWaiting && codeMode === 'chat' && <Chat session={session} />}
+      {!change.isWaiting && codeMode === 'cli' && <AgentTerminal session={session} />}
+      {change.isWaiting && (change.error ? <ChatHandoffError {...change} /> : <LoadingScreen codeMode={codeMode} />)}
+      <ConfirmDialog
+        open={change.asked !== undefined}
+        {...COPY[change.asked ?? (codeMode === 'cli' ? 'chat' : 'cli')]}
+        onConfirm={change.confirm}
+        onCancel={change.cancel}
+      />
+    </main>
+  );
+}
+
+interface HeaderProps extends PanelProps {
+  isBusy: boolean;
+  onSwitch: (to: CodeMode) => void;
+}
+
+function CodeModeHeader({ session: { id, codeMode }, isBusy, onSwitch }: HeaderProps) {
+  const isPanelFolded = useWorkPanelStore((state) => state.isCollapsed(id));
+  const isChat = codeMode === 'chat';
+  return (
+    <div className="flex h-[39px] shrink-0 items-center gap-1 border-b pr-1.5 pl-4 text-muted-foreground">
+      <span className="mr-auto truncate">{isChat ? 'Chat UI' : 'Vexel TUI'}</span>
+      <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => onSwitch(isChat ? 'cli' : 'chat')}>
+        {isChat ? <SquareTerminal aria-hidden /> : <Sparkles aria-hidden />}
+        {isChat ? 'Switch to TUI' : 'Switch to UI'}
+      </Button>
+      {isPanelFolded && <WorkPanelExpandButton sessionId={id} />}
+    </div>
+  );
+}
+
+function Chat({ session }: PanelProps) {
+  const isStarting = useIsStartingConversation(session);
+  return (
+    <AgentTimelineView
+      pinUserMessages
+      placeholder={isStarting && <StartingConversationPlaceholder sessionId={session.id} />}
+    />
+  );
+}
+
+const AgentTerminal = ({ session: { id, cwd, model, permissionMode } }: PanelProps) => (
+  <Suspense fallback={<LoadingScreen codeMode="cli" />}>
+    <div className="min-h-0 flex-1">
+      <TerminalTab
+        sessionId={id}
+        ptyKey={cliPtyKey(id)}
+        cwd={cwd}
+        defaultModel={model}
+        defaultPermissionMode={permissionMode}
+      />
+    </div>
+  </Suspense>
+);
+
+const LoadingScreen = ({ codeMode }: { codeMode: CodeMode }) => (
+  <div role="status" className="flex flex-1 items-center justify-center text-muted-foreground">
+    {codeMode === 'cli' ? 'Starting TUI…' : 'Connecting to chat…'}
+  </div>
+);
+
+const ChatHandoffError = ({ error, dismiss, retry }: Pick<InterfaceSwitch, 'error' | 'dismiss' | 'retry'>) => (
+  <div className="flex flex-1 flex-col items-center justify-center gap-3 p-6">
+    <Alert variant="destructive" className="max-w-120">
+      <CircleAlert aria-hidden />
+      <AlertDescription>{error}</AlertDescription>
+    </Alert>
+    <div className="flex gap-2">
+      <Button variant="outline" onClick={dismiss}>
+        Dismiss
+      </Button>
+      <Button onClick={retry}>Retry</Button>
+    </div>
+  </div>
+);

@@ -1,0 +1,135 @@
+// Moves a code session between its two interfaces, the chat and the agent's own one in a terminal. Both continue one
+// conversation, so the one is ended before the other begins: two agents would write the same log.
+import { useCallback, useEffect, useState } from 'react';
+import type { SessionMetaView } from '@/bridge/events';
+import type { CodeMode } from '@/shared/types/session';
+import { cliPtyKey } from '@/shared/utils/ptyKeys';
+import { ipc } from '@/ui/foundation/ipc';
+import { isTurnLive, updateKnownSession } from '@/ui/foundation/session/sessionRecord';
+import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
+import { showToast } from '@/ui/foundation/toast';
+
+interface Handoff {
+  to: CodeMode;
+  /** Why the other interface could not be ended. */
+  error?: string;
+}
+
+const codeStore = () => streamStoreForScope('code');
+
+/** Whatever fails here, the terminal's agent has to start: the user asked for it. */
+async function leaveChat(sessionId: string): Promise<void> {
+  await ipc.cancelAcpSession(sessionId).catch(() => {});
+  await ipc.invalidateAcpSession(sessionId).catch(() => {});
+  codeStore().setState((state) =>
+    updateKnownSession(state, sessionId, (session) =>
+      isTurnLive(session) ? { ...session, streamPhase: 'idle', awaitingResponse: false } : session,
+    ),
+  );
+}
+
+async function leaveTerminal(sessionId: string): Promise<void> {
+  await ipc.terminalClose(sessionId, cliPtyKey(sessionId)).catch(failWith('Failed to connect to chat.'));
+  // What was said in the terminal stands in the agent's log.
+  await ipc.requestTabState('code').catch(failWith('Failed to load chat messages.'));
+}
+
+const failWith =
+  (fallback: string) =>
+  (error: unknown): never => {
+    throw new Error(describeError(error, fallback));
+  };
+
+export function describeError(error: unknown, fallback: string): string {
+  const text = error instanceof Error ? error.message : error;
+  return typeof text === 'string' && text ? text : fallback;
+}
+
+/** Fails when the record still says the other one: the page would show that again. */
+async function storeMode({ id, projectId }: SessionMetaView, codeMode: CodeMode): Promise<void> {
+  await useSessionDataStore.getState().updateSession(projectId, id, { codeMode });
+  const stored = useSessionDataStore.getState().sessionsByProject[projectId]?.find((session) => session.id === id);
+  if (stored?.codeMode !== codeMode) throw new Error('The choice could not be stored.');
+}
+
+export interface InterfaceSwitch {
+  /** Either interface is on its way, or could not be reached. */
+  isBusy: boolean;
+  /** The shown interface has to wait for the other one to end. */
+  isWaiting: boolean;
+  error: string | undefined;
+  /** The switch that the user is asked about. */
+  asked: CodeMode | undefined;
+  request(to: CodeMode): void;
+  confirm(): void;
+  cancel(): void;
+  retry(): void;
+  dismiss(): void;
+}
+
+/** For one session: another one needs a new instance. */
+export function useInterfaceSwitch(session: SessionMetaView): InterfaceSwitch {
+  const { id, codeMode, acpSessionId } = session;
+  const [asked, setAsked] = useState<CodeMode>();
+  const [opensTerminal] = useState(codeMode === 'cli' && !!acpSessionId);
+  const [startMode] = useState(codeMode);
+  const [handoff, setHandoff] = useState<Handoff | undefined>(opensTerminal ? { to: 'cli' } : undefined);
+
+  const enter = useCallback(
+    async (to: CodeMode) => {
+      setHandoff({ to });
+      try {
+        await (to === 'cli' ? leaveChat(id) : leaveTerminal(id));
+        setHandoff(undefined);
+      } catch (error) {
+        setHandoff({ to, error: describeError(error, 'Failed to connect to chat.') });
+      }
+    },
+    [id],
+  );
+
+  useEffect(() => {
+    if (opensTerminal) void leaveChat(id).then(() => setHandoff(undefined));
+    if (startMode === 'cli') return;
+    // The page, or the session on screen, may have changed before the terminal was closed.
+    ipc.ptyList().then(
+      (keys) => {
+        if (keys.includes(cliPtyKey(id))) void enter('chat');
+      },
+      () => {},
+    );
+  }, [enter, id, opensTerminal, startMode]);
+
+  async function perform(to: CodeMode) {
+    setHandoff({ to });
+    try {
+      await storeMode(session, to);
+    } catch (error) {
+      setHandoff(undefined);
+      showToast('error', `The interface could not be switched. ${describeError(error, '')}`.trim());
+      return;
+    }
+    await enter(to);
+  }
+
+  return {
+    isBusy: handoff !== undefined,
+    isWaiting: handoff?.to === codeMode,
+    error: handoff?.error,
+    asked,
+    request(to) {
+      if (to === codeMode || handoff) return;
+      const live = codeStore().getState().sessions[id];
+      if (to === 'chat' || (live && isTurnLive(live))) setAsked(to);
+      else void perform(to);
+    },
+    confirm() {
+      setAsked(undefined);
+      if (asked) void perform(asked);
+    },
+    cancel: () => setAsked(undefined),
+    retry: () => void enter('chat'),
+    dismiss: () => setHandoff(undefined),
+  };
+}
