@@ -125,8 +125,10 @@ export function installApplicationMenu(shell: Shell): void {
   createLogger('menu').info('application menu installed');
 }
 
-/** Keys that would reload the page or open its inspector do nothing. */
+/**
+ * The keys that would open the page's inspector do nothing. Those that would reload it reach the page, for Ctrl+R
+ * searches a shell's history; the shell under the window keeps them from reloading it.
+ */
 export function installWindowInputGuard(window: AppWindow): void {
-  window.page.interceptKey({ key: 'r', ctrlOrCmd: true, alt: false }, () => {});
   window.page.interceptKey({ key: 'i', ctrlOrCmd: true, shift: true }, () => {});
 }
