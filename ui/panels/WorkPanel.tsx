@@ -2,6 +2,7 @@
 import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { isRemoteSession } from '@/shared/types/session';
+import { terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { useGitStatus } from '@/ui/components/workspace/gitQueries';
 import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -14,8 +15,9 @@ import { useDockFits } from './files/useFilesDrawer';
 import { FilesDock } from './files/FilesDock';
 import { FilesOverlay } from './files/FilesOverlay';
 import { usePaneKeys } from './usePaneKeys';
-import { workTabEmptyMessage } from './tabs/tabKinds';
+import { terminalTargetForKind, workTabEmptyMessage } from './tabs/tabKinds';
 import { WorkPanelTabs } from './tabs/WorkPanelTabs';
+import { TerminalTab } from './terminal/TerminalTab';
 import { FileTab } from './viewer/FileTab';
 
 export interface WorkPanelProps {
@@ -43,6 +45,19 @@ function useSeededTabs(tabKey: string, isRemote: boolean, isRepo: boolean | null
       isGone = true;
     };
   }, [tabKey, isRemote, isRepo, seedTabs]);
+}
+
+interface PickedTab {
+  tabKey: string;
+  tabId: string | undefined;
+}
+
+/** The tab that the user opened or picked last, as a new object each time; none that came with its session. */
+function usePickedTab(tabKey: string) {
+  const [picked, setPicked] = useState<PickedTab>();
+  if (picked && picked.tabKey !== tabKey) setPicked(undefined);
+  const onPick = (tabId: string | undefined) => setPicked({ tabKey, tabId });
+  return { picked, onPick };
 }
 
 interface WorkTabPaneProps {
@@ -74,6 +89,7 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
   const isFolded = useWorkPanelStore((state) => state.isCollapsed(tabKey));
   const tabs = useMemo(() => visibleWorkTabs(stored, isRemote), [stored, isRemote]);
   const paneKeys = usePaneKeys(tabKey, tabs.instances);
+  const { picked, onPick } = usePickedTab(tabKey);
   const { cwd } = useWorktreeCwd(session);
   const { isRepo } = useGitStatus(cwd, changesTab);
   useSeededTabs(tabKey, isRemote, isRepo);
@@ -82,14 +98,24 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
 
   const paneOf = (tab: WorkTabInstance, isShown: boolean) => {
     if (tab.kind === 'changes') return <ChangesView session={session} sessionId={tabKey} active={isShown} />;
-    if (tab.kind !== 'file') return null;
-    return <FileTab cwd={cwd} sessionId={tabKey} filePath={tab.path ?? ''} inactive={!isShown} />;
+    if (tab.kind === 'file')
+      return <FileTab cwd={cwd} sessionId={tabKey} filePath={tab.path ?? ''} inactive={!isShown} />;
+    if (tab.kind === 'browser') return null;
+    return (
+      <TerminalTab
+        sessionId={tabKey}
+        ptyKey={terminalPtyKey(tabKey, tab.id)}
+        target={terminalTargetForKind(tab.kind)}
+        cwd={session.cwd}
+        picked={picked?.tabId === tab.id ? picked : undefined}
+      />
+    );
   };
 
   return (
     <div className="flex h-full min-w-0 flex-col bg-background">
       <div className="flex h-[39px] shrink-0 items-center gap-1 border-b px-1.5">
-        <WorkPanelTabs key={tabKey} tabs={tabs} tabKey={tabKey} cwd={cwd} isRemote={isRemote} />
+        <WorkPanelTabs key={tabKey} tabs={tabs} tabKey={tabKey} cwd={cwd} isRemote={isRemote} onPick={onPick} />
         {filesExplorer && <FilesOverlay session={session} sessionId={tabKey} container={body} dockFits={dockFits} />}
         <WorkPanelCollapseButton sessionId={tabKey} />
       </div>

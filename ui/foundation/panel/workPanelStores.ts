@@ -11,7 +11,7 @@ export const useCodeWorkPanelStore = createWorkPanelStore({
   persistTo: 'codeWorkPanelTabs',
   previewFileTabs: true,
   changesTab: true,
-  availableInstanceKinds: [],
+  availableInstanceKinds: ['terminal'],
 });
 
 export const useChatWorkPanelStore = createWorkPanelStore({

@@ -1,6 +1,8 @@
 // The strip of a session's tabs at the head of the work panel, with the "+" that opens further ones.
 import { Plus, X } from 'lucide-react';
 import { useEffect, useId, useLayoutEffect, useRef, type MouseEvent } from 'react';
+import { terminalPtyKey } from '@/shared/utils/ptyKeys';
+import { errorMessage } from '@/ui/foundation/errorMessage';
 import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
@@ -9,7 +11,9 @@ import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { type WorkPanelSessionTabs, workTabLabel, type WorkTabInstance } from '@/ui/foundation/panel/workTabs';
-import { TAB_ICONS } from './tabKinds';
+import { showToast } from '@/ui/foundation/toast';
+import { createTerminalLifecycle } from '../terminal/terminalLifecycle';
+import { TAB_ICONS, terminalTargetForKind } from './tabKinds';
 import { WorkPanelAddFileMenu, type WorkPanelAddFileMenuProps } from './WorkPanelAddFileMenu';
 
 interface TabChipProps {
@@ -71,6 +75,18 @@ function TabChip({ tab, elementId, isActive, isStop, onActivate, onPin, onClose 
   );
 }
 
+/** False when that fails: a tab that went all the same would leave its program running unseen. */
+async function closeTerminal(tabKey: string, { id, kind }: WorkTabInstance): Promise<boolean> {
+  try {
+    await createTerminalLifecycle(tabKey, terminalPtyKey(tabKey, id), terminalTargetForKind(kind)).close();
+    return true;
+  } catch (error) {
+    console.error('[WorkPanelTabs] terminalClose failed:', error);
+    showToast('error', `The terminal could not be closed: ${errorMessage(error)}`);
+    return false;
+  }
+}
+
 /** Every way of turning the wheel scrolls sideways. */
 function useSidewaysWheel(ref: React.RefObject<HTMLElement | null>): void {
   useEffect(() => {
@@ -107,6 +123,10 @@ interface WorkPanelTabsProps extends WorkPanelAddFileMenuProps {
 export function WorkPanelTabs({ tabs: { instances, activeTabId }, ...menu }: WorkPanelTabsProps) {
   const { tabKey } = menu;
   const { setActiveTab, pinFileTab, closeTab } = useWorkPanelStore((state) => state);
+  const closeInstance = async (tab: WorkTabInstance) => {
+    const isTerminal = tab.kind === 'terminal' || tab.kind === 'remote-terminal';
+    if (!isTerminal || (await closeTerminal(tabKey, tab))) closeTab(tabKey, tab.id);
+  };
   const elementIds = useId();
   const elementId = (index: number) => `${elementIds}${index}`;
   const stripRef = useRef<HTMLDivElement>(null);
@@ -155,9 +175,12 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, ...menu }: Wor
               elementId={elementId(index)}
               isActive={tab.id === activeTabId}
               isStop={tab.id === stop}
-              onActivate={() => setActiveTab(tabKey, tab.id)}
+              onActivate={() => {
+                setActiveTab(tabKey, tab.id);
+                menu.onPick(tab.id);
+              }}
               onPin={() => pinFileTab(tabKey, tab.id)}
-              onClose={() => closeTab(tabKey, tab.id)}
+              onClose={() => void closeInstance(tab)}
             />
           ))}
         </div>

@@ -1,6 +1,7 @@
 // How each kind of tab looks, and what an empty panel says of them.
 import { FileDiff, FileText, Globe, SquareTerminal, type LucideIcon } from 'lucide-react';
 import type { WorkTabKind } from '@/ui/foundation/panel/workTabs';
+import type { TerminalTarget } from '../terminal/terminalLifecycle';
 
 export const TAB_ICONS: Record<WorkTabKind, LucideIcon> = {
   changes: FileDiff,
@@ -9,6 +10,9 @@ export const TAB_ICONS: Record<WorkTabKind, LucideIcon> = {
   'remote-terminal': SquareTerminal,
   browser: Globe,
 };
+
+export const terminalTargetForKind = (kind: WorkTabKind): TerminalTarget =>
+  kind === 'remote-terminal' ? 'remote' : 'local';
 
 export function workTabEmptyMessage(filesExplorer: boolean, availableInstanceKinds: readonly WorkTabKind[]): string {
   if (!filesExplorer) return 'No tabs open.';

@@ -1,0 +1,173 @@
+// A terminal in the window: a shell of the work panel, or the agent's own interface in place of a conversation.
+import type { Terminal } from '@xterm/xterm';
+import { useCallback, useEffect, useId, useMemo, useRef, useState, type KeyboardEvent } from 'react';
+import type { MainEvent } from '@/bridge/events';
+import type { AgentStatus } from '@/shared/types/agentStatus';
+import type { PermissionMode } from '@/shared/types/session';
+import { cliPtyKey, isCliPtyKey } from '@/shared/utils/ptyKeys';
+import { Alert } from '@/ui/foundation/kit/Alert';
+import { Button } from '@/ui/foundation/kit/Button';
+import { useWorkPanelStoreApi } from '@/ui/foundation/panel/workPanelStores';
+import { usePtyStore } from '@/ui/foundation/stores/ptyStore';
+import { useMainEvents } from '@/ui/foundation/useMainEvents';
+import { showTerminal } from './showTerminal';
+import { createTerminalLifecycle, type TerminalTarget } from './terminalLifecycle';
+
+export interface TerminalTabProps {
+  sessionId: string;
+  /** `cliPtyKey` or `terminalPtyKey`. */
+  ptyKey: string;
+  target?: TerminalTarget;
+  /** The session's folder. A shell waits until there is one. */
+  cwd?: string | null;
+  /** These two are for an agent's interface that begins here. */
+  defaultModel?: string;
+  defaultPermissionMode?: PermissionMode;
+  /** A new object each time that the user opens or picks the terminal, which then takes the focus. */
+  picked?: object;
+}
+
+function useAgentStatus(sessionId: string): AgentStatus['type'] | 'idle' {
+  const [status, setStatus] = useState<AgentStatus['type'] | 'idle'>('idle');
+  const onEvent = useCallback(
+    (event: MainEvent) => {
+      if (event.type === 'agentStatus' && event.sessionId === sessionId) setStatus(event.status.type);
+    },
+    [sessionId],
+  );
+  useMainEvents(onEvent);
+  return status;
+}
+
+export function TerminalTab({
+  sessionId,
+  ptyKey: givenKey,
+  target = 'local',
+  cwd,
+  defaultModel,
+  defaultPermissionMode,
+  picked,
+}: TerminalTabProps) {
+  const ptyKey = isCliPtyKey(givenKey) ? cliPtyKey(sessionId) : givenKey;
+  const waitForTarget = useWorkPanelStoreApi()?.getState().persistTarget;
+  const lifecycle = useMemo(
+    () => createTerminalLifecycle(sessionId, ptyKey, target, waitForTarget),
+    [sessionId, ptyKey, target, waitForTarget],
+  );
+  const [agent] = useState({ model: defaultModel, permissionMode: defaultPermissionMode });
+  const [startsAnyway, setStartsAnyway] = useState(false);
+  const isReady = lifecycle.kind === 'cli' || startsAnyway || Boolean(cwd?.trim());
+  const [error, setError] = useState<string | null>(null);
+  const [retries, setRetries] = useState(0);
+  const hasEnded = usePtyStore((state) => ptyKey in state.sessions);
+  const agentStatus = useAgentStatus(sessionId);
+
+  const frame = useRef<HTMLDivElement>(null);
+  const container = useRef<HTMLDivElement>(null);
+  const [terminal, setTerminal] = useState<Terminal | null>(null);
+  const hintId = useId();
+
+  useEffect(() => {
+    if (!isReady) return;
+    const shown = new AbortController();
+    void showTerminal(
+      {
+        container: container.current!,
+        sessionId,
+        ptyKey,
+        lifecycle,
+        agent,
+        onReady: setTerminal,
+        onError: setError,
+        onLeave: () => frame.current?.focus(),
+      },
+      shown.signal,
+    );
+    return () => {
+      shown.abort();
+      setTerminal(null);
+    };
+  }, [isReady, retries, sessionId, ptyKey, lifecycle, agent]);
+
+  // The frame takes the focus, and keeps it for a terminal that is still to come unless the user goes on elsewhere.
+  useEffect(() => {
+    if (picked) frame.current?.focus();
+  }, [picked]);
+  useEffect(() => {
+    if (document.activeElement === frame.current) terminal?.focus();
+  }, [terminal, picked]);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.target !== event.currentTarget) return;
+    event.preventDefault();
+    terminal?.focus();
+  };
+
+  return (
+    <div
+      ref={frame}
+      role="group"
+      aria-label="Terminal"
+      aria-describedby={hintId}
+      tabIndex={0}
+      onKeyDown={onKeyDown}
+      data-testid="terminal-tab"
+      data-session-id={sessionId}
+      data-agent-status={agentStatus}
+      className="group relative min-h-0 flex-1 -outline-offset-2"
+    >
+      {isReady ? (
+        <div ref={container} data-testid="terminal-container" className="absolute inset-0 overflow-hidden" />
+      ) : (
+        <div
+          data-testid="terminal-waiting"
+          className="flex h-full flex-col items-center justify-center gap-3 text-muted-foreground"
+        >
+          Waiting for cwd…
+          <Button
+            variant="outline"
+            size="sm"
+            testId="terminal-start-anyway"
+            onClick={() => {
+              setStartsAnyway(true);
+              frame.current?.focus();
+            }}
+          >
+            Start anyway
+          </Button>
+        </div>
+      )}
+      {error !== null && (
+        <div className="absolute inset-0 grid place-items-center bg-background p-6">
+          <div className="flex max-w-md flex-col items-center gap-3">
+            <Alert variant="destructive" data-testid="terminal-create-error" className="wrap-anywhere">
+              {error}
+            </Alert>
+            <Button
+              variant="outline"
+              size="sm"
+              testId="terminal-retry"
+              onClick={() => {
+                setError(null);
+                setRetries(retries + 1);
+                frame.current?.focus();
+              }}
+            >
+              Retry
+            </Button>
+          </div>
+        </div>
+      )}
+      <div className="pointer-events-none absolute right-4 bottom-2 z-20 text-xs text-muted-foreground *:rounded-md *:border *:bg-raised *:px-2 *:py-0.5">
+        {error === null && hasEnded && (
+          <p role="status" data-testid="terminal-exited-badge" className="group-focus-visible:hidden">
+            process exited — type to restart
+          </p>
+        )}
+        <p id={hintId} className="hidden group-focus-visible:block">
+          Enter to type, Shift+Escape to leave
+        </p>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,26 @@
+// Keys that the terminal's widget would pass on in a form that no shell understands, and the one that leads out of it.
+
+const ALT_LEFT_SEQUENCE = '\x1bb';
+const ALT_RIGHT_SEQUENCE = '\x1bf';
+
+/** As the widget asks: false when the key has been dealt with. */
+type KeyHandler = (event: KeyboardEvent) => boolean;
+
+/** Alt with an arrow jumps over a word. */
+export const altArrowKeyHandler =
+  (writeToPty: (data: string) => void): KeyHandler =>
+  ({ type, key, altKey, ctrlKey, metaKey, shiftKey }) => {
+    if (type !== 'keydown' || !altKey || ctrlKey || metaKey || shiftKey) return true;
+    if (key !== 'ArrowLeft' && key !== 'ArrowRight') return true;
+    writeToPty(key === 'ArrowLeft' ? ALT_LEFT_SEQUENCE : ALT_RIGHT_SEQUENCE);
+    return false;
+  };
+
+/** Tab and Escape are the shell's. */
+export const leaveKeyHandler =
+  (leave: () => void): KeyHandler =>
+  ({ type, key, shiftKey, altKey, ctrlKey, metaKey }) => {
+    if (key !== 'Escape' || !shiftKey || altKey || ctrlKey || metaKey) return true;
+    if (type === 'keydown') leave();
+    return false;
+  };

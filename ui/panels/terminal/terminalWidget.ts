@@ -1,0 +1,45 @@
+// The terminal emulator, set up as the application uses it. It is heavy, so nothing that the page loads at its start may
+// import this file.
+import '@xterm/xterm/css/xterm.css';
+import './terminal.css';
+import { FitAddon } from '@xterm/addon-fit';
+import { WebLinksAddon } from '@xterm/addon-web-links';
+import { type ITheme, Terminal } from '@xterm/xterm';
+
+/** Links are to open in the panel's browser tabs, of which there are none yet. */
+const openLink = (): void => {};
+
+export interface TerminalWidget {
+  terminal: Terminal;
+  /** Gives the terminal as many rows and columns as its container has room for. */
+  fit(): void;
+}
+
+export function createTerminalWidget(container: HTMLElement, theme: ITheme): TerminalWidget {
+  const terminal = new Terminal({
+    fontFamily:
+      '"Geist Mono Variable", "Geist Mono", Menlo, Monaco, Consolas, "Liberation Mono", "Courier New", monospace',
+    fontSize: 13,
+    cursorBlink: true,
+    scrollback: 5000,
+    theme,
+    // The widget's own way with a program's links is a question of the browser's.
+    linkHandler: { activate: openLink },
+  });
+  const fitting = new FitAddon();
+  terminal.loadAddon(fitting);
+  terminal.loadAddon(new WebLinksAddon(openLink));
+  terminal.open(container);
+  // The Tab key stops at what surrounds the terminal: inside, it is the shell's.
+  terminal.textarea!.tabIndex = -1;
+  return {
+    terminal,
+    fit() {
+      try {
+        fitting.fit();
+      } catch {
+        // The next change of the size fits it again.
+      }
+    },
+  };
+}
