@@ -1,0 +1,21 @@
+// Terminals on this machine.
+import { isCliPtyKey } from '@/shared/utils/ptyKeys';
+import type { PtyListener, PtyManager } from './ptyManager';
+import type { LocalTerminal, PtyAttempt, PtyBackend, PtyConnection } from './terminalSessionManager';
+
+export class LocalPtyBackend implements PtyBackend<LocalTerminal> {
+  constructor(private readonly manager: PtyManager) {}
+
+  async open(target: LocalTerminal, attempt: PtyAttempt, listener: PtyListener): Promise<PtyConnection> {
+    const { manager } = this;
+    const { ptyKey, attemptId } = attempt;
+    // What the agent prints in its own interface is read first for what it reports of itself.
+    const data = isCliPtyKey(ptyKey) ? () => {} : listener.data;
+    manager.create(ptyKey, { ...target, ...attempt }, { ...listener, data });
+    return {
+      write: (text) => manager.write(ptyKey, text),
+      resize: (cols, rows) => manager.resize(ptyKey, cols, rows),
+      close: () => manager.kill(ptyKey, attemptId),
+    };
+  }
+}

@@ -1,0 +1,149 @@
+// Owns every pseudo-terminal: the shells beside a session and the agent's own interface. Each has a key
+// (shared/utils/ptyKeys.ts) that stays the same when its program is started again; each start is an attempt with an id.
+import { EventEmitter } from 'node:events';
+import { setImmediate, setTimeout } from 'node:timers/promises';
+import { ReplayBuffer } from './replayBuffer';
+import { buildSpawnEnv, buildWindowsSpawnEnv, defaultShell, type PtyCommand, shellCommand } from './spawnEnvironment';
+import { type PtyProcess, spawnPty } from './spawnPty';
+
+/** How long the quit waits for programs that it has killed. */
+const PTY_DISPOSE_DRAIN_TIMEOUT_MS = 500;
+const PTY_DISPOSE_DRAIN_POLL_MS = 10;
+
+export interface PtyCreateOptions {
+  attemptId: string;
+  cwd: string;
+  cols: number;
+  rows: number;
+  /** The user's shell without it. */
+  command?: PtyCommand;
+  env?: Record<string, string>;
+}
+
+export interface PtyOutput {
+  ptyKey: string;
+  attemptId: string;
+  data: string;
+}
+
+export interface PtyExit {
+  exitCode?: number;
+  /** Only when a signal ended it. */
+  signal?: number;
+}
+
+/** What the program of one attempt does. Nothing comes once it was killed. */
+export interface PtyListener {
+  data(text: string): void;
+  /** It ended by itself, and all of its output has come. */
+  close(exit: PtyExit): void;
+}
+
+interface PtyRecord {
+  attemptId: string;
+  process: PtyProcess;
+  buffer: ReplayBuffer;
+  exit?: PtyExit;
+}
+
+export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
+  /** With those that have ended by themselves: their output can still be read. */
+  private readonly sessions = new Map<string, PtyRecord>();
+  /** Every program that still runs, also one that was asked to end and takes its time. */
+  private readonly running = new Set<PtyProcess>();
+
+  constructor(private readonly harnessPathDir: string | null = null) {
+    super();
+  }
+
+  /** Throws when the program cannot be started. Where one runs already, nothing changes. */
+  create(ptyKey: string, options: PtyCreateOptions, listener: PtyListener): void {
+    if (this.has(ptyKey)) return;
+    this.sessions.delete(ptyKey);
+    const { attemptId, cwd, cols, rows, command, env: override } = options;
+    const shell = defaultShell();
+    const buildEnv = process.platform === 'win32' ? buildWindowsSpawnEnv : buildSpawnEnv;
+    const env = buildEnv({ override, shell, harnessPathDir: this.harnessPathDir, isShell: !command });
+    const buffer = new ReplayBuffer();
+    const isCurrent = () => this.sessions.get(ptyKey) === record;
+    const pty = spawnPty(
+      { ...(command ?? shellCommand(shell)), cwd, cols, rows, env },
+      {
+        data: (data) => {
+          if (!isCurrent()) return;
+          buffer.add(data);
+          this.emit('output', { ptyKey, attemptId, data });
+          listener.data(data);
+        },
+        exit: (exitCode, signal) => {
+          this.running.delete(pty);
+          if (!isCurrent()) return;
+          record.exit = { exitCode, ...(signal !== undefined && { signal }) };
+          listener.close(record.exit);
+        },
+      },
+    );
+    const record: PtyRecord = { attemptId, process: pty, buffer };
+    this.running.add(pty);
+    this.sessions.set(ptyKey, record);
+  }
+
+  write(ptyKey: string, data: string): void {
+    this.live(ptyKey)?.write(data);
+  }
+
+  resize(ptyKey: string, cols: number, rows: number): void {
+    this.live(ptyKey)?.resize(cols, rows);
+  }
+
+  /** The program waits as soon as the system holds as much of its output as it can. */
+  pause(ptyKey: string): void {
+    this.live(ptyKey)?.pause();
+  }
+
+  resume(ptyKey: string): void {
+    this.live(ptyKey)?.resume();
+  }
+
+  /** The newest 256 KiB of output; empty for a key that it does not hold. */
+  getBuffer(ptyKey: string): string {
+    return this.sessions.get(ptyKey)?.buffer.read() ?? '';
+  }
+
+  /** How the program ended; nothing while it runs. */
+  getExit(ptyKey: string): PtyExit | undefined {
+    return this.sessions.get(ptyKey)?.exit;
+  }
+
+  has(ptyKey: string): boolean {
+    return this.live(ptyKey) !== undefined;
+  }
+
+  /** Also those whose program has ended by itself. */
+  list(): string[] {
+    return [...this.sessions.keys()];
+  }
+
+  /** Ends the program and forgets its output; only this attempt's when one is named. */
+  kill(ptyKey: string, attemptId?: string): void {
+    const record = this.sessions.get(ptyKey);
+    if (!record || (attemptId !== undefined && record.attemptId !== attemptId)) return;
+    this.sessions.delete(ptyKey);
+    if (!record.exit) record.process.kill();
+  }
+
+  /** For the quit. The library tells an exit from a thread of its own, and a process that ends meanwhile crashes. */
+  async dispose(): Promise<void> {
+    this.sessions.clear();
+    this.removeAllListeners();
+    for (const pty of this.running) pty.kill('SIGKILL');
+    const deadline = Date.now() + PTY_DISPOSE_DRAIN_TIMEOUT_MS;
+    while (this.running.size > 0 && Date.now() < deadline) await setTimeout(PTY_DISPOSE_DRAIN_POLL_MS);
+    await setImmediate();
+  }
+
+  private live(ptyKey: string): PtyProcess | undefined {
+    const record = this.sessions.get(ptyKey);
+    return record?.exit ? undefined : record?.process;
+  }
+}

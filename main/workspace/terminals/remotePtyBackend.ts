@@ -1,0 +1,28 @@
+// Terminals in a remote workspace.
+import type { PtyListener } from './ptyManager';
+import type { PtyAttempt, PtyBackend, PtyConnection, RemoteTerminal, TerminalSize } from './terminalSessionManager';
+
+export interface RemotePtyOptions {
+  cwd: string;
+  /** Makes an open that still waits fail, and closes one that is there. */
+  signal: AbortSignal;
+  onData(text: string): void;
+  /** At most once, after the shell was there. */
+  onClose(): void;
+}
+
+/** What opens a shell there: complete when it runs in the folder. */
+export interface RemoteWorkspaceShell {
+  openPty(workspaceId: string, size: TerminalSize, options: RemotePtyOptions): Promise<PtyConnection>;
+}
+
+export class RemotePtyBackend implements PtyBackend<RemoteTerminal> {
+  constructor(private readonly shell: RemoteWorkspaceShell) {}
+
+  open(target: RemoteTerminal, attempt: PtyAttempt, listener: PtyListener): Promise<PtyConnection> {
+    const { workspaceId, cwd } = target;
+    const { cols, rows, signal } = attempt;
+    const onClose = () => listener.close({});
+    return this.shell.openPty(workspaceId, { cols, rows }, { cwd, signal, onData: listener.data, onClose });
+  }
+}
