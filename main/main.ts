@@ -102,12 +102,14 @@ function listenToTheDesktop(shell: Shell): void {
 function greetEveryPage(window: AppWindow, root: CompositionRoot): void {
   window.page.on('navigated', () => {
     root.sessionSwitch.pageReplaced();
+    root.terminalOutput.pageGone();
     // The page before could not say that it needs them no more.
     root.repoStateWatcher.stopAll();
     root.fileWatcher.stopAll();
     // Nobody could end a sign-in that the page before began, and it would keep the next one and every restart away.
     root.acpHandler.cancelAuthenticate();
   });
+  window.page.on('gone', () => root.terminalOutput.pageGone());
   window.page.on('loaded', ({ url }) => {
     // The crash page hears nothing.
     if (!isAppUrl(url)) return;

@@ -29,6 +29,7 @@ import { RepoStateWatcher } from '@/main/workspace/watch/repoStateWatcher';
 import { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import type { AppWindow, Shell } from '@/shell/contract';
 import { createAcpCore, makeAcpHandler } from './acpCore';
+import { createInteractiveTerminals } from './interactiveTerminals';
 
 export type CompositionRoot = ReturnType<typeof composeApp>;
 
@@ -87,9 +88,11 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     emit(event);
     if (event.type === 'agentDone') sessionSwitch.turnEnded(event.sessionId);
   });
+  const terminals = createInteractiveTerminals({ emit, sessionManager, projectStore, uiStateStore, getDefaultCwd });
   const harnessMcpConfigService = initHarnessMcp(host);
   return {
     ...norvex,
+    ...terminals,
     host,
     emit,
     configManager,

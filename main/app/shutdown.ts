@@ -32,6 +32,8 @@ export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
     saveTurns,
     () => root.acpHandler.dispose(),
     () => root.terminalManager.dispose(),
+    () => root.ptyManager.dispose(),
+    () => root.terminalSessions.dispose(),
     () => root.configManager.dispose(),
     () => root.repoStateWatcher.disposeAll(),
     () => root.fileWatcher.disposeAll(),

@@ -16,6 +16,7 @@ import { registerSessionHandlers, registerSessionListHandlers } from './sessionH
 import { registerSettingsHandlers, registerUiStateHandlers } from './settingsHandlers';
 import { registerSystemHandlers } from './systemHandlers';
 import { registerLifecycleHandlers, registerTabStateHandlers } from './tabHandlers';
+import { registerTerminalHandlers } from './terminalHandlers';
 
 const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerSystemHandlers,
@@ -42,6 +43,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerUiStateHandlers,
   registerMcpHandlers,
   registerGitHandlers,
+  registerTerminalHandlers,
 ];
 
 /** Answers the names of all channels. Two families that claim one name end the start. */

@@ -20,6 +20,9 @@ import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { FileService } from '@/main/workspace/fileService';
 import type { GitService } from '@/main/workspace/git/gitService';
 import type { SearchService } from '@/main/workspace/searchService';
+import type { PtyManager } from '@/main/workspace/terminals/ptyManager';
+import type { TerminalOutput } from '@/main/workspace/terminals/terminalOutput';
+import type { TerminalSessionManager } from '@/main/workspace/terminals/terminalSessionManager';
 import type { FileWatcher } from '@/main/workspace/watch/fileWatcher';
 import type { RepoStateWatcher } from '@/main/workspace/watch/repoStateWatcher';
 import type { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
@@ -50,6 +53,9 @@ export interface IpcServices {
   fileService: FileService;
   fileWatcher: FileWatcher;
   repoStateWatcher: RepoStateWatcher;
+  ptyManager: PtyManager;
+  terminalOutput: TerminalOutput;
+  terminalSessions: TerminalSessionManager;
   capabilityReader: CapabilityReader;
   prewarmCommandDiscovery: ReturnType<typeof makeCommandDiscoveryPrewarm>;
   /** The working directory of a request that names none: the user's home. */

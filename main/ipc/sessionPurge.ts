@@ -7,6 +7,7 @@ import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProjectStore } from '@/main/sessions/projectStore';
+import type { TerminalSessionManager } from '@/main/workspace/terminals/terminalSessionManager';
 import type { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import { sessionArtifactDir } from '@/shared/constants/paths';
 import type { SessionMeta } from '@/shared/types/session';
@@ -22,6 +23,7 @@ export interface PurgeServices {
   projectStore: Pick<ProjectStore, 'listProjects'>;
   sessionManager: Pick<SessionManager, 'deleteSessionTab' | 'notifySessionMetaChanged'>;
   sessionSwitch: Pick<SessionSwitchService, 'enqueue'>;
+  terminalSessions: Pick<TerminalSessionManager, 'closeForSession'>;
   uiStateStore: UiStateStore;
   worktreeService: Pick<WorktreeService, 'deleteWorktree' | 'worktreePathFor'>;
 }
@@ -39,8 +41,11 @@ interface PurgeStep {
   run(services: PurgeServices, session: PurgedSession, options: PurgeOptions): unknown;
 }
 
+/** Also when its tab is closed. */
+export const TERMINAL_STEPS: PurgeStep[] = [{ name: 'terminal purge', run: endTerminals }];
+
 /** What works for the session ends before its record goes, in this order. */
-export const STOP_STEPS: PurgeStep[] = [{ name: 'session ACP close', run: endAcpSession }];
+export const STOP_STEPS: PurgeStep[] = [...TERMINAL_STEPS, { name: 'session ACP close', run: endAcpSession }];
 
 /** What the page keeps for it. */
 export const PAGE_STEPS: PurgeStep[] = [{ name: 'tab-state purge', run: purgeSessionTabsState }];
@@ -90,6 +95,11 @@ export async function purgeAndDeleteSession(
   }
   await runPurgeSteps(CLEANUP_STEPS, services, session, options);
   return true;
+}
+
+/** They may have been opened under either of its ids. */
+function endTerminals({ terminalSessions }: PurgeServices, { id, acpSessionId }: PurgedSession): void {
+  for (const sessionId of new Set([id, acpSessionId ?? id])) terminalSessions.closeForSession(sessionId);
 }
 
 async function endAcpSession(

@@ -130,11 +130,11 @@ export async function resolveDesignRoot(
   return sessionArtifactDir(artifactsDir, projectId, session.id);
 }
 
-/**
- * Where a terminal of this machine opens for the session.
- * @upcoming
- */
-export async function resolveLocalTerminalCwd(services: WorkspaceServices, session: Session | null): Promise<string> {
+/** Where a terminal of this machine opens for the session. */
+export async function resolveLocalTerminalCwd(
+  services: Pick<WorkspaceServices, 'projectStore' | 'getDefaultCwd'>,
+  session: Session | null,
+): Promise<string> {
   if (session?.environment.kind === 'remote') {
     return (await projectFolder(services.projectStore, session.projectId)) ?? services.getDefaultCwd();
   }

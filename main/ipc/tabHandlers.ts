@@ -17,6 +17,7 @@ import {
   type PurgeServices,
   runPurgeSteps,
   STOP_STEPS,
+  TERMINAL_STEPS,
   undeletedError,
   WORKTREE_STEPS,
 } from './sessionPurge';
@@ -45,7 +46,11 @@ export function registerLifecycleHandlers(services: TabHandlerServices): Operati
   return [
     registerHandler(channels, 'closeTab', async (payload) => {
       const { sessionId } = validate('closeTab', sessionTargetSchema, payload);
-      await sessionSwitch.leave(() => sessionManager.closeTab(sessionId));
+      await sessionSwitch.leave(async () => {
+        const closed = await sessionManager.closeTab(sessionId);
+        await runPurgeSteps(TERMINAL_STEPS, services, { id: sessionId });
+        return closed;
+      });
     }),
     registerHandler(channels, 'deleteSessionTab', async (payload) => {
       const { sessionId } = validate('deleteSessionTab', sessionTargetSchema, payload);

@@ -1,0 +1,56 @@
+// Puts the terminals together: the programs on this machine, those in remote workspaces, and what tells them apart.
+import type { Emit } from '@/bridge/events';
+import { RemoteWorkspacesNotConfiguredError } from '@/main/core/errors';
+import type { UiStateStore } from '@/main/core/uiStateStore';
+import { resolveLocalTerminalCwd } from '@/main/ipc/sessionWorkspace';
+import type { SessionManager } from '@/main/orchestration/sessionManager';
+import { resolveHarnessPathDir } from '@/main/sessionProvider/process/harnessLaunch';
+import type { ProjectStore } from '@/main/sessions/projectStore';
+import { LocalPtyBackend } from '@/main/workspace/terminals/localPtyBackend';
+import { PtyManager } from '@/main/workspace/terminals/ptyManager';
+import { RemotePtyBackend, type RemoteWorkspaceShell } from '@/main/workspace/terminals/remotePtyBackend';
+import { TargetedPtyBackend } from '@/main/workspace/terminals/targetedPtyBackend';
+import { TerminalOutput } from '@/main/workspace/terminals/terminalOutput';
+import { TerminalSessionManager } from '@/main/workspace/terminals/terminalSessionManager';
+import { resolveTerminalTarget } from '@/main/workspace/terminals/terminalTarget';
+
+interface InteractiveTerminalDeps {
+  emit: Emit;
+  sessionManager: SessionManager;
+  projectStore: ProjectStore;
+  uiStateStore: UiStateStore;
+  getDefaultCwd(): string;
+}
+
+/** Nothing reaches a remote workspace yet. */
+const noRemoteShell: RemoteWorkspaceShell = {
+  openPty: async () => {
+    throw new RemoteWorkspacesNotConfiguredError('Terminals in remote workspaces are not available.');
+  },
+};
+
+export function createInteractiveTerminals(deps: InteractiveTerminalDeps) {
+  const { emit, sessionManager, uiStateStore } = deps;
+  const ptyManager = new PtyManager(resolveHarnessPathDir());
+  const terminalOutput = new TerminalOutput(emit, ptyManager);
+  const backend = new TargetedPtyBackend(
+    new LocalPtyBackend(ptyManager),
+    new RemotePtyBackend(noRemoteShell),
+    (sessionId, ptyKey) =>
+      resolveTerminalTarget(
+        {
+          loadSession: (id) => sessionManager.loadSession(id),
+          getUiState: () => uiStateStore.getState(),
+          localCwd: (session) => resolveLocalTerminalCwd(deps, session),
+        },
+        sessionId,
+        ptyKey,
+      ),
+  );
+  const terminalSessions = new TerminalSessionManager(backend, {
+    nativePty: ptyManager,
+    onData: (event) => terminalOutput.send({ type: 'terminalData', ...event }),
+    onExit: (event) => emit({ type: 'ptyExit', ...event }),
+  });
+  return { ptyManager, terminalOutput, terminalSessions };
+}

@@ -1,0 +1,69 @@
+// The user's terminals. A session reaches only its own.
+import { z } from 'zod';
+import { channelOf, type OperationName } from '@/bridge/operations';
+import { interactivePtyKeyOwnedBy, isCliPtyKey, ptyKeyOwnedBy } from '@/shared/utils/ptyKeys';
+import {
+  InvalidIpcPayloadError,
+  registerHandler,
+  registerListener,
+  registerPlainHandler,
+  validate,
+} from './registerHandler';
+import type { IpcServices } from './services';
+
+type TerminalServices = Pick<IpcServices, 'channels' | 'emit' | 'ptyManager' | 'terminalOutput' | 'terminalSessions'>;
+
+const text = z.string().min(1);
+const keySchema = z.object({ ptyKey: text });
+const terminalSchema = z.object({ sessionId: text, ptyKey: text });
+const cells = z.number().int().positive();
+const sizedTerminalSchema = terminalSchema.extend({ cols: cells, rows: cells });
+const writeSchema = terminalSchema.extend({ input: z.string() });
+const drawnSchema = terminalSchema.extend({ drawn: z.number().int().nonnegative().nullable() });
+
+type Terminal = z.output<typeof terminalSchema>;
+
+const isOwned = ({ sessionId, ptyKey }: Terminal) => interactivePtyKeyOwnedBy(ptyKey, sessionId);
+
+function assertOwned(operation: OperationName, terminal: Terminal): void {
+  if (!isOwned(terminal)) throw new InvalidIpcPayloadError(channelOf(operation), ['ptyKey: must belong to sessionId']);
+}
+
+export function registerTerminalHandlers(services: TerminalServices): OperationName[] {
+  const { channels, emit, ptyManager, terminalOutput, terminalSessions } = services;
+  return [
+    registerHandler(channels, 'ptyGetBuffer', (payload) => {
+      const { ptyKey } = validate('ptyGetBuffer', keySchema, payload);
+      const exit = ptyManager.getExit(ptyKey);
+      // A view that shows the agent's interface anew has not heard of its end.
+      if (exit && isCliPtyKey(ptyKey)) emit({ type: 'ptyExit', ptyKey, ...exit });
+      return ptyManager.getBuffer(ptyKey);
+    }),
+    registerPlainHandler(channels, 'ptyList', () => ptyManager.list()),
+    registerHandler(channels, 'terminalOpen', (payload) => {
+      const { sessionId, ptyKey, cols, rows } = validate('terminalOpen', sizedTerminalSchema, payload);
+      if (!ptyKeyOwnedBy(ptyKey, sessionId)) {
+        throw new InvalidIpcPayloadError(channelOf('terminalOpen'), [
+          'ptyKey: must belong to sessionId and name a generic shell',
+        ]);
+      }
+      return terminalSessions.open(ptyKey, { kind: 'session', sessionId, cols, rows });
+    }),
+    registerListener(channels, 'terminalWrite', writeSchema, (terminal) => {
+      if (isOwned(terminal)) terminalSessions.write(terminal.ptyKey, terminal.input);
+    }),
+    registerListener(channels, 'terminalDrawn', drawnSchema, (terminal) => {
+      if (isOwned(terminal)) terminalOutput.drawn(terminal.ptyKey, terminal.drawn);
+    }),
+    registerHandler(channels, 'terminalResize', (payload) => {
+      const terminal = validate('terminalResize', sizedTerminalSchema, payload);
+      assertOwned('terminalResize', terminal);
+      terminalSessions.resize(terminal.ptyKey, terminal.cols, terminal.rows);
+    }),
+    registerHandler(channels, 'terminalClose', (payload) => {
+      const terminal = validate('terminalClose', terminalSchema, payload);
+      assertOwned('terminalClose', terminal);
+      terminalSessions.close(terminal.ptyKey);
+    }),
+  ];
+}
