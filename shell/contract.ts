@@ -25,6 +25,9 @@ export interface Shell {
   readonly menus: Menus;
   readonly dialogs: Dialogs;
   readonly clipboard: Clipboard;
+  readonly notifications: Notifications;
+  /** Only where the platform has one. */
+  readonly dock?: Dock;
   readonly power: Power;
   readonly system: SystemOpener;
   readonly store: KeyValueStore;
@@ -321,6 +324,38 @@ export interface Clipboard {
   writeText(text: string): Promise<void>;
   /** False for bytes that are no PNG; the clipboard then keeps what it had. */
   writeImage(png: Uint8Array): Promise<boolean>;
+}
+
+export interface NotificationOptions {
+  title: string;
+  body: string;
+  /** Stands below the title, where the platform shows one. */
+  subtitle?: string;
+  /** A PNG file. */
+  iconPath?: string;
+}
+
+export interface NotificationEvents {
+  /** The desktop has it. */
+  shown: void;
+  click: void;
+  /** It stands on the desktop no more: clicked, dismissed, timed out, or its page was left. */
+  close: void;
+  /** The desktop did not show it. */
+  failed: { reason: string };
+}
+
+export interface Notifications {
+  isSupported(): boolean;
+  /** Shows it as soon as an application page stands in the window, and keeps hold of it until it is closed. */
+  show(options: NotificationOptions): Emits<NotificationEvents>;
+}
+
+export interface Dock {
+  /** Draws the user's eye once. */
+  bounce(): void;
+  /** An empty text takes the badge away. */
+  setBadge(text: string): void;
 }
 
 export type Power = Emits<{ resume: void }>;

@@ -143,6 +143,22 @@ export interface MenuView {
   items: ({ separator: true } | { separator?: false; label: string; enabled: boolean; checked: boolean })[];
 }
 
+/** A notification for the page to show. */
+export interface NotificationView {
+  id: number;
+  title: string;
+  body: string;
+  /** A data address. */
+  icon?: string;
+}
+
+/** What became of one; the reason comes with a failure. */
+export interface NotificationReport {
+  id: number;
+  event: 'shown' | 'click' | 'close' | 'failed';
+  reason?: string;
+}
+
 /** A folder as the drawn file dialog shows it. */
 export interface FolderView {
   path: string;

@@ -4,7 +4,7 @@
 const APP_SCHEME = 'vexel';
 const SUFFIX = '.vexel.localhost';
 
-export const APP_ORIGIN = `https://app${SUFFIX}`;
+const APP_ORIGIN = `https://app${SUFFIX}`;
 
 /** An address of the application as Chromium knows it; any other address stays as it is. */
 export function toBrowserUrl(url: string): string {
@@ -23,8 +23,10 @@ export function requestPatterns(scheme: string): string[] {
   return scheme === APP_SCHEME ? [`https://*${SUFFIX}/*`, `${scheme}:*`] : [`${scheme}:*`];
 }
 
-/** Whether this is a page of the application itself, served by it or by its development server. */
-export function isAppPage(browserUrl: string, devServerUrl: string | undefined): boolean {
-  const origin = URL.canParse(browserUrl) ? new URL(browserUrl).origin : '';
-  return origin === APP_ORIGIN || (devServerUrl !== undefined && origin === new URL(devServerUrl).origin);
-}
+/** Where the application's own pages come from: itself, and its development server. */
+export const appOrigins = (devServerUrl: string | undefined): string[] =>
+  devServerUrl === undefined ? [APP_ORIGIN] : [APP_ORIGIN, new URL(devServerUrl).origin];
+
+/** Whether this is a page of the application itself. */
+export const isAppPage = (browserUrl: string, devServerUrl: string | undefined): boolean =>
+  URL.canParse(browserUrl) && appOrigins(devServerUrl).includes(new URL(browserUrl).origin);

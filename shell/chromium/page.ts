@@ -180,7 +180,12 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   send(channel: string, value: unknown): void {
     if (this.destroyed) return;
     if (this.nextStream) this.nextStream.push(channel, value);
-    else if (!this.crashed && isAppPage(this.browserUrl, this.context.devServerUrl)) this.stream.push(channel, value);
+    else if (this.isAppPage()) this.stream.push(channel, value);
+  }
+
+  /** Whether one of the application's pages stands in the window. */
+  isAppPage(): boolean {
+    return !this.crashed && isAppPage(this.browserUrl, this.context.devServerUrl);
   }
 
   /** For the shell's own features, which work on every document of the window. */

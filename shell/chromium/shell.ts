@@ -14,6 +14,7 @@ import { findBrowser, howToGetBrowser } from './findBrowser.mjs';
 import { ShellLifecycle } from './lifecycle';
 import { ShellMenus } from './menus';
 import { ProcessMetrics } from './metrics';
+import { DesktopNotifications } from './notifications';
 import { SchemeRegistry } from './requests';
 import { FileStore } from './store';
 import { systemOpener } from './system';
@@ -59,6 +60,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const schemes = new SchemeRegistry();
   const channels = new ChannelRegistry();
   const menus = new ShellMenus();
+  const notifications = new DesktopNotifications();
   const appearance = new SystemAppearance();
   const dialogs = new DesktopDialogs({ hasDisplay, testFile: env.VEXEL_TEST_DIALOGS, page: () => openWindow()?.page });
   let displays: Display[] = [];
@@ -118,6 +120,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     });
     window = created;
     menus.attach(created);
+    notifications.attach(created.page);
     // The window's own listeners come first: they may have to store its place.
     created.once('closed', () => queueMicrotask(() => app.onLastWindowClosed()));
     return created;
@@ -136,6 +139,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       writeText: async (text) => openWindow()?.page.copy(text),
       writeImage: async (png) => openWindow()?.page.copyImage(png) ?? Promise.reject(new Error('No window is open.')),
     },
+    notifications,
     power: new PowerWatch(),
     system: systemOpener,
     store,

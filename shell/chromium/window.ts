@@ -3,7 +3,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { AppWindow, Display, Rectangle, Size, WindowEvents, WindowOptions } from '../contract';
 import type { WindowReport } from '../wire';
-import { APP_ORIGIN } from './addresses';
+import { appOrigins } from './addresses';
 import { blankPage, BrowserProcess, type BrowserOptions } from './browserProcess';
 import type { Params, Session } from './connection';
 import { Emitter } from './emitter';
@@ -139,8 +139,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     session.on('Page.lifecycleEvent', ({ name }) => {
       if (name === 'firstContentfulPaint') this.showReady();
     });
-    const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite'];
-    browser.tell('Browser.grantPermissions', { origin: APP_ORIGIN, permissions });
+    const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite', 'notifications'];
+    for (const origin of appOrigins(this.context.devServerUrl))
+      browser.tell('Browser.grantPermissions', { origin, permissions });
     void this.readDisplays(session);
     const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId: this.targetId });
     const { left: x, top: y, width, height } = bounds as WindowBounds;

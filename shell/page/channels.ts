@@ -3,6 +3,7 @@ import { BINDING, INBOX, OWN_CHANNEL } from '../wire';
 import { drawFileDialog } from './fileDialog';
 import { guardInput } from './input';
 import { drawMenu } from './menu';
+import { showNotifications } from './notifications';
 import { Port } from './port';
 
 /** What the bridge script builds the page's global object on. */
@@ -35,6 +36,7 @@ export function createPageChannels(): PageChannels {
     Object.defineProperty(globalThis, Symbol.for(INBOX), { value: port.inbox, configurable: true, enumerable: false });
     drawMenu(port);
     drawFileDialog(port);
+    showNotifications(port);
     port.send(`${OWN_CHANNEL}hello`);
   }
 
