@@ -8,6 +8,9 @@ import type { ChromiumPage } from './page';
 import { toBase64 } from './pageStream';
 
 class DesktopNotification extends Emitter<NotificationEvents> {
+  /** A living document shows it, and closes it when it is left. */
+  isHeld = false;
+
   constructor(readonly view: NotificationView) {
     super();
   }
@@ -31,21 +34,35 @@ export class DesktopNotifications implements Notifications {
     const id = ++this.lastId;
     const notification = new DesktopNotification({ id, title, body, icon: iconPath && toDataUrl(iconPath) });
     this.live.set(id, notification);
-    if (this.page?.isAppPage()) this.page.sendOwn('notify', notification.view);
+    this.hand(notification);
     return notification;
   }
 
   attach(page: ChromiumPage): void {
     this.page = page;
-    page.own.set('notification', (report: NotificationReport) => {
-      const notification = this.live.get(report.id);
-      if (report.event === 'close' || report.event === 'failed') this.live.delete(report.id);
-      notification?.report(report);
+    page.own.set('notification', (report: NotificationReport) => this.take(report));
+    page.on('gone', () => {
+      for (const notification of this.live.values()) notification.isHeld = false;
     });
     page.on('navigated', () => {
-      if (!page.isAppPage()) return;
-      for (const { view } of this.live.values()) page.sendOwn('notify', view);
+      for (const [id, notification] of this.live) {
+        // What a document reports as it is left may come too late to be heard.
+        if (notification.isHeld) this.take({ id, event: 'close' });
+        else this.hand(notification);
+      }
     });
+  }
+
+  private hand(notification: DesktopNotification): void {
+    if (!this.page?.isAppPage()) return;
+    notification.isHeld = true;
+    this.page.sendOwn('notify', notification.view);
+  }
+
+  private take(report: NotificationReport): void {
+    const notification = this.live.get(report.id);
+    if (report.event === 'close' || report.event === 'failed') this.live.delete(report.id);
+    notification?.report(report);
   }
 }
 

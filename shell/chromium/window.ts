@@ -3,7 +3,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { AppWindow, Display, Rectangle, Size, WindowEvents, WindowOptions } from '../contract';
 import type { WindowReport } from '../wire';
-import { appOrigins } from './addresses';
+import { appOrigins, isAppPage } from './addresses';
 import { blankPage, BrowserProcess, type BrowserOptions } from './browserProcess';
 import type { Params, Session } from './connection';
 import { Emitter } from './emitter';
@@ -103,6 +103,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
           // The page opened a window past all that keeps it from doing so.
           browser.tell('Target.closeTarget', { targetId });
           this.page.requestWindow(url);
+        } else if (isStrayWindow(url)) {
+          browser.tell('Target.closeTarget', { targetId });
+          this.focus();
         }
       };
       browser.on('Target.targetCreated', onTarget);
@@ -362,6 +365,12 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     });
   }
 }
+
+/**
+ * The browser opens a window of its own when the user clicks on a notification whose page has crashed, and for the
+ * "Settings" that some desktops offer on each notification.
+ */
+const isStrayWindow = (url: string): boolean => isAppPage(url, undefined) || /^\w+:\/\/settings\//.test(url);
 
 interface TargetInfo {
   targetId: string;

@@ -28,9 +28,6 @@ export function showNotifications(port: Port): void {
 
   // A click on one that has outlived its document would open a window of the browser's own.
   window.addEventListener('pagehide', () => {
-    for (const [id, notification] of shown) {
-      notification.close();
-      report(id, 'close');
-    }
+    for (const notification of shown.values()) notification.close();
   });
 }
