@@ -30,6 +30,7 @@ import {
   installWindowInputGuard,
   isAppUrl,
   loadMainWindow,
+  showCurrentWindow,
 } from './core/window/mainWindow';
 import { createEmitter } from './ipc/emitter';
 import { setAcpLogDir } from './sessionProvider/process/acpTrace';
@@ -68,14 +69,6 @@ function applyUserDataOverride(shell: Shell): void {
   process.env['VEXEL_DESKTOP_CONFIG_DIR'] ||= path.join(dir, 'app-data');
 }
 
-function showCurrentWindow(shell: Shell): void {
-  const window = getCurrentWindow();
-  if (window?.isMinimized()) window.restore();
-  window?.show();
-  window?.focus();
-  shell.app.focus();
-}
-
 function listenToTheDesktop(shell: Shell): void {
   shell.app.on('window-all-closed', () => {
     if (process.platform !== 'darwin') shell.app.quit();
@@ -96,6 +89,13 @@ function listenToTheDesktop(shell: Shell): void {
     request.preventDefault();
     queueOrgConnectorCallbackUrl(request.url);
   });
+}
+
+/** What the services do for each main window. */
+function attachServices(window: AppWindow, root: CompositionRoot): void {
+  root.reattachHarnessMcpFocus(window);
+  window.on('focus', () => root.nativeNotifications?.clearBadge());
+  greetEveryPage(window, root);
 }
 
 /** What a page needs to be told each time it loads, reloads or comes back after a crash. */
@@ -175,19 +175,17 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   await runStartupMaintenance(root, shell.dialogs);
   await root.sessionManager.restoreTabState();
   if (isAppQuitting()) return;
-  root.reattachHarnessMcpFocus(window);
-  greetEveryPage(window, root);
+  attachServices(window, root);
   loadMainWindow(window);
   root.configManager.watchConfig();
   installApplicationMenu(shell);
+  root.notificationWelcome.fire();
   const { dataDir, sessionsDir, attachmentsDir } = root.host.paths;
   void removeBrokenWrites([dataDir(), sessionsDir(), attachmentsDir()]);
 
   shell.app.on('activate', () => {
     if (getCurrentWindow()) return;
-    const reopened = createWindow(windowDeps);
-    root.reattachHarnessMcpFocus(reopened);
-    greetEveryPage(reopened, root);
+    attachServices(createWindow(windowDeps), root);
   });
 }
 

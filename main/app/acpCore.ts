@@ -10,7 +10,7 @@ import {
   SessionStartWorkflow,
 } from '@/main/orchestration/sessionStart';
 import { createSessionStatusPolicy } from '@/main/orchestration/sessionStatusPolicy';
-import { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
+import { type NotificationReceiver, WebviewMessenger } from '@/main/orchestration/webviewMessenger';
 import type { AccountService } from '@/main/remote/api/accountService';
 import { createCurrentOrganizationReader } from '@/main/remote/api/currentOrganizationReader';
 import { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
@@ -29,10 +29,14 @@ export interface AcpCoreDeps {
 export type AcpCore = ReturnType<typeof createAcpCore>;
 
 /** Everything that listens to the harness. None of it starts one. */
-export function createAcpCore({ host, sessionStore }: AcpCoreDeps) {
+export function createAcpCore({
+  host,
+  sessionStore,
+  nativeNotifications,
+}: AcpCoreDeps & { nativeNotifications?: NotificationReceiver }) {
   const sessionManager = new SessionManager(sessionStore, host.state);
   const sessionRegistry = new SessionRegistry();
-  const webviewMessenger = new WebviewMessenger();
+  const webviewMessenger = new WebviewMessenger({ nativeNotifications });
   const sessionStatusPolicy = createSessionStatusPolicy({
     updateStatus: (sessionId, patch) => sessionStore.updateStatus(sessionId, patch),
     clearNeedsInput: (sessionId) => sessionStore.clearNeedsInput(sessionId),

@@ -23,6 +23,7 @@ import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import { FileService } from '@/main/workspace/fileService';
 import { GitService } from '@/main/workspace/git/gitService';
+import { NotificationWelcome } from '@/main/workspace/notificationWelcome';
 import { SearchService } from '@/main/workspace/searchService';
 import { FileWatcher } from '@/main/workspace/watch/fileWatcher';
 import { RepoStateWatcher } from '@/main/workspace/watch/repoStateWatcher';
@@ -30,6 +31,7 @@ import { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import type { AppWindow, Shell } from '@/shell/contract';
 import { createAcpCore, makeAcpHandler } from './acpCore';
 import { createInteractiveTerminals } from './interactiveTerminals';
+import { createNativeNotifications } from './notifications';
 
 export type CompositionRoot = ReturnType<typeof composeApp>;
 
@@ -52,7 +54,16 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     emit({ type: 'notify', level: 'error', message: unsavedNotice(title) }),
   );
   const norvex = createNorvexApiServices(host, () => acpHandler.getSsoCredential());
-  const core = createAcpCore({ host, sessionStore });
+  const iconPath = path.join(resourcesPath, 'icon.png');
+  const nativeNotifications = createNativeNotifications({
+    shell,
+    emit,
+    configManager,
+    sessionStore,
+    getSessionSwitch: () => sessionSwitch,
+    iconPath,
+  });
+  const core = createAcpCore({ host, sessionStore, nativeNotifications });
   const { sessionManager, webviewMessenger, sessionStatusPolicy } = core;
   const acpHandler: AcpHandler = makeAcpHandler({
     ...core,
@@ -76,7 +87,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   const messageSender = createMessagingServices({ ...core, acpHandler, host, attachmentBlobStore });
   const capabilityReader = createCapabilityReader(acpHandler);
   const prewarmCommandDiscovery = makeCommandDiscoveryPrewarm({ sessionCwdResolver, acpHandler });
-  const sessionSwitch = new SessionSwitchService({
+  const sessionSwitch: SessionSwitchService = new SessionSwitchService({
     emit,
     sessionManager,
     sessionStore,
@@ -103,6 +114,8 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     sessionSwitch,
     messageSender,
     webviewMessenger,
+    nativeNotifications,
+    notificationWelcome: new NotificationWelcome(shell.notifications, configManager, iconPath),
     sessionStatusPolicy,
     capabilityReader,
     projectStore,

@@ -19,6 +19,7 @@ import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { FileService } from '@/main/workspace/fileService';
 import type { GitService } from '@/main/workspace/git/gitService';
+import type { NotificationWelcome } from '@/main/workspace/notificationWelcome';
 import type { SearchService } from '@/main/workspace/searchService';
 import type { PtyManager } from '@/main/workspace/terminals/ptyManager';
 import type { TerminalOutput } from '@/main/workspace/terminals/terminalOutput';
@@ -37,6 +38,7 @@ export interface IpcServices {
   uiStateStore: UiStateStore;
   attachmentBlobStore: AttachmentBlobStore;
   appearanceTracker: AppearanceTracker;
+  notificationWelcome: NotificationWelcome;
   acpHandler: AcpHandler;
   account: AccountService;
   harnessMcpConfigService: HarnessMcpConfigService;

@@ -8,14 +8,16 @@ import { registerHandler, registerPlainHandler, validate } from './registerHandl
 
 const setUiStateSchema = z.object({ key: z.enum(UI_STATE_KEYS), value: z.unknown() });
 
-export function registerSettingsHandlers({ channels, configManager }: IpcServices): string[] {
+export function registerSettingsHandlers({ channels, configManager, notificationWelcome }: IpcServices): string[] {
   return [
     registerPlainHandler(channels, 'openConfig', () => configManager.openConfigInEditor()),
     registerPlainHandler(channels, 'getConfig', () => configManager.getFreshConfig()),
     registerHandler(channels, 'updateConfig', async (payload) => {
       const { welcomeProbeShown: _ownedByMain, ...patch } = validate('updateConfig', updateConfigSchema, payload).patch;
+      const wasEnabled = configManager.getConfig().notifications.enabled;
       await configManager.updateConfig(patch);
       if (patch.debug !== undefined) setDebugLogging(patch.debug);
+      if (!wasEnabled) notificationWelcome.fire();
     }),
   ];
 }

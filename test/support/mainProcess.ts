@@ -55,6 +55,7 @@ export async function startMainProcess(dir: string, script: Script = {}): Promis
     app: { getUserDataDir: () => path.join(dir, 'shell') },
     store: fileStore(path.join(dir, 'store.json')),
     system: { openPath: nothing, openUrl: nothing, revealItem: nothing },
+    notifications: { isSupported: () => false },
     dialogs: { showOpenDialog: async () => [], showErrorBox: nothing },
   } as unknown as Shell;
   const root = composeApp({ shell, emit, resourcesPath: dir });

@@ -32,6 +32,14 @@ export const setCurrentWindow = (window: AppWindow | null): void => {
   currentWindow = window;
 };
 
+/** In front of everything, also when it was minimised. */
+export function showCurrentWindow(shell: Shell): void {
+  if (currentWindow?.isMinimized()) currentWindow.restore();
+  currentWindow?.show();
+  currentWindow?.focus();
+  shell.app.focus();
+}
+
 /** An address of the application's own page, wherever it comes from. */
 export const isAppUrl = (address: string): boolean =>
   (URL.canParse(address) && new URL(address).protocol === `${APP_SCHEME}:`) || isDevelopmentRendererUrl(address);

@@ -1,0 +1,53 @@
+// Joins the desktop's notifications to the conversations: what they are called, and how a click opens one.
+import type { Emit } from '@/bridge/events';
+import type { ConfigManager } from '@/main/core/config/configManager';
+import { errorMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import { getCurrentWindow, showCurrentWindow } from '@/main/core/window/mainWindow';
+import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
+import type { SessionStore } from '@/main/sessions/sessionStore';
+import { NativeNotificationService, setNativeNotifications } from '@/main/workspace/nativeNotifications';
+import type { Shell } from '@/shell/contract';
+
+const log = createLogger('notifications');
+
+export interface NotificationDeps {
+  shell: Shell;
+  emit: Emit;
+  configManager: ConfigManager;
+  sessionStore: SessionStore;
+  /** Built later than the notifications, which the services around the agent need. */
+  getSessionSwitch(): SessionSwitchService;
+  iconPath: string;
+}
+
+/** Undefined where the desktop cannot show notifications. */
+export function createNativeNotifications(deps: NotificationDeps): NativeNotificationService | undefined {
+  const { shell, configManager, sessionStore, iconPath } = deps;
+  const service = shell.notifications.isSupported()
+    ? new NativeNotificationService({
+        notifications: shell.notifications,
+        dock: shell.dock,
+        getSettings: () => configManager.getConfig().notifications,
+        isWindowFocused: () => getCurrentWindow()?.isFocused() ?? false,
+        getConversationTitle: (sessionId) => sessionStore.findMetaSync(sessionId)?.title,
+        onNavigateToSession: (sessionId) => openConversation(deps, sessionId),
+        iconPath,
+      })
+    : undefined;
+  setNativeNotifications(service);
+  return service;
+}
+
+async function openConversation(deps: NotificationDeps, sessionId: string): Promise<void> {
+  const { shell, emit, sessionStore, getSessionSwitch } = deps;
+  showCurrentWindow(shell);
+  // Deleted meanwhile: the switch would make it anew, empty.
+  if (!sessionStore.findMetaSync(sessionId)) return;
+  try {
+    const session = await getSessionSwitch().switch(sessionId);
+    if (session) emit({ type: 'navigateToSession', sessionId: session.id, scope: session.scope });
+  } catch (error) {
+    log.warn({ sessionId, error: errorMessage(error) }, 'openSession before navigate failed');
+  }
+}

@@ -1,0 +1,41 @@
+// Says once, ever, that notifications are enabled: the user sees that they work, and the system may ask for its consent.
+import type { ConfigManager } from '@/main/core/config/configManager';
+import { createLogger } from '@/main/core/logging';
+import { APP_NAME } from '@/shared/constants/app';
+import type { Notifications } from '@/shell/contract';
+
+const log = createLogger('notifications');
+
+export class NotificationWelcome {
+  /** On its way to the desktop, or to the configuration. */
+  private isUnderWay = false;
+
+  constructor(
+    private readonly notifications: Notifications,
+    private readonly configManager: Pick<ConfigManager, 'getConfig' | 'updateConfig'>,
+    private readonly iconPath: string,
+  ) {}
+
+  /** To be called whenever notifications may have become enabled. */
+  fire(): void {
+    const { notifications, welcomeProbeShown } = this.configManager.getConfig();
+    if (this.isUnderWay || welcomeProbeShown || !notifications.enabled || !this.notifications.isSupported()) return;
+    this.isUnderWay = true;
+    const { iconPath } = this;
+    const welcome = this.notifications.show({ title: APP_NAME, body: 'Notifications are enabled.', iconPath });
+    welcome.once('shown', () => void this.remember());
+    welcome.once('failed', ({ reason }) => {
+      this.isUnderWay = false;
+      log.warn({ reason }, 'welcome notification failed');
+    });
+  }
+
+  private async remember(): Promise<void> {
+    try {
+      await this.configManager.updateConfig({ welcomeProbeShown: true });
+    } catch (error) {
+      log.warn('failed to persist welcome probe flag', error);
+    }
+    this.isUnderWay = false;
+  }
+}
