@@ -107,7 +107,9 @@ async function finishTurn(
   if (failed) void sessionStatusPolicy.turnErrored(id);
   else if (aborted) void sessionStatusPolicy.turnAborted(id);
   else void sessionStatusPolicy.turnCompleted(id);
-  if (snap.scheduledRun) onTurnSettled?.(id, failed || aborted ? 'failed' : 'succeeded');
+  // For a run that nobody watches, a turn that was cancelled from anywhere is no success.
+  const isIncomplete = failed || aborted || stopReason === 'cancelled';
+  if (snap.scheduledRun) onTurnSettled?.(id, isIncomplete ? 'failed' : 'succeeded');
   log.info({ sessionId: id, acpSessionId: context.acpSessionId, stopReason }, 'send: agent turn finished');
 }
 

@@ -42,6 +42,7 @@ export interface CreateSessionInput {
   codeMode?: CodeMode;
   baseRef?: string;
   cwd?: string;
+  scheduledRun?: ScheduledRunMarker;
 }
 
 /** Null, like an absent value, leaves a field as it is. */
@@ -78,6 +79,7 @@ export function newSessionRecord(input: CreateSessionInput): Session {
     isWorktree: input.isWorktree ?? false,
     modelHistory: [],
     cwd: input.cwd,
+    scheduledRun: input.scheduledRun,
     messages: [],
   };
 }

@@ -20,6 +20,7 @@ import {
   type SessionMeta,
   type SessionStatus,
   type SessionUsage,
+  type SettledRunOutcome,
 } from '@/shared/types/session';
 import { readCliSessionJsonlRaw } from './harnessLog';
 import type { ProjectStore } from './projectStore';
@@ -376,6 +377,20 @@ export class SessionStore {
         needsInputSince === record.needsInputSince;
       if (unchanged) return 'skip-null';
       Object.assign(record, { status, needsInput, needsInputSince });
+      return 'write';
+    });
+  }
+
+  /**
+   * How a scheduled run has ended. Its first turn decides that, and later ones change nothing; only the reason why a
+   * run never got going may follow its failure. Null when nothing has changed.
+   */
+  settleRun(id: string, outcome: SettledRunOutcome, setupError?: string): Promise<Session | null> {
+    return this.mutateInQueue(id, {}, (record) => {
+      const run = record.scheduledRun;
+      const explains = setupError !== undefined && run?.outcome === 'failed';
+      if (!run || (run.outcome !== 'running' && !explains)) return 'skip-null';
+      record.scheduledRun = { ...run, outcome, ...(setupError !== undefined && { setupError }) };
       return 'write';
     });
   }
