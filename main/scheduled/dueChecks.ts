@@ -1,0 +1,66 @@
+// What starts the look for due tasks: a steady tick, and the end of the machine's sleep.
+import { errorMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import type { Power } from '@/shell/contract';
+import { MISSED_GRACE_MS } from './missedRuns';
+
+const log = createLogger('scheduledRunTicker');
+
+const SCHEDULED_TICK_INTERVAL_MS = 30_000;
+/** Ticks that lie further apart had a sleep between them. */
+const SCHEDULED_WAKE_GAP_MS = MISSED_GRACE_MS;
+
+export class ScheduledRunTicker {
+  private timer: NodeJS.Timeout | undefined;
+  private disposed = false;
+  private tickInFlight = false;
+  private lastTickAt: number | undefined;
+
+  constructor(
+    private readonly fireDueTasks: () => Promise<void>,
+    private readonly onGapDetected: (gapMs: number) => void = () => {},
+  ) {}
+
+  start(): void {
+    if (this.disposed || this.timer) return;
+    this.timer = setInterval(() => this.tick(), SCHEDULED_TICK_INTERVAL_MS).unref();
+    log.info('scheduled task tick timer armed');
+  }
+
+  tick(): void {
+    const now = Date.now();
+    const gap = now - (this.lastTickAt ?? now);
+    this.lastTickAt = now;
+    if (gap > SCHEDULED_WAKE_GAP_MS) this.onGapDetected(gap);
+    if (this.tickInFlight) return log.info('scheduled task tick skipped: fire in flight');
+    this.tickInFlight = true;
+    this.fireDueTasks()
+      .catch((error: unknown) => log.error('scheduled task fire failed:', errorMessage(error)))
+      .finally(() => (this.tickInFlight = false));
+  }
+
+  dispose(): void {
+    this.disposed = true;
+    clearInterval(this.timer);
+    this.timer = undefined;
+    this.lastTickAt = undefined;
+  }
+}
+
+export class WakeWatcher {
+  private unsubscribe: (() => void) | undefined;
+
+  constructor(
+    private readonly source: Power,
+    private readonly onWake: () => void,
+  ) {}
+
+  start(): void {
+    this.unsubscribe ??= this.source.on('resume', this.onWake);
+  }
+
+  dispose(): void {
+    this.unsubscribe?.();
+    this.unsubscribe = undefined;
+  }
+}

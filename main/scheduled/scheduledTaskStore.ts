@@ -1,0 +1,164 @@
+// The only reader and writer of the file of scheduled tasks. It is read once; afterwards the list in memory is what
+// the last write brought to the disk. Every task that leaves is a copy.
+import { randomUUID } from 'node:crypto';
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { atomicWriteJson } from '@/main/core/atomicWrite';
+import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
+import { createLogger } from '@/main/core/logging';
+import { makePrivateDir } from '@/main/core/privateFiles';
+import {
+  SCHEDULED_TASKS_SCHEMA_VERSION,
+  scheduledTaskInputSchema,
+  scheduledTasksFileSchema,
+  type ScheduledTask,
+  type ScheduledTaskInput,
+} from '@/shared/types/scheduledTask';
+import { schedulesEqual } from '@/shared/utils/schedule';
+
+const log = createLogger('scheduledTasks');
+
+const codeOf = (error: unknown): unknown => (error as NodeJS.ErrnoException).code;
+
+/** They say nothing about the file: the next read may well succeed. */
+const OUT_OF_HANDLES: readonly unknown[] = ['EMFILE', 'ENFILE'];
+
+export const taskNotFound = (id: string): Error => new Error(`Scheduled task "${id}" not found`);
+
+export class ScheduledTaskStore {
+  /** Readers and changes share one first read, or its empty list could replace a task that was just created. */
+  private tasks: Promise<ScheduledTask[]> | undefined;
+  private readonly changes = new KeyedWriteQueue();
+
+  constructor(private readonly file: string) {}
+
+  async listTasks(): Promise<ScheduledTask[]> {
+    return structuredClone(await this.current());
+  }
+
+  async getTask(id: string): Promise<ScheduledTask | undefined> {
+    return (await this.listTasks()).find((task) => task.id === id);
+  }
+
+  createTask(input: ScheduledTaskInput, origin?: ScheduledTask['origin']): Promise<ScheduledTask> {
+    return this.inTurn(async (tasks, now) => {
+      const task: ScheduledTask = {
+        ...editableFields(input),
+        id: randomUUID(),
+        enabled: true,
+        lastHandledOccurrence: now,
+        createdAt: now,
+        updatedAt: now,
+        ...(origin && { origin }),
+      };
+      await this.write([...tasks, task]);
+      return structuredClone(task);
+    });
+  }
+
+  /** An edit that leaves the schedule alone never skips an occurrence that is about to come. */
+  updateTask(id: string, input: ScheduledTaskInput): Promise<ScheduledTask> {
+    return this.changeKnown(id, ({ schedule, lastHandledOccurrence }, now) => ({
+      ...editableFields(input),
+      lastHandledOccurrence: schedulesEqual(schedule, input.schedule) ? lastHandledOccurrence : now,
+    }));
+  }
+
+  /** What came while the task was paused is not made up for. */
+  setTaskEnabled(id: string, enabled: boolean): Promise<ScheduledTask> {
+    return this.changeKnown(id, (_task, now) => ({ enabled, ...(enabled && { lastHandledOccurrence: now }) }));
+  }
+
+  /** Whatever was due up to this moment is dealt with. The task may have been deleted meanwhile. */
+  async markHandled(id: string, until: number): Promise<void> {
+    await this.change(id, () => ({ lastHandledOccurrence: until }));
+  }
+
+  deleteTask(id: string): Promise<void> {
+    return this.inTurn(async (tasks) => {
+      const others = tasks.filter((task) => task.id !== id);
+      if (others.length < tasks.length) await this.write(others);
+    });
+  }
+
+  /** Forgets what was read; the next read goes to the file. */
+  dispose(): void {
+    this.tasks = undefined;
+  }
+
+  // ---- Changes, one after the other
+
+  private inTurn<T>(change: (tasks: ScheduledTask[], now: number) => Promise<T>): Promise<T> {
+    return this.changes.enqueue(this.file, async () => change(await this.current(), Date.now()));
+  }
+
+  private change(
+    id: string,
+    changesOf: (task: ScheduledTask, now: number) => Partial<ScheduledTask>,
+  ): Promise<ScheduledTask | undefined> {
+    return this.inTurn(async (tasks, now) => {
+      const index = tasks.findIndex((task) => task.id === id);
+      const task = tasks[index];
+      if (!task) return undefined;
+      const changed = { ...task, ...changesOf(task, now), updatedAt: now };
+      await this.write(tasks.with(index, changed));
+      return structuredClone(changed);
+    });
+  }
+
+  private async changeKnown(...change: Parameters<ScheduledTaskStore['change']>): Promise<ScheduledTask> {
+    const changed = await this.change(...change);
+    if (!changed) throw taskNotFound(change[0]);
+    return changed;
+  }
+
+  // ---- The file
+
+  private current(): Promise<ScheduledTask[]> {
+    if (this.tasks) return this.tasks;
+    const tasks = this.read();
+    this.tasks = tasks;
+    tasks.catch(() => {
+      if (this.tasks === tasks) this.tasks = undefined;
+    });
+    return tasks;
+  }
+
+  private async read(): Promise<ScheduledTask[]> {
+    try {
+      return scheduledTasksFileSchema.parse(JSON.parse(await fs.readFile(this.file, 'utf8'))).tasks;
+    } catch (error) {
+      if (OUT_OF_HANDLES.includes(codeOf(error))) throw error;
+      if (codeOf(error) !== 'ENOENT') await this.setAside(error);
+    }
+    await this.writeFile([]);
+    return [];
+  }
+
+  /** Fails when the file stays where it is: an empty list would then replace the only copy of the user's tasks. */
+  private async setAside(reason: unknown): Promise<void> {
+    const backup = `${this.file}.corrupt-${Date.now()}`;
+    try {
+      await fs.rename(this.file, backup);
+    } catch (cause) {
+      throw new Error(
+        `The scheduled tasks in ${this.file} cannot be read. Repair this file or move it away, then try again.`,
+        { cause },
+      );
+    }
+    log.warn({ tasksFile: this.file, backup }, 'the scheduled tasks could not be read and were set aside', reason);
+  }
+
+  private async write(tasks: ScheduledTask[]): Promise<void> {
+    await this.writeFile(tasks);
+    this.tasks = Promise.resolve(tasks);
+  }
+
+  private async writeFile(tasks: ScheduledTask[]): Promise<void> {
+    await makePrivateDir(path.dirname(this.file));
+    await atomicWriteJson(this.file, { version: SCHEDULED_TASKS_SCHEMA_VERSION, tasks });
+  }
+}
+
+/** Callers may hand over a whole task; its cursor may be old by now, and going back to it would repeat a run. */
+const editableFields = (input: ScheduledTaskInput): ScheduledTaskInput => scheduledTaskInputSchema.parse(input);

@@ -1,0 +1,54 @@
+// Joins what runs scheduled tasks to the services around it.
+import os from 'node:os';
+import type { Emit } from '@/bridge/events';
+import { createLogger } from '@/main/core/logging';
+import type { SettledRunOutcome } from '@/shared/types/session';
+import type { Power } from '@/shell/contract';
+import { ScheduledRunTicker, WakeWatcher } from './dueChecks';
+import { MissedRunsTracker } from './missedRuns';
+import { ScheduledRunService, type ScheduledRunDeps } from './scheduledRunService';
+
+const log = createLogger('scheduledRuns');
+
+export interface ScheduledRunStackDeps extends Omit<ScheduledRunDeps, 'missedRuns' | 'homeDir' | 'now'> {
+  emit: Emit;
+  power: Power;
+}
+
+export type ScheduledRunStack = ReturnType<typeof wireScheduledRunStack>;
+
+export function wireScheduledRunStack({ power, ...deps }: ScheduledRunStackDeps) {
+  const { scheduledTaskStore, emit } = deps;
+  const missedRunsTracker: MissedRunsTracker = new MissedRunsTracker({
+    listTasks: () => scheduledTaskStore.listTasks(),
+    markHandled: (taskId, until) => scheduledTaskStore.markHandled(taskId, until),
+    runNow: (taskId) => scheduledRunService.runTaskNow(taskId),
+    now: Date.now,
+    emit,
+  });
+  const scheduledRunService = new ScheduledRunService({ ...deps, missedRuns: missedRunsTracker, homeDir: os.homedir });
+  const fireDueTasks = () => scheduledRunService.fireDueTasks();
+  const scheduledRunTicker = new ScheduledRunTicker(fireDueTasks, (gapMs) =>
+    log.info(`scheduled runs: ${gapMs} ms tick gap (likely sleep without resume); due-check rides the tick`),
+  );
+  const checkNow = (failure: string) => void fireDueTasks().catch((error: unknown) => log.error(failure, error));
+  const wakeWatcher = new WakeWatcher(power, () => checkNow('scheduled runs: wake due-check failed'));
+  return {
+    scheduledRunService,
+    missedRunsTracker,
+    scheduledRunTicker,
+    wakeWatcher,
+    /** From here on tasks run by themselves; what came due while the application was closed is looked at now. */
+    startScheduledRuns(): void {
+      scheduledRunTicker.start();
+      wakeWatcher.start();
+      checkNow('scheduled runs: launch due-check failed');
+    },
+    /** For the message sender, which does not wait for it. */
+    runTurnSettled(sessionId: string, outcome: SettledRunOutcome): void {
+      scheduledRunService
+        .turnSettled(sessionId, outcome)
+        .catch((error: unknown) => log.error({ sessionId }, 'scheduled run: settle record failed', error));
+    },
+  };
+}
