@@ -178,6 +178,7 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   attachServices(window, root);
   loadMainWindow(window);
   root.configManager.watchConfig();
+  root.startScheduledRuns();
   installApplicationMenu(shell);
   root.notificationWelcome.fire();
   const { dataDir, sessionsDir, attachmentsDir } = root.host.paths;

@@ -11,11 +11,14 @@ import { setDebugLogging } from '@/main/core/logging';
 import { makePlatformHost, makePlatformStore, type PlatformHost } from '@/main/core/platformHost';
 import { closeToOthers } from '@/main/core/privateFiles';
 import { UiStateStore } from '@/main/core/uiStateStore';
+import type { MessageSender } from '@/main/messageSender/messageSender';
 import { createCapabilityReader, createMessagingServices } from '@/main/messageSender/messagingServices';
 import { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDiscovery';
 import { SessionCwdResolver } from '@/main/orchestration/sessionCwd';
 import { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import { createNorvexApiServices } from '@/main/remote/api/norvexApiServices';
+import { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
+import { wireScheduledRunStack } from '@/main/scheduled/wiring';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
 import { resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
@@ -84,7 +87,23 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     worktreeService,
     scratchDir: (sessionId) => path.join(host.paths.dataDir(), 'workdirs', sessionId),
   });
-  const messageSender = createMessagingServices({ ...core, acpHandler, host, attachmentBlobStore });
+  const messageSender: MessageSender = createMessagingServices({
+    ...core,
+    acpHandler,
+    host,
+    attachmentBlobStore,
+    onTurnSettled: (sessionId, outcome) => scheduledRuns.runTurnSettled(sessionId, outcome),
+  });
+  const scheduledTaskStore = new ScheduledTaskStore(host.paths.scheduledTasksFile());
+  const scheduledRuns = wireScheduledRunStack({
+    scheduledTaskStore,
+    sessionStore,
+    sessionManager,
+    messageSender,
+    configManager,
+    emit,
+    power: shell.power,
+  });
   const capabilityReader = createCapabilityReader(acpHandler);
   const prewarmCommandDiscovery = makeCommandDiscoveryPrewarm({ sessionCwdResolver, acpHandler });
   const sessionSwitch: SessionSwitchService = new SessionSwitchService({
@@ -104,11 +123,13 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   return {
     ...norvex,
     ...terminals,
+    ...scheduledRuns,
     host,
     emit,
     configManager,
     acpHandler,
     terminalManager,
+    scheduledTaskStore,
     sessionStore,
     sessionManager,
     sessionSwitch,

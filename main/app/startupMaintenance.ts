@@ -9,7 +9,7 @@ const log = createLogger('startupMaintenance');
 /** Filling the lists holds the window's content back, so a long time is worth a look. */
 const SLOW_INDEX_MS = 2000;
 
-type Stores = Pick<CompositionRoot, 'sessionStore' | 'projectStore'>;
+type Stores = Pick<CompositionRoot, 'sessionStore' | 'projectStore' | 'scheduledRunService'>;
 
 export async function runStartupMaintenance(stores: Stores, dialogs: Pick<Dialogs, 'showErrorBox'>): Promise<void> {
   await migrateSessions(stores).catch((error: unknown) => {
@@ -21,6 +21,7 @@ export async function runStartupMaintenance(stores: Stores, dialogs: Pick<Dialog
     );
   });
   await bootstrapIndex(stores).catch((error: unknown) => log.error('meta index bootstrap failed:', error));
+  await sweepRuns(stores).catch((error: unknown) => log.error('orphaned scheduled-run sweep failed:', error));
 }
 
 async function migrateSessions({ sessionStore, projectStore }: Stores): Promise<void> {
@@ -33,4 +34,9 @@ async function bootstrapIndex({ sessionStore }: Stores): Promise<void> {
   await sessionStore.bootstrapIndex();
   const elapsed = performance.now() - startedAt;
   if (elapsed > SLOW_INDEX_MS) log.warn(`meta index bootstrap took ${Math.round(elapsed)}ms`);
+}
+
+async function sweepRuns({ scheduledRunService }: Stores): Promise<void> {
+  const count = await scheduledRunService.sweepOrphanedRuns();
+  if (count > 0) log.info(`orphaned scheduled-run sweep settled ${count} run(s)`);
 }

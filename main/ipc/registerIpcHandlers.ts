@@ -11,6 +11,7 @@ import { registerGitHandlers } from './gitHandlers';
 import { registerMcpHandlers } from './mcpHandlers';
 import { registerMessageHandlers } from './messageHandlers';
 import { registerCommandDiscoveryHandlers, registerProjectHandlers } from './projectHandlers';
+import { registerScheduledTaskHandlers } from './scheduledTaskHandlers';
 import type { IpcServices } from './services';
 import { registerSessionHandlers, registerSessionListHandlers } from './sessionHandlers';
 import { registerSettingsHandlers, registerUiStateHandlers } from './settingsHandlers';
@@ -44,6 +45,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerMcpHandlers,
   registerGitHandlers,
   registerTerminalHandlers,
+  registerScheduledTaskHandlers,
 ];
 
 /** Answers the names of all channels. Two families that claim one name end the start. */

@@ -1,0 +1,200 @@
+// Scheduled runs through the whole main process: which occurrences run, which are missed, and how runs end.
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { markAppQuitting } from '@/main/core/quitting';
+import type { ScheduledTaskInput } from '@/shared/types/scheduledTask';
+import { gateIn } from '@/test/doubles/harness/gate';
+import type { Script } from '@/test/doubles/harness/script';
+import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
+import { useTempDir } from '@/test/support/tempDir';
+
+const dir = useTempDir();
+let main: MainProcess;
+
+const at = (time: string) => new Date(`2026-03-05T${time}`).getTime();
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: at('08:00') });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(async () => {
+  await main.stop();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const start = async (script?: Script) => void (main = await startMainProcess(dir(), script));
+const create = (fields: Partial<ScheduledTaskInput> = {}) =>
+  main.ask('createScheduledTask', {
+    name: 'Briefing',
+    instructions: 'Brief me',
+    target: { kind: 'chat' },
+    schedule: { frequency: 'daily', time: '09:00' },
+    permissionMode: 'yolo',
+    model: 'default',
+    retentionDays: 7,
+    ...fields,
+  });
+const checkAt = (time: string | number) => {
+  vi.setSystemTime(typeof time === 'string' ? at(time) : time);
+  return main.root.scheduledRunService.fireDueTasks();
+};
+const runs = () => main.root.sessionStore.listMeta().filter(({ scheduledRun }) => scheduledRun);
+const outcomes = () => runs().map(({ scheduledRun }) => scheduledRun!.outcome);
+const missed = () => main.ask('listMissedRuns');
+const notices = () => main.events.filter(({ type }) => type === 'notify');
+const project = { kind: 'project', projectId: 'p', isWorktree: false, baseRef: '' } as const;
+
+describe('an occurrence', () => {
+  it('that is 90 s old runs, once, as a chat with the task’s prompt', async () => {
+    await start();
+    await create();
+    await checkAt('08:59:59');
+    expect(runs()).toEqual([]);
+    await checkAt('09:01:30');
+    await checkAt('09:01:31');
+    await expect.poll(outcomes).toEqual(['succeeded']);
+    expect(runs()).toMatchObject([
+      {
+        title: 'Briefing · Mar 5, 09:00',
+        scheduledRun: { scheduledFor: at('09:00'), expiresAt: at('09:00') + 604_800_000, replied: false },
+      },
+    ]);
+    const { messages } = (await main.root.sessionStore.get(runs()[0]!.id))!;
+    expect(messages[0]).toMatchObject({ role: 'user', content: 'Brief me' });
+    expect(await missed()).toEqual([]);
+  });
+
+  it('that is older is missed, unless a newer one can still run', async () => {
+    await start();
+    const { id: taskId } = await create();
+    await create({ name: 'Hourly', schedule: { frequency: 'hourly', minute: 0 }, retentionDays: null });
+    await create({ name: 'Project', target: project });
+    await checkAt(at('11:00') + 90_000);
+    expect(runs()).toMatchObject([
+      { scheduledRun: { taskName: 'Hourly', scheduledFor: at('11:00'), expiresAt: null } },
+    ]);
+    expect(await missed()).toEqual([{ taskId, taskName: 'Briefing', missedAt: at('09:00') }]);
+    await checkAt('11:05');
+    expect(runs()).toHaveLength(1);
+    expect(main.events.filter(({ type }) => type === 'missedRunsChanged')).toHaveLength(1);
+  });
+
+  it('that fell into a pause or before the task is not made up for', async () => {
+    await start();
+    const { id } = await create();
+    await main.ask('setScheduledTaskEnabled', id, false);
+    await checkAt('09:00:30');
+    await main.ask('setScheduledTaskEnabled', id, true);
+    await create({ name: 'Too late' });
+    await checkAt('09:00:40');
+    expect([runs(), await missed()]).toEqual([[], []]);
+  });
+
+  it('runs at the next check when the cursor could not be written', async () => {
+    await start();
+    await create();
+    const write = vi.spyOn(main.root.scheduledTaskStore, 'markHandled').mockRejectedValueOnce(new Error('full'));
+    await checkAt('09:00:10');
+    expect(runs()).toEqual([]);
+    write.mockRestore();
+    await checkAt('09:00:40');
+    expect(runs()).toHaveLength(1);
+  });
+});
+
+it('checks once more after a pass during which others were asked for', async () => {
+  await start();
+  const list = vi.spyOn(main.root.scheduledTaskStore, 'listTasks');
+  await Promise.all(Array.from({ length: 6 }, () => checkAt('09:00')));
+  await new Promise(setImmediate);
+  expect(list).toHaveBeenCalledTimes(2);
+});
+
+describe('a missed run', () => {
+  let taskId: string;
+  beforeEach(async () => {
+    await start();
+    taskId = (await create()).id;
+    await checkAt('12:00');
+  });
+
+  it('is begun once by a double click, and a failure keeps it', async () => {
+    const { sessionStore } = main.root;
+    vi.spyOn(sessionStore, 'save').mockResolvedValueOnce(null);
+    await expect(main.ask('resolveMissedRun', taskId, 'run')).rejects.toThrow('Could not persist');
+    expect([runs(), await missed()]).toMatchObject([[], [{ taskId }]]);
+    await Promise.all([main.ask('resolveMissedRun', taskId, 'run'), main.ask('resolveMissedRun', taskId, 'run')]);
+    await main.ask('resolveMissedRun', taskId, 'run');
+    expect([runs(), await missed()]).toMatchObject([[{ scheduledRun: { scheduledFor: at('12:00') } }], []]);
+  });
+
+  it('is not begun again when only the cursor could not be written; it can be skipped', async () => {
+    vi.spyOn(main.root.scheduledTaskStore, 'markHandled').mockRejectedValueOnce(new Error('full'));
+    await expect(main.ask('resolveMissedRun', taskId, 'run')).rejects.toThrow('full');
+    await main.ask('resolveMissedRun', taskId, 'run');
+    expect([runs().length, await missed()]).toMatchObject([1, [{ taskId }]]);
+    await main.ask('resolveMissedRun', taskId, 'skip');
+    expect([runs().length, await missed()]).toEqual([1, []]);
+  });
+
+  it('takes a new name over, and goes with its schedule, its task or a pause', async () => {
+    const [task] = await main.ask('listScheduledTasks');
+    await main.ask('updateScheduledTask', { ...task!, name: 'News' });
+    expect(await missed()).toMatchObject([{ taskName: 'News' }]);
+    await main.ask('updateScheduledTask', { ...task!, schedule: { frequency: 'daily', time: '10:00' } });
+    expect(await missed()).toEqual([]);
+  });
+});
+
+describe('a run', () => {
+  it('can be begun by hand, whatever the schedule, which stays as it is', async () => {
+    await start();
+    const task = await create();
+    await main.ask('setScheduledTaskEnabled', task.id, false);
+    const { sessionId } = await main.ask('runScheduledTaskNow', task.id);
+    expect(runs()).toMatchObject([{ id: sessionId, title: 'Briefing · Mar 5, 08:00' }]);
+    expect((await main.ask('listScheduledTasks'))[0]!.lastHandledOccurrence).toBe(task.lastHandledOccurrence);
+    await expect(main.ask('runScheduledTaskNow', 'x')).rejects.toThrow('Scheduled task "x" not found');
+    const { id } = await create({ target: project });
+    await expect(main.ask('runScheduledTaskNow', id)).rejects.toThrow('only Chat targets can run yet');
+    await expect.poll(outcomes).toEqual(['succeeded']);
+  });
+
+  it('that the agent refuses says why, in one notice and for good', async () => {
+    await start({ methods: { 'session/new': { error: { code: -32603, message: 'No room' } } } });
+    const { id } = await create();
+    await main.ask('runScheduledTaskNow', id);
+    await expect.poll(outcomes).toEqual(['failed']);
+    expect(runs()[0]!.scheduledRun!.setupError).toContain('No room');
+    await expect.poll(notices).toMatchObject([{ message: expect.stringMatching(/^Scheduled run "Briefing" failed/) }]);
+  });
+
+  it('that a restart of the agent cuts off has failed', async () => {
+    await start({ prompts: [[{ say: 'Half' }, 'hang']] });
+    const { id } = await create();
+    await main.ask('runScheduledTaskNow', id);
+    await main.next('streamToken');
+    await main.root.acpHandler.restart({ force: true });
+    await expect.poll(outcomes).toEqual(['failed']);
+  });
+
+  // Comes last: an application that quits never comes back from it.
+  it('that the quit cuts off is settled at the next start; until then nothing begins', async () => {
+    const gate = gateIn(dir());
+    await start({ prompts: [[{ say: 'Half' }, { gate: gate.file }]] });
+    const { id } = await create();
+    await main.ask('runScheduledTaskNow', id);
+    await main.next('streamToken');
+    markAppQuitting();
+    gate.open();
+    await main.next('agentDone');
+    await checkAt('09:00');
+    await expect(main.ask('runScheduledTaskNow', id)).rejects.toThrow('closing');
+    await main.stop();
+    expect(outcomes()).toEqual(['running']);
+    await start();
+    const setupError = 'The app quit before the turn finished.';
+    expect(runs()).toMatchObject([{ scheduledRun: { outcome: 'failed', setupError } }]);
+    expect(notices()).toEqual([]);
+  });
+});
