@@ -58,8 +58,8 @@ function nextHourly(minute: number, after: number): number {
 function nextTimed({ time }: TimedSchedule, after: number, isOn: DayTest): number | null {
   const [hour = 0, minute = 0] = time.split(':').map(Number);
   const start = new Date(after);
-  // A month's last day can lie 61 days after the day before it.
-  for (let ahead = 0; ahead <= 62; ahead++) {
+  // A monthly schedule waits 31 days at most.
+  for (let ahead = 0; ahead <= 31; ahead++) {
     const date = new Date(start.getFullYear(), start.getMonth(), start.getDate() + ahead, 12);
     const [year, month, day] = [date.getFullYear(), date.getMonth(), date.getDate()];
     if (!isOn(year, month, day, date.getDay())) continue;
