@@ -45,7 +45,12 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   if (streamContexts.has(sessionId) || pendingSends.has(sessionId) || host.isAgentRunActive(sessionId))
     return 'refused';
   let markEnded = () => {};
-  const pending: PendingSend = { abort: new AbortController(), ended: new Promise((resolve) => (markEnded = resolve)) };
+  const pending: PendingSend = {
+    abort: new AbortController(),
+    ended: new Promise((resolve) => (markEnded = resolve)),
+    // What the page did not draw came from no composer.
+    isComposerGone: send.message.echoUserMessage,
+  };
   pendingSends.set(sessionId, pending);
   try {
     const record = await deps.sessionManager.getSession(sessionId);
@@ -81,13 +86,15 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
   const baselineMessageCount = record.messages.length;
   let sent = false;
   try {
+    // Before it is stored: a page that opens the session meanwhile would else get the prompt with the conversation and
+    // once more as an event.
+    if (message.echoUserMessage) webviewMessenger.userMessageSent(sessionId, message.text, message.attachments);
     await storePrompt(deps, record, snap, config());
     // A page that comes while the session starts finds the prompt in the conversation.
     sessionManager.setDraft(sessionId, '');
 
     const state = await unlessAborted(signal, bootstrapSendSession(deps, record, send, config, pending));
     if (!state && !signal.aborted) return 'refused';
-    if (message.echoUserMessage) webviewMessenger.userMessageSent(sessionId, message.text, message.attachments);
     webviewMessenger.streamStart(sessionId);
     void sessionStatusPolicy.sendAccepted(sessionId);
     host.acceptedSendIds.add(sessionId);
