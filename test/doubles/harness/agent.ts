@@ -1,6 +1,7 @@
 // The scripted agent's side of the protocol: what it declares about itself, its sessions and its answers.
 import { randomUUID } from 'node:crypto';
 import { isAbsolute } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
 import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
 import { ACP_AUTH_ERROR_CODE, ACP_PROTOCOL_VERSION, SESSION_UPDATE } from '@/shared/acp/protocol';
 import { SUBAGENT_RECORD_TYPE } from '@/shared/acp/sessionLog';
@@ -37,8 +38,12 @@ export class Agent implements Stage {
   #client: Params | undefined;
   #promptCount = 0;
 
-  constructor(private readonly skillRoots: string[]) {
-    this.peer = new Peer(process.stdin, process.stdout, {
+  constructor(
+    private readonly skillRoots: string[],
+    input: Readable = process.stdin,
+    output: Writable = process.stdout,
+  ) {
+    this.peer = new Peer(input, output, {
       received: (message) => record({ event: 'message', ...message }),
       request: (method, params) => this.#request(method, params),
       notification: (method, params) => {

@@ -1,9 +1,11 @@
 // The scripted agent: a stand-in for the agent program, for tests, the bench and the demo. See the README.
 import { parseArgs } from 'node:util';
+import { LIFECYCLE_EXTENSION } from '@/shared/acp/agentLifecycle';
 import { Agent, AGENT_VERSION } from './agent';
 import { passGate } from './gate';
 import { endWithClient, ignoreSigterm } from './process';
 import { readScript, record } from './script';
+import { TerminalInterface } from './terminal';
 
 function fail(message: string): never {
   console.error(message);
@@ -14,24 +16,35 @@ function fail(message: string): never {
 function readCommandLine() {
   try {
     return parseArgs({
+      allowPositionals: true,
       options: {
         version: { type: 'boolean' },
         mode: { type: 'string' },
         'enable-experimental-features': { type: 'boolean' },
         'additional-skill-paths': { type: 'string', multiple: true },
+        // Those of the interface in a terminal.
+        resume: { type: 'string' },
+        model: { type: 'string' },
+        plan: { type: 'boolean' },
+        auto: { type: 'boolean' },
+        yolo: { type: 'boolean' },
+        'append-system-prompt': { type: 'string' },
+        extension: { type: 'string', multiple: true },
       },
-    }).values;
+    });
   } catch (error) {
     return fail(error instanceof Error ? error.message : String(error));
   }
 }
 
-const options = readCommandLine();
+const { values: options, positionals } = readCommandLine();
 if (options.version) {
   console.log(AGENT_VERSION);
   process.exit();
 }
-if (options.mode !== 'acp') fail('The scripted agent only speaks the protocol: start it with --mode acp');
+const isInTerminal = options.mode === undefined && process.stdin.isTTY;
+if (options.mode !== 'acp' && !isInTerminal) fail('Start the scripted agent in a terminal, or with --mode acp');
+if (positionals.length > (isInTerminal ? 1 : 0)) fail(`Too many arguments: ${positionals.join(' ')}`);
 
 const script = readScript();
 const { PATH, VEXEL_NO_UPDATE_CHECK } = process.env;
@@ -39,5 +52,16 @@ record({ event: 'start', argv: process.argv.slice(2), cwd: process.cwd(), env: {
 if (script.ignoreSigterm) ignoreSigterm();
 if (script.startGate) await passGate(script.startGate);
 if (script.exitAtStart !== undefined) process.exit(script.exitAtStart);
-endWithClient();
-new Agent(options['additional-skill-paths'] ?? []);
+if (isInTerminal) {
+  await new TerminalInterface({
+    resume: options.resume,
+    prompt: positionals[0],
+    model: options.model,
+    mode: (['plan', 'auto', 'yolo'] as const).find((mode) => options[mode]),
+    systemPrompt: options['append-system-prompt'],
+    reports: options.extension?.some((path) => path.endsWith(LIFECYCLE_EXTENSION)) ?? false,
+  }).start();
+} else {
+  endWithClient();
+  new Agent(options['additional-skill-paths'] ?? []);
+}

@@ -1,5 +1,7 @@
 // What the environment tells the scripted agent to do; see the README for each field.
-import { appendFileSync, readFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { agentDir } from './log';
 import type { Step } from './steps';
 
 export interface MethodScript {
@@ -13,6 +15,8 @@ export interface MethodScript {
 }
 
 export interface Script {
+  /** As VEXEL_SCRIPT_RECORD, for an agent in a terminal. */
+  record?: string;
   /** Does nothing, not even end with `exitAtStart`, before this gate is open. */
   startGate?: string;
   /** Ends at once with this status, before answering anything. */
@@ -37,15 +41,18 @@ export interface Script {
   methods?: Record<string, MethodScript>;
 }
 
+/** The application passes few variables on to a terminal, so an agent there looks for this file. */
+const terminalScript = () => join(agentDir(), 'scripted-agent-terminal.json');
+
 /** Read afresh each time, so that a test can steer a running agent by rewriting the file. */
 export function readScript(): Script {
-  const source = process.env.VEXEL_SCRIPT;
+  const source = process.env.VEXEL_SCRIPT || (existsSync(terminalScript()) && terminalScript());
   if (!source) return {};
   return JSON.parse(source.trimStart().startsWith('{') ? source : readFileSync(source, 'utf8')) as Script;
 }
 
 /** Appends to the file that VEXEL_SCRIPT_RECORD names what this process was started with and sent. */
 export function record(entry: Record<string, unknown>): void {
-  const file = process.env.VEXEL_SCRIPT_RECORD;
+  const file = process.env.VEXEL_SCRIPT_RECORD ?? readScript().record;
   if (file) appendFileSync(file, `${JSON.stringify({ pid: process.pid, at: Date.now(), ...entry })}\n`);
 }

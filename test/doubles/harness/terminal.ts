@@ -1,0 +1,171 @@
+// The scripted agent's own interface in a terminal. It is a small client that speaks the protocol with an agent in the
+// same process, so that every scene plays here too and the session's log is the same.
+import { createInterface, type Interface } from 'node:readline';
+import { PassThrough } from 'node:stream';
+import { LIFECYCLE_SESSION_VARIABLE, OSC_PREFIX, OSC_TERMINATOR } from '@/shared/acp/agentLifecycle';
+import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
+import { ACP_PROTOCOL_VERSION, SESSION_UPDATE } from '@/shared/acp/protocol';
+import { Agent } from './agent';
+import { asParams, METHOD_NOT_FOUND, Peer, RpcError, type Params } from './rpc';
+
+export interface TerminalOptions {
+  /** The conversation to go on with. */
+  resume?: string;
+  prompt?: string;
+  model?: string;
+  mode?: string;
+  systemPrompt?: string;
+  /** Tells the application what the agent does. */
+  reports: boolean;
+}
+
+const ENTER_FULL_SCREEN = '\x1b[?1049h\x1b[H\x1b[2J';
+const LEAVE_FULL_SCREEN = '\x1b[?1049l';
+const dim = (text: string) => `\x1b[2m${text}\x1b[22m`;
+const bold = (text: string) => `\x1b[1m${text}\x1b[22m`;
+
+const write = (text: string) => process.stdout.write(text);
+
+export class TerminalInterface {
+  readonly #peer: Peer;
+  readonly #lines: Interface;
+  #sessionId = '';
+  #isRunning = false;
+  /** Typed during a turn. */
+  readonly #waiting: string[] = [];
+  /** Takes the next line, as the answer to a question. */
+  #answer: ((line: string) => void) | undefined;
+
+  constructor(private readonly options: TerminalOptions) {
+    const toAgent = new PassThrough();
+    const fromAgent = new PassThrough();
+    new Agent([], toAgent, fromAgent);
+    this.#peer = new Peer(fromAgent, toAgent, {
+      request: (method, params) => this.#ask(method, params),
+      notification: (method, params) => {
+        if (method === 'session/update' && params.sessionId === this.#sessionId) this.#show(asParams(params.update));
+      },
+    });
+    this.#lines = createInterface({ input: process.stdin, output: process.stdout, terminal: true, prompt: '\n> ' });
+    this.#lines.on('line', (line) => this.#take(line.trim()));
+    this.#lines.on('close', () => leave(0));
+    this.#lines.on('SIGINT', () => {
+      if (this.#isRunning) this.#peer.notify('session/cancel', { sessionId: this.#sessionId });
+      else leave(0);
+    });
+  }
+
+  async start(): Promise<void> {
+    const { resume, model, mode, systemPrompt, prompt } = this.options;
+    write(`${ENTER_FULL_SCREEN}${bold('Scripted agent')}  ${dim('help lists scenes · Ctrl+C stops or ends')}\n`);
+    try {
+      await this.#open(resume, systemPrompt);
+      if (model) await this.#setOption(MODEL_OPTION_ID, model);
+      // Also writes the log's first line, without which the conversation could not be loaded again.
+      if (!resume) await this.#setOption(PERMISSION_MODE_OPTION_ID, mode ?? 'default');
+    } catch (error) {
+      leave(1, messageOf(error));
+    }
+    this.#report('session_start', { piSessionId: this.#sessionId, cwd: process.cwd() });
+    if (prompt?.trim()) {
+      write(`\n> ${prompt.trim()}\n`);
+      this.#take(prompt.trim());
+    } else this.#lines.prompt();
+  }
+
+  async #open(resume: string | undefined, systemPrompt: string | undefined): Promise<void> {
+    const clientCapabilities = { elicitation: { form: {} } };
+    await this.#peer.request('initialize', { protocolVersion: ACP_PROTOCOL_VERSION, clientCapabilities });
+    // The conversation so far comes before the answer.
+    this.#sessionId = resume ?? '';
+    const { sessionId } = await this.#peer.request(resume ? 'session/load' : 'session/new', {
+      ...(resume && { sessionId: resume }),
+      cwd: process.cwd(),
+      mcpServers: [],
+      ...(systemPrompt && { _meta: { vexel: { appendSystemPrompt: systemPrompt } } }),
+    });
+    this.#sessionId = String(sessionId);
+  }
+
+  #setOption(configId: string, value: string): Promise<Params> {
+    return this.#peer.request('session/set_config_option', { sessionId: this.#sessionId, configId, value });
+  }
+
+  #take(line: string): void {
+    const answer = this.#answer;
+    this.#answer = undefined;
+    if (answer) answer(line);
+    else if (line === '/exit') leave(0);
+    else if (this.#isRunning) this.#waiting.push(line);
+    else if (line) void this.#prompt(line);
+    else this.#lines.prompt();
+  }
+
+  async #prompt(text: string): Promise<void> {
+    this.#isRunning = true;
+    this.#report('agent_running');
+    try {
+      const prompt = [{ type: 'text', text }];
+      const { stopReason } = await this.#peer.request('session/prompt', { sessionId: this.#sessionId, prompt });
+      if (stopReason === 'cancelled') write(`\n${dim('Stopped')}`);
+      this.#report('agent_done', { stopReason: stopReason === 'cancelled' ? 'aborted' : 'stop' });
+    } catch (error) {
+      write(`\n${bold('Error')}  ${messageOf(error)}`);
+      this.#report('agent_done', { stopReason: 'error', error: messageOf(error) });
+    }
+    this.#isRunning = false;
+    write('\n');
+    const next = this.#waiting.shift();
+    if (next === undefined) this.#lines.prompt();
+    else this.#take(next);
+  }
+
+  #show(update: Params): void {
+    const text = String(asParams(update.content).text ?? '');
+    if (update.sessionUpdate === SESSION_UPDATE.userMessageChunk) write(`\n\n> ${text}\n\n`);
+    if (update.sessionUpdate === SESSION_UPDATE.agentMessageChunk) write(text);
+    if (update.sessionUpdate === SESSION_UPDATE.agentThoughtChunk) write(dim(text));
+    if (update.sessionUpdate === SESSION_UPDATE.toolCall) write(`\n${bold('●')} ${String(update.title)}\n`);
+    if (update.sessionUpdate === SESSION_UPDATE.toolCallUpdate && update.status === 'failed') write(dim('  failed\n'));
+    if (update.sessionUpdate === SESSION_UPDATE.sessionInfo) this.#report('session_title', { title: update.title });
+  }
+
+  /** What the agent asks: a permission, or the first field of a form. */
+  async #ask(method: string, params: Params): Promise<unknown> {
+    if (method === 'session/request_permission') {
+      const { title, name } = asParams(params.toolCall);
+      const line = await this.#question(`Allow ${String(title)}? (y/n)`, { kind: 'permission', toolName: name });
+      return { outcome: { outcome: 'selected', optionId: /^y/i.test(line) ? 'once' : 'no' } };
+    }
+    if (method === 'elicitation/create') {
+      const line = await this.#question(String(params.message), { kind: 'elicitation' });
+      const [field = 'answer'] = Object.keys(asParams(asParams(params.requestedSchema).properties));
+      return { action: 'accept', content: { [field]: line } };
+    }
+    throw new RpcError(METHOD_NOT_FOUND, `a terminal has no ${method}`);
+  }
+
+  async #question(label: string, fields: Params): Promise<string> {
+    write(`\n${bold('?')} ${label} `);
+    this.#report('agent_needs_input', { label, ...fields });
+    const line = await new Promise<string>((resolve) => {
+      this.#answer = resolve;
+    });
+    this.#report('agent_running');
+    return line;
+  }
+
+  #report(type: string, fields: Params = {}): void {
+    const sessionId = process.env[LIFECYCLE_SESSION_VARIABLE];
+    if (!this.options.reports || !sessionId) return;
+    const record = Buffer.from(JSON.stringify({ type, sessionId, ...fields })).toString('base64');
+    write(`${OSC_PREFIX}${record}${OSC_TERMINATOR}`);
+  }
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+function leave(status: number, message = ''): never {
+  write(`${LEAVE_FULL_SCREEN}${message && `${message}\n`}`);
+  process.exit(status);
+}
