@@ -20,6 +20,7 @@ import type { SessionStore } from '@/main/sessions/sessionStore';
 import { resolveHandoffSettle } from '@/main/sessions/transcript';
 import { readCliSessionMessagesAsync } from '@/main/sessions/transcriptReaders';
 import type { CredentialSource } from '@/shared/types/account';
+import { isInTerminal } from '@/shared/utils/sessions';
 
 export interface AcpCoreDeps {
   host: PlatformHost;
@@ -73,6 +74,10 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
   const handler = new AcpHandler(configManager, terminalManager, host, {
     registry: sessionRegistry,
     sessionStore,
+    isInTerminal: (sessionId) => {
+      const session = sessionStore.findMetaSync(sessionId);
+      return session !== undefined && isInTerminal(session);
+    },
     onReadiness: (ready) => emit({ type: 'acpReadiness', ready }),
     onRestarted: () => emit({ type: 'harnessRestarted', restartGeneration: handler.getRestartGeneration() }),
     onRestartFailed: (error) => emit({ type: 'harnessRestartFailed', error }),

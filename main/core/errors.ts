@@ -33,6 +33,14 @@ export class AuthAbortedError extends MainError {
   readonly code = 'AUTH_ABORTED';
 }
 
+export class SessionInTerminalError extends MainError {
+  readonly code = 'SESSION_IN_TERMINAL';
+
+  constructor() {
+    super('This conversation is open in its terminal. Choose "Switch to UI" there to go on with it here.');
+  }
+}
+
 /** @upcoming */
 export class RemoteWorkspacesNotConfiguredError extends MainError {
   readonly code = 'REMOTE_WORKSPACES_NOT_CONFIGURED';

@@ -25,6 +25,8 @@ export function registerAcpHandlers({
     registerHandler(channels, 'cancelAcpSession', async (payload) => {
       const { sessionId } = validate('cancelAcpSession', sessionTargetSchema, payload);
       await messageSender.saveStreamContexts();
+      // Also ends a send that is still starting, and hands back what the running turn has not taken up.
+      if (messageSender.isBusy(sessionId)) await messageSender.abortSession(sessionId);
       await acpHandler.cancelSession(sessionId);
     }),
     registerHandler(channels, 'invalidateAcpSession', async (payload) => {

@@ -1,4 +1,5 @@
 // Texts and ids that both halves make for sessions, in the same way.
+import type { Session } from '../types/session';
 import { imageReferenceWireText } from './imageReferences';
 
 const MAX_TITLE_CHARS = 80;
@@ -13,6 +14,10 @@ export function deriveSessionTitle(description: string): string {
       .find(Boolean) ?? DEFAULT_SESSION_TITLE;
   return line.length > MAX_TITLE_CHARS ? `${line.slice(0, MAX_TITLE_CHARS)}…` : line;
 }
+
+/** Its conversation belongs to the agent's own interface in a terminal: nothing else may go on with it. */
+export const isInTerminal = ({ scope, codeMode }: Pick<Session, 'scope' | 'codeMode'>): boolean =>
+  scope === 'code' && codeMode === 'cli';
 
 /** A new id for a compaction's row in a conversation. */
 export const compactionMarkerId = (): string => `compaction:${crypto.randomUUID()}`;

@@ -4,6 +4,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
 import {
+  channelOf,
   type IpcResult,
   type OperationName,
   type OperationReply,
@@ -74,7 +75,7 @@ export async function startMainProcess(dir: string, script: Script = {}): Promis
     events,
     async ask(operation, ...args) {
       const payload = (PAYLOADS[operation] as (...given: unknown[]) => unknown)(...args);
-      const result = (await handlers.get(operation)!(sender, payload)) as IpcResult;
+      const result = (await handlers.get(channelOf(operation))!(sender, payload)) as IpcResult;
       if (!result.ok) throw Object.assign(new Error(result.error.message), { code: result.error.code });
       return result.data as never;
     },

@@ -3,6 +3,7 @@
 // the harness's ("ACP session id"); where an operation takes either, its parameter is called `id`.
 import { homedir } from 'node:os';
 import type { AgentCapabilities, ContentBlock } from '@agentclientprotocol/sdk';
+import { SessionInTerminalError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isModelThinkingSupported, isSetSessionTitleSupported } from '@/shared/acp/capabilities';
 import type {
@@ -247,10 +248,20 @@ export class AcpHandler {
     return this.sessionStart.resolve(request);
   }
 
-  /** Binds the session to the harness: as it is bound already, by loading its conversation, or with a new one. */
+  /**
+   * Binds the session to the harness: as it is bound already, by loading its conversation, or with a new one. Refused
+   * while its terminal has the conversation, since two agents would write one log.
+   */
   async ensureSession(request: SessionStartRequest): Promise<SessionStartResult> {
+    const isInTerminal = () => this.options.isInTerminal?.(request.sessionId);
+    if (isInTerminal()) throw new SessionInTerminalError();
     if (this.harness.isOutdated()) await this.followConfig();
     const result = await this.sessionStart.start(request);
+    // It was taken there while it was being loaded here.
+    if (isInTerminal()) {
+      await this.closeSession(request.sessionId);
+      throw new SessionInTerminalError();
+    }
     if (result.kind === 'local' && !result.state && this.harness.wasLost) throw new Error(HARNESS_STOPPED);
     if (result.kind === 'local' && result.state) {
       const provider = this.getProvider();

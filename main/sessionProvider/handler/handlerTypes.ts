@@ -48,6 +48,8 @@ export interface AcpHandlerOptions {
   sessionStore: { get(id: string): Promise<Session | null> };
   /** Builds the session start over the handler's own look-ups; called once, by the constructor. */
   createSessionStart(deps: SessionStartDeps): SessionStart;
+  /** The agent's own interface in a terminal has the session's conversation. */
+  isInTerminal?(sessionId: string): boolean;
   remoteSessionAttach?: RemoteAttachments;
   onReadiness?(ready: boolean): void;
   /** A restart that had been put off has succeeded. */

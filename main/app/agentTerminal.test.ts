@@ -1,0 +1,66 @@
+// A conversation between the chat and the agent's own interface in a terminal, through the whole main process: only one
+// of them has it at a time, and neither loses what was said in the other.
+import fs from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { gateIn } from '@/test/doubles/harness/gate';
+import type { Script } from '@/test/doubles/harness/script';
+import { readJsonLines } from '@/test/support/jsonLines';
+import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
+import { useTempDir } from '@/test/support/tempDir';
+
+const dir = useTempDir();
+let main: MainProcess;
+let id: string;
+
+const setScript = (script: Script) =>
+  fs.writeFileSync(path.join(dir(), 'script.json'), JSON.stringify({ delayMs: 0, ...script }));
+
+beforeEach(async () => {
+  main = await startMainProcess(dir());
+  process.env.VEXEL_SCRIPT = path.join(dir(), 'script.json');
+  setScript({});
+  id = (await main.ask('newSession', undefined, 'code', { isWorktree: false })).sessionId;
+});
+afterEach(() => main.stop());
+
+const send = (text: string) =>
+  main.ask('send', { text }, { permissionMode: 'yolo', modelId: '', cwd: '', scope: 'code' }, id);
+const received = (method: string) =>
+  readJsonLines<{ method?: string }>(path.join(dir(), 'record')).filter((entry) => entry.method === method);
+
+/** As the page does it. */
+async function toTerminal(): Promise<void> {
+  await main.ask('updateSession', '', id, { codeMode: 'cli' });
+  await main.ask('cancelAcpSession', id);
+  await main.ask('invalidateAcpSession', id);
+}
+
+it('loads nothing here while the terminal has it, and takes the prompt back', async () => {
+  await send('One');
+  await toTerminal();
+  await expect(send('Two')).rejects.toMatchObject({ code: 'SESSION_IN_TERMINAL' });
+  await expect(main.ask('readModelThinking', id)).rejects.toMatchObject({ code: 'SESSION_IN_TERMINAL' });
+  await expect(main.ask('compactSession', id)).rejects.toMatchObject({ code: 'SESSION_IN_TERMINAL' });
+  expect(main.root.acpHandler.getSessionState(id)).toBeNull();
+  expect(received('session/load')).toHaveLength(0);
+  const { messages = [] } = (await main.root.sessionStore.get(id)) ?? {};
+  expect(messages.flatMap(({ role, content }) => (role === 'user' ? [content] : []))).toEqual(['One']);
+
+  await main.ask('updateSession', '', id, { codeMode: 'chat' });
+  expect(await send('Three')).toBe('delivered');
+});
+
+it('stops a send that is still starting', async () => {
+  const gate = gateIn(dir());
+  setScript({ methods: { 'session/new': { gate: gate.file } } });
+  const starting = send('One');
+  await expect.poll(() => received('session/new')).toHaveLength(1);
+  await toTerminal();
+  expect(await starting).toBe('aborted');
+  gate.open();
+  await expect.poll(() => received('session/close')).toHaveLength(1);
+  await expect.poll(() => main.root.acpHandler.getSessionState(id)).toBeNull();
+  expect(received('session/prompt')).toHaveLength(0);
+  expect((await main.root.sessionStore.get(id))?.acpSessionId).toBeUndefined();
+});
