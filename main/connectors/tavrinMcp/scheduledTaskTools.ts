@@ -1,0 +1,154 @@
+// How the agent of a chat manages the user's scheduled tasks.
+import { z } from 'zod';
+import type { Emit } from '@/bridge/events';
+import {
+  type ScheduledTask,
+  type ScheduledTaskInput,
+  scheduledTaskInputSchema,
+  TASK_MODEL_DEFAULT,
+  TASK_PERMISSION_MODE_DEFAULT,
+  TASK_RETENTION_DAYS_DEFAULT,
+} from '@/shared/types/scheduledTask';
+import { schedulesEqual } from '@/shared/utils/schedule';
+import { buildTaskRecap, taskLine } from './taskTexts';
+import { defineTavrinToolCollection } from './toolCollection';
+import { mcpToolError, type TavrinToolResult } from './toolProvider';
+
+export interface ScheduledTaskToolServices {
+  store: {
+    listTasks(): Promise<ScheduledTask[]>;
+    getTask(id: string): Promise<ScheduledTask | undefined>;
+    createTask(input: ScheduledTaskInput, origin: 'chat'): Promise<ScheduledTask>;
+    updateTask(id: string, input: ScheduledTaskInput): Promise<ScheduledTask>;
+    setTaskEnabled(id: string, enabled: boolean): Promise<ScheduledTask>;
+    deleteTask(id: string): Promise<void>;
+  };
+  runService: { runTaskNow(id: string): Promise<{ sessionId: string }> };
+  missedRuns: { clearForTask(id: string): void; refreshTask(task: ScheduledTask): void };
+  emit: Emit;
+}
+
+const { name, instructions, schedule, permissionMode, model, retentionDays } = scheduledTaskInputSchema.shape;
+const id = z.string().min(1);
+const enabled = z.boolean();
+const options = {
+  permissionMode: permissionMode.optional(),
+  model: model.optional(),
+  retentionDays: retentionDays.optional(),
+  enabled: enabled.optional(),
+};
+
+export const scheduledTaskToolCollection = defineTavrinToolCollection<ScheduledTaskToolServices>({
+  applies: ({ scope }) => scope === 'chat',
+  tools: (tool) => [
+    tool({
+      name: 'create_scheduled_task',
+      description: 'Create a scheduled Chat task and show its recap. Always targets Chat.',
+      schema: z.strictObject({ name, instructions, schedule, ...options }),
+      async handler({ enabled = true, ...given }, services) {
+        const input: ScheduledTaskInput = {
+          ...given,
+          target: { kind: 'chat' },
+          permissionMode: given.permissionMode ?? TASK_PERMISSION_MODE_DEFAULT,
+          model: given.model ?? TASK_MODEL_DEFAULT,
+          retentionDays: given.retentionDays ?? TASK_RETENTION_DAYS_DEFAULT,
+        };
+        const task = await services.store.createTask(input, 'chat');
+        return changed(services, enabled ? task : await services.store.setTaskEnabled(task.id, false));
+      },
+    }),
+    tool({
+      name: 'list_scheduled_tasks',
+      description: 'List all scheduled tasks with one-line summaries.',
+      schema: z.strictObject({}),
+      ignoreArguments: true,
+      async handler(_args, { store }) {
+        const tasks = await store.listTasks();
+        return { ok: true, data: { tasks }, text: tasks.map(taskLine).join('\n') || 'No scheduled tasks.' };
+      },
+    }),
+    tool({
+      name: 'update_scheduled_task',
+      description:
+        'Update a scheduled task with a partial patch (name, instructions, schedule, permissionMode, model, retentionDays, enabled).',
+      schema: z.strictObject({
+        id,
+        name: name.optional(),
+        instructions: instructions.optional(),
+        schedule: schedule.optional(),
+        ...options,
+      }),
+      handler: ({ id, enabled, ...patch }, services) =>
+        withTask(services, id, async (before) => {
+          const input = scheduledTaskInputSchema.parse({
+            ...before,
+            ...patch,
+            retentionDays: patch.retentionDays ?? before.retentionDays,
+          });
+          const isSwitched = enabled !== undefined && enabled !== before.enabled;
+          if (isSwitched) await services.store.setTaskEnabled(id, enabled);
+          const task = await services.store.updateTask(id, input);
+          const keepsMissedRun =
+            !isSwitched && task.target.kind === 'chat' && schedulesEqual(before.schedule, task.schedule);
+          if (keepsMissedRun) services.missedRuns.refreshTask(task);
+          else services.missedRuns.clearForTask(id);
+          return changed(services, task);
+        }),
+    }),
+    tool({
+      name: 'delete_scheduled_task',
+      description: 'Delete a scheduled task by id.',
+      schema: z.strictObject({ id }),
+      handler: ({ id }, services) =>
+        withTask(services, id, async (task) => {
+          await services.store.deleteTask(id);
+          services.missedRuns.clearForTask(id);
+          return changed(services, task, `Deleted scheduled task "${task.name}"`);
+        }),
+    }),
+    tool({
+      name: 'set_scheduled_task_enabled',
+      description: 'Pause (false) or resume (true) a scheduled task by id.',
+      schema: z.strictObject({ id, enabled }),
+      handler: ({ id, enabled }, services) =>
+        withTask(services, id, async () => {
+          const task = await services.store.setTaskEnabled(id, enabled);
+          services.missedRuns.clearForTask(id);
+          return changed(services, task);
+        }),
+    }),
+    tool({
+      name: 'run_scheduled_task_now',
+      description: 'Run a scheduled task immediately without shifting its schedule.',
+      schema: z.strictObject({ id }),
+      handler: ({ id }, services) =>
+        withTask(services, id, async ({ name }) => {
+          const { sessionId } = await services.runService.runTaskNow(id);
+          return {
+            ok: true,
+            data: { sessionId },
+            text: `Run started for scheduled task "${name}" (session ${sessionId})`,
+          };
+        }),
+    }),
+  ],
+});
+
+async function withTask(
+  { store }: ScheduledTaskToolServices,
+  id: string,
+  work: (task: ScheduledTask) => Promise<TavrinToolResult>,
+): Promise<TavrinToolResult> {
+  const task = await store.getTask(id);
+  return task ? work(task) : mcpToolError('TASK_NOT_FOUND', `Scheduled task "${id}" not found`);
+}
+
+/** Ends every change: the page learns of it, and the agent reads what the task is now. */
+async function changed(
+  { store, emit }: ScheduledTaskToolServices,
+  task: ScheduledTask,
+  text = buildTaskRecap(task),
+): Promise<TavrinToolResult> {
+  emit({ type: 'scheduledTasksChanged', tasks: await store.listTasks() });
+  return { ok: true, data: { task }, text };
+}

@@ -1,0 +1,97 @@
+// The application's own MCP server: tools over its data, for the agent. Each session has a token of its own, which
+// decides what it may use.
+import { randomBytes } from 'node:crypto';
+import type { McpServer } from '@agentclientprotocol/sdk';
+import { errorMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import { bearerHeader, TAVRIN_MCP_SERVER_ID } from '@/shared/mcp/tavrinServer';
+import type { Session } from '@/shared/types/session';
+import { createLoopbackMcpServer } from './loopbackServer';
+import { projectSessionToolCollection } from './projectTools';
+import { scheduledTaskToolCollection, type ScheduledTaskToolServices } from './scheduledTaskTools';
+import { mergeToolProviders, refuseRepeatedNames, type ToolProvider } from './toolProvider';
+
+export interface TavrinMcpHandle {
+  /** What the session's conversation gets when it is opened in the harness: one server, or none. */
+  mcpServersFor(session: Session): McpServer[];
+  dropSession(sessionId: string): void;
+  dispose(): Promise<void>;
+}
+
+interface TavrinMcpDeps extends Omit<ScheduledTaskToolServices, 'store'> {
+  stores: {
+    scheduledTasks: ScheduledTaskToolServices['store'];
+    projects: Parameters<typeof projectSessionToolCollection.bind>[0]['projectStore'];
+  };
+}
+
+interface SessionEntry {
+  token: string;
+  provider: ToolProvider;
+}
+
+/**
+ * Answers at once. The handle turns into the running server's when that listens, so call through it and never keep
+ * its functions.
+ */
+export function wireTavrinMcp(deps: TavrinMcpDeps): TavrinMcpHandle {
+  const handle = createPendingTavrinMcp();
+  initTavrinMcp(deps).then(
+    (ready) => Object.assign(handle, ready),
+    (error: unknown) => createLogger('composition').warn(`Tavrin MCP server init failed: ${errorMessage(error)}`),
+  );
+  return handle;
+}
+
+const createPendingTavrinMcp = (): TavrinMcpHandle => ({
+  mcpServersFor: () => [],
+  dropSession() {},
+  async dispose() {},
+});
+
+export async function initTavrinMcp({ stores, ...services }: TavrinMcpDeps): Promise<TavrinMcpHandle> {
+  const collections = [
+    {
+      applies: scheduledTaskToolCollection.applies,
+      provider: scheduledTaskToolCollection.bind({ ...services, store: stores.scheduledTasks }).provider(),
+    },
+    {
+      applies: projectSessionToolCollection.applies,
+      provider: projectSessionToolCollection.bind({ projectStore: stores.projects }).provider(),
+    },
+  ];
+  refuseRepeatedNames(collections.flatMap(({ provider }) => provider.listTools()));
+
+  const bySession = new Map<string, SessionEntry>();
+  const byToken = new Map<string, SessionEntry>();
+  const server = createLoopbackMcpServer(TAVRIN_MCP_SERVER_ID, (token) => byToken.get(token)?.provider);
+  const { url } = await server.start();
+
+  const makeEntry = (session: Session): SessionEntry => {
+    const providers = collections.filter(({ applies }) => applies(session)).map(({ provider }) => provider);
+    const entry = { token: randomBytes(24).toString('hex'), provider: mergeToolProviders(...providers) };
+    bySession.set(session.id, entry);
+    byToken.set(entry.token, entry);
+    return entry;
+  };
+
+  return {
+    mcpServersFor(session) {
+      // A task's run that could make tasks would breed them.
+      if (session.scheduledRun) return [];
+      const { token } = bySession.get(session.id) ?? makeEntry(session);
+      return [{ type: 'http', name: TAVRIN_MCP_SERVER_ID, url, headers: [bearerHeader(token)] }];
+    },
+    dropSession(sessionId) {
+      const entry = bySession.get(sessionId);
+      if (!entry) return;
+      bySession.delete(sessionId);
+      byToken.delete(entry.token);
+    },
+    async dispose() {
+      bySession.clear();
+      byToken.clear();
+      await server.stop();
+    },
+  };
+}

@@ -1,0 +1,84 @@
+// Declares tools that belong together: which sessions get them, what arguments they take and what they do.
+import type { z } from 'zod';
+import { errorMessage } from '@/main/core/errors';
+import { TAVRIN_TOOL_NAME_PREFIX } from '@/shared/mcp/tavrinServer';
+import type { Session } from '@/shared/types/session';
+import {
+  mcpToolError,
+  refuseRepeatedNames,
+  type TavrinToolResult,
+  type ToolDefinition,
+  type ToolFailure,
+  type ToolProvider,
+  unknownTool,
+} from './toolProvider';
+
+interface ToolDeclaration<Schema extends z.ZodObject, Services> {
+  /** Without the prefix that all of them have. */
+  name: string;
+  description: string;
+  /** A strict one, so that a misspelt field is told and not passed over. */
+  schema: Schema;
+  /** Whatever the agent sends counts as nothing. */
+  ignoreArguments?: boolean;
+  handler(args: z.output<Schema>, services: Services): Promise<TavrinToolResult>;
+}
+
+interface BuiltTool<Services> {
+  definition: ToolDefinition;
+  call(args: unknown, services: Services): Promise<TavrinToolResult>;
+}
+
+type BuildTool<Services> = <Schema extends z.ZodObject>(
+  declaration: ToolDeclaration<Schema, Services>,
+) => BuiltTool<Services>;
+
+export interface ToolCollection<Services> {
+  applies(session: Session): boolean;
+  bind(services: Services): { provider(): ToolProvider };
+}
+
+export function parseArgs<Schema extends z.ZodObject>(
+  toolName: string,
+  schema: Schema,
+  args: unknown,
+): { ok: true; data: z.output<Schema> } | ToolFailure {
+  const parsed = schema.safeParse(args ?? {});
+  if (parsed.success) return { ok: true, data: parsed.data };
+  return mcpToolError('INVALID_ARGUMENTS', `Invalid arguments for ${toolName}`, parsed.error.issues);
+}
+
+export function defineTavrinToolCollection<Services>({
+  applies,
+  tools: declare,
+}: {
+  applies(session: Session): boolean;
+  tools(tool: BuildTool<Services>): BuiltTool<Services>[];
+}): ToolCollection<Services> {
+  const tools = declare(({ name, description, schema, ignoreArguments, handler }) => {
+    const fullName = TAVRIN_TOOL_NAME_PREFIX + name;
+    return {
+      definition: { name: fullName, description, inputSchema: schema.shape },
+      async call(args, services) {
+        const parsed = parseArgs(fullName, schema, ignoreArguments ? {} : args);
+        return parsed.ok ? handler(parsed.data, services) : parsed;
+      },
+    };
+  });
+  const definitions = tools.map(({ definition }) => definition);
+  refuseRepeatedNames(definitions);
+
+  const providerFor = (services: Services): ToolProvider => ({
+    listTools: () => definitions,
+    async callTool(name, args) {
+      const tool = tools.find(({ definition }) => definition.name === name);
+      if (!tool) return unknownTool(name);
+      try {
+        return await tool.call(args, services);
+      } catch (error) {
+        return mcpToolError('INTERNAL', errorMessage(error));
+      }
+    },
+  });
+  return { applies, bind: (services) => ({ provider: () => providerFor(services) }) };
+}

@@ -1,0 +1,50 @@
+// What the application's MCP server asks for tools, and what it gets back from them.
+import type { z } from 'zod';
+
+export interface ToolDefinition {
+  name: string;
+  description: string;
+  /** The fields of the tool's arguments. */
+  inputSchema: z.ZodRawShape;
+}
+
+export type ToolErrorCode = 'INVALID_ARGUMENTS' | 'TASK_NOT_FOUND' | 'UNSUPPORTED_TARGET' | 'INTERNAL';
+
+export interface ToolFailure {
+  ok: false;
+  error: { code: ToolErrorCode; message: string; issues?: z.core.$ZodIssue[] };
+}
+
+/** `data` is for programs, `text` says the same for the agent to read. */
+export type TavrinToolResult = { ok: true; data: Record<string, unknown>; text: string } | ToolFailure;
+
+export interface ToolProvider {
+  listTools(): ToolDefinition[];
+  /** Never fails: what goes wrong is a result. */
+  callTool(name: string, args: unknown): Promise<TavrinToolResult>;
+}
+
+export const mcpToolError = (code: ToolErrorCode, message: string, issues?: z.core.$ZodIssue[]): ToolFailure => ({
+  ok: false,
+  error: { code, message, ...(issues && { issues }) },
+});
+
+export const unknownTool = (name: string): ToolFailure => mcpToolError('INVALID_ARGUMENTS', `Unknown tool "${name}"`);
+
+export function mergeToolProviders(...providers: ToolProvider[]): ToolProvider {
+  return {
+    listTools: () => providers.flatMap((provider) => provider.listTools()),
+    async callTool(name, args) {
+      const owner = providers.find((provider) => provider.listTools().some((tool) => tool.name === name));
+      return owner ? owner.callTool(name, args) : unknownTool(name);
+    },
+  };
+}
+
+export function refuseRepeatedNames(tools: readonly ToolDefinition[]): void {
+  const seen = new Set<string>();
+  for (const { name } of tools) {
+    if (seen.has(name)) throw new Error(`Duplicate Tavrin MCP tool "${name}"`);
+    seen.add(name);
+  }
+}
