@@ -3,6 +3,7 @@ import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { asking } from './scenes/asking';
 import { diagrams } from './scenes/diagrams';
 import { files } from './scenes/files';
+import { mcp } from './scenes/mcp';
 import type { Scenes } from './scenes/scene';
 import { talk } from './scenes/talk';
 import { things } from './scenes/things';
@@ -18,6 +19,7 @@ const scenarios: Scenes = {
   ...talk,
   ...diagrams,
   ...tools,
+  ...mcp,
   ...files,
   ...asking,
   ...things,

@@ -1,4 +1,4 @@
-// The scripted agent's MCP servers: those of its file, and any that it is asked to probe.
+// The scripted agent's MCP servers: those of its file, those that a session brings, and any that it is asked to probe.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { agentDir } from '../log';
@@ -23,6 +23,20 @@ function readServers(): Params {
   }
 }
 
+/** What a session was opened with, in the form of the file. */
+function broughtServers(entries: unknown[]): Params {
+  const record = (pairs: unknown) =>
+    Array.isArray(pairs) ? Object.fromEntries(pairs.map(({ name, value }) => [name, value])) : {};
+  return Object.fromEntries(
+    entries
+      .map(asParams)
+      .map(({ name, command, args, env, url, headers }) => [
+        name,
+        command ? { command, args, env: record(env) } : { url, headers: record(headers), auth: false },
+      ]),
+  );
+}
+
 export class McpServers {
   /** As they were at the start: only a restart takes up a changed file. */
   readonly #servers = new Map(Object.entries(readServers()));
@@ -39,10 +53,22 @@ export class McpServers {
     }
   }
 
-  async call(name: string, tool: string, input: Params): Promise<ToolResult> {
-    if (!this.#servers.has(name)) return { failed: true, text: `No MCP server is called "${name}".` };
+  /** Those of the session come first. */
+  #find(name: string, brought: unknown[]): Params {
+    const server = broughtServers(brought)[name] ?? this.#servers.get(name);
+    if (!server) throw new Error(`No MCP server is called "${name}".`);
+    return asParams(server);
+  }
+
+  async listTools(name: string, brought: unknown[]): Promise<ToolResult> {
     const { withClient } = await loadClient();
-    const { content, isError } = await withClient(name, asParams(this.#servers.get(name)), false, (client) =>
+    const { tools } = await withClient(name, this.#find(name, brought), false, (client) => client.listTools());
+    return { text: tools.map((tool) => tool.name).join('\n') };
+  }
+
+  async call(name: string, brought: unknown[], tool: string, input: Params): Promise<ToolResult> {
+    const { withClient } = await loadClient();
+    const { content, isError } = await withClient(name, this.#find(name, brought), false, (client) =>
       client.callTool({ name: tool, arguments: input }),
     );
     const texts = Array.isArray(content) ? content.map((block) => asParams(block).text ?? '') : [];

@@ -1,5 +1,4 @@
 // Scenes with tool calls.
-import { asParams } from '../rpc';
 import type { Diff, ToolResult } from '../steps';
 import { markdown } from '../texts';
 import type { Turn } from '../turn';
@@ -28,15 +27,6 @@ const edit = (turn: Turn, diffs: Diff[], result: ToolResult = { text: 'Edited' }
   }));
 
 export const tools: Scenes = {
-  mcp: {
-    about: '`mcp <server> <tool> [JSON]`: calls a tool of a server of mcp.json',
-    play: async (turn, [server = '', tool = '', ...json]) => {
-      const input = asParams(JSON.parse(json.join(' ') || '{}'));
-      const use = { name: `${server}_${tool}`, kind: 'other', input } as const;
-      const { failed } = await turn.tool(use, () => turn.agent.mcp.call(server, tool, input));
-      await turn.say(failed ? 'The tool failed.' : 'The tool has answered.');
-    },
-  },
   tools: {
     about: 'Thought, text, two tool calls, text',
     play: async (turn) => {
