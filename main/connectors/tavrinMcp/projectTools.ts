@@ -1,15 +1,16 @@
 // What the agent of a code session can ask about the user's projects.
 import { z } from 'zod';
-import { orderProjectsDefaultFirst } from '@/shared/utils/projects';
+import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { Project } from '@/shared/types/project';
+import { orderProjectsDefaultFirst } from '@/shared/utils/projects';
 import { defineTavrinToolCollection } from './toolCollection';
 
 interface ProjectSummary extends Pick<Project, 'id' | 'name' | 'repository' | 'folderPath'> {
   isDefault: boolean;
 }
 
-interface ProjectToolServices {
-  projectStore: { listProjects(): Promise<Project[]> };
+export interface ProjectToolServices {
+  projectStore: Pick<ProjectStore, 'listProjects'>;
 }
 
 export const projectSessionToolCollection = defineTavrinToolCollection<ProjectToolServices>({

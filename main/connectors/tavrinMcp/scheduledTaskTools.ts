@@ -1,6 +1,9 @@
 // How the agent of a chat manages the user's scheduled tasks.
 import { z } from 'zod';
 import type { Emit } from '@/bridge/events';
+import type { MissedRunsTracker } from '@/main/scheduled/missedRuns';
+import { type ScheduledRunService, UnsupportedTaskTargetError } from '@/main/scheduled/scheduledRunService';
+import type { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
 import {
   type ScheduledTask,
   type ScheduledTaskInput,
@@ -9,22 +12,17 @@ import {
   TASK_PERMISSION_MODE_DEFAULT,
   TASK_RETENTION_DAYS_DEFAULT,
 } from '@/shared/types/scheduledTask';
-import { schedulesEqual } from '@/shared/utils/schedule';
 import { buildTaskRecap, taskLine } from './taskTexts';
 import { defineTavrinToolCollection } from './toolCollection';
 import { mcpToolError, type TavrinToolResult } from './toolProvider';
 
 export interface ScheduledTaskToolServices {
-  store: {
-    listTasks(): Promise<ScheduledTask[]>;
-    getTask(id: string): Promise<ScheduledTask | undefined>;
-    createTask(input: ScheduledTaskInput, origin: 'chat'): Promise<ScheduledTask>;
-    updateTask(id: string, input: ScheduledTaskInput): Promise<ScheduledTask>;
-    setTaskEnabled(id: string, enabled: boolean): Promise<ScheduledTask>;
-    deleteTask(id: string): Promise<void>;
-  };
-  runService: { runTaskNow(id: string): Promise<{ sessionId: string }> };
-  missedRuns: { clearForTask(id: string): void; refreshTask(task: ScheduledTask): void };
+  store: Pick<
+    ScheduledTaskStore,
+    'listTasks' | 'getTask' | 'createTask' | 'updateTask' | 'setTaskEnabled' | 'deleteTask'
+  >;
+  runService: Pick<ScheduledRunService, 'runTaskNow'>;
+  missedRuns: Pick<MissedRunsTracker, 'clearForTask' | 'taskEdited'>;
   emit: Emit;
 }
 
@@ -80,18 +78,12 @@ export const scheduledTaskToolCollection = defineTavrinToolCollection<ScheduledT
       }),
       handler: ({ id, enabled, ...patch }, services) =>
         withTask(services, id, async (before) => {
-          const input = scheduledTaskInputSchema.parse({
-            ...before,
-            ...patch,
-            retentionDays: patch.retentionDays ?? before.retentionDays,
-          });
           const isSwitched = enabled !== undefined && enabled !== before.enabled;
           if (isSwitched) await services.store.setTaskEnabled(id, enabled);
-          const task = await services.store.updateTask(id, input);
-          const keepsMissedRun =
-            !isSwitched && task.target.kind === 'chat' && schedulesEqual(before.schedule, task.schedule);
-          if (keepsMissedRun) services.missedRuns.refreshTask(task);
-          else services.missedRuns.clearForTask(id);
+          const retentionDays = patch.retentionDays ?? before.retentionDays;
+          const task = await services.store.updateTask(id, { ...before, ...patch, retentionDays });
+          if (isSwitched) services.missedRuns.clearForTask(id);
+          else services.missedRuns.taskEdited(before, task);
           return changed(services, task);
         }),
     }),
@@ -123,12 +115,14 @@ export const scheduledTaskToolCollection = defineTavrinToolCollection<ScheduledT
       schema: z.strictObject({ id }),
       handler: ({ id }, services) =>
         withTask(services, id, async ({ name }) => {
-          const { sessionId } = await services.runService.runTaskNow(id);
-          return {
-            ok: true,
-            data: { sessionId },
-            text: `Run started for scheduled task "${name}" (session ${sessionId})`,
-          };
+          try {
+            const { sessionId } = await services.runService.runTaskNow(id);
+            const text = `Run started for scheduled task "${name}" (session ${sessionId})`;
+            return { ok: true, data: { sessionId }, text };
+          } catch (error) {
+            if (error instanceof UnsupportedTaskTargetError) return mcpToolError('UNSUPPORTED_TARGET', error.message);
+            throw error;
+          }
         }),
     }),
   ],

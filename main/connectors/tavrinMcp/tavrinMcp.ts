@@ -7,7 +7,7 @@ import { createLogger } from '@/main/core/logging';
 import { bearerHeader, TAVRIN_MCP_SERVER_ID } from '@/shared/mcp/tavrinServer';
 import type { Session } from '@/shared/types/session';
 import { createLoopbackMcpServer } from './loopbackServer';
-import { projectSessionToolCollection } from './projectTools';
+import { projectSessionToolCollection, type ProjectToolServices } from './projectTools';
 import { scheduledTaskToolCollection, type ScheduledTaskToolServices } from './scheduledTaskTools';
 import { mergeToolProviders, refuseRepeatedNames, type ToolProvider } from './toolProvider';
 
@@ -21,7 +21,7 @@ export interface TavrinMcpHandle {
 interface TavrinMcpDeps extends Omit<ScheduledTaskToolServices, 'store'> {
   stores: {
     scheduledTasks: ScheduledTaskToolServices['store'];
-    projects: Parameters<typeof projectSessionToolCollection.bind>[0]['projectStore'];
+    projects: ProjectToolServices['projectStore'];
   };
 }
 

@@ -1,0 +1,226 @@
+import path from 'node:path';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import { MissedRunsTracker } from '@/main/scheduled/missedRuns';
+import { UnsupportedTaskTargetError } from '@/main/scheduled/scheduledRunService';
+import { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
+import type { Project } from '@/shared/types/project';
+import type { ScheduledTask, ScheduledTaskInput } from '@/shared/types/scheduledTask';
+import type { Session } from '@/shared/types/session';
+import { useTempDir } from '@/test/support/tempDir';
+import { initTavrinMcp, type TavrinMcpHandle, wireTavrinMcp } from './tavrinMcp';
+
+const dir = useTempDir();
+let store: ScheduledTaskStore;
+let missedRuns: MissedRunsTracker;
+let events: MainEvent[];
+let deps: Parameters<typeof initTavrinMcp>[0];
+let handle: TavrinMcpHandle;
+
+const projects: Pick<Project, 'id' | 'name' | 'repository' | 'folderPath' | 'isDefault'>[] = [
+  { id: 'shop', name: 'Shop', repository: 'git@host:team/"shop".git', folderPath: '/src/shop' },
+  { id: 'home', name: 'Home', repository: '', folderPath: '', isDefault: true },
+];
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 5, 8, 30) });
+  events = [];
+  const emit = (event: MainEvent) => void events.push(event);
+  store = new ScheduledTaskStore(path.join(dir(), 'tasks.json'));
+  const runTaskNow = vi.fn(async (id: string) => {
+    if ((await store.getTask(id))?.target.kind === 'project') throw new UnsupportedTaskTargetError(id);
+    return { sessionId: 'run-1' };
+  });
+  missedRuns = new MissedRunsTracker({
+    listTasks: () => store.listTasks(),
+    markHandled: (id, until) => store.markHandled(id, until),
+    runNow: runTaskNow,
+    now: Date.now,
+    emit,
+  });
+  deps = {
+    stores: { scheduledTasks: store, projects: { listProjects: async () => projects as Project[] } },
+    runService: { runTaskNow },
+    missedRuns,
+    emit,
+  };
+  handle = await initTavrinMcp(deps);
+});
+afterEach(async () => {
+  await handle.dispose();
+  vi.useRealTimers();
+});
+
+const session = (scope: string, more: Partial<Session> = {}) => ({ id: `${scope}-1`, scope, ...more }) as Session;
+
+/** Connects as the agent does, with nothing but the entry that the session was opened with. */
+async function connect(scope: string): Promise<Client> {
+  const [server] = handle.mcpServersFor(session(scope));
+  if (!server || !('url' in server)) throw new Error('no server');
+  const headers = Object.fromEntries(server.headers.map(({ name, value }) => [name, value]));
+  const client = new Client({ name: 'test', version: '1' });
+  await client.connect(new StreamableHTTPClientTransport(new URL(server.url), { requestInit: { headers } }));
+  return client;
+}
+
+async function call(scope: string, tool: string, args: Record<string, unknown> = {}) {
+  const client = await connect(scope);
+  const { content, isError } = await client.callTool({ name: `tavrin_${tool}`, arguments: args });
+  await client.close();
+  const texts = (content as { text: string }[]).map(({ text }) => text);
+  const data = JSON.parse(texts.at(-1)!);
+  return isError ? { error: data.error } : { text: texts[0], ...data };
+}
+
+const input: ScheduledTaskInput = {
+  name: 'Briefing',
+  instructions: 'Brief me.',
+  target: { kind: 'chat' },
+  schedule: { frequency: 'daily', time: '09:00' },
+  permissionMode: 'plan',
+  model: 'some/model',
+  retentionDays: 30,
+};
+const asked = { name: ' Briefing ', instructions: 'Brief me.', schedule: input.schedule };
+const changes = () => events.filter(({ type }) => type === 'scheduledTasksChanged').length;
+
+it.each([
+  ['chat', 6, 'tavrin_create_scheduled_task'],
+  ['code', 1, 'tavrin_list_projects'],
+  ['design', 0, undefined],
+])('gives a %s session %i tools', async (scope, count, first) => {
+  const client = await connect(scope);
+  const { tools } = await client.listTools();
+  expect(tools).toHaveLength(count);
+  expect(tools[0]?.name).toBe(first);
+  await client.close();
+});
+
+it('opens no door to a run of a task, keeps a session’s token until it is purged, and then refuses it', async () => {
+  expect(handle.mcpServersFor(session('chat', { scheduledRun: {} as Session['scheduledRun'] }))).toEqual([]);
+  const tokenOf = () => JSON.stringify(handle.mcpServersFor(session('chat')));
+  const before = tokenOf();
+  expect(before).toMatch(/"Bearer [0-9a-f]{48}"/);
+  expect(tokenOf()).toBe(before);
+
+  const client = await connect('chat');
+  handle.dropSession('chat-1');
+  await expect(client.listTools()).rejects.toMatchObject({ code: 401 });
+  expect(tokenOf()).not.toBe(before);
+});
+
+it('has nothing to offer until it listens, and then offers it through the same handle', async () => {
+  const wired = wireTavrinMcp(deps);
+  expect(wired.mcpServersFor(session('chat'))).toEqual([]);
+  await expect.poll(() => wired.mcpServersFor(session('chat'))).toHaveLength(1);
+  await wired.dispose();
+});
+
+it('creates a chat task with the defaults, tells the page and shows the recap', async () => {
+  const { text, task } = await call('chat', 'create_scheduled_task', { ...asked, retentionDays: null });
+  expect(text).toBe(
+    [
+      'Scheduled task "Briefing"',
+      'Schedule: Daily at 09:00',
+      'Target: Chat',
+      'State: Enabled',
+      'Next run: Mar 5, 09:00',
+      'Origin: chat',
+    ].join('\n'),
+  );
+  const defaults = { target: { kind: 'chat' }, permissionMode: 'auto', model: 'default', retentionDays: 7 };
+  expect(task).toMatchObject({ name: 'Briefing', origin: 'chat', ...defaults });
+  expect(events).toEqual([{ type: 'scheduledTasksChanged', tasks: [task] }]);
+
+  const paused = await call('chat', 'create_scheduled_task', { ...asked, enabled: false });
+  expect(paused.text).toMatch(/State: Paused\nNext run: —\n/);
+  expect((await call('chat', 'list_scheduled_tasks', { any: 'thing' })).text).toBe(
+    '"Briefing" — Daily at 09:00, Enabled, next: Mar 5, 09:00\n"Briefing" — Daily at 09:00, Paused, next: —',
+  );
+});
+
+it.each<[string, string, Record<string, unknown>, unknown[]]>([
+  [
+    'a bad time',
+    'create_scheduled_task',
+    { ...asked, schedule: { frequency: 'daily', time: '25:00' } },
+    ['schedule', 'time'],
+  ],
+  ['an empty name', 'create_scheduled_task', { ...asked, name: '  ' }, ['name']],
+  ['an undeclared field', 'create_scheduled_task', { ...asked, target: { kind: 'project' } }, []],
+  ['a missing id', 'delete_scheduled_task', {}, ['id']],
+])('changes nothing for %s, and names the field', async (_case, tool, args, where) => {
+  const { error } = await call('chat', tool, args);
+  expect(error).toMatchObject({
+    code: 'INVALID_ARGUMENTS',
+    message: `Invalid arguments for tavrin_${tool}`,
+    issues: [{ path: where }],
+  });
+  if (where.length === 0) expect(error.issues[0].message).toContain('"target"');
+  expect(await store.listTasks()).toEqual([]);
+  expect(events).toEqual([]);
+});
+
+it('keeps what an update does not name, and forgets a missed run only when the schedule or the state changes', async () => {
+  const { id, lastHandledOccurrence } = await store.createTask(input);
+  const missed = () => missedRuns.list().map(({ taskName }) => taskName);
+  missedRuns.recordMissed({ id, name: input.name }, 1);
+  vi.setSystemTime(Date.now() + 60_000);
+
+  const renamed = await call('chat', 'update_scheduled_task', { id, name: 'News', retentionDays: null });
+  expect(renamed.task).toMatchObject({ ...input, name: 'News', enabled: true, lastHandledOccurrence });
+  expect(missed()).toEqual(['News']);
+
+  await call('chat', 'update_scheduled_task', { id, schedule: { frequency: 'manual' } });
+  expect(missed()).toEqual([]);
+
+  missedRuns.recordMissed({ id, name: 'News' }, 1);
+  const paused = await call('chat', 'update_scheduled_task', { id, enabled: false });
+  expect(paused.task).toMatchObject({ name: 'News', enabled: false });
+  expect(missed()).toEqual([]);
+
+  missedRuns.recordMissed({ id, name: 'News' }, 1);
+  const resumed = await call('chat', 'set_scheduled_task_enabled', { id, enabled: true });
+  expect(resumed.task).toMatchObject({ enabled: true, lastHandledOccurrence: Date.now() });
+  expect(missed()).toEqual([]);
+
+  missedRuns.recordMissed({ id, name: 'News' }, 1);
+  expect((await call('chat', 'delete_scheduled_task', { id })).text).toBe('Deleted scheduled task "News"');
+  expect(await store.listTasks()).toEqual([]);
+  expect(missed()).toEqual([]);
+  expect(changes()).toBe(5);
+});
+
+it('runs a chat task at once, and says why it cannot run another', async () => {
+  const chat: ScheduledTask = await store.createTask(input);
+  const target = { kind: 'project', projectId: 'shop', isWorktree: false, baseRef: '' } as const;
+  const project = await store.createTask({ ...input, target });
+  const run = (id: string) => call('chat', 'run_scheduled_task_now', { id });
+  expect(await run(chat.id)).toEqual({
+    text: 'Run started for scheduled task "Briefing" (session run-1)',
+    sessionId: 'run-1',
+  });
+  expect((await run(project.id)).error).toEqual({
+    code: 'UNSUPPORTED_TARGET',
+    message: `Scheduled task "${project.id}" targets a project — only Chat targets can run yet`,
+  });
+  expect((await run('gone')).error).toEqual({
+    code: 'TASK_NOT_FOUND',
+    message: 'Scheduled task "gone" not found',
+  });
+  deps.runService.runTaskNow = () => Promise.reject(new Error('The disk is full'));
+  expect((await run(chat.id)).error).toEqual({ code: 'INTERNAL', message: 'The disk is full' });
+});
+
+it('lists the projects for code sessions only, the default one first', async () => {
+  const listed = await call('code', 'list_projects');
+  expect(listed.projects[1]).toEqual({ ...projects[0], isDefault: false });
+  expect(listed.text.split('\n')).toEqual([
+    'Home (home, default): repository="", folderPath=""',
+    'Shop (shop): repository="git@host:team/\\"shop\\".git", folderPath="/src/shop"',
+  ]);
+  expect((await call('code', 'list_projects', { all: true })).error.code).toBe('INVALID_ARGUMENTS');
+  expect((await call('chat', 'list_projects')).error.message).toBe('Unknown tool "tavrin_list_projects"');
+});
