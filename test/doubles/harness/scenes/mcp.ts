@@ -24,7 +24,7 @@ export const mcp: Scenes = {
       const { text = '' } = await turn.tool({ name: 'mcp', kind: 'other', title: `Tools of ${server}` }, () =>
         turn.agent.mcp.listTools(server, turn.session.setup.mcpServers),
       );
-      await turn.say(text || 'It has none.');
+      await turn.say(text.replace(/^./gm, '- $&') || 'It has none.');
     },
   },
   'schedule task': {
