@@ -11,3 +11,6 @@ export const isHiddenSkillName = (name: string): boolean =>
 
 export const isHiddenSkillCommand = (command: string): boolean =>
   isHiddenSkillName(command.startsWith(SKILL_COMMAND_PREFIX) ? command.slice(SKILL_COMMAND_PREFIX.length) : command);
+
+export const onlyUserInvocableSkills = <S extends { name: string }>(skills: readonly S[]): S[] =>
+  skills.filter(({ name }) => !isHiddenSkillName(name));

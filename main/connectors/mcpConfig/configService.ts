@@ -8,7 +8,7 @@ import type {
   HarnessMcpConfigView,
   LegacyMcpConnectorPreview,
 } from '@/shared/mcp/config';
-import { listInstalledSkillDirs } from '../skillDirs';
+import { listInstalledSkillDirs } from '../skills/skillDirs';
 import { AtomicWriteConflictError, type ConfigRead, readConfig, serversOf, writeAtomic } from './configFile';
 import { detectLegacyMcpConnectors } from './legacyConnectors';
 import { applyOperations } from './operations';

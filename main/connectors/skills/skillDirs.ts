@@ -2,7 +2,7 @@
 import fs from 'node:fs/promises';
 import path from 'node:path';
 
-const SKILL_FILENAME = 'SKILL.md';
+export const SKILL_FILENAME = 'SKILL.md';
 const MAX_NESTING_DEPTH = 3;
 
 /** Their paths below the root, with "/" between the levels, sorted. What cannot be read is left out. */
@@ -16,16 +16,22 @@ async function scanSkillDirs(dir: string, depth: number): Promise<string[]> {
   for (const entry of await fs.readdir(dir, { withFileTypes: true }).catch(() => [])) {
     const { name } = entry;
     if (!entry.isDirectory() || name.startsWith('.')) continue;
-    const skillFile = path.join(dir, name, SKILL_FILENAME);
-    const stats = await fs.lstat(skillFile).catch(() => undefined);
-    if (!stats?.isFile()) {
-      found.push(...(await scanSkillDirs(path.join(dir, name), depth + 1)).map((inner) => `${name}/${inner}`));
-    } else if (await isReadable(skillFile)) {
+    const inner = path.join(dir, name);
+    if (!(await isSkillDir(inner))) {
+      found.push(...(await scanSkillDirs(inner, depth + 1)).map((deeper) => `${name}/${deeper}`));
+    } else if (await isReadable(path.join(inner, SKILL_FILENAME))) {
       found.push(name);
     }
   }
   return found;
 }
+
+/** Whether the folder itself is a skill, and nothing below it one of its own. */
+export const isSkillDir = (dir: string): Promise<boolean> =>
+  fs.lstat(path.join(dir, SKILL_FILENAME)).then(
+    (stats) => stats.isFile(),
+    () => false,
+  );
 
 const isReadable = (file: string): Promise<boolean> =>
   fs.access(file, fs.constants.R_OK).then(

@@ -1,0 +1,56 @@
+// Keeps every change inside the skills folder, and away from the skills that belong to the application.
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { isEnoent } from '@/main/core/errors';
+import { isHiddenSkillName } from '@/shared/utils/skillCommands';
+
+export const unsafeSkillDir = (dirName: string) => new Error(`Unsafe or protected skill directory: ${dirName}`);
+const escapedSkillDir = (dirName: string) => new Error(`Skill directory escapes the skills root: ${dirName}`);
+
+export function assertSafeSkillName(name: string): void {
+  if (/^\.*$/.test(name)) throw new Error('Skill name must not be empty or dots only');
+}
+
+export async function assertNoSymlinks(dir: string): Promise<void> {
+  const entries = await fs.readdir(dir, { recursive: true, withFileTypes: true });
+  const link = entries.find((entry) => entry.isSymbolicLink());
+  if (link) throw new Error(`Skill folder must not contain symbolic links (${link.name})`);
+}
+
+export function isContainedPath(root: string, target: string): boolean {
+  const relative = path.relative(root, target);
+  const leadsOut = relative === '..' || relative.startsWith(`..${path.sep}`);
+  return relative !== '' && !leadsOut && !path.isAbsolute(relative);
+}
+
+/** The folder that the page names with "/" between the levels. */
+export function resolveDeletionTarget(root: string, dirName: string): string {
+  const parts = dirName.split('/');
+  const name = parts.at(-1) ?? '';
+  assertSafeSkillName(name);
+  const isForeign =
+    dirName.includes('\0') ||
+    (process.platform === 'win32' && dirName.includes('\\')) ||
+    path.posix.isAbsolute(dirName) ||
+    path.win32.isAbsolute(dirName);
+  if (isForeign || parts.some((part) => part === '' || part.startsWith('.')) || isHiddenSkillName(name))
+    throw unsafeSkillDir(dirName);
+  const target = path.resolve(root, ...parts);
+  if (!isContainedPath(path.resolve(root), target)) throw escapedSkillDir(dirName);
+  return target;
+}
+
+/** False when there is nothing left to delete. */
+export async function validateDeletionTarget(root: string, target: string, dirName: string): Promise<boolean> {
+  try {
+    const stats = await fs.lstat(target);
+    if (stats.isSymbolicLink()) throw new Error('Skill directories must not be symbolic links');
+    if (!stats.isDirectory()) throw new Error('Skill target is not a directory');
+    // A folder on the way may be a link.
+    if (!isContainedPath(await fs.realpath(root), await fs.realpath(target))) throw escapedSkillDir(dirName);
+    return true;
+  } catch (error) {
+    if (isEnoent(error)) return false;
+    throw error;
+  }
+}

@@ -1,0 +1,127 @@
+// Copies what the user picked into the skills folder: skill folders, folders of skills, and loose Markdown files.
+import { randomUUID } from 'node:crypto';
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { errorMessage, isEnoent } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import type { SkillInstallResult, SkillSummary } from '@/shared/types/skills';
+import { isHiddenSkillName } from '@/shared/utils/skillCommands';
+import { isSkillDir, listInstalledSkillDirs, SKILL_FILENAME } from './skillDirs';
+import { parseFrontmatterFields, readValidSkillFile, SkillValidationError } from './skillFile';
+import { assertNoSymlinks, assertSafeSkillName, unsafeSkillDir } from './skillGuards';
+
+const log = createLogger('skills');
+
+const isMarkdown = (name: string): boolean => /\.md$/i.test(name);
+
+/** Also behind a link, which the install then refuses with a reason. */
+const holdsSkillFile = (dir: string): Promise<boolean> =>
+  fs.stat(path.join(dir, SKILL_FILENAME)).then(
+    (stats) => stats.isFile(),
+    () => false,
+  );
+
+export class SkillInstall {
+  readonly result: SkillInstallResult = { added: [], errors: [] };
+  private readonly namesByDir: Map<string, string>;
+
+  constructor(
+    private readonly skillsDir: string,
+    installed: readonly SkillSummary[],
+  ) {
+    this.namesByDir = new Map(installed.map(({ dirName, name }) => [dirName, name]));
+  }
+
+  /** Never fails: what cannot be installed is one of the result's errors. */
+  add(picked: string): Promise<void> {
+    return this.attempt(picked, async () => {
+      const stats = await fs.lstat(picked);
+      if (stats.isSymbolicLink()) throw new Error('Skill paths must not be symbolic links');
+      if (stats.isFile()) return this.addFile(picked);
+      if (!stats.isDirectory()) throw new Error('Not a markdown file');
+      await ((await holdsSkillFile(picked)) ? this.addFolder(picked) : this.addFolderOfSkills(picked));
+    });
+  }
+
+  private async attempt(source: string, install: () => Promise<void>): Promise<void> {
+    try {
+      await install();
+    } catch (error) {
+      this.result.errors.push({ path: source, message: errorMessage(error) });
+    }
+  }
+
+  private async addFolder(dir: string): Promise<void> {
+    const text = await readValidSkillFile(path.join(dir, SKILL_FILENAME));
+    await assertNoSymlinks(dir);
+    await this.place(path.basename(dir), text, (target) => fs.cp(dir, target, { recursive: true }));
+  }
+
+  private async addFile(file: string): Promise<void> {
+    if (!isMarkdown(file)) throw new Error('Not a markdown file');
+    const text = await readValidSkillFile(file);
+    await this.place(path.basename(file).slice(0, -'.md'.length), text, async (target) => {
+      await fs.mkdir(target);
+      await fs.copyFile(file, path.join(target, SKILL_FILENAME));
+    });
+  }
+
+  private async addFolderOfSkills(parent: string): Promise<void> {
+    const entries = await fs.readdir(parent, { withFileTypes: true });
+    const within = (name: string) => path.join(parent, name);
+    const folders: string[] = [];
+    for (const entry of entries) {
+      if (entry.isDirectory() && (await holdsSkillFile(within(entry.name)))) folders.push(within(entry.name));
+    }
+    const files = entries.filter((entry) => entry.isFile() && isMarkdown(entry.name)).map(({ name }) => within(name));
+    if (folders.length + files.length === 0)
+      throw new Error('No skills found: no SKILL.md here or in any subdirectory');
+    for (const folder of folders) await this.attempt(folder, () => this.addFolder(folder));
+    for (const file of files) {
+      await this.attempt(file, () =>
+        this.addFile(file).catch((error: unknown) => {
+          // A read-me, say: nobody picked it as a skill.
+          if (!(error instanceof SkillValidationError)) throw error;
+        }),
+      );
+    }
+  }
+
+  private async place(dirName: string, text: string, copy: (target: string) => Promise<void>): Promise<void> {
+    assertSafeSkillName(dirName);
+    const { name = '' } = parseFrontmatterFields(text);
+    // Neither is ever listed, and the application's own skills must not be replaced.
+    if (dirName.startsWith('.') || isHiddenSkillName(dirName) || isHiddenSkillName(name)) throw unsafeSkillDir(dirName);
+    const holder = [...this.namesByDir].findLast(([, taken]) => taken === name)?.[0];
+    if (holder !== undefined && holder !== dirName)
+      throw new SkillValidationError(`a skill named "${name}" is already installed (in "${holder}")`);
+    const target = path.join(this.skillsDir, dirName);
+    const holdsOthers = !(await isSkillDir(target)) && (await listInstalledSkillDirs(target)).length > 0;
+    if (holdsOthers) throw unsafeSkillDir(dirName);
+    await replaceFolder(target, copy);
+    this.result.added.push(dirName);
+    this.namesByDir.set(dirName, name);
+  }
+}
+
+/** The old folder stays until the new one is whole. It may even be what is copied. */
+async function replaceFolder(target: string, copy: (target: string) => Promise<void>): Promise<void> {
+  // Beside it, so that moving cannot fail halfway, and with a dot, so that it counts as no skill.
+  const beside = path.join(path.dirname(target), `.${randomUUID()}`);
+  const [fresh, old] = [`${beside}.new`, `${beside}.old`];
+  try {
+    await copy(fresh);
+    await fs.rename(target, old).catch((error: unknown) => {
+      if (!isEnoent(error)) throw error;
+    });
+    await fs.rename(fresh, target);
+  } catch (error) {
+    // There is one only when the second move failed.
+    await fs.rename(old, target).catch(() => {});
+    await fs.rm(fresh, { recursive: true, force: true }).catch(() => {});
+    throw error;
+  }
+  await fs
+    .rm(old, { recursive: true, force: true })
+    .catch((error: unknown) => log.warn({ old }, 'a replaced skill could not be removed', error));
+}

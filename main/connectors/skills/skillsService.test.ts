@@ -1,0 +1,152 @@
+import { execFileSync } from 'node:child_process';
+import fs from 'node:fs';
+import path from 'node:path';
+import { beforeEach, describe, expect, it } from 'vitest';
+import { CONNECTOR_PREFIX, VEXEL_TAVRIN_SKILL_PREFIX } from '@/shared/utils/skillCommands';
+import { useTempDir } from '@/test/support/tempDir';
+import { removeLegacyTavrinSkillCopies } from './legacySkills';
+import { parseFrontmatterFields } from './skillFile';
+import { SkillsService } from './skillsService';
+
+const dir = useTempDir();
+const inSkills = (name = '') => path.join(dir(), 'harness/skills', name);
+const inHome = (name: string) => path.join(dir(), 'home', name);
+let service: SkillsService;
+
+beforeEach(() => {
+  service = new SkillsService({ pickPaths: async () => [], skillsDir: () => inSkills() });
+});
+
+function write(file: string, text = ''): string {
+  fs.mkdirSync(path.dirname(file), { recursive: true });
+  fs.writeFileSync(file, text);
+  return file;
+}
+const skill = (name: string, description = '') => `---\nname: ${name}\ndescription: ${description}\n---\nBody`;
+const writeSkill = (folder: string, name = path.basename(folder)) => write(`${folder}/SKILL.md`, skill(name));
+const installed = async () => (await service.list()).map(({ dirName }) => dirName);
+const filesIn = (folder: string) => fs.readdirSync(folder, { recursive: true }).sort();
+
+it.each([
+  ['---\r\nname: a\r\nuser-invocable: no\r\n---\r\n', { name: 'a', 'user-invocable': 'no' }],
+  [`---  \nname: "it's"\nother: 'it's'\nodd: "\n---`, { name: "it's", other: "it's", odd: '"' }],
+  [
+    '---\nname: a\nname: b # c\ndescription: >-\n  name: d\n# name: e\nname : f\n----',
+    { name: 'b # c', description: '' },
+  ],
+  ['---\nname: a\n', {}],
+  ['---\n---\nname: a\n---\n', {}],
+  ['----\nname: a\n---\n', {}],
+])('reads the fields of %j', (text, fields) => {
+  expect(parseFrontmatterFields(text)).toEqual(fields);
+});
+
+it('lists a skill without a front matter by its folder', async () => {
+  write(inSkills('plain/SKILL.md'), 'Body');
+  write(inSkills('a/b/SKILL.md'), skill('Named', 'Says what it does'));
+  expect(await service.list()).toMatchObject([
+    { dirName: 'a/b', name: 'Named', description: 'Says what it does', skillFilePath: inSkills('a/b/SKILL.md') },
+    { dirName: 'plain', name: 'plain', description: '' },
+  ]);
+});
+
+describe('an install', () => {
+  it('takes folders, folders of skills and loose files together, and says what is wrong with the rest', async () => {
+    const loose = write(inHome('Loose.MD'), skill('loose'));
+    writeSkill(inHome('many/one'));
+    writeSkill(inHome('many/two'));
+    writeSkill(inHome('many/linked'));
+    fs.symlinkSync(loose, inHome('many/linked/notes.txt'));
+    write(inHome('many/README.md'), '# Many');
+    writeSkill(inHome('same'), 'one');
+    write(inHome('empty/deeper/still/SKILL.md'), skill('deep'));
+    const picked = [loose, ...['many', 'same', 'empty', 'gone'].map(inHome), write(inHome('notes.txt'))];
+    const { added, errors } = await service.install(picked);
+    expect(added).toEqual(['Loose', 'one', 'two']);
+    expect(errors.map((error) => [path.relative(inHome(''), error.path), error.message])).toEqual([
+      ['many/linked', 'Skill folder must not contain symbolic links (notes.txt)'],
+      ['same', 'a skill named "one" is already installed (in "one")'],
+      ['empty', 'No skills found: no SKILL.md here or in any subdirectory'],
+      ['gone', expect.stringContaining('ENOENT')],
+      ['notes.txt', 'Not a markdown file'],
+    ]);
+    expect(filesIn(inSkills())).toEqual(['Loose', 'Loose/SKILL.md', 'one', 'one/SKILL.md', 'two', 'two/SKILL.md']);
+  });
+
+  it('replaces a skill as a whole or, when the copy fails, not at all', async () => {
+    write(path.join(path.dirname(writeSkill(inSkills('a'))), 'old.txt'));
+    const source = path.dirname(writeSkill(inHome('a')));
+    execFileSync('mkfifo', [path.join(source, 'pipe')]);
+    expect(await service.install([source])).toMatchObject({ added: [], errors: [{ path: source }] });
+    expect(filesIn(inSkills())).toEqual(['a', 'a/SKILL.md', 'a/old.txt']);
+    fs.rmSync(path.join(source, 'pipe'));
+    expect(await service.install([source])).toEqual({ added: ['a'], errors: [] });
+    expect(filesIn(inSkills())).toEqual(['a', 'a/SKILL.md']);
+  });
+
+  it('of what is installed already keeps it', async () => {
+    writeSkill(inSkills('a'));
+    writeSkill(inSkills('b'));
+    expect(await service.install([inSkills('a'), inSkills()])).toEqual({ added: ['a', 'a', 'b'], errors: [] });
+    expect(await installed()).toEqual(['a', 'b']);
+  });
+
+  it.each([
+    ['team', 'a folder of other skills'],
+    [`${CONNECTOR_PREFIX}mail`, "a connector's skill"],
+    ['.hidden', 'what is never listed'],
+  ])('never goes into %s: %s', async (name) => {
+    writeSkill(inSkills('team/inner'));
+    const loose = write(inHome(`${name}.md`), skill('new'));
+    const folder = path.dirname(writeSkill(inHome(name), 'new'));
+    const message = `Unsafe or protected skill directory: ${name}`;
+    expect((await service.install([loose, folder])).errors.map((error) => error.message)).toEqual([message, message]);
+    expect(await installed()).toEqual(['team/inner']);
+  });
+});
+
+describe('a deletion', () => {
+  it("takes away one of the user's skills, and minds none that is gone", async () => {
+    writeSkill(inSkills('team/a'));
+    writeSkill(inSkills('team/b'));
+    await service.delete('team/a');
+    await service.delete('team/a');
+    expect(await installed()).toEqual(['team/b']);
+  });
+
+  it.each([
+    ['../x', 'Unsafe or protected skill directory: ../x'],
+    ['/etc', 'Unsafe or protected skill directory: /etc'],
+    ['C:\\x', 'Unsafe or protected skill directory: C:\\x'],
+    ['a//b', 'Unsafe or protected skill directory: a//b'],
+    [`${CONNECTOR_PREFIX}x`, `Unsafe or protected skill directory: ${CONNECTOR_PREFIX}x`],
+    ['a/..', 'Skill name must not be empty or dots only'],
+    ['linked', 'Skill directories must not be symbolic links'],
+    ['linked/inner', 'Skill directory escapes the skills root: linked/inner'],
+    ['file', 'Skill target is not a directory'],
+    ['team', 'Skill is not user-deletable: team'],
+    ['disguised', 'Skill is not user-deletable: disguised'],
+  ])('of %s is refused', async (dirName, message) => {
+    writeSkill(inSkills('team/a'));
+    writeSkill(inSkills('disguised'), `${VEXEL_TAVRIN_SKILL_PREFIX}own`);
+    write(inSkills('file'));
+    writeSkill(inHome('x/inner'));
+    fs.symlinkSync(inHome('x'), inSkills('linked'));
+    const before = filesIn(dir());
+    await expect(service.delete(dirName)).rejects.toThrow(message);
+    expect(filesIn(dir())).toEqual(before);
+  });
+});
+
+it('disables the skills of earlier versions, and loses no file that the user may have written', () => {
+  const own = `${VEXEL_TAVRIN_SKILL_PREFIX}scheduled-tasks`;
+  writeSkill(inSkills(own));
+  writeSkill(inSkills('scheduled-tasks'));
+  write(inSkills('scheduled-tasks/SKILL.old-1.md'), 'mine');
+  removeLegacyTavrinSkillCopies(inSkills());
+  expect(filesIn(inSkills(own))).toEqual([]);
+  expect(filesIn(inSkills('scheduled-tasks'))).toEqual(['SKILL.old-1.md', 'SKILL.old-2.md']);
+  writeSkill(inSkills('scheduled-tasks'), 'another');
+  removeLegacyTavrinSkillCopies(inSkills());
+  expect(fs.existsSync(inSkills('scheduled-tasks/SKILL.md'))).toBe(true);
+});

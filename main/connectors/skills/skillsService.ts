@@ -1,0 +1,68 @@
+// The user's view of the agent's skills folder: lists its skills, installs what the user picks, deletes.
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { isEnoent } from '@/main/core/errors';
+import { inBatches } from '@/main/core/inBatches';
+import type { SkillInstallResult, SkillSummary } from '@/shared/types/skills';
+import { onlyUserInvocableSkills } from '@/shared/utils/skillCommands';
+import { listInstalledSkillDirs, SKILL_FILENAME } from './skillDirs';
+import { parseFrontmatterFields } from './skillFile';
+import { resolveDeletionTarget, validateDeletionTarget } from './skillGuards';
+import { SkillInstall } from './skillInstall';
+
+const READS_AT_ONCE = 16;
+
+interface SkillsServiceDeps {
+  pickPaths(): Promise<string[]>;
+  /** Asked anew at each operation. */
+  skillsDir(): string;
+}
+
+export class SkillsService {
+  constructor(private readonly deps: SkillsServiceDeps) {}
+
+  /** Hidden skills too. */
+  async list(): Promise<SkillSummary[]> {
+    const root = this.deps.skillsDir();
+    const dirNames = await listInstalledSkillDirs(root);
+    // One that vanished meanwhile is no skill any more.
+    const read = (dirName: string) => readSummary(root, dirName).catch(() => undefined);
+    return (await inBatches(READS_AT_ONCE, dirNames, read)).filter((summary) => summary !== undefined);
+  }
+
+  async uploadFromComputer(): Promise<SkillInstallResult> {
+    return this.install(await this.deps.pickPaths());
+  }
+
+  async install(paths: readonly string[]): Promise<SkillInstallResult> {
+    if (paths.length === 0) return { added: [], errors: [] };
+    const root = this.deps.skillsDir();
+    await fs.mkdir(root, { recursive: true });
+    const install = new SkillInstall(root, await this.list());
+    for (const picked of paths) await install.add(picked);
+    return install.result;
+  }
+
+  /** One that is already gone counts as deleted. */
+  async delete(dirName: string): Promise<void> {
+    const root = this.deps.skillsDir();
+    const target = resolveDeletionTarget(root, dirName);
+    const isThere = () => validateDeletionTarget(root, target, dirName);
+    if (!(await isThere())) return;
+    const deletable = onlyUserInvocableSkills(await this.list());
+    if (!deletable.some((skill) => skill.dirName === dirName))
+      throw new Error(`Skill is not user-deletable: ${dirName}`);
+    // Listing took time, in which a link may have taken the folder's place.
+    if (!(await isThere())) return;
+    await fs.rm(target, { recursive: true }).catch(async (error: unknown) => {
+      if (!isEnoent(error) || (await isThere())) throw error;
+    });
+  }
+}
+
+async function readSummary(root: string, dirName: string): Promise<SkillSummary> {
+  const skillFilePath = path.join(root, dirName, SKILL_FILENAME);
+  const [text, { mtimeMs }] = await Promise.all([fs.readFile(skillFilePath, 'utf8'), fs.stat(skillFilePath)]);
+  const { name, description = '' } = parseFrontmatterFields(text);
+  return { dirName, name: name || dirName, description, updatedAt: mtimeMs, skillFilePath };
+}

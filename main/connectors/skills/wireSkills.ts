@@ -1,0 +1,15 @@
+// Builds what the application does with the agent's skills folder, and begins to watch it.
+import type { Emit } from '@/bridge/events';
+import type { PlatformHost } from '@/main/core/platformHost';
+import { removeLegacyTavrinSkillCopies } from './legacySkills';
+import { SkillsService } from './skillsService';
+import { SkillsWatcher } from './skillsWatcher';
+
+export function wireSkills({ editor, paths }: PlatformHost, post: Emit) {
+  const skillsDir = paths.harnessSkillsDir();
+  const skillsService = new SkillsService({ pickPaths: editor.pickSkillPaths, skillsDir: paths.harnessSkillsDir });
+  const skillsWatcher = new SkillsWatcher({ skillsService, post });
+  removeLegacyTavrinSkillCopies(skillsDir);
+  skillsWatcher.start(skillsDir);
+  return { skillsService, skillsWatcher };
+}
