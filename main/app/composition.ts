@@ -4,6 +4,7 @@ import os from 'node:os';
 import path from 'node:path';
 import type { Emit } from '@/bridge/events';
 import { initHarnessMcp, registerHarnessMcpFocusListener } from '@/main/connectors/harnessMcp';
+import { wireSkills } from '@/main/connectors/skills/wireSkills';
 import { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { ConfigManager } from '@/main/core/config/configManager';
 import { repairInvalidHarnessConfig } from '@/main/core/config/harnessConfigRepair';
@@ -145,6 +146,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     prewarmCommandDiscovery,
     attachmentBlobStore,
     harnessMcpConfigService,
+    ...wireSkills(host, emit),
     /** For each main window, the first one too. */
     reattachHarnessMcpFocus: (window: AppWindow) =>
       registerHarnessMcpFocusListener(window, harnessMcpConfigService, emit),

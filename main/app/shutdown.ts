@@ -40,6 +40,7 @@ export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
     () => root.missedRunsTracker.dispose(),
     () => root.repoStateWatcher.disposeAll(),
     () => root.fileWatcher.disposeAll(),
+    () => root.skillsWatcher.stop(),
     endLimitedGits,
     // With what the harness still said as it went.
     saveTurns,

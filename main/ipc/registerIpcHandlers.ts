@@ -15,6 +15,7 @@ import { registerScheduledTaskHandlers } from './scheduledTaskHandlers';
 import type { IpcServices } from './services';
 import { registerSessionHandlers, registerSessionListHandlers } from './sessionHandlers';
 import { registerSettingsHandlers, registerUiStateHandlers } from './settingsHandlers';
+import { registerSkillHandlers } from './skillHandlers';
 import { registerSystemHandlers } from './systemHandlers';
 import { registerLifecycleHandlers, registerTabStateHandlers } from './tabHandlers';
 import { registerTerminalHandlers } from './terminalHandlers';
@@ -43,6 +44,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerOrganizationHandlers,
   registerUiStateHandlers,
   registerMcpHandlers,
+  registerSkillHandlers,
   registerGitHandlers,
   registerTerminalHandlers,
   registerScheduledTaskHandlers,

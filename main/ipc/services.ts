@@ -1,6 +1,7 @@
 // What the handler families get: every service of the main process under one name each.
 import type { Emit } from '@/bridge/events';
 import type { HarnessMcpConfigService } from '@/main/connectors/mcpConfig/configService';
+import type { SkillsService } from '@/main/connectors/skills/skillsService';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import type { ConfigManager } from '@/main/core/config/configManager';
 import type { PlatformHost } from '@/main/core/platformHost';
@@ -45,6 +46,7 @@ export interface IpcServices {
   acpHandler: AcpHandler;
   account: AccountService;
   harnessMcpConfigService: HarnessMcpConfigService;
+  skillsService: SkillsService;
   messageSender: MessageSender;
   sessionManager: SessionManager;
   sessionStore: SessionStore;
