@@ -116,6 +116,7 @@ function greetEveryPage(window: AppWindow, root: CompositionRoot): void {
     startupLog.info('renderer loaded');
     root.configManager.announceToPage();
     replayStartupState(root);
+    root.skillsWatcher.announce();
   });
 }
 

@@ -1,4 +1,5 @@
 // Slash commands that invoke a skill, and which of them the user never sees.
+import type { AvailableCommand } from '../types/capabilities';
 
 /** Begins the ids of the connectors' servers and the names of the skills that connectors install. */
 export const CONNECTOR_PREFIX = '__vexel-tavrin-connector__';
@@ -14,3 +15,18 @@ export const isHiddenSkillCommand = (command: string): boolean =>
 
 export const onlyUserInvocableSkills = <S extends { name: string }>(skills: readonly S[]): S[] =>
   skills.filter(({ name }) => !isHiddenSkillName(name));
+
+/** Those that the user may give. */
+export const commandsOfSkills = (skills: readonly { name: string; description: string }[]): AvailableCommand[] =>
+  onlyUserInvocableSkills(skills).map(({ name, description }) => ({ name: SKILL_COMMAND_PREFIX + name, description }));
+
+/** What the agent offers of other skills, those of the project for instance, stays. */
+export function replaceSkillCommands(
+  commands: readonly AvailableCommand[],
+  before: readonly AvailableCommand[],
+  now: readonly AvailableCommand[],
+): AvailableCommand[] {
+  const replaced = new Set([...before, ...now].map(({ name }) => name));
+  const others = commands.filter(({ name }) => !replaced.has(name));
+  return [...others, ...now].sort((a, b) => a.name.localeCompare(b.name));
+}

@@ -14,6 +14,7 @@ import { useHarnessMcpStore } from './stores/harnessMcpStore';
 import { useProjectStore } from './stores/projectStore';
 import { useSessionConfigStore } from './stores/sessionConfigStore';
 import { findSessionByAnyId, useSessionDataStore } from './stores/sessionDataStore';
+import { useSkillsStore } from './stores/skillsStore';
 import { useSubagentStore } from './stores/subagentStore';
 import { useUiStore } from './stores/uiStore';
 import { showToast } from './toast';
@@ -230,6 +231,10 @@ export function routeGlobalEvent(event: MainEvent): boolean {
       return true;
     case 'projectsChanged':
       useProjectStore.getState().applyEvent(event);
+      return true;
+    case 'skillsChanged':
+      useSkillsStore.getState().syncFromWatcher(event.skills);
+      useSessionConfigStore.getState().applyEvent(event);
       return true;
     case 'terminalOutput':
     case 'terminalExit':

@@ -1,5 +1,5 @@
 // The sections of the settings, in the order of the sidebar. A new section is a new row.
-import { Bell, Code, type LucideIcon, MessageSquare, Server, SlidersHorizontal, User } from 'lucide-react';
+import { Bell, Code, type LucideIcon, MessageSquare, Server, SlidersHorizontal, Toolbox, User } from 'lucide-react';
 import { type ComponentType, lazy } from 'react';
 import type { SettingsSection } from '@/ui/foundation/stores/settingsStore';
 import { AccountSectionHeader, AccountSectionPanel } from './account/AccountSection';
@@ -10,6 +10,7 @@ import type { SectionHeaderProps, SectionPanelProps } from './layout';
 import { NotificationsSectionHeader, NotificationsSectionPanel } from './NotificationsSection';
 
 const mcpSection = () => import('./mcp/McpSection');
+const skillsSection = () => import('./skills/SkillsSection');
 
 /** The sidebar's headings. One without rows is not shown. */
 export const SECTION_GROUPS = ['Settings', 'Customize'] as const;
@@ -72,6 +73,14 @@ export const SECTIONS: readonly [Section, ...Section[]] = [
     icon: Bell,
     Header: NotificationsSectionHeader,
     Panel: NotificationsSectionPanel,
+  },
+  {
+    id: 'skills',
+    group: 'Customize',
+    label: 'Skills',
+    icon: Toolbox,
+    Header: lazy(async () => ({ default: (await skillsSection()).SkillsSectionHeader })),
+    Panel: lazy(async () => ({ default: (await skillsSection()).SkillsSectionPanel })),
   },
   {
     id: 'mcp',

@@ -39,7 +39,10 @@ afterEach(async () => {
 
 function write(folder: string, description: string): string {
   fs.mkdirSync(folder, { recursive: true });
-  fs.writeFileSync(path.join(folder, 'SKILL.md'), `---\nname: ${path.basename(folder)}\ndescription: ${description}\n---\n`);
+  fs.writeFileSync(
+    path.join(folder, 'SKILL.md'),
+    `---\nname: ${path.basename(folder)}\ndescription: ${description}\n---\n`,
+  );
   return folder;
 }
 const expectLast = (...descriptions: string[]) =>

@@ -59,6 +59,12 @@ export class SkillsWatcher {
     void this.awaitRoot(root);
   }
 
+  /** For a page that has heard of none yet. */
+  announce(): void {
+    this.lastKey = '';
+    this.changes.schedule();
+  }
+
   stop(): void {
     this.root = undefined;
     this.changes.dispose();

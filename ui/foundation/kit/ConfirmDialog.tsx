@@ -33,6 +33,7 @@ interface ConfirmContentProps extends QuestionProps {
   canConfirm?: boolean;
   /** An answer is being carried out: there is no other meanwhile. */
   isBusy?: boolean;
+  canClose?: boolean;
 }
 
 /** The question alone, for a dialog that keeps something of its own while it asks. */
@@ -47,6 +48,7 @@ export const ConfirmContent = ({
   confirmRef,
   canConfirm = true,
   isBusy = false,
+  canClose = true,
   onConfirm,
   onCancel,
 }: ConfirmContentProps) => (
@@ -70,7 +72,7 @@ export const ConfirmContent = ({
         {confirmLabel}
       </Button>
     </DialogFooter>
-    <DialogCloseButton onClose={onCancel} />
+    {canClose && <DialogCloseButton onClose={onCancel} />}
   </>
 );
 

@@ -10,7 +10,7 @@ import {
 } from '@/shared/acp/capabilities';
 import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 import type { LoadMessagesContext, PermissionMode } from '@/shared/types/session';
-import { isHiddenSkillCommand } from '@/shared/utils/skillCommands';
+import { commandsOfSkills, isHiddenSkillCommand, replaceSkillCommands } from '@/shared/utils/skillCommands';
 import { computeEffectiveModels, computeEffectivePermissionModes, type EffectiveModels } from './modelLists';
 import { changesOf, withEntry, withoutKeys } from './storeUpdates';
 
@@ -70,6 +70,8 @@ interface SessionConfigValues {
   compactAbortSupported: boolean;
   availableCommandsBySession: Record<string, ReceivedCommands>;
   availableCommandsByCwd: Record<string, ReceivedCommands>;
+  /** Those of the agent's skills folder, as it was last told of. */
+  skillCommands: AvailableCommand[];
 }
 
 export interface SessionConfigState extends SessionConfigValues {
@@ -103,6 +105,7 @@ export const INITIAL_SESSION_CONFIG_STORE_STATE: SessionConfigValues = {
   compactAbortSupported: false,
   availableCommandsBySession: {},
   availableCommandsByCwd: {},
+  skillCommands: [],
 };
 
 export const sameModelTurnPair = (a: ModelTurnPair, b: ModelTurnPair): boolean =>
@@ -182,6 +185,17 @@ function acknowledgeModelTurn(state: SessionConfigState, sessionId: string): Par
   };
 }
 
+function skillsUpdate(
+  { skillCommands: before, availableCommandsByCwd }: SessionConfigState,
+  { skills }: MainEventOf<'skillsChanged'>,
+): Partial<SessionConfigValues> {
+  const skillCommands = commandsOfSkills(skills);
+  const refreshed = Object.entries(availableCommandsByCwd).map(
+    ([cwd, { commands }]) => [cwd, received(replaceSkillCommands(commands, before, skillCommands))] as const,
+  );
+  return { skillCommands, availableCommandsByCwd: Object.fromEntries(refreshed) };
+}
+
 /** What an event changes; the state itself when it changes nothing. */
 function reduce(state: SessionConfigState, event: MainEvent): Partial<SessionConfigValues> {
   switch (event.type) {
@@ -216,6 +230,8 @@ function reduce(state: SessionConfigState, event: MainEvent): Partial<SessionCon
       return { availableCommandsByCwd: { ...state.availableCommandsByCwd, [event.cwd]: received(event.commands) } };
     case 'availableCommandsInvalidated':
       return { availableCommandsByCwd: withoutKeys(state.availableCommandsByCwd, [event.cwd]) };
+    case 'skillsChanged':
+      return skillsUpdate(state, event);
     default:
       return state;
   }

@@ -1,0 +1,51 @@
+// Asks before a skill goes. It shows for as long as it is there, and stays while the skill is being deleted.
+import { useState } from 'react';
+import type { SkillSummary } from '@/shared/types/skills';
+import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
+import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
+import { Spinner } from '@/ui/foundation/kit/Spinner';
+import { useSkillsStore } from '@/ui/foundation/stores/skillsStore';
+
+interface DeleteSkillDialogProps extends Pick<SkillSummary, 'dirName' | 'name'> {
+  onClose: () => void;
+}
+
+export function DeleteSkillDialog({ dirName, name, onClose }: DeleteSkillDialogProps) {
+  const [isDeleting, setDeleting] = useState(false);
+
+  function confirm(): void {
+    setDeleting(true);
+    // The store tells why it failed.
+    void useSkillsStore
+      .getState()
+      .deleteSkill(dirName)
+      .then(onClose, () => setDeleting(false));
+  }
+
+  return (
+    <Dialog open onOpenChange={() => !isDeleting && onClose()}>
+      <DialogContent className="max-w-104">
+        <ConfirmContent
+          title="Delete skill"
+          description={
+            <>
+              Are you sure you want to delete <strong className="font-medium text-foreground">{name}</strong>? This
+              permanently removes its skill folder and all of its files. This action cannot be undone.
+            </>
+          }
+          confirmLabel={
+            <>
+              {isDeleting && <Spinner size="sm" />}
+              {isDeleting ? 'Deleting…' : 'Delete'}
+            </>
+          }
+          confirmVariant="destructive"
+          isBusy={isDeleting}
+          canClose={!isDeleting}
+          onConfirm={confirm}
+          onCancel={onClose}
+        />
+      </DialogContent>
+    </Dialog>
+  );
+}

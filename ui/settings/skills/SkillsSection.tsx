@@ -1,0 +1,107 @@
+// The section "Skills": what the user has taught the agent.
+import { Plus, Search, Upload, X } from 'lucide-react';
+import { useCallback, useEffect, useState } from 'react';
+import type { SkillSummary } from '@/shared/types/skills';
+import { Button } from '@/ui/foundation/kit/Button';
+import { DialogDescription, DialogTitle } from '@/ui/foundation/kit/Dialog';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '@/ui/foundation/kit/DropdownMenu';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { FIELD } from '@/ui/foundation/kit/menuClasses';
+import { useSkillsStore } from '@/ui/foundation/stores/skillsStore';
+import { type SectionHeaderProps, SettingsSectionHeader } from '../layout';
+import { DeleteSkillDialog } from './DeleteSkillDialog';
+import { filterSkills } from './skillList';
+import { SkillsTable } from './SkillsTable';
+
+function SkillSearch() {
+  const { searchQuery, setSearchQuery } = useSkillsStore();
+  return (
+    <label className={`${FIELD} flex-1 pr-1 sm:w-56`}>
+      <Search aria-hidden className="size-3.5 text-muted-foreground" />
+      <input
+        aria-label="Search skills"
+        placeholder="Search skills"
+        autoComplete="off"
+        spellCheck={false}
+        value={searchQuery}
+        onChange={({ target }) => setSearchQuery(target.value)}
+        className="min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted-foreground"
+      />
+      {searchQuery && (
+        <IconButton
+          label="Clear search"
+          icon={<X className="size-3.5" />}
+          size="sm"
+          withTooltip={false}
+          onClick={() => setSearchQuery('')}
+        />
+      )}
+    </label>
+  );
+}
+
+const AddMenu = () => (
+  <DropdownMenu>
+    <DropdownMenuTrigger asChild>
+      <Button>
+        <Plus aria-hidden />
+        Add
+      </Button>
+    </DropdownMenuTrigger>
+    <DropdownMenuContent align="end">
+      <DropdownMenuItem onSelect={() => void useSkillsStore.getState().uploadFromComputer()}>
+        <Upload />
+        Upload from computer
+      </DropdownMenuItem>
+    </DropdownMenuContent>
+  </DropdownMenu>
+);
+
+export const SkillsSectionHeader = ({ onClose }: SectionHeaderProps) => (
+  <SettingsSectionHeader onClose={onClose}>
+    <div className="flex flex-wrap items-start justify-between gap-x-4 gap-y-3">
+      <div className="flex flex-col gap-0.5">
+        <DialogTitle>Skills</DialogTitle>
+        <DialogDescription>What you have taught the agent</DialogDescription>
+      </div>
+      <div className="-mt-1 flex min-w-0 gap-2">
+        <SkillSearch />
+        <AddMenu />
+      </div>
+    </div>
+  </SettingsSectionHeader>
+);
+
+function EmptyState({ hasSkills }: { hasSkills: boolean }) {
+  const loading = useSkillsStore((state) => state.loading);
+  const hasFailed = useSkillsStore((state) => state.loadError !== null);
+  if (loading || hasFailed) return null;
+  return (
+    <p className="py-10 text-center text-muted-foreground">
+      {hasSkills ? 'No matching skills.' : 'No skills installed.'}
+    </p>
+  );
+}
+
+export function SkillsSectionPanel() {
+  const skills = useSkillsStore((state) => state.skills);
+  const searchQuery = useSkillsStore((state) => state.searchQuery);
+  const [doomed, setDoomed] = useState<Pick<SkillSummary, 'dirName' | 'name'>>();
+  const shown = filterSkills(skills, searchQuery);
+  const askToDelete = useCallback((dirName: string, name: string) => setDoomed({ dirName, name }), []);
+
+  useEffect(() => void useSkillsStore.getState().refresh(), []);
+
+  return (
+    <>
+      <SkillsTable skills={shown} onDelete={askToDelete} />
+      {shown.length === 0 && <EmptyState hasSkills={skills.length > 0} />}
+      {doomed && <DeleteSkillDialog {...doomed} onClose={() => setDoomed(undefined)} />}
+    </>
+  );
+}
