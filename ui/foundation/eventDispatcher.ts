@@ -11,7 +11,9 @@ import { streamStoreForScope, streamStoreOwningSessionId } from './session/sessi
 import { useAuthStore } from './stores/authStore';
 import { useCodeTerminalStore } from './stores/codeTerminalStore';
 import { useHarnessMcpStore } from './stores/harnessMcpStore';
+import { useMissedRunsStore } from './stores/missedRunsStore';
 import { useProjectStore } from './stores/projectStore';
+import { useScheduledTasksStore } from './stores/scheduledTasksStore';
 import { useSessionConfigStore } from './stores/sessionConfigStore';
 import { findSessionByAnyId, useSessionDataStore } from './stores/sessionDataStore';
 import { useSkillsStore } from './stores/skillsStore';
@@ -235,6 +237,11 @@ export function routeGlobalEvent(event: MainEvent): boolean {
     case 'skillsChanged':
       useSkillsStore.getState().syncFromWatcher(event.skills);
       useSessionConfigStore.getState().applyEvent(event);
+    case 'scheduledTasksChanged':
+      useScheduledTasksStore.getState().applyEvent(event);
+      return true;
+    case 'missedRunsChanged':
+      useMissedRunsStore.getState().applyEvent(event);
       return true;
     case 'terminalOutput':
     case 'terminalExit':

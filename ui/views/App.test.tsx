@@ -8,7 +8,7 @@ import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { App } from './App';
 
 let listeners: Set<(event: MainEvent) => void>;
-const replies: Record<string, unknown> = { getConfig: { preferences: {} } };
+const replies: Record<string, unknown> = { getConfig: { preferences: {} }, listMissedRuns: [] };
 const answer = (reply: unknown, args: unknown[]) => (typeof reply === 'function' ? reply(...args) : reply);
 const tell = (...events: MainEvent[]) =>
   act(() => events.forEach((event) => listeners.forEach((listener) => listener(event))));

@@ -9,6 +9,7 @@ import { useHasSubagentResumeInvocations } from '@/ui/foundation/session/useSuba
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { WorkPanelExpandButton } from '@/ui/panels/collapseButtons';
 import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
+import { MissedRunsBanner } from '@/ui/timeline/banners/MissedRunsBanner';
 import { NewSessionScreen } from '../sessions/NewSessionScreen';
 import { SidebarExpandButton } from '../sessions/sidebarControls';
 import { WorkPanelSplit } from '../sessions/WorkPanelSplit';
@@ -57,21 +58,24 @@ export const ChatView = memo(function ChatView({ hasSidebar, isRestored }: ChatV
   const begins = useSessionStore(isBlank) && !hasResumeInvocations;
 
   return (
-    <main className="relative flex h-full min-w-0 flex-col">
-      {isSidebarHidden && (
-        // On a ground of its own: in a narrow window the conversation passes under it.
-        <div className="absolute top-2 left-2 z-10 flex rounded-md bg-background">
-          <SidebarExpandButton />
-        </div>
-      )}
-      {begins ? (
-        <NewSessionScreen>
-          {/* Not before: the open chat would take its place, and with it what was typed by then. */}
-          {isRestored && <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />}
-        </NewSessionScreen>
-      ) : (
-        <OpenChat />
-      )}
+    <main className="flex h-full min-w-0 flex-col">
+      <MissedRunsBanner />
+      <div className="relative flex min-h-0 flex-1 flex-col">
+        {isSidebarHidden && (
+          // On a ground of its own: in a narrow window the conversation passes under it.
+          <div className="absolute top-2 left-2 z-10 flex rounded-md bg-background">
+            <SidebarExpandButton />
+          </div>
+        )}
+        {begins ? (
+          <NewSessionScreen>
+            {/* Not before: the open chat would take its place, and with it what was typed by then. */}
+            {isRestored && <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />}
+          </NewSessionScreen>
+        ) : (
+          <OpenChat />
+        )}
+      </div>
     </main>
   );
 });

@@ -22,6 +22,7 @@ beforeEach(() => {
   answers = {
     listProjects: () => [],
     listAllSessionsMetas: () => [],
+    listMissedRuns: () => [],
     getConfig: () => ({}),
     newSession: () => ({ sessionId: 'new' }),
     send: () => 'delivered',
