@@ -4,6 +4,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { isMacOS, isWindows } from '@/ui/foundation/kit/platform';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { ScheduledTasksEntry } from '../scheduledTasks/ScheduledTasksEntry';
 import { MODE_LABEL, VISIBLE_APP_MODES } from './appModes';
 import { Logo } from './Logo';
 import { SettingsEntry } from './SettingsEntry';
@@ -66,6 +67,7 @@ export function Topbar() {
       <Logo className="ml-2 size-5" />
       {VISIBLE_APP_MODES.length > 1 ? <ModeTabs /> : <span />}
       <div className="flex items-center justify-end gap-0.5">
+        <ScheduledTasksEntry />
         <ThemeToggle />
         <SettingsEntry />
       </div>

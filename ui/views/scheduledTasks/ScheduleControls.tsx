@@ -1,0 +1,125 @@
+// How often a task runs, and when.
+import { useState, type ComponentProps } from 'react';
+import { Button } from '@/ui/foundation/kit/Button';
+import { cn } from '@/ui/foundation/kit/cn';
+import { FIELD } from '@/ui/foundation/kit/menuClasses';
+import { SettingsField } from '@/ui/settings/layout';
+import { DAYS_OF_MONTH, heldWithin, MINUTES, type TaskDraft, type WholeRange } from './taskDraft';
+
+const FREQUENCIES = [
+  { value: 'manual', label: 'Manual' },
+  { value: 'hourly', label: 'Hourly' },
+  { value: 'daily', label: 'Daily' },
+  { value: 'weekdays', label: 'Weekdays' },
+  { value: 'weekly', label: 'Weekly' },
+  { value: 'monthly', label: 'Monthly' },
+] as const;
+
+const TIME_FREQUENCIES: readonly TaskDraft['frequency'][] = ['daily', 'weekdays', 'weekly', 'monthly'];
+
+/** From Sunday, 0. */
+const WEEKDAYS = ['Su', 'Mo', 'Tu', 'We', 'Th', 'Fr', 'Sa'];
+
+const Pill = ({ pressed, ...props }: ComponentProps<'button'> & { pressed: boolean }) => (
+  <Button
+    type="button"
+    variant="outline"
+    size="sm"
+    aria-pressed={pressed}
+    className={cn('rounded-full', pressed ? 'border-accent bg-accent-soft' : 'font-normal text-muted-foreground')}
+    {...props}
+  />
+);
+
+interface NumberFieldProps {
+  label: string;
+  range: WholeRange;
+  value: number;
+  onChange(value: number): void;
+}
+
+/** Shows what is being typed; what it stands for, once the field is left. */
+function NumberField({ label, range, value, onChange }: NumberFieldProps) {
+  const [typed, setTyped] = useState<string>();
+  return (
+    <SettingsField label={label}>
+      <input
+        type="number"
+        aria-label={label}
+        {...range}
+        value={typed ?? value}
+        onChange={({ target }) => {
+          setTyped(target.value);
+          if (target.value !== '') onChange(heldWithin(range, Number(target.value)));
+        }}
+        onBlur={() => setTyped(undefined)}
+        className={cn(FIELD, 'w-28')}
+      />
+    </SettingsField>
+  );
+}
+
+interface ScheduleControlsProps {
+  draft: TaskDraft;
+  onChange(draft: TaskDraft): void;
+}
+
+export function ScheduleControls({ draft, onChange }: ScheduleControlsProps) {
+  const { frequency, minute, time, weekdays, dayOfMonth } = draft;
+  const set = (fields: Partial<TaskDraft>) => onChange({ ...draft, ...fields });
+  function toggleDay(day: number): void {
+    if (!weekdays.includes(day)) set({ weekdays: [...weekdays, day] });
+    else if (weekdays.length > 1) set({ weekdays: weekdays.filter((chosen) => chosen !== day) });
+  }
+  return (
+    <div className="flex flex-col gap-3">
+      <div role="group" aria-label="Frequency" className="flex flex-wrap gap-1.5">
+        {FREQUENCIES.map(({ value, label }) => (
+          <Pill key={value} pressed={value === frequency} onClick={() => set({ frequency: value })}>
+            {label}
+          </Pill>
+        ))}
+      </div>
+      <div className="flex flex-wrap gap-x-6 gap-y-3 empty:hidden">
+        {frequency === 'hourly' && (
+          <NumberField
+            label="Minute past the hour"
+            range={MINUTES}
+            value={minute}
+            onChange={(next) => set({ minute: next })}
+          />
+        )}
+        {TIME_FREQUENCIES.includes(frequency) && (
+          <SettingsField label="Time">
+            <input
+              type="time"
+              aria-label="Time"
+              value={time}
+              onChange={({ target }) => target.value && set({ time: target.value })}
+              className={cn(FIELD, 'w-28')}
+            />
+          </SettingsField>
+        )}
+        {frequency === 'weekly' && (
+          <SettingsField label="Days of week">
+            <div role="group" aria-label="Days of week" className="flex flex-wrap gap-1.5">
+              {WEEKDAYS.map((label, day) => (
+                <Pill key={label} pressed={weekdays.includes(day)} onClick={() => toggleDay(day)}>
+                  {label}
+                </Pill>
+              ))}
+            </div>
+          </SettingsField>
+        )}
+        {frequency === 'monthly' && (
+          <NumberField
+            label="Day of month"
+            range={DAYS_OF_MONTH}
+            value={dayOfMonth}
+            onChange={(next) => set({ dayOfMonth: next })}
+          />
+        )}
+      </div>
+    </div>
+  );
+}

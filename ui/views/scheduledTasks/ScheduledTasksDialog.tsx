@@ -1,0 +1,185 @@
+// The dialog of scheduled tasks: the list at the left, and one task or a form at the right.
+import { Plus } from 'lucide-react';
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import type { ScheduledTask } from '@/shared/types/scheduledTask';
+import { Button } from '@/ui/foundation/kit/Button';
+import { Dialog, DialogCloseButton, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
+import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
+import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksStore';
+import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import { useConfig } from '@/ui/foundation/useConfig';
+import { deleteTask, runTaskNow, toggleTask } from './taskActions';
+import { TaskDetailPanel } from './TaskDetailPanel';
+import { TaskFormPanel } from './TaskFormPanel';
+import { modelLabel } from './taskLabels';
+import { TaskListItem } from './TaskListItem';
+import {
+  dropDraft,
+  isHalfWritten,
+  leavePanel,
+  showFirstTask,
+  showPanel,
+  useTasksDialogStore,
+} from './tasksDialogStore';
+
+const CLOCK_MS = 60_000;
+
+function useClock(): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), CLOCK_MS);
+    return () => clearInterval(timer);
+  }, []);
+  return now;
+}
+
+/** The panel, once the tasks were read anew. */
+function usePanel() {
+  const [isRead, setRead] = useState(false);
+  const panel = useTasksDialogStore((state) => state.panel);
+  const hasNoTasks = useScheduledTasksStore(({ tasks }) => tasks.length === 0);
+  useEffect(() => {
+    let gone = false;
+    const show = () => {
+      if (gone) return;
+      if (!useTasksDialogStore.getState().panel) showFirstTask();
+      setRead(true);
+    };
+    // What is known already will do.
+    useScheduledTasksStore.getState().loadTasks().then(show, show);
+    return () => {
+      gone = true;
+      leavePanel();
+    };
+  }, []);
+  // The last task may have gone by another hand, and with it the list with its button.
+  const leadsNowhere = hasNoTasks && panel?.kind === 'view';
+  useLayoutEffect(() => {
+    if (leadsNowhere) showFirstTask();
+  }, [leadsNowhere]);
+  return isRead ? panel : undefined;
+}
+
+const showTask = (taskId: string): void => showPanel({ kind: 'view', taskId });
+
+function TaskList({ now, selectedId }: { now: number; selectedId: string | undefined }) {
+  const tasks = useScheduledTasksStore((state) => state.tasks);
+  const { stop, listProps } = useRowFocus(
+    useMemo(() => tasks.map(({ id }) => id), [tasks]),
+    selectedId,
+  );
+  return (
+    <div className="flex max-h-2/5 shrink-0 flex-col border-b bg-sidebar sm:max-h-none sm:w-64 sm:border-r sm:border-b-0">
+      <div className="p-3 pr-14 sm:pr-3">
+        <Button variant="outline" className="w-full" onClick={() => showPanel({ kind: 'form' })}>
+          <Plus aria-hidden />
+          New task
+        </Button>
+      </div>
+      <div
+        {...listProps}
+        role="group"
+        aria-label="Tasks"
+        className="flex min-h-0 flex-col gap-px overflow-y-auto px-3 pb-3"
+      >
+        {tasks.map((task) => (
+          <TaskListItem
+            key={task.id}
+            task={task}
+            now={now}
+            selected={task.id === selectedId}
+            isStop={task.id === stop}
+            onSelect={showTask}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}
+
+interface ShownTaskProps {
+  task: ScheduledTask;
+  now: number;
+  defaultModelId: string;
+  onClose(): void;
+}
+
+function ShownTask({ task, now, defaultModelId, onClose }: ShownTaskProps) {
+  const { chatModels, permissionModes } = useSessionConfigStore((state) => state.capabilitiesState);
+  const { problem, startingRun } = useTasksDialogStore();
+  const problemOf = (kind: 'run' | 'change') => (problem?.of === kind ? problem.text : undefined);
+  return (
+    <TaskDetailPanel
+      task={task}
+      now={now}
+      modelLabel={modelLabel(task.model, defaultModelId, chatModels)}
+      permissionLabel={permissionModes.find(({ id }) => id === task.permissionMode)?.name ?? task.permissionMode}
+      onEdit={() => showPanel({ kind: 'form', taskId: task.id })}
+      onToggleEnabled={() => void toggleTask(task)}
+      onDelete={() => void deleteTask(task)}
+      actionError={problemOf('change')}
+      runNow={{ start: () => void runTaskNow(task, onClose), pending: startingRun, error: problemOf('run') }}
+    />
+  );
+}
+
+/** Lives for one opening of the dialog. */
+function TasksScreen({ onClose }: { onClose: () => void }) {
+  const now = useClock();
+  const panel = usePanel();
+  const tasks = useScheduledTasksStore((state) => state.tasks);
+  const task = tasks.find(({ id }) => id === panel?.taskId);
+  const { model: defaultModelId } = useConfig().chatDefaults;
+
+  function cancel(): void {
+    dropDraft(panel?.taskId);
+    if (task) showTask(task.id);
+    else if (tasks.length > 0) showFirstTask();
+    else onClose();
+  }
+  return (
+    <>
+      {tasks.length > 0 && <TaskList now={now} selectedId={task?.id} />}
+      <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+        {panel?.kind === 'form' && (
+          <TaskFormPanel
+            key={panel.taskId ?? ''}
+            task={task}
+            draftId={panel.taskId}
+            defaultModelId={defaultModelId}
+            onSaved={({ id }) => showTask(id)}
+            onCancel={cancel}
+          />
+        )}
+        {panel?.kind === 'view' && task && (
+          <ShownTask key={task.id} task={task} now={now} defaultModelId={defaultModelId} onClose={onClose} />
+        )}
+        {panel?.kind === 'view' && !task && (
+          <p className="m-auto p-6 text-muted-foreground">Select a task, or create a new one.</p>
+        )}
+      </div>
+      <DialogCloseButton onClose={onClose} />
+    </>
+  );
+}
+
+interface ScheduledTasksDialogProps {
+  open: boolean;
+  onOpenChange(open: boolean): void;
+}
+
+export function ScheduledTasksDialog({ open, onOpenChange }: ScheduledTasksDialogProps) {
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent
+        testId="scheduled-tasks"
+        aria-describedby={undefined}
+        preventCloseOnBackdropClick={useTasksDialogStore(isHalfWritten)}
+        className="h-[min(640px,90%)] max-h-none max-w-220 flex-col gap-0 overflow-clip bg-background p-0 sm:flex-row"
+      >
+        <DialogTitle className="sr-only">Scheduled tasks</DialogTitle>
+        <TasksScreen onClose={() => onOpenChange(false)} />
+      </DialogContent>
+    </Dialog>
+  );
+}

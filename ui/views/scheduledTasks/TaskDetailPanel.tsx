@@ -1,0 +1,102 @@
+// One task as it stands, and what can be done with it.
+import { Pause, Play, Trash2, Zap } from 'lucide-react';
+import { useLayoutEffect, useRef } from 'react';
+import type { ScheduledTask } from '@/shared/types/scheduledTask';
+import { describeSchedule } from '@/shared/utils/schedule';
+import { Badge } from '@/ui/foundation/kit/Badge';
+import { Button } from '@/ui/foundation/kit/Button';
+import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
+import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
+import { Tooltip } from '@/ui/foundation/kit/Tooltip';
+import { PanelBody, PanelFooter, PanelHeader, PanelProblem } from './panelLayout';
+import { nextRunLabel } from './taskLabels';
+
+interface RunNowControls {
+  start(): void;
+  pending: boolean;
+  error?: string | undefined;
+}
+
+interface TaskDetailPanelProps {
+  task: ScheduledTask;
+  now: number;
+  modelLabel: string;
+  permissionLabel: string;
+  onEdit(): void;
+  onToggleEnabled(): void;
+  onDelete(): void;
+  actionError?: string | undefined;
+  runNow: RunNowControls;
+}
+
+function RunNowButton({ start, pending, isChat }: RunNowControls & { isChat: boolean }) {
+  const disabled = pending || !isChat;
+  return (
+    <Tooltip content={isChat ? 'Start a run now — the schedule is unaffected' : 'Only Chat targets can run yet'}>
+      {/* A disabled button has no pointer events of its own. */}
+      <span className="inline-flex" tabIndex={isChat ? undefined : 0}>
+        <Button variant="outline" disabled={disabled} {...oncePerGesture(start)}>
+          <Zap aria-hidden />
+          {pending ? 'Starting…' : 'Run now'}
+        </Button>
+      </span>
+    </Tooltip>
+  );
+}
+
+/** Lives for one task. */
+export function TaskDetailPanel({ task, now, modelLabel, permissionLabel, ...actions }: TaskDetailPanelProps) {
+  const { name, enabled, schedule, instructions, target } = task;
+  const { runNow, actionError } = actions;
+  const editButton = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => {
+    // The button that led here is gone, and the keyboard would begin anew at the top.
+    if (document.activeElement === document.body) editButton.current?.focus();
+  }, []);
+
+  return (
+    <section aria-label={name} className="flex min-h-0 flex-1 flex-col">
+      <PanelHeader>
+        <div className="min-w-0 flex-1">
+          <h3 className="line-clamp-3 text-lg font-semibold wrap-anywhere select-text">{name}</h3>
+          <p className="text-muted-foreground">{nextRunLabel(task, now)}</p>
+        </div>
+        <Badge variant={enabled ? 'success' : 'secondary'} className="mt-0.5">
+          {enabled ? 'Enabled' : 'Paused'}
+        </Badge>
+      </PanelHeader>
+      <PanelBody>
+        <SettingsCard aria-label="Schedule" className="px-3 py-2.5">
+          <h4 className="text-xs font-medium text-muted-foreground">Schedule</h4>
+          <p>{describeSchedule(schedule)}</p>
+        </SettingsCard>
+        <div>
+          <h4 className="pb-1 text-xs font-medium text-muted-foreground">Instructions</h4>
+          <p className="text-base wrap-anywhere whitespace-pre-wrap select-text">{instructions}</p>
+        </div>
+        <p className="text-xs text-muted-foreground">{`Model: ${modelLabel} · Permissions: ${permissionLabel}`}</p>
+      </PanelBody>
+      {runNow.error && (
+        <p role="alert" className="shrink-0 px-4 pb-3 text-destructive sm:px-6">
+          {runNow.error}
+        </p>
+      )}
+      <PanelFooter>
+        {actionError && <PanelProblem>{actionError}</PanelProblem>}
+        <RunNowButton {...runNow} isChat={target.kind === 'chat'} />
+        <span className="flex-1" />
+        <Button variant="outline" {...oncePerGesture(actions.onToggleEnabled)}>
+          {enabled ? <Pause aria-hidden /> : <Play aria-hidden />}
+          {enabled ? 'Pause' : 'Resume'}
+        </Button>
+        <Button variant="destructive" {...oncePerGesture(actions.onDelete)}>
+          <Trash2 aria-hidden />
+          Delete
+        </Button>
+        <Button ref={editButton} {...oncePerGesture(actions.onEdit)}>
+          Edit
+        </Button>
+      </PanelFooter>
+    </section>
+  );
+}

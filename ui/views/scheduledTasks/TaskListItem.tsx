@@ -1,0 +1,37 @@
+// A task in the dialog's list: its name, when it runs, and when next.
+import { memo } from 'react';
+import type { ScheduledTask } from '@/shared/types/scheduledTask';
+import { describeSchedule } from '@/shared/utils/schedule';
+import { cn } from '@/ui/foundation/kit/cn';
+import { rowStopProps } from '@/ui/foundation/kit/useRowFocus';
+import { nextRunLabel } from './taskLabels';
+
+interface TaskListItemProps {
+  task: ScheduledTask;
+  now: number;
+  selected: boolean;
+  /** Where Tab enters the list. */
+  isStop: boolean;
+  onSelect(taskId: string): void;
+}
+
+export const TaskListItem = memo(function TaskListItem({ task, now, selected, isStop, onSelect }: TaskListItemProps) {
+  const when = `${describeSchedule(task.schedule)} · ${nextRunLabel(task, now)}`;
+  return (
+    <button
+      type="button"
+      aria-current={selected || undefined}
+      title={`${task.name}\n${when}`}
+      data-row={task.id}
+      {...rowStopProps(isStop)}
+      onClick={() => onSelect(task.id)}
+      className={cn(
+        'flex shrink-0 flex-col rounded-md px-2.5 py-1.5 text-left -outline-offset-2 transition-colors',
+        selected ? 'bg-selected' : 'hover:bg-hover',
+      )}
+    >
+      <span className={cn('w-full truncate font-medium', !task.enabled && 'opacity-60')}>{task.name}</span>
+      <span className={cn('w-full truncate text-xs text-muted-foreground', !task.enabled && 'opacity-60')}>{when}</span>
+    </button>
+  );
+});

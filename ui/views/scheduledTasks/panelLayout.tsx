@@ -1,0 +1,21 @@
+// What a task's view and its form have in common: a header, a body that scrolls, and a footer.
+import type { ReactNode } from 'react';
+
+export const PanelHeader = ({ children }: { children: ReactNode }) => (
+  <header className="flex shrink-0 items-start gap-3 pt-5 pr-14 pb-4 pl-4 sm:pl-6">{children}</header>
+);
+
+export const PanelBody = ({ children }: { children: ReactNode }) => (
+  <div className="@container flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto px-4 pb-5 sm:px-6">{children}</div>
+);
+
+export const PanelFooter = ({ children }: { children: ReactNode }) => (
+  <footer className="flex shrink-0 flex-wrap items-center gap-2 border-t px-4 py-3 sm:px-6">{children}</footer>
+);
+
+/** In a footer, at the left. */
+export const PanelProblem = ({ children }: { children: ReactNode }) => (
+  <p role="alert" className="min-w-40 flex-1 text-destructive">
+    {children}
+  </p>
+);

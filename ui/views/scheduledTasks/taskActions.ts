@@ -1,0 +1,64 @@
+// What the user can do with a task besides editing it.
+import type { ScheduledTask } from '@/shared/types/scheduledTask';
+import { ipc } from '@/ui/foundation/ipc';
+import { authoritativeDraft } from '@/ui/foundation/session/drafts';
+import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
+import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksStore';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { settleShell } from '../shell/settleShell';
+import { dropDraft, showFirstTask, tellProblem, useTasksDialogStore } from './tasksDialogStore';
+
+const { getState, setState } = useTasksDialogStore;
+
+export async function toggleTask({ id, enabled }: ScheduledTask): Promise<void> {
+  const { panel } = getState();
+  setState({ problem: undefined });
+  try {
+    await useScheduledTasksStore.getState().setTaskEnabled(id, !enabled);
+  } catch (error) {
+    console.error('[scheduledTasks] setTaskEnabled failed:', error);
+    tellProblem(panel, 'change', 'Could not update the task. Try again.');
+  }
+}
+
+export async function deleteTask({ id }: ScheduledTask): Promise<void> {
+  const { panel } = getState();
+  setState({ problem: undefined });
+  try {
+    await useScheduledTasksStore.getState().deleteTask(id);
+    dropDraft(id);
+    if (getState().panel === panel) showFirstTask();
+  } catch (error) {
+    console.error('[scheduledTasks] deleteTask failed:', error);
+    tellProblem(panel, 'change', 'Could not delete the task. Try again.');
+  }
+}
+
+/** Starts a run and shows it in the chat, unless the user has gone on to something else by then. */
+export async function runTaskNow({ id }: ScheduledTask, closeDialog: () => void): Promise<void> {
+  const { panel, startingRun } = getState();
+  if (startingRun) return;
+  setState({ startingRun: true, problem: undefined });
+  const failed = (text: string) => (error: unknown) => {
+    console.error('[scheduledTasks] run now failed:', error);
+    tellProblem(panel, 'run', text);
+  };
+  try {
+    const { sessionId } = await ipc.runScheduledTaskNow(id);
+    if (getState().panel !== panel) return;
+    const { activeAppMode, setActiveAppMode } = useUiStore.getState();
+    if (activeAppMode !== 'chat') {
+      setActiveAppMode('chat');
+      await settleShell();
+    }
+    const open = async () => {
+      await ipc.openSession(sessionId, authoritativeDraft(sessionId));
+      closeDialog();
+    };
+    await openCommittedSession('chat', sessionId, open, failed('The run started, but its chat could not be opened.'));
+  } catch (error) {
+    failed('Could not start the run. Try again.')(error);
+  } finally {
+    setState({ startingRun: false });
+  }
+}

@@ -1,0 +1,87 @@
+// A task as its form holds it. The fields of every frequency are there at once, so that trying another one loses nothing.
+import {
+  type ScheduledTask,
+  type ScheduledTaskInput,
+  TASK_PERMISSION_MODE_DEFAULT,
+  TASK_RETENTION_DAYS_DEFAULT,
+  type TaskSchedule,
+} from '@/shared/types/scheduledTask';
+import type { PermissionMode } from '@/shared/types/session';
+
+export interface TaskDraft {
+  name: string;
+  instructions: string;
+  frequency: TaskSchedule['frequency'];
+  minute: number;
+  time: string;
+  weekdays: number[];
+  dayOfMonth: number;
+  permissionMode: PermissionMode;
+  /** Without one, the task gets the model that new chats have when it is saved. */
+  model?: string;
+}
+
+export const EMPTY_DRAFT: TaskDraft = {
+  name: '',
+  instructions: '',
+  frequency: 'manual',
+  minute: 0,
+  time: '09:00',
+  weekdays: [1],
+  dayOfMonth: 1,
+  permissionMode: TASK_PERMISSION_MODE_DEFAULT,
+};
+
+export interface WholeRange {
+  min: number;
+  max: number;
+}
+export const MINUTES: WholeRange = { min: 0, max: 59 };
+export const DAYS_OF_MONTH: WholeRange = { min: 1, max: 31 };
+
+/** The nearest whole number in the range. */
+export const heldWithin = ({ min, max }: WholeRange, value: number): number =>
+  Math.min(max, Math.max(min, Math.round(value)));
+
+export function draftSchedule({ frequency, minute, time, weekdays, dayOfMonth }: TaskDraft): TaskSchedule {
+  switch (frequency) {
+    case 'manual':
+      return { frequency };
+    case 'hourly':
+      return { frequency, minute: heldWithin(MINUTES, minute) };
+    case 'daily':
+    case 'weekdays':
+      return { frequency, time };
+    case 'weekly':
+      return { frequency, time, weekdays: weekdays.length > 0 ? weekdays : EMPTY_DRAFT.weekdays };
+    case 'monthly':
+      return { frequency, time, dayOfMonth: heldWithin(DAYS_OF_MONTH, dayOfMonth) };
+  }
+}
+
+type Unshown = Pick<ScheduledTaskInput, 'target' | 'retentionDays'>;
+const NEW_TASK: Unshown = { target: { kind: 'chat' }, retentionDays: TASK_RETENTION_DAYS_DEFAULT };
+
+/** An edited task keeps what the form does not show. */
+export const draftToInput = (
+  draft: TaskDraft,
+  defaultModelId: string,
+  { target, retentionDays }: Unshown = NEW_TASK,
+): ScheduledTaskInput => ({
+  name: draft.name.trim(),
+  instructions: draft.instructions.trim(),
+  target,
+  schedule: draftSchedule(draft),
+  permissionMode: draft.permissionMode,
+  model: draft.model ?? defaultModelId,
+  retentionDays,
+});
+
+export const taskToDraft = ({ name, instructions, model, permissionMode, schedule }: ScheduledTask): TaskDraft => ({
+  ...EMPTY_DRAFT,
+  name,
+  instructions,
+  model,
+  permissionMode,
+  ...schedule,
+});
