@@ -237,6 +237,7 @@ export function routeGlobalEvent(event: MainEvent): boolean {
     case 'skillsChanged':
       useSkillsStore.getState().syncFromWatcher(event.skills);
       useSessionConfigStore.getState().applyEvent(event);
+      return true;
     case 'scheduledTasksChanged':
       useScheduledTasksStore.getState().applyEvent(event);
       return true;
