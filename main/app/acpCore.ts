@@ -10,6 +10,7 @@ import {
   SessionStartWorkflow,
 } from '@/main/orchestration/sessionStart';
 import { createSessionStatusPolicy } from '@/main/orchestration/sessionStatusPolicy';
+import type { TerminalAttention } from '@/main/orchestration/terminalStatus/terminalStatus';
 import { type NotificationReceiver, WebviewMessenger } from '@/main/orchestration/webviewMessenger';
 import type { AccountService } from '@/main/remote/api/accountService';
 import { createCurrentOrganizationReader } from '@/main/remote/api/currentOrganizationReader';
@@ -38,10 +39,12 @@ export function createAcpCore({
   const sessionManager = new SessionManager(sessionStore, host.state);
   const sessionRegistry = new SessionRegistry();
   const webviewMessenger = new WebviewMessenger({ nativeNotifications });
+  const terminalAttention: TerminalAttention = new Map();
   const sessionStatusPolicy = createSessionStatusPolicy({
     updateStatus: (sessionId, patch) => sessionStore.updateStatus(sessionId, patch),
     clearNeedsInput: (sessionId) => sessionStore.clearNeedsInput(sessionId),
     notifySessionMetaChanged: () => sessionManager.notifySessionMetaChanged(),
+    isAttentionPending: (sessionId) => terminalAttention.has(sessionId),
   });
   const sessionCallbackDispatcher = new SessionCallbackDispatcher({
     registry: sessionRegistry,
@@ -54,6 +57,7 @@ export function createAcpCore({
     sessionManager,
     sessionRegistry,
     webviewMessenger,
+    terminalAttention,
     sessionStatusPolicy,
     sessionCallbackDispatcher,
     acpCallbacks,

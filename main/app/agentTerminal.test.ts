@@ -3,6 +3,8 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { AgentStatus } from '@/shared/types/agentStatus';
+import { cliPtyKey } from '@/shared/utils/ptyKeys';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
 import { readJsonLines } from '@/test/support/jsonLines';
@@ -35,6 +37,55 @@ async function toTerminal(): Promise<void> {
   await main.ask('cancelAcpSession', id);
   await main.ask('invalidateAcpSession', id);
 }
+
+async function openTerminal(beginning: { prompt?: string } = {}): Promise<void> {
+  await main.ask('ptyCreateCli', id, { cols: 100, rows: 30, ...beginning });
+}
+const type = (line: string) => main.root.terminalSessions.write(cliPtyKey(id), `${line}\r`);
+const shown = () => main.events.flatMap((event) => (event.type === 'ptyData' ? [event.data] : [])).join('');
+const nextStatus = (wanted: AgentStatus['type']) => main.next('agentStatus', ({ status }) => status.type === wanted);
+const stored = async () => (await main.root.sessionStore.get(id))!;
+
+it('goes on in the terminal, and back in the chat with what was said there', async () => {
+  await send('One');
+  const { acpSessionId } = await stored();
+  await toTerminal();
+  await openTerminal();
+  await expect.poll(shown).toContain('You wrote: “One”');
+  type('Two');
+  await nextStatus('agent_done');
+
+  await main.ask('updateSession', '', id, { codeMode: 'chat' });
+  await main.ask('terminalClose', id, cliPtyKey(id));
+  await main.ask('requestTabState', 'code');
+  const { messages } = await main.next('loadMessages');
+  expect(messages.flatMap((item) => (item.type === 'user' ? [item.content] : []))).toEqual(['One', 'Two']);
+  expect(await send('Three')).toBe('delivered');
+  expect(received('session/load')).toHaveLength(1);
+  expect((await stored()).acpSessionId).toBe(acpSessionId);
+});
+
+it('begins in the terminal, which keeps the record and its status in step', async () => {
+  await toTerminal();
+  await openTerminal({ prompt: '--help me' });
+  await nextStatus('agent_done');
+  await expect.poll(stored).toMatchObject({ title: '--help me', status: 'review', needsInput: true });
+  expect(shown()).toContain('You wrote: “--help me”');
+  expect(shown()).not.toContain('vexel-agent-lifecycle');
+
+  type('/script hang');
+  await nextStatus('agent_running');
+  await main.ask('markSessionSeen', id);
+  await expect.poll(stored).toMatchObject({ status: 'in-progress' });
+  await main.ask('terminalClose', id, cliPtyKey(id));
+  expect(await nextStatus('agent_done')).toMatchObject({ status: { stopReason: 'aborted' } });
+  await expect.poll(stored).toMatchObject({ status: 'review', needsInput: false });
+
+  const { acpSessionId } = await stored();
+  await openTerminal({ prompt: 'not sent again' });
+  await expect.poll(() => shown().match(/You wrote: “--help me”/g)).toHaveLength(2);
+  expect((await stored()).acpSessionId).toBe(acpSessionId);
+});
 
 it('loads nothing here while the terminal has it, and takes the prompt back', async () => {
   await send('One');

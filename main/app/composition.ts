@@ -17,6 +17,7 @@ import { createCapabilityReader, createMessagingServices } from '@/main/messageS
 import { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDiscovery';
 import { SessionCwdResolver } from '@/main/orchestration/sessionCwd';
 import { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
+import { wirePtyStatusTracking } from '@/main/orchestration/terminalStatus/terminalStatus';
 import { createNorvexApiServices } from '@/main/remote/api/norvexApiServices';
 import { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
 import { wireScheduledRunStack } from '@/main/scheduled/wiring';
@@ -120,6 +121,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     if (event.type === 'agentDone') sessionSwitch.turnEnded(event.sessionId);
   });
   const terminals = createInteractiveTerminals({ emit, sessionManager, projectStore, uiStateStore, getDefaultCwd });
+  wirePtyStatusTracking({ ...core, ...terminals, emit, sessionStore });
   const harnessMcpConfigService = initHarnessMcp(host);
   return {
     ...norvex,

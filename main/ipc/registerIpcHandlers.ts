@@ -5,6 +5,7 @@ import { registerAcpHandlers, registerTrustHandlers } from './agentHandlers';
 import { registerFileSearchHandlers } from './attachmentHandlers';
 import { registerAuthHandlers, registerOnboardingHandlers } from './authHandlers';
 import { registerCapabilityHandlers, registerMemoryResourceHandlers } from './capabilityHandlers';
+import { registerCliTerminalHandlers } from './cliTerminalHandlers';
 import { registerDesktopHandlers, registerFilePickerHandlers } from './desktopHandlers';
 import { registerFileExplorerHandlers } from './fileExplorerHandlers';
 import { registerGitHandlers } from './gitHandlers';
@@ -48,6 +49,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerGitHandlers,
   registerTerminalHandlers,
   registerScheduledTaskHandlers,
+  registerCliTerminalHandlers,
 ];
 
 /** Answers the names of all channels. Two families that claim one name end the start. */

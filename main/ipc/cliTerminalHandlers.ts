@@ -1,0 +1,90 @@
+// Opens the agent's own interface in the session's terminal, where it goes on with the session's conversation.
+import { z } from 'zod';
+import type { CliTerminalOptions, OperationName } from '@/bridge/operations';
+import { isSupported, resolveExtension } from '@/main/sessionProvider/process/harnessLaunch';
+import { LIFECYCLE_EXTENSION, LIFECYCLE_SESSION_VARIABLE } from '@/shared/acp/agentLifecycle';
+import { MULTI_MODEL_ID } from '@/shared/constants/models';
+import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
+import { permissionModeSchema, type SessionScope } from '@/shared/types/session';
+import { cliPtyKey } from '@/shared/utils/ptyKeys';
+import { registerHandler, validate } from './registerHandler';
+import type { IpcServices } from './services';
+import { resolveLocalTerminalCwd } from './sessionWorkspace';
+
+type CliTerminalServices = Pick<
+  IpcServices,
+  'acpHandler' | 'channels' | 'configManager' | 'getDefaultCwd' | 'projectStore' | 'sessionManager' | 'terminalSessions'
+>;
+
+const cells = z.number().int().positive();
+const createCliSchema = z.object({
+  sessionId: z.string().min(1),
+  cols: cells,
+  rows: cells,
+  prompt: z.string().optional(),
+  model: z.string().optional(),
+  permissionMode: permissionModeSchema.optional(),
+});
+
+export function registerCliTerminalHandlers(services: CliTerminalServices): OperationName[] {
+  const { channels, configManager, terminalSessions } = services;
+  return [
+    registerHandler(channels, 'ptyCreateCli', async (payload) => {
+      const { sessionId, cols, rows, ...beginning } = validate('ptyCreateCli', createCliSchema, payload);
+      const { cwd, ...conversation } = await takeConversation(services, sessionId);
+      const file = configManager.executablePath;
+      const args = await getCliArgs(file, { ...beginning, ...conversation });
+      await terminalSessions.open(cliPtyKey(sessionId), {
+        kind: 'local',
+        command: { file, args },
+        cwd,
+        cols,
+        rows,
+        env: { [LIFECYCLE_SESSION_VARIABLE]: sessionId, VEXEL_NO_UPDATE_CHECK: '1' },
+      });
+    }),
+  ];
+}
+
+interface Conversation {
+  acpSessionId?: string;
+  scope?: SessionScope;
+}
+
+/** Out of the hands of the application's own agent, if that still has it: two agents would write one log. */
+async function takeConversation(
+  services: CliTerminalServices,
+  sessionId: string,
+): Promise<Conversation & { cwd: string }> {
+  const { acpHandler, sessionManager } = services;
+  const live = acpHandler.getLocalSessionState(sessionId);
+  if (live) await acpHandler.closeSession(sessionId, live.acpSessionId);
+  if (live?.cwd) return { acpSessionId: live.acpSessionId, cwd: live.cwd };
+  const session = await sessionManager.loadSession(await sessionManager.resolveFileId(sessionId));
+  return {
+    acpSessionId: session?.acpSessionId,
+    scope: session?.scope,
+    cwd: await resolveLocalTerminalCwd(services, session),
+  };
+}
+
+type Beginning = Pick<CliTerminalOptions, 'prompt' | 'model' | 'permissionMode'>;
+
+/** A conversation that goes on keeps its own settings. */
+export async function getCliArgs(
+  executablePath: string,
+  { acpSessionId, scope, prompt, model, permissionMode }: Beginning & Conversation,
+): Promise<string[]> {
+  const extension = ['--extension', resolveExtension(LIFECYCLE_EXTENSION)];
+  if (acpSessionId) return [`--resume=${acpSessionId}`, ...extension];
+  const takesModel = model && (model !== MULTI_MODEL_ID || (await isSupported(executablePath, 'multi-model-flag')));
+  const systemPrompt = scope && SCOPE_SYSTEM_PROMPTS[scope];
+  return [
+    // The agent would read a dash at its beginning as an option.
+    ...(prompt ? [prompt.startsWith('-') ? ` ${prompt}` : prompt] : []),
+    ...(takesModel ? ['--model', model] : []),
+    ...(permissionMode && permissionMode !== 'default' ? [`--${permissionMode}`] : []),
+    ...(systemPrompt ? ['--append-system-prompt', systemPrompt] : []),
+    ...extension,
+  ];
+}

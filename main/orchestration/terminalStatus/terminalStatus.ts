@@ -1,0 +1,125 @@
+// Follows the agents that run in terminals by what they tell of themselves there: keeps their sessions' records in
+// step, shows what they do, and hands the rest of their output on to the page.
+import type { Emit } from '@/bridge/events';
+import { createLogger } from '@/main/core/logging';
+import type { SessionStore } from '@/main/sessions/sessionStore';
+import { getNativeNotifications, toNotifiableMessage } from '@/main/workspace/nativeNotifications';
+import type { PtyManager } from '@/main/workspace/terminals/ptyManager';
+import type { TerminalOutput } from '@/main/workspace/terminals/terminalOutput';
+import type { TerminalSessionManager } from '@/main/workspace/terminals/terminalSessionManager';
+import type { AgentStatus } from '@/shared/types/agentStatus';
+import { cliPtyKey, cliPtyKeySession, isCliPtyKey } from '@/shared/utils/ptyKeys';
+import type { SessionManager } from '../sessionManager';
+import type { SessionStatusPolicy } from '../sessionStatusPolicy';
+import { extractOsc777Statuses } from './extractStatuses';
+
+const log = createLogger('ptyStatusTracking');
+const startLog = createLogger('cliSessionStart');
+
+/** What agents in terminals are at, by session; one that is done has no entry. */
+export type TerminalAttention = Map<string, 'needs-input' | 'running'>;
+
+type SessionStart = Extract<AgentStatus, { type: 'session_start' }>;
+/** Those that tell what the agent does; the others concern the session's record. */
+type Activity = Exclude<AgentStatus, { type: 'session_start' | 'session_title' }>;
+
+interface RecordDeps {
+  sessionManager: Pick<SessionManager, 'loadSession' | 'notifySessionMetaChanged' | 'renameSession'>;
+  sessionStore: Pick<SessionStore, 'update'>;
+}
+
+interface ActivityDeps {
+  emit: Emit;
+  terminalAttention: TerminalAttention;
+  sessionStatusPolicy: Pick<
+    SessionStatusPolicy,
+    'promptArrived' | 'sendAccepted' | 'turnAborted' | 'turnCompleted' | 'turnErrored'
+  >;
+}
+
+export interface PtyStatusTrackingDeps extends RecordDeps, ActivityDeps {
+  ptyManager: Pick<PtyManager, 'on'>;
+  terminalOutput: Pick<TerminalOutput, 'send'>;
+  terminalSessions: Pick<TerminalSessionManager, 'isCurrentAttempt' | 'onAttemptClosed'>;
+}
+
+export function wirePtyStatusTracking(deps: PtyStatusTrackingDeps): void {
+  const { terminalAttention, ptyManager, terminalOutput, terminalSessions } = deps;
+  /** By terminal, the end of its output that may belong to a record. */
+  const carries = new Map<string, string>();
+
+  ptyManager.on('output', ({ ptyKey, attemptId, data }) => {
+    if (!isCliPtyKey(ptyKey) || !terminalSessions.isCurrentAttempt(ptyKey, attemptId)) return;
+    const { statuses, remaining, stripped } = extractOsc777Statuses(data, carries.get(ptyKey) ?? '');
+    if (remaining) carries.set(ptyKey, remaining);
+    else carries.delete(ptyKey);
+    for (const status of statuses) {
+      // An agent speaks for its own session only.
+      if (ptyKey === cliPtyKey(status.sessionId)) routePtyAgentStatus(status, deps);
+    }
+    terminalOutput.send({ type: 'ptyData', ptyKey, data: stripped });
+  });
+
+  terminalSessions.onAttemptClosed(({ ptyKey, attemptId }) => {
+    if (!isCliPtyKey(ptyKey) || !terminalSessions.isCurrentAttempt(ptyKey, attemptId)) return;
+    carries.delete(ptyKey);
+    const sessionId = cliPtyKeySession(ptyKey);
+    // It can no longer say so itself, and would show as running for ever. The user knows: it is no news.
+    if (terminalAttention.has(sessionId)) showActivity({ type: 'agent_done', sessionId, stopReason: 'aborted' }, deps);
+  });
+}
+
+function routePtyAgentStatus(status: AgentStatus, deps: PtyStatusTrackingDeps): void {
+  if (status.type === 'session_start') {
+    void persistCliSessionStart(deps, status);
+  } else if (status.type === 'session_title') {
+    void takeTitle(deps, status.sessionId, status.title);
+  } else {
+    showActivity(status, deps);
+    const message = toNotifiableMessage(status);
+    if (message) getNativeNotifications()?.onEvent(message);
+  }
+}
+
+/** The conversation can go on under the agent's own id, here or there, and in the folder where its log is. */
+async function persistCliSessionStart(
+  { sessionManager, sessionStore }: RecordDeps,
+  { sessionId, piSessionId, cwd }: SessionStart,
+): Promise<void> {
+  try {
+    const session = await sessionManager.loadSession(sessionId);
+    if (session?.acpSessionId === piSessionId && session.cwd === cwd) return;
+    await sessionStore.update(sessionId, { acpSessionId: piSessionId, cwd });
+  } catch (error) {
+    startLog.warn({ sessionId }, 'persistCliSessionStart failed', error);
+  }
+}
+
+async function takeTitle({ sessionManager }: RecordDeps, sessionId: string, title: string): Promise<void> {
+  try {
+    await sessionManager.renameSession(sessionId, title);
+    sessionManager.notifySessionMetaChanged();
+  } catch (error) {
+    log.warn({ sessionId }, 'session_title update failed', error);
+  }
+}
+
+function showActivity(status: Activity, { emit, terminalAttention, sessionStatusPolicy }: ActivityDeps): void {
+  const { sessionId } = status;
+  emit({ type: 'agentStatus', sessionId, status });
+  switch (status.type) {
+    case 'agent_running':
+      terminalAttention.set(sessionId, 'running');
+      void sessionStatusPolicy.sendAccepted(sessionId);
+      break;
+    case 'agent_needs_input':
+      terminalAttention.set(sessionId, 'needs-input');
+      void sessionStatusPolicy.promptArrived(sessionId);
+      break;
+    case 'agent_done':
+      terminalAttention.delete(sessionId);
+      if (status.stopReason === 'aborted') void sessionStatusPolicy.turnAborted(sessionId);
+      else if (status.stopReason === 'error') void sessionStatusPolicy.turnErrored(sessionId);
+      else void sessionStatusPolicy.turnCompleted(sessionId);
+  }
+}
