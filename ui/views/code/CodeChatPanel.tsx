@@ -92,7 +92,7 @@ function Chat({ session }: PanelProps) {
 
 const AgentTerminal = ({ session: { id, cwd, model, permissionMode } }: PanelProps) => (
   <Suspense fallback={<LoadingScreen codeMode="cli" />}>
-    <div className="min-h-0 flex-1">
+    <div className="flex min-h-0 flex-1">
       <TerminalTab
         sessionId={id}
         ptyKey={cliPtyKey(id)}
