@@ -27,7 +27,8 @@ export function runState(
   { scheduledRun, needsInput }: Pick<SessionMetaView, 'scheduledRun' | 'needsInput'>,
   streaming: boolean,
 ): RunState {
-  if (streaming || !scheduledRun || scheduledRun.outcome === 'running') return 'running';
+  // Nobody watches a run, so one that waits for an answer has to say so.
+  if (streaming || !scheduledRun || scheduledRun.outcome === 'running') return needsInput ? 'needs-input' : 'running';
   if (scheduledRun.outcome === 'failed') return 'failed';
   return needsInput ? 'needs-input' : 'seen';
 }

@@ -124,6 +124,7 @@ it('lists open chats pinned first, then by the last prompt, with their marks; ru
       ...open,
       run('r2', 2, 'succeeded'),
       run('r3', 3, 'failed', { needsInput: true }),
+      run('r4', 4, 'running', { needsInput: true }),
       chat('elsewhere', { scope: 'code' }),
     ],
   });
@@ -141,6 +142,7 @@ it('lists open chats pinned first, then by the last prompt, with their marks; ru
   ]);
   const runs = screen.getAllByRole('button', { name: /^Open run/ });
   expect(runs.map((row) => [row.getAttribute('aria-label'), ...marks(row)])).toEqual([
+    ['Open run task r4', 'Needs you'],
     ['Open run task r3', 'Failed'],
     ['Open run task r2'],
     ['Open run task r1', 'Needs you'],
