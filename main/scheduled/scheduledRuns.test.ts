@@ -166,6 +166,7 @@ describe('a run', () => {
     await main.ask('runScheduledTaskNow', id);
     await expect.poll(outcomes).toEqual(['failed']);
     expect(runs()[0]!.scheduledRun!.setupError).toContain('No room');
+    expect((await main.root.sessionStore.get(runs()[0]!.id))!.messages).toMatchObject([{ content: 'Brief me' }]);
     await expect.poll(notices).toMatchObject([{ message: expect.stringMatching(/^Scheduled run "Briefing" failed/) }]);
   });
 

@@ -15,8 +15,6 @@ export interface ScheduledRunStackDeps extends Omit<ScheduledRunDeps, 'missedRun
   power: Power;
 }
 
-export type ScheduledRunStack = ReturnType<typeof wireScheduledRunStack>;
-
 export function wireScheduledRunStack({ power, ...deps }: ScheduledRunStackDeps) {
   const { scheduledTaskStore, emit } = deps;
   const missedRunsTracker: MissedRunsTracker = new MissedRunsTracker({
