@@ -4,7 +4,8 @@ import { EventEmitter } from 'node:events';
 import { setImmediate, setTimeout } from 'node:timers/promises';
 import { ReplayBuffer } from './replayBuffer';
 import { buildSpawnEnv, buildWindowsSpawnEnv, defaultShell, type PtyCommand, shellCommand } from './spawnEnvironment';
-import { type PtyProcess, spawnPty } from './spawnPty';
+import type { PtyProcess } from './ptyProcess';
+import { spawnPty } from './spawnPty';
 
 /** How long the quit waits for programs that it has killed. */
 const PTY_DISPOSE_DRAIN_TIMEOUT_MS = 500;

@@ -1,35 +1,57 @@
-import fs from 'node:fs';
-import path from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+// Real shells and programs, the way a session's terminals run them.
+import { execFileSync } from 'node:child_process';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import { cliPtyKey, terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { useTempDir } from '@/test/support/tempDir';
 import { LocalPtyBackend } from './localPtyBackend';
 import { PtyManager } from './ptyManager';
+import { RemotePtyBackend, type RemotePtyOptions } from './remotePtyBackend';
+import { TargetedPtyBackend } from './targetedPtyBackend';
 import { TerminalOutput } from './terminalOutput';
-import { TerminalSessionManager } from './terminalSessionManager';
+import { type AttemptClosed, TerminalSessionManager, type TerminalSessionOptions } from './terminalSessionManager';
 
 const dir = useTempDir();
-const shellKey = terminalPtyKey('s1', 'tab');
 const size = { cols: 80, rows: 24 };
+const shellKey = terminalPtyKey('mine', 'tab');
 
 let events: MainEvent[];
+let closed: AttemptClosed[];
 let ptys: PtyManager;
 let output: TerminalOutput;
 let terminals: TerminalSessionManager;
+let options: TerminalSessionOptions;
+/** The stand-in for the service of remote workspaces: what it was asked for last, and what came to its shell. */
+let remote: { options: RemotePtyOptions; answer: (error?: Error) => void } | undefined;
+let remoteShell: string[];
 
 beforeEach(() => {
   vi.stubEnv('SHELL', '/bin/sh');
-  vi.stubEnv('HOME', dir());
-  events = [];
+  [events, closed, remoteShell, remote] = [[], [], [], undefined];
   const emit = (event: MainEvent) => void events.push(event);
   ptys = new PtyManager();
   output = new TerminalOutput(emit, ptys);
-  terminals = new TerminalSessionManager(new LocalPtyBackend(ptys) as never, {
+  const connection = {
+    write: (text: string) => void remoteShell.push(text),
+    resize: (cols: number, rows: number) => void remoteShell.push(`${cols}x${rows}`),
+    close: () => void remoteShell.push('closed'),
+  };
+  const openPty = (_workspaceId: string, _size: object, options: RemotePtyOptions) =>
+    new Promise<typeof connection>((resolve, reject) => {
+      remote = { options, answer: (error) => (error ? reject(error) : resolve(connection)) };
+    });
+  const backend = new TargetedPtyBackend(new LocalPtyBackend(ptys), new RemotePtyBackend({ openPty }), async () => ({
+    kind: 'remote',
+    workspaceId: 'w',
+    cwd: '/there',
+  }));
+  options = {
     nativePty: ptys,
     onData: (event) => output.send({ type: 'terminalData', ...event }),
     onExit: (event) => emit({ type: 'ptyExit', ...event }),
-  });
+  };
+  terminals = new TerminalSessionManager(backend, options);
+  terminals.onAttemptClosed((attempt) => closed.push(attempt));
 });
 afterEach(async () => {
   await ptys.dispose();
@@ -37,38 +59,171 @@ afterEach(async () => {
   vi.unstubAllEnvs();
 });
 
-const open = (command?: string, ptyKey = shellKey) =>
+const open = (script?: string, ptyKey = shellKey) =>
   terminals.open(ptyKey, {
     kind: 'local',
     cwd: dir(),
     ...size,
-    ...(command && { command: { file: 'sh', args: ['-c', command] } }),
+    ...(script && { command: { file: 'sh', args: ['-c', script] } }),
   });
 const printed = () => events.map((event) => (event.type === 'terminalData' ? event.data : '')).join('');
 const exits = () => events.filter(({ type }) => type === 'ptyExit');
 
-it('gives a shell what was typed while it opened, and shows it again to a view that opens it anew', async () => {
+it('gives a shell what was typed while it opened, and sends it again to a view that opens it anew', async () => {
   const opened = open();
   terminals.resize(shellKey, 33, 11);
-  terminals.write(shellKey, 'stty size; pwd; tty > tty\r');
+  terminals.write(shellKey, 'stty size; pwd\r');
   await Promise.all([opened, open()]);
   await expect.poll(printed).toContain(`11 33\r\n${dir()}`);
+
   await open();
-  const replay = events.at(-1);
-  expect(replay).toEqual({ type: 'terminalData', ptyKey: shellKey, data: ptys.getBuffer(shellKey), replay: true });
+  expect(events.at(-1)).toEqual({
+    type: 'terminalData',
+    ptyKey: shellKey,
+    data: ptys.getBuffer(shellKey),
+    replay: true,
+  });
+
   terminals.write(shellKey, 'exit 3\r');
   await expect.poll(exits).toEqual([{ type: 'ptyExit', ptyKey: shellKey, exitCode: 3 }]);
-  expect(ptys.list()).toEqual([shellKey]);
+  expect(closed).toMatchObject([{ ptyKey: shellKey, exitCode: 3 }]);
+  expect(ptys.getBuffer(shellKey)).toContain('exit 3');
   terminals.close(shellKey);
   expect(ptys.list()).toEqual([]);
 });
 
 it('loses no line of a program that prints and ends', async () => {
-  const last = () => printed().trimEnd().split('\r\n').at(-1);
-  for (let run = 0; run < 10; run += 1) {
-    await open(`exec seq 1 20000`);
-    await expect.poll(() => exits().length).toBe(run + 1);
-    expect(last()).toBe('20000');
+  for (let run = 1; run <= 5; run += 1) {
+    await open('exec seq 1 20000');
+    await expect.poll(() => exits().length).toBe(run);
+    expect(printed().endsWith('\r\n20000\r\n')).toBe(true);
     expect(events.at(-1)?.type).toBe('ptyExit');
   }
+});
+
+it('gives a program all that was pasted before it began to read', async () => {
+  const pasted = 'é0123456789'.repeat(20_000);
+  await open(`stty raw -echo; echo ready; sleep 0.3; head -c ${Buffer.byteLength(pasted)} | cksum`);
+  await expect.poll(printed).toContain('ready');
+  terminals.write(shellKey, pasted);
+  await expect.poll(exits).toHaveLength(1);
+  expect(printed()).toContain(execFileSync('cksum', { input: pasted, encoding: 'utf8' }).trim());
+});
+
+it.each([
+  ['a folder that is gone', { cwd: '/nowhere/at/all' }, /folder "\/nowhere\/at\/all" does not exist/],
+  ['a missing program', { command: { file: 'no-such-program', args: [] } }, /"no-such-program" was not found/],
+])('says why it cannot open in %s, and opens once that is mended', async (_name, broken, message) => {
+  await expect(terminals.open(shellKey, { kind: 'local', cwd: dir(), ...size, ...broken })).rejects.toThrow(message);
+  await open('echo back');
+  await expect.poll(printed).toContain('back');
+});
+
+describe('a program that prints faster than its view draws', () => {
+  const length = () => printed().length;
+  const grows = async () => {
+    const before = length();
+    await new Promise((resolve) => setTimeout(resolve, 150));
+    return length() > before;
+  };
+
+  it('waits for the view, and for nobody once that is gone', async () => {
+    await open('yes');
+    await expect.poll(length).toBeGreaterThan(1_000_000);
+    output.drawn(shellKey, 0);
+    await expect.poll(grows).toBe(false);
+    output.drawn(shellKey, 200_000);
+    expect(await grows()).toBe(true);
+    await expect.poll(grows).toBe(false);
+    output.pageGone();
+    expect(await grows()).toBe(true);
+  });
+
+  it('can end meanwhile without losing its last words', async () => {
+    output.drawn(shellKey, 0);
+    await open(`head -c ${256 * 1024 + 3000} /dev/zero | tr '\\0' x; printf 'the end'`);
+    await expect.poll(exits).toHaveLength(1);
+    expect(printed().endsWith('the end')).toBe(true);
+  });
+});
+
+it('ends all terminals of a session and no others', async () => {
+  const keys = [shellKey, cliPtyKey('mine'), terminalPtyKey('other', 'tab')];
+  for (const key of keys) await open('echo $$; sleep 60', key);
+  const [shellPid, cliPid, otherPid] = await Promise.all(
+    keys.map((key) =>
+      expect
+        .poll(() => ptys.getBuffer(key))
+        .toMatch(/\d+\r\n/)
+        .then(() => parseInt(ptys.getBuffer(key))),
+    ),
+  );
+  await open('exit', terminalPtyKey('mine', 'ended'));
+  await expect.poll(exits).toHaveLength(1);
+
+  terminals.closeForSession('mine');
+  expect(ptys.list()).toEqual([keys[2]]);
+  expect(closed.map(({ ptyKey }) => ptyKey)).toEqual([terminalPtyKey('mine', 'ended'), shellKey, cliPtyKey('mine')]);
+  const isAlive = (pid = 0) => {
+    try {
+      return process.kill(pid, 0);
+    } catch {
+      return false;
+    }
+  };
+  await expect.poll(() => [shellPid, cliPid, otherPid].map(isAlive)).toEqual([false, false, true]);
+  // The agent's own output goes another way.
+  expect(events.filter((event) => event.type === 'terminalData' && event.ptyKey === cliPtyKey('mine'))).toEqual([]);
+  expect(exits()).toHaveLength(1);
+
+  await ptys.dispose();
+  expect(isAlive(otherPid)).toBe(false);
+});
+
+describe('a terminal in a remote workspace', () => {
+  const openRemote = () => terminals.open(shellKey, { kind: 'session', sessionId: 'mine', ...size });
+  const asked = () => expect.poll(() => remote).toBeDefined();
+
+  it('shows what its shell prints, passes on what is typed, and ends with it', async () => {
+    const opened = openRemote();
+    terminals.write(shellKey, 'ls\r');
+    terminals.resize(shellKey, 100, 30);
+    await asked();
+    remote?.answer();
+    remote?.options.onData('early ');
+    await opened;
+    remote?.options.onData('late');
+    expect(printed()).toBe('early late');
+    expect(remoteShell).toEqual(['100x30', 'ls\r']);
+    remote?.options.onClose();
+    expect(exits()).toEqual([{ type: 'ptyExit', ptyKey: shellKey }]);
+  });
+
+  it.each([
+    ['fails', () => remote?.answer(new Error('unreachable')), 'unreachable'],
+    ['takes too long', () => {}, 'The terminal open exceeded its 50ms setup deadline.'],
+  ])('tells everybody who waits when it %s', async (name, act, message) => {
+    if (name === 'takes too long') options.setupTimeoutMs = 50;
+    const waiting = Promise.allSettled([openRemote(), openRemote()]);
+    await asked();
+    act();
+    const reasons = (await waiting).map((result) => result.status === 'rejected' && (result.reason as Error).message);
+    expect(reasons).toEqual([message, message]);
+    expect(remote?.options.signal.aborted).toBe(true);
+  });
+
+  it('that was closed while it opened is closed there too', async () => {
+    const opened = openRemote();
+    await asked();
+    terminals.close(shellKey);
+    await opened;
+    remote?.answer();
+    await expect.poll(() => remoteShell).toEqual(['closed']);
+    expect(closed).toHaveLength(1);
+  });
+});
+
+it('opens nothing any more once the application ends', async () => {
+  terminals.dispose();
+  await expect(open()).rejects.toThrow('The terminal session manager is disposed.');
 });

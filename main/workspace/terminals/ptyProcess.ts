@@ -1,0 +1,96 @@
+// A program in its pseudo-terminal, without the library's gaps: its last lines are not lost, however it ends.
+import fs from 'node:fs';
+import type { IPty } from 'node-pty';
+import { PtyInput } from './ptyInput';
+
+/** How soon a paused terminal notices that its program has ended. The library drops what is unread 200 ms after that. */
+const PAUSED_EXIT_POLL_MS = 50;
+
+export interface PtyProcessEvents {
+  data(text: string): void;
+  /** After all of its output. */
+  exit(exitCode: number, signal?: number): void;
+}
+
+/** What the library has beyond its own types, except on Windows. */
+type Pty = IPty & { fd?: number; ptsName?: string };
+
+export class PtyProcess {
+  private readonly input: PtyInput | undefined;
+  private device: number | undefined;
+  private pauseTimer: NodeJS.Timeout | undefined;
+
+  constructor(
+    private readonly pty: Pty,
+    events: PtyProcessEvents,
+  ) {
+    this.device = openDevice(pty.ptsName);
+    if (pty.fd !== undefined && pty.ptsName) this.input = new PtyInput(pty.fd, () => this.hasEnded());
+    pty.onData((text) => events.data(text));
+    pty.onExit(({ exitCode, signal }) => {
+      this.release();
+      events.exit(exitCode, signal || undefined);
+    });
+  }
+
+  write(text: string): void {
+    (this.input ?? this.pty).write(text);
+  }
+
+  resize(cols: number, rows: number): void {
+    this.pty.resize(cols, rows);
+  }
+
+  /** Reads no more, which makes the program wait once the system holds as much of its output as it can. */
+  pause(): void {
+    if (this.pauseTimer || this.hasEnded()) return;
+    this.pty.pause();
+    this.pauseTimer = setInterval(() => {
+      if (this.hasEnded()) this.resume();
+    }, PAUSED_EXIT_POLL_MS);
+  }
+
+  resume(): void {
+    if (!this.pauseTimer) return;
+    clearInterval(this.pauseTimer);
+    this.pauseTimer = undefined;
+    this.pty.resume();
+  }
+
+  /** Its last output is not waited for. */
+  kill(signal?: NodeJS.Signals): void {
+    try {
+      this.pty.kill(process.platform === 'win32' ? undefined : signal);
+    } catch {
+      // It has ended by itself.
+    }
+    this.release();
+  }
+
+  /** The library tells it only when it has closed the terminal too. */
+  private hasEnded(): boolean {
+    try {
+      process.kill(this.pty.pid, 0);
+      return false;
+    } catch {
+      return true;
+    }
+  }
+
+  private release(): void {
+    this.resume();
+    this.input?.end();
+    if (this.device !== undefined) fs.closeSync(this.device);
+    this.device = undefined;
+  }
+}
+
+/** While somebody has the device open, the system keeps what a program printed before it ended. */
+function openDevice(name: string | undefined): number | undefined {
+  try {
+    return name ? fs.openSync(name, fs.constants.O_RDWR | fs.constants.O_NOCTTY) : undefined;
+  } catch {
+    // The terminal works without it.
+    return undefined;
+  }
+}
