@@ -6,6 +6,7 @@ import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
 import {
   channelOf,
   type IpcResult,
+  type OneWayOperation,
   type OperationName,
   type OperationReply,
   type Operations,
@@ -26,6 +27,7 @@ export interface MainProcess {
   /** Everything that was pushed, in order. */
   events: MainEvent[];
   ask<O extends OperationName>(operation: O, ...args: Parameters<Operations[O]>): Promise<OperationReply<O>>;
+  tell<O extends OneWayOperation>(operation: O, ...args: Parameters<Operations[O]>): void;
   /** The next event of this type that fits, also one that came already since the last call for this type. */
   next<T extends MainEventType>(type: T, fits?: (event: MainEventOf<T>) => boolean): Promise<MainEventOf<T>>;
   /** As when the user quits; the process of the test goes on. */
@@ -49,7 +51,7 @@ export async function startMainProcess(dir: string, script: Script = {}): Promis
   const handlers = new Map<string, Parameters<Channels['handle']>[1]>();
   const channels = {
     handle: (name: string, handler: never) => void handlers.set(name, handler),
-    on: () => () => {},
+    on: (name: string, listener: never) => void handlers.set(name, listener),
   } as Channels;
   const nothing = () => Promise.resolve();
   const shell = {
@@ -78,6 +80,10 @@ export async function startMainProcess(dir: string, script: Script = {}): Promis
       const result = (await handlers.get(channelOf(operation))!(sender, payload)) as IpcResult;
       if (!result.ok) throw Object.assign(new Error(result.error.message), { code: result.error.code });
       return result.data as never;
+    },
+    tell(operation, ...args) {
+      const payload = (PAYLOADS[operation] as (...given: unknown[]) => unknown)(...args);
+      void handlers.get(channelOf(operation))!(sender, payload);
     },
     next: (type, fits = () => true) =>
       new Promise((resolve) => {

@@ -1,0 +1,75 @@
+// A session's terminals in the whole main process, as the page reaches them.
+import fs from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { cliPtyKey, terminalPtyKey } from '@/shared/utils/ptyKeys';
+import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
+import { useTempDir } from '@/test/support/tempDir';
+
+const dir = useTempDir();
+let main: MainProcess;
+let id: string;
+let key: string;
+
+beforeEach(async () => {
+  vi.stubEnv('SHELL', '/bin/sh');
+  main = await startMainProcess(dir());
+  id = (await main.ask('newSession', undefined, 'chat', { isWorktree: false })).sessionId;
+  key = terminalPtyKey(id, 'tab');
+});
+afterEach(async () => {
+  await main.stop();
+  vi.unstubAllEnvs();
+});
+
+/** Opens a shell that runs a program, and gives the program's process id. */
+async function runInShell(): Promise<number> {
+  await main.ask('terminalOpen', id, key, 80, 24);
+  main.tell('terminalWrite', id, key, 'sh -c \'echo "pid:$$"; exec sleep 60\'\r');
+  await expect.poll(() => main.ask('ptyGetBuffer', key)).toMatch(/pid:\d/);
+  return Number(/pid:(\d+)/.exec(await main.ask('ptyGetBuffer', key))?.[1]);
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+it.each([
+  ['its tab is closed', () => main.ask('closeTab', id)],
+  ['it is deleted', () => main.ask('deleteSession', '', id)],
+  ['the application ends', () => main.stop()],
+])('a program in the terminal of a session ends when %s', async (_name, end) => {
+  const pid = await runInShell();
+  expect(isAlive(pid)).toBe(true);
+  await end();
+  await expect.poll(() => isAlive(pid)).toBe(false);
+  expect(main.root.ptyManager.list()).toEqual([]);
+  expect(main.events.filter(({ type }) => type === 'ptyExit')).toEqual([]);
+});
+
+it('a session reaches its own terminals only, and opens none under the name of its agent', async () => {
+  await main.ask('terminalOpen', id, key, 80, 24);
+  const written = path.join(dir(), 'written');
+  main.tell('terminalWrite', 'other', key, `touch ${written}\r`);
+  await expect(main.ask('terminalResize', 'other', key, 90, 20)).rejects.toThrow('ptyKey: must belong to sessionId');
+  await expect(main.ask('terminalClose', 'other', key)).rejects.toThrow('ptyKey: must belong to sessionId');
+  await expect(main.ask('terminalOpen', id, cliPtyKey(id), 80, 24)).rejects.toThrow('name a generic shell');
+  main.tell('terminalWrite', id, key, 'echo done; pwd\r');
+  await expect.poll(() => main.ask('ptyGetBuffer', key)).toMatch(/done\r\n/);
+  expect(fs.existsSync(written)).toBe(false);
+  await main.ask('terminalClose', id, key);
+  expect(await main.ask('ptyList')).toEqual([]);
+});
+
+it("the end of the agent's terminal is told again to a view that comes later", async () => {
+  const command = { file: 'sh', args: ['-c', 'echo bye; exit 4'] };
+  await main.root.terminalSessions.open(cliPtyKey(id), { kind: 'local', cwd: dir(), cols: 80, rows: 24, command });
+  const exit = { type: 'ptyExit', ptyKey: cliPtyKey(id), exitCode: 4 };
+  expect(await main.next('ptyExit')).toEqual(exit);
+  expect(await main.ask('ptyGetBuffer', cliPtyKey(id))).toBe('bye\r\n');
+  expect(await main.next('ptyExit')).toEqual(exit);
+});
