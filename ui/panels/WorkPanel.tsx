@@ -49,14 +49,14 @@ function useSeededTabs(tabKey: string, isRemote: boolean, isRepo: boolean | null
 
 interface PickedTab {
   tabKey: string;
-  tabId: string | undefined;
+  tabId: string;
 }
 
 /** The tab that the user opened or picked last, as a new object each time; none that came with its session. */
 function usePickedTab(tabKey: string) {
   const [picked, setPicked] = useState<PickedTab>();
   if (picked && picked.tabKey !== tabKey) setPicked(undefined);
-  const onPick = (tabId: string | undefined) => setPicked({ tabKey, tabId });
+  const onPick = (tabId: string) => setPicked({ tabKey, tabId });
   return { picked, onPick };
 }
 

@@ -18,8 +18,8 @@ export interface WorkPanelAddFileMenuProps {
   cwd: string | null;
   /** The session runs elsewhere: the files here are not its own. */
   isRemote: boolean;
-  /** The user has opened or picked the tab. */
-  onPick(tabId: string | undefined): void;
+  /** Told of a new tab that is no file's. */
+  onOpen(tabId: string | undefined): void;
 }
 
 /** Each session has one file dialog at a time. */
@@ -49,7 +49,7 @@ function useProducedFiles(tabKey: string, query: string) {
   }, [timeline, artifacts, query]);
 }
 
-function InstanceRows({ tabKey, isRemote, onPick }: Omit<WorkPanelAddFileMenuProps, 'cwd'>) {
+function InstanceRows({ tabKey, isRemote, onOpen }: Omit<WorkPanelAddFileMenuProps, 'cwd'>) {
   const { changesTab, availableInstanceKinds, openChangesTab, openTab } = useWorkPanelStore((state) => state);
   const kinds: WorkTabKind[] = availableInstanceKinds.filter((kind) => kind !== 'remote-terminal' || isRemote);
   if (changesTab && !isRemote) kinds.unshift('changes');
@@ -58,7 +58,7 @@ function InstanceRows({ tabKey, isRemote, onPick }: Omit<WorkPanelAddFileMenuPro
     return (
       <DropdownMenuItem
         key={kind}
-        onSelect={() => onPick(kind === 'changes' ? openChangesTab(tabKey) : openTab(tabKey, kind))}
+        onSelect={() => onOpen(kind === 'changes' ? openChangesTab(tabKey) : openTab(tabKey, kind))}
       >
         <Icon />
         {workTabLabel({ id: kind, kind })}
@@ -70,13 +70,13 @@ function InstanceRows({ tabKey, isRemote, onPick }: Omit<WorkPanelAddFileMenuPro
 const firstMenuRow = (menu: Element): HTMLElement | null =>
   menu.querySelector('[role="menuitem"]:not([data-disabled])');
 
-export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onPick }: WorkPanelAddFileMenuProps) {
+export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onOpen }: WorkPanelAddFileMenuProps) {
   const store = useWorkPanelStoreApi();
   const searchRef = useRef<HTMLInputElement>(null);
   const [text, setText] = useState('');
   const query = text.trim().toLowerCase();
   const files = useProducedFiles(tabKey, query);
-  if (isRemote) return <InstanceRows tabKey={tabKey} isRemote onPick={onPick} />;
+  if (isRemote) return <InstanceRows tabKey={tabKey} isRemote onOpen={onOpen} />;
 
   const onKeyDownCapture = (event: KeyboardEvent) => {
     const { key, target, currentTarget } = event;
@@ -128,7 +128,7 @@ export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onPick }: WorkPane
         </div>
       )}
       <DropdownMenuSeparator />
-      <InstanceRows tabKey={tabKey} isRemote={false} onPick={onPick} />
+      <InstanceRows tabKey={tabKey} isRemote={false} onOpen={onOpen} />
       <DropdownMenuSeparator />
       <DropdownMenuItem onSelect={() => store && void browseFiles(store, tabKey, cwd)}>
         <FolderOpen />

@@ -115,12 +115,14 @@ function useActiveInSight(ref: React.RefObject<HTMLElement | null>): void {
   }, [ref]);
 }
 
-interface WorkPanelTabsProps extends WorkPanelAddFileMenuProps {
+interface WorkPanelTabsProps extends Omit<WorkPanelAddFileMenuProps, 'onOpen'> {
   tabs: WorkPanelSessionTabs;
+  /** The user has opened or picked the tab. */
+  onPick(tabId: string): void;
 }
 
 /** Keyed by the session: another one's strip begins anew. */
-export function WorkPanelTabs({ tabs: { instances, activeTabId }, ...menu }: WorkPanelTabsProps) {
+export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...menu }: WorkPanelTabsProps) {
   const { tabKey } = menu;
   const { setActiveTab, pinFileTab, closeTab } = useWorkPanelStore((state) => state);
   const closeInstance = async (tab: WorkTabInstance) => {
@@ -144,6 +146,15 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, ...menu }: Wor
     if (document.activeElement !== document.body) return;
     const stop = stripRef.current?.querySelector<HTMLElement>('[data-row-stop]') ?? addRef.current;
     stop?.focus({ preventScroll: true });
+  };
+
+  /** By the menu, which keeps the focus until it has closed. */
+  const opened = useRef<string>(undefined);
+  const onMenuClosed = (event: Event) => {
+    event.preventDefault();
+    keepFocus();
+    if (opened.current) onPick(opened.current);
+    opened.current = undefined;
   };
 
   const last = useRef<{ count: number; activeTabId: string }>(null);
@@ -177,7 +188,7 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, ...menu }: Wor
               isStop={tab.id === stop}
               onActivate={() => {
                 setActiveTab(tabKey, tab.id);
-                menu.onPick(tab.id);
+                onPick(tab.id);
               }}
               onPin={() => pinFileTab(tabKey, tab.id)}
               onClose={() => void closeInstance(tab)}
@@ -191,13 +202,10 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, ...menu }: Wor
         </DropdownMenuTrigger>
         <DropdownMenuContent
           align="start"
-          onCloseAutoFocus={(event) => {
-            event.preventDefault();
-            keepFocus();
-          }}
+          onCloseAutoFocus={onMenuClosed}
           className="w-64 max-w-[min(24rem,100vw-2rem)]"
         >
-          <WorkPanelAddFileMenu {...menu} />
+          <WorkPanelAddFileMenu {...menu} onOpen={(tabId) => (opened.current = tabId)} />
         </DropdownMenuContent>
       </DropdownMenu>
     </div>

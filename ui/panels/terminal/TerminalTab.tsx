@@ -117,7 +117,7 @@ export function TerminalTab({
       className="group relative min-h-0 flex-1 -outline-offset-2"
     >
       {isReady ? (
-        <div ref={container} data-testid="terminal-container" className="absolute inset-0 overflow-hidden" />
+        <div ref={container} data-testid="terminal-container" className="absolute inset-0.5 overflow-hidden" />
       ) : (
         <div
           data-testid="terminal-waiting"

@@ -7,7 +7,7 @@ import { ipc } from '@/ui/foundation/ipc';
 import { usePtyStore } from '@/ui/foundation/stores/ptyStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { registerTerminalForE2e } from './registerTerminalForE2e';
-import { altArrowKeyHandler, leaveKeyHandler } from './terminalKeys';
+import { altArrowKeyHandler, copyKeyHandler, leaveKeyHandler } from './terminalKeys';
 import type { TerminalLifecycle } from './terminalLifecycle';
 import { buildTerminalTheme } from './terminalTheme';
 
@@ -143,9 +143,11 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
   markAlternateScreen();
   terminal.buffer.onBufferChange(markAlternateScreen);
 
-  const altArrows = altArrowKeyHandler(writeToPty);
-  const leaving = leaveKeyHandler(view.onLeave);
-  terminal.attachCustomKeyEventHandler((event) => altArrows(event) && leaving(event));
+  const copySelection = () => {
+    if (terminal.hasSelection()) void navigator.clipboard.writeText(terminal.getSelection());
+  };
+  const keyHandlers = [altArrowKeyHandler(writeToPty), copyKeyHandler(copySelection), leaveKeyHandler(view.onLeave)];
+  terminal.attachCustomKeyEventHandler((event) => keyHandlers.every((handle) => handle(event)));
   terminal.onData(writeToPty);
   terminal.onResize((size) => lifecycle.resize(size));
   registerTerminalForE2e(ptyKey, terminal);

@@ -1,4 +1,4 @@
-// Keys that the terminal's widget would pass on in a form that no shell understands, and the one that leads out of it.
+// The few keys that the terminal's widget does not pass on as they are.
 
 const ALT_LEFT_SEQUENCE = '\x1bb';
 const ALT_RIGHT_SEQUENCE = '\x1bf';
@@ -16,10 +16,19 @@ export const altArrowKeyHandler =
     return false;
   };
 
+/** Ctrl+C is the program's. */
+export const copyKeyHandler =
+  (copy: () => void): KeyHandler =>
+  ({ type, key, altKey, ctrlKey, metaKey, shiftKey }) => {
+    if (key.toLowerCase() !== 'c' || !ctrlKey || !shiftKey || altKey || metaKey) return true;
+    if (type === 'keydown') copy();
+    return false;
+  };
+
 /** Tab and Escape are the shell's. */
 export const leaveKeyHandler =
   (leave: () => void): KeyHandler =>
-  ({ type, key, shiftKey, altKey, ctrlKey, metaKey }) => {
+  ({ type, key, altKey, ctrlKey, metaKey, shiftKey }) => {
     if (key !== 'Escape' || !shiftKey || altKey || ctrlKey || metaKey) return true;
     if (type === 'keydown') leave();
     return false;

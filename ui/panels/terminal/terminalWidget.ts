@@ -30,8 +30,16 @@ export function createTerminalWidget(container: HTMLElement, theme: ITheme): Ter
   terminal.loadAddon(fitting);
   terminal.loadAddon(new WebLinksAddon(openLink));
   terminal.open(container);
+  const input = terminal.textarea!;
   // The Tab key stops at what surrounds the terminal: inside, it is the shell's.
-  terminal.textarea!.tabIndex = -1;
+  input.tabIndex = -1;
+  // The window's menu offers to paste only where the user can write.
+  container.addEventListener('contextmenu', (event) => {
+    if (event.target === input) return;
+    event.preventDefault();
+    event.stopPropagation();
+    input.dispatchEvent(new PointerEvent(event.type, event));
+  });
   return {
     terminal,
     fit() {
