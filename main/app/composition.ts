@@ -5,6 +5,7 @@ import path from 'node:path';
 import type { Emit } from '@/bridge/events';
 import { initHarnessMcp, registerHarnessMcpFocusListener } from '@/main/connectors/harnessMcp';
 import { wireSkills } from '@/main/connectors/skills/wireSkills';
+import { type TavrinMcpHandle, wireTavrinMcp } from '@/main/connectors/tavrinMcp/tavrinMcp';
 import { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { ConfigManager } from '@/main/core/config/configManager';
 import { repairInvalidHarnessConfig } from '@/main/core/config/harnessConfigRepair';
@@ -95,6 +96,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     host,
     attachmentBlobStore,
     onTurnSettled: (sessionId, outcome) => scheduledRuns.runTurnSettled(sessionId, outcome),
+    mcpServersFor: (session) => tavrinMcp.mcpServersFor(session),
   });
   const scheduledTaskStore = new ScheduledTaskStore(host.paths.scheduledTasksFile());
   const scheduledRuns = wireScheduledRunStack({
@@ -123,6 +125,12 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   const terminals = createInteractiveTerminals({ emit, sessionManager, projectStore, uiStateStore, getDefaultCwd });
   wirePtyStatusTracking({ ...core, ...terminals, emit, sessionStore });
   const harnessMcpConfigService = initHarnessMcp(host);
+  const tavrinMcp: TavrinMcpHandle = wireTavrinMcp({
+    stores: { scheduledTasks: scheduledTaskStore, projects: projectStore },
+    runService: scheduledRuns.scheduledRunService,
+    missedRuns: scheduledRuns.missedRunsTracker,
+    emit,
+  });
   return {
     ...norvex,
     ...terminals,
@@ -148,6 +156,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     prewarmCommandDiscovery,
     attachmentBlobStore,
     harnessMcpConfigService,
+    tavrinMcp,
     ...wireSkills(host, emit),
     /** For each main window, the first one too. */
     reattachHarnessMcpFocus: (window: AppWindow) =>

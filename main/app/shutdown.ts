@@ -38,6 +38,7 @@ export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
     () => root.scheduledRunTicker.dispose(),
     () => root.wakeWatcher.dispose(),
     () => root.missedRunsTracker.dispose(),
+    () => root.tavrinMcp.dispose(),
     () => root.repoStateWatcher.disposeAll(),
     () => root.fileWatcher.disposeAll(),
     () => root.skillsWatcher.stop(),

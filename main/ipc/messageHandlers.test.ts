@@ -58,6 +58,7 @@ beforeEach(() => {
     uiStateStore: unused,
     terminalSessions: unused,
     worktreeService: unused,
+    tavrinMcp: unused,
     sessionStatusPolicy: unused,
   };
 });

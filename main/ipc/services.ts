@@ -2,6 +2,7 @@
 import type { Emit } from '@/bridge/events';
 import type { HarnessMcpConfigService } from '@/main/connectors/mcpConfig/configService';
 import type { SkillsService } from '@/main/connectors/skills/skillsService';
+import type { TavrinMcpHandle } from '@/main/connectors/tavrinMcp/tavrinMcp';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import type { ConfigManager } from '@/main/core/config/configManager';
 import type { PlatformHost } from '@/main/core/platformHost';
@@ -46,6 +47,7 @@ export interface IpcServices {
   acpHandler: AcpHandler;
   account: AccountService;
   harnessMcpConfigService: HarnessMcpConfigService;
+  tavrinMcp: TavrinMcpHandle;
   skillsService: SkillsService;
   messageSender: MessageSender;
   sessionManager: SessionManager;

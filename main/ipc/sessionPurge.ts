@@ -1,5 +1,6 @@
 // Deletes a session with everything that belongs to it. Services that keep something for a session add a step here.
 import fs from 'node:fs/promises';
+import type { TavrinMcpHandle } from '@/main/connectors/tavrinMcp/tavrinMcp';
 import { createLogger } from '@/main/core/logging';
 import type { UiStateStore } from '@/main/core/uiStateStore';
 import type { MessageSender } from '@/main/messageSender/messageSender';
@@ -23,6 +24,7 @@ export interface PurgeServices {
   projectStore: Pick<ProjectStore, 'listProjects'>;
   sessionManager: Pick<SessionManager, 'deleteSessionTab' | 'notifySessionMetaChanged'>;
   sessionSwitch: Pick<SessionSwitchService, 'enqueue'>;
+  tavrinMcp: Pick<TavrinMcpHandle, 'dropSession'>;
   terminalSessions: Pick<TerminalSessionManager, 'closeForSession'>;
   uiStateStore: UiStateStore;
   worktreeService: Pick<WorktreeService, 'deleteWorktree' | 'worktreePathFor'>;
@@ -55,6 +57,7 @@ export const WORKTREE_STEPS: PurgeStep[] = [{ name: 'worktree purge', run: delet
 
 /** What it leaves behind goes after its record, in this order. */
 const CLEANUP_STEPS: PurgeStep[] = [
+  { name: 'tavrin MCP token drop', run: ({ tavrinMcp }, { id }) => tavrinMcp.dropSession(id) },
   { name: 'artifact purge', run: deleteSessionArtifacts },
   ...PAGE_STEPS,
   ...WORKTREE_STEPS,
