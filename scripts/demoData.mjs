@@ -1,6 +1,6 @@
 // What a fresh demo holds, so that there is something to try. A file that exists is left as the user made it.
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -46,6 +46,20 @@ flowchart LR
   '.gitignore': 'private/\n',
   'private/diary.md': 'Ignored by .gitignore.\n',
   'node_modules/left-out/index.js': '',
+};
+
+const skill = (name, description) => `---\nname: ${name}\ndescription: ${description}\n---\n\n${description}.\n`;
+
+/** To add in the settings. Of the team's, one holds a link; the last ones are no skills. */
+const SKILL_FILES = {
+  'meeting notes.md': skill('meeting-notes', 'Turns the notes of a meeting into tasks'),
+  'team/README.md': '# Skills of the team\n\nAdd this whole folder.\n',
+  'team/release-notes/SKILL.md': skill('release-notes', 'Writes what has changed since the last release'),
+  'team/weekly-report/SKILL.md': skill('weekly-report', 'Sums up the week, with figures'),
+  'team/weekly-report/figures.csv': 'week,lifts\n1,1204\n',
+  'team/linked/SKILL.md': skill('linked', 'Holds a link, so it is refused'),
+  'without a name/SKILL.md': '---\ndescription: Nobody can call it\n---\n',
+  'just text.md': 'No skill, only a text.\n',
 };
 
 /** A project with changes of every kind to look at. `/script change files` makes more. */
@@ -130,6 +144,16 @@ function provideProject(folder, origin) {
   });
 }
 
+function provideSkills(folder) {
+  for (const [name, text] of Object.entries(SKILL_FILES)) provide(join(folder, name), text);
+  const link = join(folder, 'team/linked/to the notes');
+  try {
+    symlinkSync('../../meeting notes.md', link);
+  } catch {
+    // It is there already, or this system lets nobody make one.
+  }
+}
+
 /** The older connectors file, whose servers the settings offer to import. */
 const olderConnectors = ({ referenceServer, mcpOrigin }) => ({
   'older-local': { type: 'mcp-stdio', ...referenceServer, env: { OLD_SECRET: 'never-imported' }, color: 'green' },
@@ -145,6 +169,7 @@ function provide(file, content) {
 export function provideDemoData({ home, dataDir, ...servers }) {
   for (const [name, text] of Object.entries(HOME_FILES)) provide(join(home, name), text);
   for (const name of readdirSync(SAMPLES)) provide(join(home, 'harbour', name), readFileSync(join(SAMPLES, name)));
+  provideSkills(join(home, 'skills to add'));
   const projects = join(dataDir, 'projects.json');
   if (!existsSync(projects)) {
     try {
