@@ -26,7 +26,7 @@ const Pill = ({ pressed, ...props }: ComponentProps<'button'> & { pressed: boole
     variant="outline"
     size="sm"
     aria-pressed={pressed}
-    className={cn('rounded-full', pressed ? 'border-accent bg-accent-soft' : 'font-normal text-muted-foreground')}
+    className={cn('rounded-full font-normal', pressed ? 'border-accent bg-accent-soft' : 'text-muted-foreground')}
     {...props}
   />
 );
@@ -102,7 +102,7 @@ export function ScheduleControls({ draft, onChange }: ScheduleControlsProps) {
         )}
         {frequency === 'weekly' && (
           <SettingsField label="Days of week">
-            <div role="group" aria-label="Days of week" className="flex flex-wrap gap-1.5">
+            <div role="group" aria-label="Days of week" className="flex min-h-8 flex-wrap items-center gap-1.5">
               {WEEKDAYS.map((label, day) => (
                 <Pill key={label} pressed={weekdays.includes(day)} onClick={() => toggleDay(day)}>
                   {label}

@@ -1,8 +1,9 @@
 // The dialog of scheduled tasks: the list at the left, and one task or a form at the right.
 import { Plus } from 'lucide-react';
-import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { ScheduledTask } from '@/shared/types/scheduledTask';
 import { Button } from '@/ui/foundation/kit/Button';
+import { cn } from '@/ui/foundation/kit/cn';
 import { Dialog, DialogCloseButton, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksStore';
@@ -62,14 +63,26 @@ function usePanel() {
 
 const showTask = (taskId: string): void => showPanel({ kind: 'view', taskId });
 
-function TaskList({ now, selectedId }: { now: number; selectedId: string | undefined }) {
+interface TaskListProps {
+  now: number;
+  selectedId: string | undefined;
+  /** In a narrow window the form needs the room. */
+  makesRoom: boolean;
+}
+
+function TaskList({ now, selectedId, makesRoom }: TaskListProps) {
   const tasks = useScheduledTasksStore((state) => state.tasks);
   const { stop, listProps } = useRowFocus(
     useMemo(() => tasks.map(({ id }) => id), [tasks]),
     selectedId,
   );
   return (
-    <div className="flex max-h-2/5 shrink-0 flex-col border-b bg-sidebar sm:max-h-none sm:w-64 sm:border-r sm:border-b-0">
+    <div
+      className={cn(
+        'flex max-h-2/5 shrink-0 flex-col border-b bg-sidebar sm:max-h-none sm:w-68 sm:border-r sm:border-b-0',
+        makesRoom && 'max-sm:hidden',
+      )}
+    >
       <div className="p-3 pr-14 sm:pr-3">
         <Button variant="outline" className="w-full" onClick={() => showPanel({ kind: 'form' })}>
           <Plus aria-hidden />
@@ -80,7 +93,7 @@ function TaskList({ now, selectedId }: { now: number; selectedId: string | undef
         {...listProps}
         role="group"
         aria-label="Tasks"
-        className="flex min-h-0 flex-col gap-px overflow-y-auto px-3 pb-3"
+        className="flex min-h-0 flex-col gap-px overflow-y-auto pr-0.5 pb-3 pl-3 [scrollbar-gutter:stable]"
       >
         {tasks.map((task) => (
           <TaskListItem
@@ -101,10 +114,10 @@ interface ShownTaskProps {
   task: ScheduledTask;
   now: number;
   defaultModelId: string;
-  onClose(): void;
+  onRunShown(): void;
 }
 
-function ShownTask({ task, now, defaultModelId, onClose }: ShownTaskProps) {
+function ShownTask({ task, now, defaultModelId, onRunShown }: ShownTaskProps) {
   const { chatModels, permissionModes } = useSessionConfigStore((state) => state.capabilitiesState);
   const { problem, startingRun } = useTasksDialogStore();
   const problemOf = (kind: 'run' | 'change') => (problem?.of === kind ? problem.text : undefined);
@@ -118,17 +131,19 @@ function ShownTask({ task, now, defaultModelId, onClose }: ShownTaskProps) {
       onToggleEnabled={() => void toggleTask(task)}
       onDelete={() => void deleteTask(task)}
       actionError={problemOf('change')}
-      runNow={{ start: () => void runTaskNow(task, onClose), pending: startingRun, error: problemOf('run') }}
+      runNow={{ start: () => void runTaskNow(task, onRunShown), pending: startingRun, error: problemOf('run') }}
     />
   );
 }
 
 /** Lives for one opening of the dialog. */
-function TasksScreen({ onClose }: { onClose: () => void }) {
+function TasksScreen({ onClose, onRunShown }: { onClose: () => void; onRunShown: () => void }) {
   const now = useClock();
   const panel = usePanel();
   const tasks = useScheduledTasksStore((state) => state.tasks);
-  const task = tasks.find(({ id }) => id === panel?.taskId);
+  const deleting = useTasksDialogStore((state) => state.deleting);
+  const isShown = ({ id }: ScheduledTask) => id === panel?.taskId;
+  const task = tasks.find(isShown) ?? (deleting && isShown(deleting) ? deleting : undefined);
   const { model: defaultModelId } = useConfig().chatDefaults;
 
   function cancel(): void {
@@ -139,7 +154,7 @@ function TasksScreen({ onClose }: { onClose: () => void }) {
   }
   return (
     <>
-      {tasks.length > 0 && <TaskList now={now} selectedId={task?.id} />}
+      {tasks.length > 0 && <TaskList now={now} selectedId={task?.id} makesRoom={panel?.kind === 'form'} />}
       <div className="flex min-h-0 min-w-0 flex-1 flex-col">
         {panel?.kind === 'form' && (
           <TaskFormPanel
@@ -152,7 +167,7 @@ function TasksScreen({ onClose }: { onClose: () => void }) {
           />
         )}
         {panel?.kind === 'view' && task && (
-          <ShownTask key={task.id} task={task} now={now} defaultModelId={defaultModelId} onClose={onClose} />
+          <ShownTask key={task.id} task={task} now={now} defaultModelId={defaultModelId} onRunShown={onRunShown} />
         )}
         {panel?.kind === 'view' && !task && (
           <p className="m-auto p-6 text-muted-foreground">Select a task, or create a new one.</p>
@@ -169,16 +184,32 @@ interface ScheduledTasksDialogProps {
 }
 
 export function ScheduledTasksDialog({ open, onOpenChange }: ScheduledTasksDialogProps) {
+  const hasTasks = useScheduledTasksStore(({ tasks }) => tasks.length > 0);
+  const goesToChat = useRef(false);
+  function goToChat(): void {
+    goesToChat.current = true;
+    onOpenChange(false);
+  }
+  function focusChat(event: Event): void {
+    if (!goesToChat.current) return;
+    goesToChat.current = false;
+    event.preventDefault();
+    document.querySelector<HTMLElement>('main [contenteditable="true"]')?.focus();
+  }
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent
         testId="scheduled-tasks"
         aria-describedby={undefined}
+        onCloseAutoFocus={focusChat}
         preventCloseOnBackdropClick={useTasksDialogStore(isHalfWritten)}
-        className="h-[min(640px,90%)] max-h-none max-w-220 flex-col gap-0 overflow-clip bg-background p-0 sm:flex-row"
+        className={cn(
+          'h-[min(580px,90%)] max-h-none flex-col gap-0 overflow-clip bg-background p-0 sm:flex-row',
+          hasTasks ? 'max-w-220' : 'max-w-150',
+        )}
       >
         <DialogTitle className="sr-only">Scheduled tasks</DialogTitle>
-        <TasksScreen onClose={() => onOpenChange(false)} />
+        <TasksScreen onClose={() => onOpenChange(false)} onRunShown={goToChat} />
       </DialogContent>
     </Dialog>
   );

@@ -16,12 +16,11 @@ interface TaskListItemProps {
 }
 
 export const TaskListItem = memo(function TaskListItem({ task, now, selected, isStop, onSelect }: TaskListItemProps) {
-  const when = `${describeSchedule(task.schedule)} · ${nextRunLabel(task, now)}`;
   return (
     <button
       type="button"
       aria-current={selected || undefined}
-      title={`${task.name}\n${when}`}
+      title={task.name}
       data-row={task.id}
       {...rowStopProps(isStop)}
       onClick={() => onSelect(task.id)}
@@ -30,8 +29,17 @@ export const TaskListItem = memo(function TaskListItem({ task, now, selected, is
         selected ? 'bg-selected' : 'hover:bg-hover',
       )}
     >
-      <span className={cn('w-full truncate font-medium', !task.enabled && 'opacity-60')}>{task.name}</span>
-      <span className={cn('w-full truncate text-xs text-muted-foreground', !task.enabled && 'opacity-60')}>{when}</span>
+      <span className={cn('w-full truncate font-medium', !task.enabled && 'text-muted-foreground')}>{task.name}</span>
+      {/* At the beginning of a line, the dot lies outside the box and is cut off. */}
+      <span className="w-full overflow-hidden text-xs text-muted-foreground">
+        <span className="-ml-3 flex flex-wrap">
+          <span className="pl-3">{describeSchedule(task.schedule)}</span>
+          <span>
+            <span className="inline-block w-3 text-center whitespace-pre"> · </span>
+            {nextRunLabel(task, now)}
+          </span>
+        </span>
+      </span>
     </button>
   );
 });

@@ -21,21 +21,23 @@ export async function toggleTask({ id, enabled }: ScheduledTask): Promise<void> 
   }
 }
 
-export async function deleteTask({ id }: ScheduledTask): Promise<void> {
+export async function deleteTask(task: ScheduledTask): Promise<void> {
   const { panel } = getState();
-  setState({ problem: undefined });
+  setState({ problem: undefined, deleting: task });
   try {
-    await useScheduledTasksStore.getState().deleteTask(id);
-    dropDraft(id);
+    await useScheduledTasksStore.getState().deleteTask(task.id);
+    dropDraft(task.id);
     if (getState().panel === panel) showFirstTask();
   } catch (error) {
     console.error('[scheduledTasks] deleteTask failed:', error);
     tellProblem(panel, 'change', 'Could not delete the task. Try again.');
+  } finally {
+    setState({ deleting: undefined });
   }
 }
 
 /** Starts a run and shows it in the chat, unless the user has gone on to something else by then. */
-export async function runTaskNow({ id }: ScheduledTask, closeDialog: () => void): Promise<void> {
+export async function runTaskNow({ id }: ScheduledTask, onShown: () => void): Promise<void> {
   const { panel, startingRun } = getState();
   if (startingRun) return;
   setState({ startingRun: true, problem: undefined });
@@ -53,7 +55,7 @@ export async function runTaskNow({ id }: ScheduledTask, closeDialog: () => void)
     }
     const open = async () => {
       await ipc.openSession(sessionId, authoritativeDraft(sessionId));
-      closeDialog();
+      onShown();
     };
     await openCommittedSession('chat', sessionId, open, failed('The run started, but its chat could not be opened.'));
   } catch (error) {

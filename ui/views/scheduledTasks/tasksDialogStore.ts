@@ -1,6 +1,7 @@
 // What the dialog of scheduled tasks shows, and what was typed into its forms: that outlasts the dialog, until it is saved
 // or cancelled.
 import { create } from 'zustand';
+import type { ScheduledTask } from '@/shared/types/scheduledTask';
 import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksStore';
 import { withoutKeys } from '@/ui/foundation/stores/storeUpdates';
 import { showToast } from '@/ui/foundation/toast';
@@ -17,6 +18,8 @@ interface TasksDialogState {
   /** By the task's id; that of a new one by an empty id. */
   drafts: Record<string, TaskDraft>;
   saving: boolean;
+  /** Stays in view until the answer, though the list without it comes first. */
+  deleting: ScheduledTask | undefined;
   startingRun: boolean;
 }
 
@@ -25,6 +28,7 @@ export const useTasksDialogStore = create<TasksDialogState>()(() => ({
   problem: undefined,
   drafts: {},
   saving: false,
+  deleting: undefined,
   startingRun: false,
 }));
 const { getState, setState } = useTasksDialogStore;
