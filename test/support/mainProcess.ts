@@ -52,7 +52,7 @@ export async function startMainProcess(dir: string, script: Script = {}): Promis
   const channels = {
     handle: (name: string, handler: never) => void handlers.set(name, handler),
     on: (name: string, listener: never) => void handlers.set(name, listener),
-  } as Channels;
+  } as unknown as Channels;
   const nothing = () => Promise.resolve();
   const shell = {
     app: { getUserDataDir: () => path.join(dir, 'shell') },

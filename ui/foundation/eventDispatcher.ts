@@ -138,6 +138,9 @@ const FEATURE_EVENTS: ReadonlySet<MainEventType> = new Set([
   'fullscreenChanged',
   'appearanceChanged',
   'acpReadiness',
+  'ptyData',
+  'terminalData',
+  'ptyExit',
 ]);
 
 export function route(event: MainEvent): void {
