@@ -77,7 +77,7 @@ function refuse(response: ServerResponse, status: number, error: string, headers
 }
 
 /** Stops at the first piece past the limit. The request then only pauses: ending it would lose the reply. */
-export function readBody(request: IncomingMessage): Promise<string | typeof BODY_TOO_LARGE> {
+function readBody(request: IncomingMessage): Promise<string | typeof BODY_TOO_LARGE> {
   return new Promise((resolve, reject) => {
     const pieces: Buffer[] = [];
     let size = 0;

@@ -28,7 +28,7 @@ export async function exchange(
   await transport.handleRequest(request, response, message);
 }
 
-export function buildMcpServer(name: string, provider: ToolProvider): Server {
+function buildMcpServer(name: string, provider: ToolProvider): Server {
   const server = new Server({ name, version: SERVER_VERSION }, { capabilities: { tools: {} } });
   server.setRequestHandler(ListToolsRequestSchema, () => ({
     tools: provider.listTools().map(({ name, description, inputSchema }) => ({
@@ -43,7 +43,7 @@ export function buildMcpServer(name: string, provider: ToolProvider): Server {
   return server;
 }
 
-export function toCallToolResult(result: TavrinToolResult): CallToolResult {
+function toCallToolResult(result: TavrinToolResult): CallToolResult {
   const item = (text: string) => ({ type: 'text' as const, text });
   return result.ok
     ? { content: [item(result.text), item(JSON.stringify(result.data))] }

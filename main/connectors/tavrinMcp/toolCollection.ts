@@ -33,12 +33,12 @@ type BuildTool<Services> = <Schema extends z.ZodObject>(
   declaration: ToolDeclaration<Schema, Services>,
 ) => BuiltTool<Services>;
 
-export interface ToolCollection<Services> {
+interface ToolCollection<Services> {
   applies(session: Session): boolean;
   bind(services: Services): { provider(): ToolProvider };
 }
 
-export function parseArgs<Schema extends z.ZodObject>(
+function parseArgs<Schema extends z.ZodObject>(
   toolName: string,
   schema: Schema,
   args: unknown,

@@ -8,7 +8,7 @@ export interface ToolDefinition {
   inputSchema: z.ZodRawShape;
 }
 
-export type ToolErrorCode = 'INVALID_ARGUMENTS' | 'TASK_NOT_FOUND' | 'UNSUPPORTED_TARGET' | 'INTERNAL';
+type ToolErrorCode = 'INVALID_ARGUMENTS' | 'TASK_NOT_FOUND' | 'UNSUPPORTED_TARGET' | 'INTERNAL';
 
 export interface ToolFailure {
   ok: false;
