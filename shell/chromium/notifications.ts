@@ -54,15 +54,15 @@ export class DesktopNotifications implements Notifications {
   }
 
   private hand(notification: DesktopNotification): void {
-    if (!this.page?.isAppPage()) return;
-    notification.isHeld = true;
-    this.page.sendOwn('notify', notification.view);
+    if (this.page?.isAppPage()) this.page.sendOwn('notify', notification.view);
   }
 
   private take(report: NotificationReport): void {
     const notification = this.live.get(report.id);
+    if (!notification) return;
+    if (report.event === 'shown') notification.isHeld = true;
     if (report.event === 'close' || report.event === 'failed') this.live.delete(report.id);
-    notification?.report(report);
+    notification.report(report);
   }
 }
 

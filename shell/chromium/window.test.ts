@@ -281,3 +281,17 @@ it('notices a page that hangs, crashes it on demand, and loads it again', async 
   await expect(inPage(`bridge.invoke('echo', 1)`)).resolves.toBe(1);
   await expect.poll(() => events).toEqual(['unresponsive', 'crashed', 'vexel://app/index.html']);
 });
+
+it('hands the notifications of a page that crashed to the next one, and closes them when a page is left', async () => {
+  await window.page.load('vexel://app/index.html');
+  const events: string[] = [];
+  const notification = shell.notifications.show({ title: 'Title', body: 'Text' });
+  for (const event of ['shown', 'click', 'close', 'failed'] as const) notification.on(event, () => events.push(event));
+  await expect.poll(() => events).toEqual(['shown']);
+  window.page.crash();
+  await expect.poll(() => window.page.isCrashed()).toBe(true);
+  await window.page.load('vexel://app/index.html');
+  await expect.poll(() => events).toEqual(['shown', 'shown']);
+  window.page.reload();
+  await expect.poll(() => events).toEqual(['shown', 'shown', 'close']);
+});

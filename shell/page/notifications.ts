@@ -18,6 +18,8 @@ export function showNotifications(port: Port): void {
       notification.onclose = () => report(id, 'close');
       notification.onerror = () => report(id, 'failed', `the browser's permission is "${Notification.permission}"`);
       notification.onclick = () => {
+        // Many desktops let a window come to the front only for the click itself, which the main process hears of later.
+        window.focus();
         report(id, 'click');
         notification.close();
       };
