@@ -40,7 +40,8 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
   const up = make('button', { textContent: 'Up' });
   const cancel = make('button', { textContent: 'Cancel' });
   const choose = make('button', { textContent: 'Open', className: 'main' });
-  const title = make('h2', { textContent: options.title ?? (files ? 'Choose a file' : 'Choose a folder') });
+  const kinds = files && directories ? 'file or folder' : files ? 'file' : 'folder';
+  const title = make('h2', { textContent: options.title ?? `Choose a ${kinds}` });
   dialog.append(title, line(path, up), list, line(cancel, choose));
   dialog.lastElementChild!.classList.add('end');
 
