@@ -33,6 +33,8 @@ export class TerminalInterface {
   #isRunning = false;
   /** Typed during a turn. */
   readonly #waiting: string[] = [];
+  /** What was shown last, which other things are set off from. */
+  #shownKind: unknown;
   /** Takes the next line, as the answer to a question. */
   #answer: ((line: string) => void) | undefined;
 
@@ -68,7 +70,7 @@ export class TerminalInterface {
     }
     this.#report('session_start', { piSessionId: this.#sessionId, cwd: process.cwd() });
     if (prompt?.trim()) {
-      write(`\n> ${prompt.trim()}\n`);
+      write(`\n> ${prompt.trim()}`);
       this.#take(prompt.trim());
     } else this.#lines.prompt();
   }
@@ -114,6 +116,7 @@ export class TerminalInterface {
       this.#report('agent_done', { stopReason: 'error', error: messageOf(error) });
     }
     this.#isRunning = false;
+    this.#shownKind = undefined;
     write('\n');
     const next = this.#waiting.shift();
     if (next === undefined) this.#lines.prompt();
@@ -121,13 +124,21 @@ export class TerminalInterface {
   }
 
   #show(update: Params): void {
+    const { sessionUpdate: kind, title } = update;
     const text = String(asParams(update.content).text ?? '');
-    if (update.sessionUpdate === SESSION_UPDATE.userMessageChunk) write(`\n\n> ${text}\n\n`);
-    if (update.sessionUpdate === SESSION_UPDATE.agentMessageChunk) write(text);
-    if (update.sessionUpdate === SESSION_UPDATE.agentThoughtChunk) write(dim(text));
-    if (update.sessionUpdate === SESSION_UPDATE.toolCall) write(`\n${bold('●')} ${String(update.title)}\n`);
-    if (update.sessionUpdate === SESSION_UPDATE.toolCallUpdate && update.status === 'failed') write(dim('  failed\n'));
-    if (update.sessionUpdate === SESSION_UPDATE.sessionInfo) this.#report('session_title', { title: update.title });
+    const shown: Record<string, string> = {
+      [SESSION_UPDATE.userMessageChunk]: `> ${text}`,
+      [SESSION_UPDATE.agentMessageChunk]: text,
+      [SESSION_UPDATE.agentThoughtChunk]: dim(text),
+      [SESSION_UPDATE.toolCall]: `${bold('●')} ${String(title)}`,
+    };
+    if (kind === SESSION_UPDATE.sessionInfo) this.#report('session_title', { title });
+    const piece = shown[String(kind)];
+    if (piece === undefined) return;
+    if (kind !== this.#shownKind) write('\n\n');
+    else if (kind === SESSION_UPDATE.toolCall) write('\n');
+    this.#shownKind = kind;
+    write(piece);
   }
 
   /** What the agent asks: a permission, or the first field of a form. */
