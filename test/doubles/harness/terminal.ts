@@ -48,7 +48,7 @@ export class TerminalInterface {
         if (method === 'session/update' && params.sessionId === this.#sessionId) this.#show(asParams(params.update));
       },
     });
-    this.#lines = createInterface({ input: process.stdin, output: process.stdout, terminal: true, prompt: '\n> ' });
+    this.#lines = createInterface({ input: process.stdin, output: process.stdout, terminal: true, prompt: '> ' });
     this.#lines.on('line', (line) => this.#take(line.trim()));
     this.#lines.on('close', () => leave(0));
     this.#lines.on('SIGINT', () => {
@@ -72,7 +72,7 @@ export class TerminalInterface {
     if (prompt?.trim()) {
       write(`\n> ${prompt.trim()}`);
       this.#take(prompt.trim());
-    } else this.#lines.prompt();
+    } else this.#await();
   }
 
   async #open(resume: string | undefined, systemPrompt: string | undefined): Promise<void> {
@@ -100,7 +100,13 @@ export class TerminalInterface {
     else if (line === '/exit') leave(0);
     else if (this.#isRunning) this.#waiting.push(line);
     else if (line) void this.#prompt(line);
-    else this.#lines.prompt();
+    else this.#await();
+  }
+
+  #await(): void {
+    // The line that the cursor stands on is cleared.
+    write('\n\n');
+    this.#lines.prompt();
   }
 
   async #prompt(text: string): Promise<void> {
@@ -117,9 +123,8 @@ export class TerminalInterface {
     }
     this.#isRunning = false;
     this.#shownKind = undefined;
-    write('\n');
     const next = this.#waiting.shift();
-    if (next === undefined) this.#lines.prompt();
+    if (next === undefined) this.#await();
     else this.#take(next);
   }
 
