@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testi
 import { afterEach, beforeEach, expect, it, vi, type Mock } from 'vitest';
 import type { SessionMetaView } from '@/bridge/events';
 import type { DirEntry } from '@/shared/types/files';
+import { terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
 import { openDirInWorkPanel } from '@/ui/foundation/panel/openInWorkPanel';
 import { createWorkPanelStore, type WorkPanelStore } from '@/ui/foundation/panel/workPanelStore';
@@ -17,6 +18,7 @@ vi.mock('./changes/ChangesView', () => ({
   ChangesView: ({ active }: { active: boolean }) => <p>{active ? 'All changes' : 'Resting'}</p>,
 }));
 vi.mock('./changes/ChangesPanelList', () => ({ ChangesPanelList: () => <p>List of changes</p> }));
+vi.mock('./terminal/TerminalTab', () => ({ TerminalTab: () => <p>A shell</p> }));
 vi.mock('./viewer/FileTab', () => ({ FileTab: ({ filePath }: { filePath: string }) => <input name={filePath} /> }));
 
 const entry = (path: string, type: DirEntry['type'] = 'file'): DirEntry => ({
@@ -34,12 +36,15 @@ let test: ReturnType<typeof testSession>;
 let store: WorkPanelStore;
 let pickFiles: Mock<(defaultPath?: string) => Promise<string[]>>;
 let answerIsRepo: (isRepo: boolean) => void;
+let terminalClose: Mock<(sessionId: string, ptyKey: string) => void>;
 beforeEach(() => {
   const isRepo = new Promise<boolean>((resolve) => {
     answerIsRepo = resolve;
   });
   pickFiles = vi.fn(async () => []);
+  terminalClose = vi.fn();
   stubBridge({
+    terminalClose,
     getUiState: () => ({}),
     gitStatus: () => [],
     gitRepoInfo: async () => ({ isRepo: await isRepo, branch: 'main' }),
@@ -52,7 +57,7 @@ beforeEach(() => {
     initiallyCollapsed: false,
     previewFileTabs: true,
     changesTab: true,
-    availableInstanceKinds: [],
+    availableInstanceKinds: ['terminal'],
   });
 });
 afterEach(cleanup);
@@ -82,7 +87,7 @@ it('begins with the changes as soon as a repository is found', async () => {
   fireEvent.click(button('Collapse work panel'));
   screen.getByText('Resting');
   fireEvent.click(button('Close Changes'));
-  screen.getByText('No tabs open. Use Files to pick one.');
+  screen.getByText('No tabs open. Use Files to pick one, or the + menu for a terminal.');
 });
 
 it('offers no files of a session that runs elsewhere', async () => {
@@ -157,9 +162,9 @@ it('finds the files that the agent made, and any other in one dialog', async () 
   const items = () => screen.getAllByRole('menuitem').map((item) => item.textContent);
   openMenu();
   screen.getByText('Recent');
-  expect(items()).toEqual(['Three.pdf', 'two.md', 'one.md', 'Changes', 'Browse files…']);
+  expect(items()).toEqual(['Three.pdf', 'two.md', 'one.md', 'Changes', 'Terminal', 'Browse files…']);
   fireEvent.change(screen.getByPlaceholderText('Search'), { target: { value: ' THREE ' } });
-  expect(items()).toEqual(['Three.pdf', 'Changes', 'Browse files…']);
+  expect(items()).toEqual(['Three.pdf', 'Changes', 'Terminal', 'Browse files…']);
   fireEvent.change(screen.getByPlaceholderText('Search'), { target: { value: 'four' } });
   screen.getByText('No files match');
 
@@ -172,4 +177,22 @@ it('finds the files that the agent made, and any other in one dialog', async () 
   await act(async () => choose(['/work/a.txt', '/else/b.txt']));
   expect(pickFiles.mock.calls).toEqual([['/work']]);
   expect(strip()).toEqual(['a.txt', 'b.txt']);
+});
+
+it('closes a terminal before its tab, which stays when that fails', async () => {
+  show();
+  fireEvent.keyDown(button('Open new tab'), { key: 'Enter' });
+  fireEvent.click(screen.getByRole('menuitem', { name: 'Terminal' }));
+  screen.getByText('A shell');
+  terminalClose.mockImplementationOnce(() => {
+    throw new Error('Not now.');
+  });
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+  fireEvent.click(button('Close Terminal'));
+  await waitFor(() => expect(logged).toHaveBeenCalled());
+  logged.mockRestore();
+  expect(strip()).toEqual(['Terminal']);
+  fireEvent.click(button('Close Terminal'));
+  await waitFor(() => expect(strip()).toEqual([]));
+  expect(terminalClose.mock.calls[1]).toEqual([test.id, terminalPtyKey(test.id, 'terminal-1')]);
 });

@@ -64,6 +64,7 @@ export function TerminalTab({
 
   const frame = useRef<HTMLDivElement>(null);
   const container = useRef<HTMLDivElement>(null);
+  const retryButton = useRef<HTMLButtonElement>(null);
   const [terminal, setTerminal] = useState<Terminal | null>(null);
   const hintId = useId();
 
@@ -96,6 +97,11 @@ export function TerminalTab({
   useEffect(() => {
     if (document.activeElement === frame.current) terminal?.focus();
   }, [terminal, picked]);
+
+  // Nothing can be typed into a terminal that did not start.
+  useEffect(() => {
+    if (error !== null && frame.current?.contains(document.activeElement)) retryButton.current?.focus();
+  }, [error]);
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.target !== event.currentTarget) return;
@@ -144,6 +150,7 @@ export function TerminalTab({
               {error}
             </Alert>
             <Button
+              ref={retryButton}
               variant="outline"
               size="sm"
               testId="terminal-retry"

@@ -1,0 +1,176 @@
+import { Terminal } from '@xterm/xterm';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import { cliPtyKey, terminalPtyKey } from '@/shared/utils/ptyKeys';
+import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { usePendingPromptStore } from '@/ui/foundation/stores/pendingPromptStore';
+import { TerminalTab, type TerminalTabProps } from './TerminalTab';
+import { altArrowKeyHandler } from './terminalKeys';
+import { createTerminalLifecycle } from './terminalLifecycle';
+
+const SESSION = 'session';
+const SHELL = terminalPtyKey(SESSION, 'terminal-1');
+const AGENT = cliPtyKey(SESSION);
+const SIZE = { cols: 80, rows: 24 };
+
+// The real emulator, which needs no screen to keep its text and to answer.
+let terminal: Terminal;
+vi.mock('./terminalWidget', () => ({
+  createTerminalWidget: () => {
+    terminal = new Terminal(SIZE);
+    return { terminal, fit: () => {} };
+  },
+}));
+
+let calls: ReturnType<typeof stubBridge>;
+let answers: Record<string, (...args: never[]) => unknown>;
+let tell: (event: MainEvent) => void;
+beforeEach(() => {
+  answers = { ptyList: () => [], ptyGetBuffer: () => '' };
+  calls = stubBridge(answers);
+  const listeners = new Set<(event: MainEvent) => void>();
+  const bridge = globalThis.vexel;
+  globalThis.vexel = new Proxy(bridge, {
+    get: (target, name) =>
+      name === 'onMessage'
+        ? (listener: (event: MainEvent) => void) => {
+            listeners.add(listener);
+            return () => void listeners.delete(listener);
+          }
+        : Reflect.get(target, name),
+  });
+  tell = (event) => act(() => listeners.forEach((listener) => listener(event)));
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      constructor(private readonly callback: (entries: { contentRect: object }[]) => void) {}
+      observe = () => this.callback([{ contentRect: { width: 640, height: 480 } }]);
+      disconnect() {}
+    },
+  );
+  Object.assign(document, { fonts: { load: async () => [] } });
+});
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+const called = (name: string) => calls.filter((call) => call[0] === name).map(([, ...args]) => args);
+const typed = () => called('terminalWrite').map(([, , input]) => input);
+const drawnText = () => {
+  const { active } = terminal.buffer;
+  return Array.from({ length: active.length }, (_, row) => active.getLine(row)!.translateToString(true))
+    .join('\n')
+    .trimEnd();
+};
+const show = async (props: Partial<TerminalTabProps> = {}) => {
+  const view = render(<TerminalTab sessionId={SESSION} ptyKey={SHELL} cwd="/work" {...props} />);
+  await waitFor(() => expect(called('terminalDrawn')).not.toEqual([]));
+  return view;
+};
+
+it('types what was typed while a shell opened, in order, and nothing when it did not open', async () => {
+  const openings: { resolve(): void; reject(error: Error): void }[] = [];
+  answers.terminalOpen = () => new Promise<void>((resolve, reject) => openings.push({ resolve, reject }));
+  const steps: string[] = [];
+  const shell = createTerminalLifecycle(SESSION, SHELL, 'local', async () => void steps.push('tabs written'));
+  const { signal } = new AbortController();
+
+  const first = shell.connect(SIZE, signal);
+  shell.write('lost');
+  await vi.waitFor(() => expect(openings).toHaveLength(1));
+  expect(steps).toEqual(['tabs written']);
+  openings[0]!.reject(new Error('No such folder.'));
+  await expect(first).rejects.toThrow('No such folder.');
+
+  const second = shell.reconnect(SIZE, signal);
+  for (const input of ['l', 's', '\r']) shell.write(input);
+  await vi.waitFor(() => expect(openings).toHaveLength(2));
+  openings[1]!.resolve();
+  await second;
+  shell.write('next');
+  expect(typed()).toEqual(['l', 's', '\r', 'next']);
+});
+
+it("begins the agent's interface with the session's prompt, which a failed start keeps", async () => {
+  const { setPendingSessionPrompt, getPendingSessionPrompt } = usePendingPromptStore.getState();
+  const prompt = { text: 'Mend it', attachments: null };
+  setPendingSessionPrompt(prompt, SESSION);
+  const agent = createTerminalLifecycle(SESSION, AGENT, 'local');
+  const { signal } = new AbortController();
+  answers.ptyCreateCli = () => {
+    throw new Error('No agent.');
+  };
+  await expect(agent.connect(SIZE, signal)).rejects.toThrow('No agent.');
+  expect(getPendingSessionPrompt(SESSION)).toEqual(prompt);
+
+  answers.ptyCreateCli = () => {};
+  await agent.connect(SIZE, signal);
+  expect(called('ptyCreateCli')[1]).toEqual([SESSION, { ...SIZE, prompt: 'Mend it' }]);
+  expect(getPendingSessionPrompt(SESSION)).toBeNull();
+
+  answers.ptyList = () => [AGENT];
+  answers.ptyGetBuffer = () => 'so far';
+  expect(await agent.connect(SIZE, signal)).toBe('so far');
+  expect(called('ptyCreateCli')).toHaveLength(2);
+});
+
+it('shows a replay in place of what it holds, answers none of its questions, and tells what else it has drawn', async () => {
+  const { unmount } = await show();
+  const question = '\x1b[c';
+  tell({ type: 'terminalData', ptyKey: SHELL, data: `one${question}` });
+  tell({ type: 'terminalData', ptyKey: SHELL, data: `one two${question}`, replay: true });
+  tell({ type: 'terminalData', ptyKey: SHELL, data: ' three' });
+  tell({ type: 'terminalData', ptyKey: terminalPtyKey(SESSION, 'terminal-2'), data: 'another' });
+  await waitFor(() => expect(drawnText()).toBe('one two three'));
+  expect(typed()).toEqual(['\x1b[?1;2c']);
+  unmount();
+  const reports = called('terminalDrawn').map(([, , count]) => count as number | null);
+  expect([reports[0], reports.at(-1)]).toEqual([0, null]);
+  expect(reports.reduce<number>((sum, count) => sum + (count ?? 0), 0)).toBe(`one${question} three`.length);
+});
+
+it('says when the program has ended, after its last words, and starts a new one at the next key', async () => {
+  answers.ptyList = () => [AGENT];
+  answers.ptyGetBuffer = () => {
+    tell({ type: 'ptyExit', ptyKey: AGENT, exitCode: 0 });
+    return 'Bye';
+  };
+  await show({ ptyKey: AGENT, defaultModel: 'auto' });
+  await screen.findByText('process exited — type to restart');
+  await waitFor(() => expect(drawnText()).toBe('Bye'));
+  act(() => terminal.input('x'));
+  await waitFor(() => expect(screen.queryByTestId('terminal-exited-badge')).toBeNull());
+  expect([called('ptyCreateCli'), typed()]).toEqual([[[SESSION, { ...SIZE, model: 'auto' }]], ['x']]);
+  await waitFor(() => expect(drawnText()).toBe(''));
+});
+
+it('waits for the folder, says why a shell did not start, and tries again', async () => {
+  answers.terminalOpen = () => {
+    throw new Error('No such folder.');
+  };
+  render(<TerminalTab sessionId={SESSION} ptyKey={SHELL} cwd=" " />);
+  screen.getByText('Waiting for cwd…');
+  expect(called('terminalOpen')).toEqual([]);
+  fireEvent.click(screen.getByRole('button', { name: 'Start anyway' }));
+  expect((await screen.findByRole('alert')).textContent).toMatch('No such folder.');
+  answers.terminalOpen = () => {};
+  fireEvent.click(screen.getByRole('button', { name: 'Retry' }));
+  await waitFor(() => expect(called('terminalOpen')).toHaveLength(2));
+  expect(screen.queryByRole('alert')).toBeNull();
+});
+
+it('jumps over words with Alt and an arrow', () => {
+  const written: string[] = [];
+  const handle = altArrowKeyHandler((data) => written.push(data));
+  const press = (key: string, modifiers: KeyboardEventInit = {}) =>
+    handle(new KeyboardEvent('keydown', { key, altKey: true, ...modifiers }));
+  expect([press('ArrowLeft'), press('ArrowRight'), press('ArrowLeft', { shiftKey: true }), press('b')]).toEqual([
+    false,
+    false,
+    true,
+    true,
+  ]);
+  expect(written).toEqual(['\x1bb', '\x1bf']);
+});
