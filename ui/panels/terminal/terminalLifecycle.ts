@@ -22,85 +22,72 @@ export interface TerminalLifecycle {
   close(): Promise<void>;
 }
 
-/** `waitForTarget` settles when the main process can tell from the stored tabs where the shell is to run. */
+/** `waitForTarget` settles when the main process can tell from the stored tabs where a shell is to run. */
 export function createTerminalLifecycle(
   sessionId: string,
   ptyKey: string,
   target: TerminalTarget,
   waitForTarget?: () => Promise<void>,
 ): TerminalLifecycle {
-  const terminal = {
-    write: (data: string) => ipc.terminalWrite(sessionId, ptyKey, data),
-    resize: ({ cols, rows }: TerminalSize) =>
-      void ipc.terminalResize(sessionId, ptyKey, cols, rows).catch(() => {
-        // It has just ended.
-      }),
-    close: () => ipc.terminalClose(sessionId, ptyKey),
-  };
-  if (isCliPtyKey(ptyKey)) return { ...terminal, ...agentInterface(sessionId, ptyKey) };
-
+  const isCli = isCliPtyKey(ptyKey);
+  /** None while the terminal runs that an earlier view has opened. */
   let latest: { isOpen: boolean; settled: Promise<void> } | undefined;
 
-  /** What is typed while a shell opens waits for it, and is dropped when it does not open after all. */
-  const whenOpen = (send: () => void): void => {
-    const opening = latest;
-    if (opening?.isOpen) return send();
-    const sendIfOpen = () => {
-      if (opening?.isOpen && opening === latest) send();
-    };
-    opening?.settled.then(sendIfOpen, () => {});
-  };
-
-  const open = ({ cols, rows }: TerminalSize, signal: AbortSignal): Promise<void> => {
+  const start = (options: TerminalStartOptions, signal: AbortSignal): Promise<void> => {
     const opening = { isOpen: false, settled: Promise.resolve() };
-    const run = async () => {
-      await waitForTarget?.();
-      if (signal.aborted) return;
-      await ipc.terminalOpen(sessionId, ptyKey, cols, rows);
+    const open = async () => {
+      if (isCli) await startAgent(sessionId, options);
+      else {
+        await waitForTarget?.();
+        if (signal.aborted) return;
+        await ipc.terminalOpen(sessionId, ptyKey, options.cols, options.rows);
+      }
       opening.isOpen = !signal.aborted;
     };
     latest = opening;
-    return (opening.settled = run());
+    return (opening.settled = open());
+  };
+
+  /** What is typed while a terminal opens waits for it, and is dropped when it does not open after all. */
+  const whenOpen = (send: () => void): void => {
+    const opening = latest;
+    if (!opening || opening.isOpen) return send();
+    const sendIfOpen = () => {
+      if (opening.isOpen && opening === latest) send();
+    };
+    opening.settled.then(sendIfOpen, () => {});
   };
 
   return {
-    kind: target,
-    dataEventType: 'terminalData',
-    connect: async (options, signal) => {
-      await open(options, signal);
-      return '';
-    },
-    reconnect: open,
-    write: (data) => whenOpen(() => terminal.write(data)),
-    resize: (size) => whenOpen(() => terminal.resize(size)),
-    close: terminal.close,
-  };
-}
-
-function agentInterface(
-  sessionId: string,
-  ptyKey: string,
-): Pick<TerminalLifecycle, 'kind' | 'dataEventType' | 'connect' | 'reconnect'> {
-  const start = async (options: TerminalStartOptions): Promise<void> => {
-    const { consumePendingSessionPrompt, setPendingSessionPrompt } = usePendingPromptStore.getState();
-    const prompt = consumePendingSessionPrompt(sessionId);
-    try {
-      await ipc.ptyCreateCli(sessionId, { ...options, ...(prompt && { prompt: prompt.text }) });
-    } catch (error) {
-      if (prompt) setPendingSessionPrompt(prompt, sessionId);
-      throw error;
-    }
-  };
-  return {
-    kind: 'cli',
-    dataEventType: 'ptyData',
+    kind: isCli ? 'cli' : target,
+    dataEventType: isCli ? 'ptyData' : 'terminalData',
     async connect(options, signal) {
-      const keys = await ipc.ptyList();
+      const isRunning = isCli && (await ipc.ptyList()).includes(ptyKey);
       if (signal.aborted) return '';
-      if (keys.includes(ptyKey)) return ipc.ptyGetBuffer(ptyKey);
-      await start(options);
+      if (isRunning) return ipc.ptyGetBuffer(ptyKey);
+      await start(options, signal);
       return '';
     },
     reconnect: start,
+    write: (data) => whenOpen(() => ipc.terminalWrite(sessionId, ptyKey, data)),
+    resize: ({ cols, rows }) =>
+      whenOpen(() => {
+        ipc.terminalResize(sessionId, ptyKey, cols, rows).catch(() => {
+          // It has just ended.
+        });
+      }),
+    close: () => ipc.terminalClose(sessionId, ptyKey),
   };
+}
+
+/** The conversation begins with the prompt that the session was made with. */
+async function startAgent(sessionId: string, options: TerminalStartOptions): Promise<void> {
+  const { consumePendingSessionPrompt, setPendingSessionPrompt } = usePendingPromptStore.getState();
+  const prompt = consumePendingSessionPrompt(sessionId);
+  try {
+    await ipc.ptyCreateCli(sessionId, { ...options, ...(prompt && { prompt: prompt.text }) });
+  } catch (error) {
+    if (prompt) setPendingSessionPrompt(prompt, sessionId);
+    throw error;
+  }
 }
