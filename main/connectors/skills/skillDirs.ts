@@ -1,9 +1,11 @@
 // Finds the skills in a folder. A skill is a folder with a skill file in it; no symbolic link is followed.
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { inBatches } from '@/main/core/inBatches';
 
 export const SKILL_FILENAME = 'SKILL.md';
 const MAX_NESTING_DEPTH = 3;
+const SCANS_AT_ONCE = 16;
 
 /** Their paths below the root, with "/" between the levels, sorted. What cannot be read is left out. */
 export async function listInstalledSkillDirs(root: string): Promise<string[]> {
@@ -12,18 +14,14 @@ export async function listInstalledSkillDirs(root: string): Promise<string[]> {
 
 async function scanSkillDirs(dir: string, depth: number): Promise<string[]> {
   if (depth > MAX_NESTING_DEPTH) return [];
-  const found: string[] = [];
-  for (const entry of await fs.readdir(dir, { withFileTypes: true }).catch(() => [])) {
-    const { name } = entry;
-    if (!entry.isDirectory() || name.startsWith('.')) continue;
+  const entries = await fs.readdir(dir, { withFileTypes: true }).catch(() => []);
+  const folders = entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'));
+  const found = await inBatches(SCANS_AT_ONCE, folders, async ({ name }) => {
     const inner = path.join(dir, name);
-    if (!(await isSkillDir(inner))) {
-      found.push(...(await scanSkillDirs(inner, depth + 1)).map((deeper) => `${name}/${deeper}`));
-    } else if (await isReadable(path.join(inner, SKILL_FILENAME))) {
-      found.push(name);
-    }
-  }
-  return found;
+    if (await isSkillDir(inner)) return (await isReadable(path.join(inner, SKILL_FILENAME))) ? [name] : [];
+    return (await scanSkillDirs(inner, depth + 1)).map((deeper) => `${name}/${deeper}`);
+  });
+  return found.flat();
 }
 
 /** Whether the folder itself is a skill, and nothing below it one of its own. */

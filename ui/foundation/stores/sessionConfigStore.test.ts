@@ -95,3 +95,14 @@ it('never offers the application’s own skills as commands', () => {
     'compact',
   ]);
 });
+
+it('offers the installed skills as they are now, and leaves alone what the agent found elsewhere', () => {
+  const skill = (name: string) => ({ dirName: name, name, description: '', updatedAt: 0, skillFilePath: '' });
+  const offered = () => store.getState().availableCommandsByCwd['/a']?.commands.map(({ name }) => name);
+  applyEvent({ type: 'skillsChanged', skills: [skill('old')] });
+  expect(store.getState().availableCommandsByCwd).toEqual({});
+  const commands = ['skill:old', 'skill:of-the-project', 'compact'].map((name) => ({ name, description: '' }));
+  applyEvent({ type: 'cwdAvailableCommands', cwd: '/a', commands });
+  applyEvent({ type: 'skillsChanged', skills: [skill('new'), skill('__vexel-tavrin__own')] });
+  expect(offered()).toEqual(['compact', 'skill:new', 'skill:of-the-project']);
+});

@@ -3,7 +3,7 @@ import { Plus, Search, Upload, X } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { SkillSummary } from '@/shared/types/skills';
 import { Button } from '@/ui/foundation/kit/Button';
-import { DialogDescription, DialogTitle } from '@/ui/foundation/kit/Dialog';
+import { DialogTitle } from '@/ui/foundation/kit/Dialog';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -64,12 +64,9 @@ const AddMenu = () => (
 
 export const SkillsSectionHeader = ({ onClose }: SectionHeaderProps) => (
   <SettingsSectionHeader onClose={onClose}>
-    <div className="flex flex-wrap items-start justify-between gap-x-4 gap-y-3">
-      <div className="flex flex-col gap-0.5">
-        <DialogTitle>Skills</DialogTitle>
-        <DialogDescription>What you have taught the agent</DialogDescription>
-      </div>
-      <div className="-mt-1 flex min-w-0 gap-2">
+    <div className="-mt-1 flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
+      <DialogTitle>Skills</DialogTitle>
+      <div className="flex min-w-0 gap-2">
         <SkillSearch />
         <AddMenu />
       </div>

@@ -1,10 +1,20 @@
 // The user's skills, one a row.
 import { FolderOpen, Trash2 } from 'lucide-react';
-import { memo } from 'react';
+import { memo, type ComponentProps } from 'react';
 import type { SkillSummary } from '@/shared/types/skills';
+import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { revealInFileManager, revealInFileManagerLabel } from '@/ui/foundation/kit/shellActions';
 import { formatUpdatedAt } from './skillList';
+
+const ROW =
+  'grid grid-cols-[minmax(0,2fr)_minmax(0,3fr)_5.5rem_3.5rem] items-center gap-x-3 border-b px-2 text-left ' +
+  '@max-md:grid-cols-[minmax(0,1fr)_minmax(0,1fr)_4.75rem_3.5rem]';
+
+/** A tooltip proper for each button would take longer to make than the rest of the row. */
+const RowButton = ({ label, ...props }: Omit<ComponentProps<typeof IconButton>, 'size'>) => (
+  <IconButton label={label} title={label} withTooltip={false} size="sm" {...props} />
+);
 
 interface SkillActions {
   onDelete: (dirName: string, name: string) => void;
@@ -20,40 +30,38 @@ const SkillRow = memo(function SkillRow({
   onDelete,
 }: SkillSummary & SkillActions) {
   return (
-    <tr className="hover:bg-hover">
-      <td title={name} className="truncate border-b py-1.5 pr-4 pl-2 font-medium">
+    // The browser lays a row out only when it comes near the view.
+    <tr className={cn(ROW, 'h-9 [contain-intrinsic-height:--spacing(9)] [content-visibility:auto] hover:bg-hover')}>
+      <td title={name} className="truncate font-medium">
         {name}
       </td>
-      <td title={description} className="truncate border-b py-1.5 pr-4 text-muted-foreground">
+      <td title={description} className="truncate text-muted-foreground">
         {description}
       </td>
-      <td className="truncate border-b py-1.5 pr-4 text-muted-foreground tabular-nums">{formatUpdatedAt(updatedAt)}</td>
-      <td className="border-b py-1.5 pr-1 text-right whitespace-nowrap">
-        <IconButton
+      <td className="truncate text-muted-foreground tabular-nums">{formatUpdatedAt(updatedAt)}</td>
+      <td className="flex justify-end">
+        <RowButton
           label={revealInFileManagerLabel()}
           icon={<FolderOpen />}
-          size="sm"
           onClick={() => void revealInFileManager(skillFilePath)}
         />
-        <IconButton label={`Delete ${name}`} icon={<Trash2 />} size="sm" onClick={() => onDelete(dirName, name)} />
+        <RowButton label={`Delete ${name}`} icon={<Trash2 />} onClick={() => onDelete(dirName, name)} />
       </td>
     </tr>
   );
 });
 
-const HEADING = 'border-b bg-background py-2 pr-4 text-left text-xs font-medium text-muted-foreground';
-
 export const SkillsTable = ({ skills, onDelete }: SkillActions & { skills: readonly SkillSummary[] }) => (
-  <table className="w-full table-fixed border-separate border-spacing-0">
-    <thead className="sticky top-0 z-1">
-      <tr>
-        <th className={`${HEADING} w-[32%] pl-2`}>Skill</th>
-        <th className={HEADING}>Description</th>
-        <th className={`${HEADING} w-28`}>Last updated</th>
-        <th aria-label="Actions" className={`${HEADING} w-16`} />
+  <table className="block">
+    <thead className="sticky top-0 z-1 block bg-background text-xs text-muted-foreground">
+      <tr className={cn(ROW, 'h-8')}>
+        <th className="truncate font-medium">Skill</th>
+        <th className="truncate font-medium">Description</th>
+        <th className="truncate font-medium">Last updated</th>
+        <th aria-label="Actions" />
       </tr>
     </thead>
-    <tbody>
+    <tbody className="block">
       {skills.map((skill) => (
         <SkillRow key={skill.dirName} {...skill} onDelete={onDelete} />
       ))}
