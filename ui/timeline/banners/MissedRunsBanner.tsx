@@ -1,6 +1,6 @@
 // Lists above a chat the scheduled runs that were missed, each to be run now or skipped.
 import { CalendarClock } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { MissedRunEntry } from '@/shared/types/scheduledTask';
 import { ipc } from '@/ui/foundation/ipc';
 import { Badge } from '@/ui/foundation/kit/Badge';
@@ -67,6 +67,13 @@ export function MissedRunsBanner() {
     );
   }, [loadEntries]);
 
+  const list = useRef<HTMLUListElement>(null);
+  const hadFocus = useRef(false);
+  useLayoutEffect(() => {
+    // A row that goes takes the focus with it, and the keyboard would begin anew at the top of the window.
+    if (hadFocus.current && document.activeElement === document.body) list.current?.focus();
+  }, [entries]);
+
   if (entries.length === 0) return null;
   return (
     <div className="mx-auto w-full max-w-200 shrink-0 animate-fade-in px-4 pt-3">
@@ -76,7 +83,15 @@ export function MissedRunsBanner() {
           Missed scheduled runs
           <Badge variant="warning">{entries.length}</Badge>
         </div>
-        <ul className="flex max-h-[30vh] flex-col gap-1 overflow-y-auto pr-2 pb-2 pl-4">
+        <ul
+          ref={list}
+          tabIndex={-1}
+          onFocus={() => void (hadFocus.current = true)}
+          onBlur={() => void (hadFocus.current = false)}
+          // Whoever is typing a prompt goes on there after a click.
+          onMouseDown={(event) => event.preventDefault()}
+          className="flex max-h-[30vh] flex-col gap-2 overflow-y-auto rounded-xl pr-2 pb-2 pl-4 -outline-offset-2 sm:gap-1"
+        >
           {entries.map((entry) => (
             <MissedRun key={entry.taskId} {...entry} />
           ))}
