@@ -1,11 +1,12 @@
 // The settings in the real window, down to the file and to what a new chat starts with.
 import { readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import type { Locator, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import type { DesktopConfig } from '@/shared/types/config';
 import type { Application } from './application';
 import { button, promptField, send, turnEnded, useChats } from './conversation';
+import { activate, hasFocus } from './keyboard';
 
 const chats = useChats();
 
@@ -13,18 +14,6 @@ const configFile = ({ dataDir }: Application) => path.join(dataDir, 'config.json
 const storedConfig = (app: Application) => JSON.parse(readFileSync(configFile(app), 'utf8')) as DesktopConfig;
 const screen = (page: Page) => page.getByTestId('settings');
 const box = (page: Page, name: string) => page.getByRole('checkbox', { name });
-const hasFocus = (target: Locator) => target.evaluate((element) => element.matches(':focus'));
-
-/** Moves there with the Tab key, and presses Enter. */
-async function activate(target: Locator): Promise<void> {
-  const { keyboard } = target.page();
-  await expect.poll(() => target.isEnabled()).toBe(true);
-  for (let step = 0; !(await hasFocus(target)); step++) {
-    if (step > 40) throw new Error(`The keyboard does not reach ${String(target)}.`);
-    await keyboard.press('Tab');
-  }
-  await keyboard.press('Enter');
-}
 
 /** Opens a select and picks by the option's first letters, or by its place at the end. */
 async function choose(page: Page, select: string, key: string, option: string): Promise<void> {

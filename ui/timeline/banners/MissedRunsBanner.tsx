@@ -90,7 +90,7 @@ export function MissedRunsBanner() {
           onBlur={() => void (hadFocus.current = false)}
           // Whoever is typing a prompt goes on there after a click.
           onMouseDown={(event) => event.preventDefault()}
-          className="flex max-h-[30vh] flex-col gap-2 overflow-y-auto rounded-xl pr-2 pb-2 pl-4 -outline-offset-2 sm:gap-1"
+          className="flex max-h-[30vh] flex-col gap-2 overflow-y-auto pr-2 pb-2 pl-4 outline-none sm:gap-1"
         >
           {entries.map((entry) => (
             <MissedRun key={entry.taskId} {...entry} />

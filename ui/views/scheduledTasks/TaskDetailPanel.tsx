@@ -8,7 +8,7 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
-import { PanelBody, PanelFooter, PanelHeader, PanelProblem } from './panelLayout';
+import { PanelBody, PanelFooter, PanelHeader } from './panelLayout';
 import { nextRunLabel } from './taskLabels';
 
 interface RunNowControls {
@@ -82,20 +82,26 @@ export function TaskDetailPanel({ task, now, modelLabel, permissionLabel, ...act
         </p>
       )}
       <PanelFooter>
-        {actionError && <PanelProblem>{actionError}</PanelProblem>}
+        {/* On a line of its own, so that no button moves away under the pointer. */}
+        {actionError && (
+          <p role="alert" className="basis-full text-destructive">
+            {actionError}
+          </p>
+        )}
         <RunNowButton {...runNow} isChat={target.kind === 'chat'} />
-        <span className="flex-1" />
-        <Button variant="outline" {...oncePerGesture(actions.onToggleEnabled)}>
-          {enabled ? <Pause aria-hidden /> : <Play aria-hidden />}
-          {enabled ? 'Pause' : 'Resume'}
-        </Button>
-        <Button variant="destructive" {...oncePerGesture(actions.onDelete)}>
-          <Trash2 aria-hidden />
-          Delete
-        </Button>
-        <Button ref={editButton} {...oncePerGesture(actions.onEdit)}>
-          Edit
-        </Button>
+        <div className="ml-auto flex gap-2">
+          <Button variant="outline" {...oncePerGesture(actions.onToggleEnabled)}>
+            {enabled ? <Pause aria-hidden /> : <Play aria-hidden />}
+            {enabled ? 'Pause' : 'Resume'}
+          </Button>
+          <Button variant="destructive" {...oncePerGesture(actions.onDelete)}>
+            <Trash2 aria-hidden />
+            Delete
+          </Button>
+          <Button ref={editButton} {...oncePerGesture(actions.onEdit)}>
+            Edit
+          </Button>
+        </div>
       </PanelFooter>
     </section>
   );

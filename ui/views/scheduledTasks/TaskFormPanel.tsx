@@ -9,7 +9,7 @@ import { SelectMenu } from '@/ui/foundation/kit/SelectMenu';
 import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksStore';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { SettingsField } from '@/ui/settings/layout';
-import { PanelBody, PanelFooter, PanelHeader, PanelProblem } from './panelLayout';
+import { PanelBody, PanelFooter, PanelHeader } from './panelLayout';
 import { ScheduleControls } from './ScheduleControls';
 import { draftToInput, EMPTY_DRAFT, type TaskDraft, taskToDraft } from './taskDraft';
 import { defaultModelLabel } from './taskLabels';
@@ -126,9 +126,12 @@ export function TaskFormPanel({ task, draftId, defaultModelId, onSaved, onCancel
         <AgentSelects draft={draft} defaultModelId={defaultModelId} set={set} />
       </PanelBody>
       <PanelFooter>
-        {problem && <PanelProblem>{problem.text}</PanelProblem>}
-        <span className="flex-1" />
-        <Button type="button" variant="outline" onClick={onCancel}>
+        {problem && (
+          <p role="alert" className="min-w-40 flex-1 text-destructive">
+            {problem.text}
+          </p>
+        )}
+        <Button type="button" variant="outline" className="ml-auto" onClick={onCancel}>
           Cancel
         </Button>
         {/* The rest of a double click on "Edit", which stands in the same place, saves nothing. */}

@@ -14,10 +14,3 @@ export const PanelBody = ({ children }: { children: ReactNode }) => (
 export const PanelFooter = ({ children }: { children: ReactNode }) => (
   <footer className="flex shrink-0 flex-wrap items-center gap-2 border-t px-4 py-3 sm:px-6">{children}</footer>
 );
-
-/** In a footer, at the left. */
-export const PanelProblem = ({ children }: { children: ReactNode }) => (
-  <p role="alert" className="min-w-40 flex-1 text-destructive">
-    {children}
-  </p>
-);
