@@ -86,8 +86,7 @@ export interface SessionPatch {
 export interface CliTerminalOptions {
   cols: number;
   rows: number;
-  /** These three are for a conversation that begins here. */
-  prompt?: string;
+  /** These two are for a conversation that begins here. It begins with the prompt that the session was made with. */
   model?: string;
   permissionMode?: PermissionMode;
 }

@@ -38,9 +38,7 @@ async function toTerminal(): Promise<void> {
   await main.ask('invalidateAcpSession', id);
 }
 
-async function openTerminal(beginning: { prompt?: string } = {}): Promise<void> {
-  await main.ask('ptyCreateCli', id, { cols: 100, rows: 30, ...beginning });
-}
+const openTerminal = () => main.ask('ptyCreateCli', id, { cols: 100, rows: 30 });
 const type = (line: string) => main.root.terminalSessions.write(cliPtyKey(id), `${line}\r`);
 const shown = () => main.events.flatMap((event) => (event.type === 'ptyData' ? [event.data] : [])).join('');
 const nextStatus = (wanted: AgentStatus['type']) => main.next('agentStatus', ({ status }) => status.type === wanted);
@@ -66,8 +64,9 @@ it('goes on in the terminal, and back in the chat with what was said there', asy
 });
 
 it('begins in the terminal, which keeps the record and its status in step', async () => {
+  id = (await main.ask('newSession', '--help me', 'code', { isWorktree: false })).sessionId;
   await toTerminal();
-  await openTerminal({ prompt: '--help me' });
+  await openTerminal();
   await nextStatus('agent_done');
   await expect.poll(stored).toMatchObject({ title: '--help me', status: 'review', needsInput: true });
   expect(shown()).toContain('You wrote: “--help me”');
@@ -82,7 +81,7 @@ it('begins in the terminal, which keeps the record and its status in step', asyn
   await expect.poll(stored).toMatchObject({ status: 'review', needsInput: false });
 
   const { acpSessionId } = await stored();
-  await openTerminal({ prompt: 'not sent again' });
+  await openTerminal();
   await expect.poll(() => shown().match(/You wrote: “--help me”/g)).toHaveLength(2);
   expect((await stored()).acpSessionId).toBe(acpSessionId);
 });

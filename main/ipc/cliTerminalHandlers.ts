@@ -5,29 +5,29 @@ import { isSupported, resolveExtension } from '@/main/sessionProvider/process/ha
 import { LIFECYCLE_EXTENSION, LIFECYCLE_SESSION_VARIABLE } from '@/shared/acp/agentLifecycle';
 import { MULTI_MODEL_ID } from '@/shared/constants/models';
 import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
-import { permissionModeSchema, type SessionScope } from '@/shared/types/session';
+import { permissionModeSchema, type Session, type SessionScope } from '@/shared/types/session';
 import { cliPtyKey } from '@/shared/utils/ptyKeys';
 import { registerHandler, validate } from './registerHandler';
 import type { IpcServices } from './services';
-import { resolveLocalTerminalCwd } from './sessionWorkspace';
+import { resolveLocalTerminalCwd, resolveSendCwd, type WorkspaceServices } from './sessionWorkspace';
 
-type CliTerminalServices = Pick<
-  IpcServices,
-  'acpHandler' | 'channels' | 'configManager' | 'getDefaultCwd' | 'projectStore' | 'sessionManager' | 'terminalSessions'
->;
+type CliTerminalServices = WorkspaceServices &
+  Pick<
+    IpcServices,
+    'acpHandler' | 'channels' | 'configManager' | 'sessionManager' | 'sessionStore' | 'terminalSessions'
+  >;
 
 const cells = z.number().int().positive();
 const createCliSchema = z.object({
   sessionId: z.string().min(1),
   cols: cells,
   rows: cells,
-  prompt: z.string().optional(),
   model: z.string().optional(),
   permissionMode: permissionModeSchema.optional(),
 });
 
 export function registerCliTerminalHandlers(services: CliTerminalServices): OperationName[] {
-  const { channels, configManager, terminalSessions } = services;
+  const { channels, configManager, sessionStore, terminalSessions } = services;
   return [
     registerHandler(channels, 'ptyCreateCli', async (payload) => {
       const { sessionId, cols, rows, ...beginning } = validate('ptyCreateCli', createCliSchema, payload);
@@ -42,12 +42,16 @@ export function registerCliTerminalHandlers(services: CliTerminalServices): Oper
         rows,
         env: { [LIFECYCLE_SESSION_VARIABLE]: sessionId, VEXEL_NO_UPDATE_CHECK: '1' },
       });
+      // It must not begin with that again.
+      if (conversation.prompt) await sessionStore.update(sessionId, { description: '' });
     }),
   ];
 }
 
 interface Conversation {
   acpSessionId?: string;
+  /** The prompt that the session was made with, while nothing has been said in it. */
+  prompt?: string;
   scope?: SessionScope;
 }
 
@@ -64,11 +68,18 @@ async function takeConversation(
   return {
     acpSessionId: session?.acpSessionId,
     scope: session?.scope,
-    cwd: await resolveLocalTerminalCwd(services, session),
+    prompt: session?.lastUserPromptAt ? undefined : session?.description,
+    cwd: await terminalCwd(services, session),
   };
 }
 
-type Beginning = Pick<CliTerminalOptions, 'prompt' | 'model' | 'permissionMode'>;
+/** The user may open a session whose folder is still being made. */
+const terminalCwd = (services: CliTerminalServices, session: Session | null): Promise<string> =>
+  session && !session.cwd && session.projectId && session.environment.kind === 'local'
+    ? resolveSendCwd(services, session)
+    : resolveLocalTerminalCwd(services, session);
+
+type Beginning = Pick<CliTerminalOptions, 'model' | 'permissionMode'>;
 
 /** A conversation that goes on keeps its own settings. */
 export async function getCliArgs(

@@ -5,6 +5,7 @@ import { createLogger } from '@/main/core/logging';
 import { buildEmitContext, loadNonStreamingMessages, maybeSyncSessionTitle } from '@/main/sessions/loadConversation';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { Session, SessionScope } from '@/shared/types/session';
+import { isInTerminal } from '@/shared/utils/sessions';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import type { SessionContext } from './sessionCwd';
 import { emitTabState, emitTabStates, type SessionListServices } from './sessionLists';
@@ -169,7 +170,8 @@ export class SessionSwitchService {
     if (this.unseenCompactions.delete(id) && compactions.has(id))
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
     // The first prompt of a session was never sent when the page or the application ended just before.
-    const isUnused = conversation.messages.length === 0;
+    // A terminal begins with it by itself.
+    const isUnused = conversation.messages.length === 0 && !isInTerminal(session);
     const draft = sessionManager.getDraft(id) ?? (isUnused && session.description);
     if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
     // Not through the messenger: the user has been notified of them.

@@ -2,8 +2,10 @@
 import type { MainEventOf } from '@/bridge/events';
 import type { SendOutcome } from '@/shared/types/message';
 import type { QueuedMessage } from '@/shared/types/session';
+import { isInTerminal } from '@/shared/utils/sessions';
 import { ipc } from '../ipc';
 import { useSessionConfigStore, type ModelTurnPair } from '../stores/sessionConfigStore';
+import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from './drainWindows';
 import { buildMessageInput } from './messageInput';
 import { persistQueue, type StoreAccess } from './messageQueue';
@@ -75,6 +77,8 @@ export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): voi
   const [head, ...rest] = session?.queuedMessages ?? [];
   if (!session || !head || isDraining(sessionId)) return;
   if (session.turnActivity?.compaction?.reason === 'manual') return;
+  const meta = findSessionByAnyId(sessionId);
+  if (meta && isInTerminal(meta)) return;
   const { timeline, draft, attachments } = session;
   // An emptied composer edits nothing any more.
   const queueEditIndex = draft.trim() === '' && attachments.length === 0 ? undefined : session.queueEditIndex;

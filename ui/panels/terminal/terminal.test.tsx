@@ -4,7 +4,6 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import { cliPtyKey, terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
-import { usePendingPromptStore } from '@/ui/foundation/stores/pendingPromptStore';
 import { TerminalTab, type TerminalTabProps } from './TerminalTab';
 import { altArrowKeyHandler } from './terminalKeys';
 import { createTerminalLifecycle } from './terminalLifecycle';
@@ -93,27 +92,16 @@ it('types what was typed while a shell opened, in order, and nothing when it did
   expect(typed()).toEqual(['l', 's', '\r', 'next']);
 });
 
-it("begins the agent's interface with the session's prompt, which a failed start keeps", async () => {
-  const { setPendingSessionPrompt, getPendingSessionPrompt } = usePendingPromptStore.getState();
-  const prompt = { text: 'Mend it', attachments: null };
-  setPendingSessionPrompt(prompt, SESSION);
+it("starts the agent's interface unless it is there", async () => {
   const agent = createTerminalLifecycle(SESSION, AGENT, 'local');
   const { signal } = new AbortController();
-  answers.ptyCreateCli = () => {
-    throw new Error('No agent.');
-  };
-  await expect(agent.connect(SIZE, signal)).rejects.toThrow('No agent.');
-  expect(getPendingSessionPrompt(SESSION)).toEqual(prompt);
-
-  answers.ptyCreateCli = () => {};
   await agent.connect(SIZE, signal);
-  expect(called('ptyCreateCli')[1]).toEqual([SESSION, { ...SIZE, prompt: 'Mend it' }]);
-  expect(getPendingSessionPrompt(SESSION)).toBeNull();
+  expect(called('ptyCreateCli')).toEqual([[SESSION, SIZE]]);
 
   answers.ptyList = () => [AGENT];
   answers.ptyGetBuffer = () => 'so far';
   expect(await agent.connect(SIZE, signal)).toBe('so far');
-  expect(called('ptyCreateCli')).toHaveLength(2);
+  expect(called('ptyCreateCli')).toHaveLength(1);
 });
 
 it('shows a replay in place of what it holds, answers none of its questions, and tells what else it has drawn', async () => {

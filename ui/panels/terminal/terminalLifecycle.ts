@@ -2,11 +2,10 @@
 import type { CliTerminalOptions } from '@/bridge/operations';
 import { isCliPtyKey } from '@/shared/utils/ptyKeys';
 import { ipc } from '@/ui/foundation/ipc';
-import { usePendingPromptStore } from '@/ui/foundation/stores/pendingPromptStore';
 
 /** Where a shell runs: on this machine, or where the session does. */
 export type TerminalTarget = 'local' | 'remote';
-export type TerminalStartOptions = Omit<CliTerminalOptions, 'prompt'>;
+export type TerminalStartOptions = CliTerminalOptions;
 export type TerminalSize = Pick<CliTerminalOptions, 'cols' | 'rows'>;
 
 export interface TerminalLifecycle {
@@ -36,7 +35,7 @@ export function createTerminalLifecycle(
   const start = (options: TerminalStartOptions, signal: AbortSignal): Promise<void> => {
     const opening = { isOpen: false, settled: Promise.resolve() };
     const open = async () => {
-      if (isCli) await startAgent(sessionId, options);
+      if (isCli) await ipc.ptyCreateCli(sessionId, options);
       else {
         await waitForTarget?.();
         if (signal.aborted) return;
@@ -78,16 +77,4 @@ export function createTerminalLifecycle(
       }),
     close: () => ipc.terminalClose(sessionId, ptyKey),
   };
-}
-
-/** The conversation begins with the prompt that the session was made with. */
-async function startAgent(sessionId: string, options: TerminalStartOptions): Promise<void> {
-  const { consumePendingSessionPrompt, setPendingSessionPrompt } = usePendingPromptStore.getState();
-  const prompt = consumePendingSessionPrompt(sessionId);
-  try {
-    await ipc.ptyCreateCli(sessionId, { ...options, ...(prompt && { prompt: prompt.text }) });
-  } catch (error) {
-    if (prompt) setPendingSessionPrompt(prompt, sessionId);
-    throw error;
-  }
 }

@@ -34,6 +34,7 @@ beforeEach(() => {
     getConfig: () => ({}),
     getUiState: () => ({ sidebar: { collapsedSections: {} } }),
     listProjects: () => projects,
+    ptyList: () => [],
     listAllSessionsMetas: () =>
       [...new Set(sessions.map(({ projectId }) => projectId))].map((projectId) => ({
         projectId,
@@ -66,6 +67,7 @@ const session = (id: string, projectId = 'shop', fields: Partial<SessionMetaView
     scope: 'code',
     projectId,
     status: 'backlog',
+    codeMode: 'chat',
     cwd: `/work/${projectId}`,
     createdAt: new Date(2e12 - ++age * 1000).toISOString(),
     environment: { kind: 'local' },

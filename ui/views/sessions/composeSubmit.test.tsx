@@ -25,7 +25,7 @@ const project = (id: string, fields: Partial<Project> = {}): Project => ({
   updatedAt: 0,
   ...fields,
 });
-const created = { id: 'new', scope: 'code', projectId: 'a', codeMode: 'cli' } as SessionMetaView;
+const created = { id: 'new', scope: 'code', projectId: 'a', codeMode: 'chat' } as SessionMetaView;
 
 /** A reply that waits. */
 function held<T>() {

@@ -2,7 +2,7 @@
 import { useCallback } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import type { SessionScope } from '@/shared/types/session';
-import { deriveSessionTitle } from '@/shared/utils/sessions';
+import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
 import { composeDraft } from '@/ui/composer/composeDraft';
 import { currentLaunchProjectId, getProjectStateForTask, isSameProjectState } from '@/ui/composer/launch/projectState';
 import type { NewSessionInput } from '@/ui/composer/newSession';
@@ -10,7 +10,6 @@ import { forgetStoredDraft } from '@/ui/foundation/session/drafts';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import type { SessionStoreValues } from '@/ui/foundation/session/types';
-import { usePendingPromptStore } from '@/ui/foundation/stores/pendingPromptStore';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
@@ -31,7 +30,7 @@ async function submitNewSession(scope: SessionScope, input: NewSessionInput): Pr
   const { id } = session;
   // Elsewhere the lists stay too: with another filter they would choose another session.
   if (shouldSelectCreatedSession(store.getState(), id, input)) followProject(project);
-  seedPromptOnCreate(store, id, input, scope === 'code' && session.codeMode === 'cli' && !session.acpSessionId);
+  seedPromptOnCreate(store, id, input, isInTerminal(session));
 }
 
 const createNewSessionFromInput = (
@@ -77,14 +76,14 @@ const textAfter = (prompt: string, text = ''): string | undefined =>
     : undefined;
 
 /**
- * Sends the first prompt of a session in which nothing was said yet, and shows it there. One that runs in a terminal
- * takes it when its program starts.
+ * Sends the first prompt of a session in which nothing was said yet, and shows it there. An agent in a terminal begins
+ * with it by itself.
  */
 export function seedPromptOnCreate(
   store: SessionStore,
   sessionId: string,
   input: NewSessionInput,
-  isInTerminal = false,
+  hasTerminal = false,
 ): void {
   const { description, model, permissionMode, attachments, projectId } = input;
   const { scope, sessions, applyEvent, setActiveSession, setDraft, addAttachment } = store.getState();
@@ -102,9 +101,8 @@ export function seedPromptOnCreate(
   // made finds it in the composer, and may have written on there, sent it, and stopped that again.
   const opened = store.getState().sessions[sessionId];
   const isSent = opened?.timeline.some(({ kind }) => kind === 'user-message');
-  if (isInTerminal) {
-    leavePromptForTerminal(sessionId, input);
-    setDraft(sessionId, textAfter(description, opened?.draft.trim()) ?? opened?.draft ?? '');
+  if (hasTerminal) {
+    if (attachments.length > 0) showToast('warn', 'Attachments are not passed to the TUI.');
   } else if (opened?.draftRecovered) {
     for (const attachment of attachments) addAttachment(sessionId, attachment);
   } else if (!isSent || attachments.length > 0) {
@@ -118,9 +116,4 @@ export function seedPromptOnCreate(
     setActiveSession(sessionId);
     composeDraft(store, projectId).moveTo(sessionId);
   }
-}
-
-function leavePromptForTerminal(sessionId: string, { description: text, attachments }: NewSessionInput): void {
-  usePendingPromptStore.getState().setPendingSessionPrompt({ text, attachments: null }, sessionId);
-  if (attachments.length > 0) showToast('warn', 'Attachments are not passed to the TUI.');
 }

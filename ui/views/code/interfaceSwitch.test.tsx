@@ -1,0 +1,84 @@
+import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { SessionMetaView } from '@/bridge/events';
+import type { CodeMode } from '@/shared/types/session';
+import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
+import { showToast } from '@/ui/foundation/toast';
+import { useInterfaceSwitch } from './useInterfaceSwitch';
+
+vi.mock('@/ui/foundation/toast', () => ({ showToast: vi.fn() }));
+
+const steps = ['updateSession', 'cancelAcpSession', 'invalidateAcpSession', 'terminalClose', 'requestTabState'];
+let answers: Record<string, (...args: never[]) => unknown>;
+let calls: ReturnType<typeof stubBridge>;
+const taken = () => calls.map(([name]) => name).filter((name) => steps.includes(name));
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  answers = { ptyList: () => [] };
+  calls = stubBridge(answers);
+});
+afterEach(cleanup);
+
+function show(codeMode: CodeMode, acpSessionId?: string) {
+  const session = { id: 's', projectId: 'p', scope: 'code', codeMode, acpSessionId } as SessionMetaView;
+  useSessionDataStore.setState({ sessionsByProject: { p: [session] } });
+  answers.updateSession ??= (_project: string, _id: string, patch: object) => ({ ...session, ...patch });
+  const stored = () => useSessionDataStore.getState().sessionsByProject.p![0]!;
+  const view = renderHook(() => {
+    useSessionDataStore();
+    return useInterfaceSwitch(stored());
+  });
+  return { now: () => view.result.current, mode: () => stored().codeMode };
+}
+
+it('ends the chat before the terminal begins, also when that fails', async () => {
+  answers.cancelAcpSession = answers.invalidateAcpSession = () => Promise.reject(new Error('Gone.'));
+  const { now, mode } = show('chat');
+  act(() => now().request('cli'));
+  expect(now()).toMatchObject({ isBusy: true, isWaiting: false });
+  act(() => now().request('cli'));
+  await waitFor(() => expect(now().isBusy).toBe(false));
+  expect(mode()).toBe('cli');
+  expect(taken()).toEqual(['updateSession', 'cancelAcpSession', 'invalidateAcpSession']);
+});
+
+it('asks before it leaves the terminal, and shows the chat when that has ended', async () => {
+  answers.terminalClose = () => Promise.reject(new Error('It hangs.'));
+  const { now, mode } = show('cli');
+  act(() => now().request('chat'));
+  act(() => now().cancel());
+  expect(taken()).toEqual([]);
+  act(() => now().request('chat'));
+  act(() => now().confirm());
+  await waitFor(() => expect(now()).toMatchObject({ isWaiting: true, error: expect.stringContaining('It hangs.') }));
+  expect(mode()).toBe('chat');
+
+  delete answers.terminalClose;
+  act(() => now().retry());
+  await waitFor(() => expect(now()).toMatchObject({ isBusy: false, error: undefined }));
+  expect(taken()).toEqual(['updateSession', 'terminalClose', 'terminalClose', 'requestTabState']);
+});
+
+it.each<CodeMode>(['cli', 'chat'])('keeps a working interface when the way to "%s" cannot be stored', async (to) => {
+  answers.updateSession = () => Promise.reject(new Error('The disk is full.'));
+  const { now } = show(to === 'cli' ? 'chat' : 'cli');
+  act(() => now().request(to));
+  if (to === 'chat') act(() => now().confirm());
+  await waitFor(() => expect(showToast).toHaveBeenCalledWith('error', expect.stringContaining('The disk is full.')));
+  expect(now()).toMatchObject({ isBusy: false, isWaiting: false });
+  expect(taken()).toEqual(['updateSession']);
+});
+
+it('takes a conversation over that the other interface still has', async () => {
+  const terminal = show('cli', 'known');
+  expect(terminal.now().isWaiting).toBe(true);
+  await waitFor(() => expect(terminal.now().isBusy).toBe(false));
+  expect(taken()).toEqual(['cancelAcpSession', 'invalidateAcpSession']);
+
+  answers.ptyList = () => ['cli:s'];
+  const chat = show('chat', 'known');
+  await waitFor(() => expect(taken()).toContain('requestTabState'));
+  await waitFor(() => expect(chat.now().isBusy).toBe(false));
+});
