@@ -210,6 +210,13 @@ describe('what the user does', () => {
     ).toEqual(['https://app.vexel.localhost/index.html']);
   });
 
+  it('closes the window that the browser opens for a notification whose page is gone', async () => {
+    const devTools = await user.context().newCDPSession(user);
+    const { targetId } = await devTools.send('Target.createTarget', { url: 'https://app.vexel.localhost/' });
+    const targets = async () => (await devTools.send('Target.getTargets')).targetInfos.map((target) => target.targetId);
+    await expect.poll(targets).not.toContain(targetId);
+  });
+
   it('draws the context menu that the application gives, and runs what is chosen', async () => {
     const requests: PageEvents['context-menu'][] = [];
     const chosen = vi.fn();
