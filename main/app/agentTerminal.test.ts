@@ -74,6 +74,9 @@ it('begins in the terminal, which keeps the record and its status in step', asyn
 
   type('/script hang');
   await nextStatus('agent_running');
+  // A view that shows it anew hears so too.
+  await main.ask('ptyGetBuffer', cliPtyKey(id));
+  await nextStatus('agent_running');
   await main.ask('markSessionSeen', id);
   await expect.poll(stored).toMatchObject({ status: 'in-progress' });
   await main.ask('terminalClose', id, cliPtyKey(id));

@@ -70,7 +70,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     iconPath,
   });
   const core = createAcpCore({ host, sessionStore, nativeNotifications });
-  const { sessionManager, webviewMessenger, sessionStatusPolicy } = core;
+  const { sessionManager, webviewMessenger, sessionStatusPolicy, terminalAttention } = core;
   const acpHandler: AcpHandler = makeAcpHandler({
     ...core,
     ...norvex,
@@ -149,6 +149,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     nativeNotifications,
     notificationWelcome: new NotificationWelcome(shell.notifications, configManager, iconPath),
     sessionStatusPolicy,
+    terminalAttention,
     capabilityReader,
     projectStore,
     uiStateStore,

@@ -15,6 +15,7 @@ import type { SessionCwdResolver } from '@/main/orchestration/sessionCwd';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionStatusPolicy } from '@/main/orchestration/sessionStatusPolicy';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
+import type { TerminalAttention } from '@/main/orchestration/terminalStatus/terminalStatus';
 import type { AccountService } from '@/main/remote/api/accountService';
 import type { MissedRunsTracker } from '@/main/scheduled/missedRuns';
 import type { ScheduledRunService } from '@/main/scheduled/scheduledRunService';
@@ -54,6 +55,7 @@ export interface IpcServices {
   sessionStore: SessionStore;
   sessionSwitch: SessionSwitchService;
   sessionStatusPolicy: SessionStatusPolicy;
+  terminalAttention: TerminalAttention;
   sessionCwdResolver: SessionCwdResolver;
   projectStore: ProjectStore;
   scheduledTaskStore: ScheduledTaskStore;

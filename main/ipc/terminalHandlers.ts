@@ -1,7 +1,7 @@
 // The user's terminals. A session reaches only its own.
 import { z } from 'zod';
 import { channelOf, type OperationName } from '@/bridge/operations';
-import { interactivePtyKeyOwnedBy, isCliPtyKey, ptyKeyOwnedBy } from '@/shared/utils/ptyKeys';
+import { cliPtyKeySession, interactivePtyKeyOwnedBy, isCliPtyKey, ptyKeyOwnedBy } from '@/shared/utils/ptyKeys';
 import {
   InvalidIpcPayloadError,
   registerHandler,
@@ -11,7 +11,10 @@ import {
 } from './registerHandler';
 import type { IpcServices } from './services';
 
-type TerminalServices = Pick<IpcServices, 'channels' | 'emit' | 'ptyManager' | 'terminalOutput' | 'terminalSessions'>;
+type TerminalServices = Pick<
+  IpcServices,
+  'channels' | 'emit' | 'ptyManager' | 'terminalAttention' | 'terminalOutput' | 'terminalSessions'
+>;
 
 const text = z.string().min(1);
 const keySchema = z.object({ ptyKey: text });
@@ -30,13 +33,17 @@ function assertOwned(operation: OperationName, terminal: Terminal): void {
 }
 
 export function registerTerminalHandlers(services: TerminalServices): OperationName[] {
-  const { channels, emit, ptyManager, terminalOutput, terminalSessions } = services;
+  const { channels, emit, ptyManager, terminalAttention, terminalOutput, terminalSessions } = services;
   return [
     registerHandler(channels, 'ptyGetBuffer', (payload) => {
       const { ptyKey } = validate('ptyGetBuffer', keySchema, payload);
-      const exit = ptyManager.getExit(ptyKey);
-      // A view that shows the agent's interface anew has not heard of its end.
-      if (exit && isCliPtyKey(ptyKey)) emit({ type: 'ptyExit', ptyKey, ...exit });
+      if (isCliPtyKey(ptyKey)) {
+        // A view that shows the agent's interface anew may not have heard of its end, or of what it is at.
+        const exit = ptyManager.getExit(ptyKey);
+        const status = terminalAttention.get(cliPtyKeySession(ptyKey));
+        if (exit) emit({ type: 'ptyExit', ptyKey, ...exit });
+        if (status) emit({ type: 'agentStatus', sessionId: status.sessionId, status });
+      }
       return ptyManager.getBuffer(ptyKey);
     }),
     registerPlainHandler(channels, 'ptyList', () => ptyManager.list()),

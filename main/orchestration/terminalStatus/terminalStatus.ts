@@ -16,12 +16,12 @@ import { extractOsc777Statuses } from './extractStatuses';
 const log = createLogger('ptyStatusTracking');
 const startLog = createLogger('cliSessionStart');
 
-/** What agents in terminals are at, by session; one that is done has no entry. */
-export type TerminalAttention = Map<string, 'needs-input' | 'running'>;
-
 type SessionStart = Extract<AgentStatus, { type: 'session_start' }>;
 /** Those that tell what the agent does; the others concern the session's record. */
 type Activity = Exclude<AgentStatus, { type: 'session_start' | 'session_title' }>;
+
+/** By session, what an agent in a terminal said last: that it runs, or waits for the user. One that is done has no entry. */
+export type TerminalAttention = Map<string, Activity>;
 
 interface RecordDeps {
   sessionManager: Pick<SessionManager, 'loadSession' | 'notifySessionMetaChanged' | 'renameSession'>;
@@ -109,11 +109,11 @@ function showActivity(status: Activity, { emit, terminalAttention, sessionStatus
   emit({ type: 'agentStatus', sessionId, status });
   switch (status.type) {
     case 'agent_running':
-      terminalAttention.set(sessionId, 'running');
+      terminalAttention.set(sessionId, status);
       void sessionStatusPolicy.sendAccepted(sessionId);
       break;
     case 'agent_needs_input':
-      terminalAttention.set(sessionId, 'needs-input');
+      terminalAttention.set(sessionId, status);
       void sessionStatusPolicy.promptArrived(sessionId);
       break;
     case 'agent_done':
