@@ -64,8 +64,14 @@ it('goes on in the terminal, and back in the chat with what was said there', asy
 });
 
 it('begins in the terminal, which keeps the record and its status in step', async () => {
-  id = (await main.ask('newSession', '--help me', 'code', { isWorktree: false })).sessionId;
-  await toTerminal();
+  const begin = async (prompt: string) => {
+    id = (await main.ask('newSession', prompt, 'code', { isWorktree: false })).sessionId;
+    await toTerminal();
+  };
+  await begin('é'.repeat(70_000));
+  await expect(openTerminal()).rejects.toThrow('too long');
+  expect((await stored()).description).toHaveLength(70_000);
+  await begin('--help me');
   await openTerminal();
   await nextStatus('agent_done');
   await expect.poll(stored).toMatchObject({ title: '--help me', status: 'review', needsInput: true });

@@ -17,6 +17,9 @@ type CliTerminalServices = WorkspaceServices &
     'acpHandler' | 'channels' | 'configManager' | 'sessionManager' | 'sessionStore' | 'terminalSessions'
   >;
 
+/** Linux starts no program with a longer argument. */
+const MAX_PROMPT_BYTES = 128 * 1024 - 2;
+
 const cells = z.number().int().positive();
 const createCliSchema = z.object({
   sessionId: z.string().min(1),
@@ -88,6 +91,9 @@ export async function getCliArgs(
 ): Promise<string[]> {
   const extension = ['--extension', resolveExtension(LIFECYCLE_EXTENSION)];
   if (acpSessionId) return [`--resume=${acpSessionId}`, ...extension];
+  if (prompt && Buffer.byteLength(prompt) > MAX_PROMPT_BYTES) {
+    throw new Error('The prompt is too long for the terminal. Choose "Switch to UI" to send it from there.');
+  }
   const takesModel = model && (model !== MULTI_MODEL_ID || (await isSupported(executablePath, 'multi-model-flag')));
   const systemPrompt = scope && SCOPE_SYSTEM_PROMPTS[scope];
   return [
