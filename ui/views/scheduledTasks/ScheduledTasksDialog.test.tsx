@@ -6,6 +6,8 @@ import { route } from '@/ui/foundation/eventDispatcher';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
+// Loaded beforehand, so that no test waits for it.
+import './ScheduledTasksDialog';
 import { ScheduledTasksEntry } from './ScheduledTasksEntry';
 import { useTasksDialogStore } from './tasksDialogStore';
 
