@@ -95,7 +95,8 @@ export function TerminalTab({
     if (picked) frame.current?.focus();
   }, [picked]);
   useEffect(() => {
-    if (document.activeElement === frame.current) terminal?.focus();
+    // Where nothing has the focus, the user came here from a control that is gone.
+    if (document.activeElement === frame.current || document.activeElement === document.body) terminal?.focus();
   }, [terminal, picked]);
 
   // Nothing can be typed into a terminal that did not start.

@@ -106,7 +106,7 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
     } catch (error) {
       const isCli = lifecycle.kind === 'cli';
       if (isCli) console.error('[TerminalTab] ptyCreateCli failed:', error);
-      if (!signal.aborted) onError(isCli ? 'Failed to start CLI terminal.' : errorMessage(error));
+      if (!signal.aborted) onError(`${isCli ? 'Failed to start CLI terminal. ' : ''}${errorMessage(error)}`);
     }
   };
 
