@@ -6,6 +6,9 @@ import { PtyInput } from './ptyInput';
 /** How soon a paused terminal notices that its program has ended. The library drops what is unread 200 ms after that. */
 const PAUSED_EXIT_POLL_MS = 50;
 
+/** A fast program's output comes in thousands of small pieces, each of which would cost the page a message. */
+const GATHER_MS = 8;
+
 export interface PtyProcessEvents {
   data(text: string): void;
   /** After all of its output. */
@@ -19,18 +22,38 @@ export class PtyProcess {
   private readonly input: PtyInput | undefined;
   private device: number | undefined;
   private pauseTimer: NodeJS.Timeout | undefined;
+  private gatherTimer: NodeJS.Timeout | undefined;
+  private gathered = '';
 
   constructor(
     private readonly pty: Pty,
-    events: PtyProcessEvents,
+    private readonly events: PtyProcessEvents,
   ) {
     this.device = openDevice(pty.ptsName);
     if (pty.fd !== undefined && pty.ptsName) this.input = new PtyInput(pty.fd, () => this.hasEnded());
-    pty.onData((text) => events.data(text));
+    pty.onData((text) => this.gather(text));
     pty.onExit(({ exitCode, signal }) => {
+      this.deliver();
       this.release();
       events.exit(exitCode, signal || undefined);
     });
+  }
+
+  /** The first piece after a silence, such as the echo of a key, goes on at once. */
+  private gather(text: string): void {
+    this.gathered += text;
+    if (this.gatherTimer) return;
+    this.deliver();
+    this.gatherTimer = setTimeout(() => {
+      this.gatherTimer = undefined;
+      if (this.gathered) this.gather('');
+    }, GATHER_MS);
+  }
+
+  private deliver(): void {
+    const text = this.gathered;
+    this.gathered = '';
+    if (text) this.events.data(text);
   }
 
   write(text: string): void {
