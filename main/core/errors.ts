@@ -41,7 +41,6 @@ export class SessionInTerminalError extends MainError {
   }
 }
 
-/** @upcoming */
 export class RemoteWorkspacesNotConfiguredError extends MainError {
   readonly code = 'REMOTE_WORKSPACES_NOT_CONFIGURED';
 }
