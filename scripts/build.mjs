@@ -13,8 +13,8 @@ const DOUBLES = 'dist/doubles';
 
 const nodeProgram = (entry, outDir, banner) => ({
   ...common,
-  // They find their own native halves beside them.
-  ssr: { noExternal: true, external: ['@parcel/watcher', 'node-pty'] },
+  // It finds its own native half beside it.
+  ssr: { noExternal: true, external: ['@parcel/watcher'] },
   build: {
     ssr: true,
     outDir,
