@@ -1,6 +1,7 @@
 // The user's terminals. A session reaches only its own.
 import { z } from 'zod';
 import { channelOf, type OperationName } from '@/bridge/operations';
+import { createLogger } from '@/main/core/logging';
 import { cliPtyKeySession, interactivePtyKeyOwnedBy, isCliPtyKey, ptyKeyOwnedBy } from '@/shared/utils/ptyKeys';
 import {
   InvalidIpcPayloadError,
@@ -10,6 +11,8 @@ import {
   validate,
 } from './registerHandler';
 import type { IpcServices } from './services';
+
+const log = createLogger('ipc');
 
 type TerminalServices = Pick<
   IpcServices,
@@ -57,7 +60,10 @@ export function registerTerminalHandlers(services: TerminalServices): OperationN
       return terminalSessions.open(ptyKey, { kind: 'session', sessionId, cols, rows });
     }),
     registerListener(channels, 'terminalWrite', writeSchema, (terminal) => {
-      if (isOwned(terminal)) terminalSessions.write(terminal.ptyKey, terminal.input);
+      const { ptyKey, input } = terminal;
+      if (!isOwned(terminal)) return;
+      log.debug({ dir: 'send', channel: channelOf('terminalWrite'), ptyKey, bytes: Buffer.byteLength(input) });
+      terminalSessions.write(ptyKey, input);
     }),
     registerListener(channels, 'terminalDrawn', drawnSchema, (terminal) => {
       if (isOwned(terminal)) terminalOutput.drawn(terminal.ptyKey, terminal.drawn);

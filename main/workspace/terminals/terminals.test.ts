@@ -121,22 +121,26 @@ it.each([
 
 describe('a program that prints faster than its view draws', () => {
   const length = () => printed().length;
-  const grows = async () => {
-    const before = length();
-    await new Promise((resolve) => setTimeout(resolve, 150));
-    return length() > before;
+  /** Answers the length at which the output stands still. */
+  const standsStill = async () => {
+    let before = -1;
+    while (before < length()) {
+      before = length();
+      await new Promise((resolve) => setTimeout(resolve, 150));
+    }
+    return before;
   };
 
   it('waits for the view, and for nobody once that is gone', async () => {
     await open('yes');
     await expect.poll(length).toBeGreaterThan(1_000_000);
     output.drawn(shellKey, 0);
-    await expect.poll(grows).toBe(false);
+    const first = await standsStill();
     output.drawn(shellKey, 200_000);
-    expect(await grows()).toBe(true);
-    await expect.poll(grows).toBe(false);
+    await expect.poll(length).toBeGreaterThan(first);
+    const second = await standsStill();
     output.pageGone();
-    expect(await grows()).toBe(true);
+    await expect.poll(length).toBeGreaterThan(second + 1_000_000);
   });
 
   it('can end meanwhile without losing its last words', async () => {
