@@ -95,6 +95,19 @@ it('begins in the terminal, which keeps the record and its status in step', asyn
   expect((await stored()).acpSessionId).toBe(acpSessionId);
 });
 
+it('begins with the prompt again when the agent ended before it got to that', async () => {
+  const script = path.join(dir(), '.config/vexel/harness/scripted-agent-terminal.json');
+  fs.mkdirSync(path.dirname(script), { recursive: true });
+  fs.writeFileSync(script, JSON.stringify({ exitAtStart: 1 }));
+  id = (await main.ask('newSession', 'Keep me', 'code', { isWorktree: false })).sessionId;
+  await toTerminal();
+  await openTerminal();
+  await main.next('ptyExit');
+  fs.rmSync(script);
+  await openTerminal();
+  await expect.poll(shown).toContain('You wrote: “Keep me”');
+});
+
 it('loads nothing here while the terminal has it, and takes the prompt back', async () => {
   await send('One');
   await toTerminal();

@@ -1,6 +1,7 @@
 // Opens the agent's own interface in the session's terminal, where it goes on with the session's conversation.
 import { z } from 'zod';
 import type { CliTerminalOptions, OperationName } from '@/bridge/operations';
+import { createLogger } from '@/main/core/logging';
 import { isSupported, resolveExtension } from '@/main/sessionProvider/process/harnessLaunch';
 import { LIFECYCLE_EXTENSION, LIFECYCLE_SESSION_VARIABLE } from '@/shared/acp/agentLifecycle';
 import { MULTI_MODEL_ID } from '@/shared/constants/models';
@@ -14,11 +15,16 @@ import { resolveLocalTerminalCwd, resolveSendCwd, type WorkspaceServices } from 
 type CliTerminalServices = WorkspaceServices &
   Pick<
     IpcServices,
-    'acpHandler' | 'channels' | 'configManager' | 'sessionManager' | 'sessionStore' | 'terminalSessions'
+    'acpHandler' | 'channels' | 'configManager' | 'ptyManager' | 'sessionManager' | 'sessionStore' | 'terminalSessions'
   >;
 
 /** Linux starts no program with a longer argument. */
 const MAX_PROMPT_BYTES = 128 * 1024 - 2;
+
+/** One that ends sooner did not get to the prompt, and the next has to begin with it. */
+const PROMPT_KEPT_MS = 10_000;
+
+const log = createLogger('cliTerminal');
 
 const cells = z.number().int().positive();
 const createCliSchema = z.object({
@@ -30,7 +36,7 @@ const createCliSchema = z.object({
 });
 
 export function registerCliTerminalHandlers(services: CliTerminalServices): OperationName[] {
-  const { channels, configManager, sessionStore, terminalSessions } = services;
+  const { channels, configManager, terminalSessions } = services;
   return [
     registerHandler(channels, 'ptyCreateCli', async (payload) => {
       const { sessionId, cols, rows, ...beginning } = validate('ptyCreateCli', createCliSchema, payload);
@@ -45,10 +51,17 @@ export function registerCliTerminalHandlers(services: CliTerminalServices): Oper
         rows,
         env: { [LIFECYCLE_SESSION_VARIABLE]: sessionId, VEXEL_NO_UPDATE_CHECK: '1' },
       });
-      // It must not begin with that again.
-      if (conversation.prompt) await sessionStore.update(sessionId, { description: '' });
+      if (conversation.prompt) setTimeout(() => forgetPrompt(services, sessionId), PROMPT_KEPT_MS).unref();
     }),
   ];
+}
+
+/** An agent that tells nothing of its conversation would begin with the prompt each time that it is started. */
+function forgetPrompt({ ptyManager, sessionStore }: CliTerminalServices, sessionId: string): void {
+  if (!ptyManager.has(cliPtyKey(sessionId)) || sessionStore.findMetaSync(sessionId)?.acpSessionId) return;
+  void sessionStore
+    .update(sessionId, { description: '' })
+    .catch((error: unknown) => log.warn({ sessionId }, 'The prompt of a terminal stays on its session', error));
 }
 
 interface Conversation {
