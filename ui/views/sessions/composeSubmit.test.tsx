@@ -133,6 +133,16 @@ it('makes one session for a prompt, and keeps the composer until the prompt can 
   expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'a' });
 });
 
+it('keeps what was typed on for a next session when the agent works in a terminal, which has no composer', async () => {
+  show();
+  write('Fix it');
+  await pressSend();
+  write('and more');
+  await creation.resolve({ ...created, codeMode: 'cli' });
+  expect(store.getState()).toMatchObject({ activeSessionId: 'new', composeDrafts: { a: 'and more' } });
+  expect(callsOf('send')).toEqual([]);
+});
+
 it.each(['refused', 'unsendable'])(
   'gives a first prompt that was %s to the composer of its session',
   async (outcome) => {

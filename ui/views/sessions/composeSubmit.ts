@@ -114,6 +114,9 @@ export function seedPromptOnCreate(
   if (!store.getState().sessions[sessionId]?.draft) forgetStoredDraft(sessionId);
   if (shouldSelectCreatedSession(store.getState(), sessionId, input)) {
     setActiveSession(sessionId);
-    composeDraft(store, projectId).moveTo(sessionId);
+    const draft = composeDraft(store, projectId);
+    if (!hasTerminal) draft.moveTo(sessionId);
+    // There is no composer that it could go on in.
+    else if (draft.read().text) showToast('info', 'What you typed meanwhile is kept under "New session".');
   }
 }
