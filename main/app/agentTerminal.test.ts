@@ -136,3 +136,12 @@ it('stops a send that is still starting', async () => {
   expect(received('session/prompt')).toHaveLength(0);
   expect((await main.root.sessionStore.get(id))?.acpSessionId).toBeUndefined();
 });
+
+it('stops a compaction before the terminal has the conversation', async () => {
+  await send('One');
+  setScript({ compaction: { gate: gateIn(dir()).file } });
+  const compacting = main.ask('compactSession', id);
+  await main.next('agentActivity', ({ event }) => event.kind === 'compaction_start');
+  await toTerminal();
+  expect(await compacting).toMatchObject({ status: 'cancelled' });
+});

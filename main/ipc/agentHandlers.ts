@@ -1,13 +1,19 @@
 // What the agent may use of a project's folder, and how a session is taken out of its hands.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
+import { settledWithin } from '@/main/sessionProvider/settledWithin';
 import type { PathTrustInfo } from '@/shared/acp/results';
 import { projectFolder } from './projectFolder';
 import { registerHandler, validate } from './registerHandler';
 import type { IpcServices } from './services';
 
-type AcpServices = Pick<IpcServices, 'acpHandler' | 'channels' | 'messageSender' | 'sessionManager'>;
+type AcpServices = Pick<
+  IpcServices,
+  'acpHandler' | 'channels' | 'messageSender' | 'sessionManager' | 'sessionStatusPolicy'
+>;
 type TrustServices = Pick<IpcServices, 'acpHandler' | 'channels' | 'gitService' | 'projectStore' | 'worktreeService'>;
+
+const ABORT_COMPACTION_TIMEOUT_MS = 5_000;
 
 const sessionTargetSchema = z.object({ sessionId: z.string().min(1) });
 const projectSchema = z.strictObject({
@@ -20,6 +26,7 @@ export function registerAcpHandlers({
   channels,
   messageSender,
   sessionManager,
+  sessionStatusPolicy,
 }: AcpServices): OperationName[] {
   return [
     registerHandler(channels, 'cancelAcpSession', async (payload) => {
@@ -27,6 +34,9 @@ export function registerAcpHandlers({
       await messageSender.saveStreamContexts();
       // Also ends a send that is still starting, and hands back what the running turn has not taken up.
       if (messageSender.isBusy(sessionId)) await messageSender.abortSession(sessionId);
+      // A cancel does not reach it, and it would write into the log that the terminal's agent goes on with.
+      if (sessionStatusPolicy.compactions.has(sessionId))
+        await settledWithin(ABORT_COMPACTION_TIMEOUT_MS, acpHandler.abortCompaction(sessionId));
       await acpHandler.cancelSession(sessionId);
     }),
     registerHandler(channels, 'invalidateAcpSession', async (payload) => {

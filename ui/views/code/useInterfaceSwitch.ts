@@ -9,6 +9,7 @@ import { isTurnLive, updateKnownSession } from '@/ui/foundation/session/sessionR
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { showToast } from '@/ui/foundation/toast';
+import { hasCompactionActivity } from '@/ui/timeline/composer/routeComposerAction';
 
 interface Handoff {
   to: CodeMode;
@@ -121,7 +122,7 @@ export function useInterfaceSwitch(session: SessionMetaView): InterfaceSwitch {
     request(to) {
       if (to === codeMode || handoff) return;
       const live = codeStore().getState().sessions[id];
-      if (to === 'chat' || (live && isTurnLive(live))) setAsked(to);
+      if (to === 'chat' || (live && isTurnLive(live)) || hasCompactionActivity(live)) setAsked(to);
       else void perform(to);
     },
     confirm() {
