@@ -46,6 +46,10 @@ it('opens a conversation that the page has never shown, from another mode', asyn
   await page.getByRole('tab', { name: 'Code', exact: true }).click();
   gate.open();
   await expect.poll(desktop.texts).toEqual(['Agent finished: far away']);
+  await button(page, 'Open settings').click();
+  await page.getByRole('dialog').waitFor();
   await desktop.click();
   await page.getByText('Back again.').waitFor();
+  // Nothing lies before it.
+  await promptField(page).click();
 });

@@ -11,6 +11,7 @@ import { streamStoreForScope, streamStoreOwningSessionId } from './session/sessi
 import { useAuthStore } from './stores/authStore';
 import { useCodeTerminalStore } from './stores/codeTerminalStore';
 import { useHarnessMcpStore } from './stores/harnessMcpStore';
+import { useLightboxStore } from './stores/lightboxStore';
 import { useMissedRunsStore } from './stores/missedRunsStore';
 import { useProjectStore } from './stores/projectStore';
 import { useScheduledTasksStore } from './stores/scheduledTasksStore';
@@ -290,6 +291,7 @@ export function routeNavigateToSession(event: MainEventOf<'navigateToSession'>):
     console.warn('[eventDispatcher] dropping navigateToSession with unresolvable scope:', event.sessionId);
     return;
   }
+  useLightboxStore.getState().close();
   useUiStore.getState().setActiveAppMode(scope);
   // The mode that is really on screen now: not every build offers all of them.
   streamStoreForScope(useUiStore.getState().activeAppMode).getState().setActiveSession(event.sessionId);

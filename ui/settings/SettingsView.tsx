@@ -4,8 +4,10 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 import { useDevFeature } from '@/ui/foundation/useDevFeature';
+import { useCalledAway } from '@/ui/foundation/useMainEvents';
 import { useSettingsForm } from './form/useSettingsForm';
 import type { SectionHeaderProps, SectionPanelProps } from './layout';
+import { useMcpSectionStore } from './mcp/sectionStore';
 import { type Section, SECTIONS } from './sections';
 import { SettingsSidebar } from './SettingsSidebar';
 
@@ -81,6 +83,11 @@ export function SettingsView({ open, onOpenChange }: SettingsViewProps) {
   useLayoutEffect(() => {
     if (open && id !== section) setSection(id);
   }, [open, id, section, setSection]);
+
+  useCalledAway(() => {
+    // What is being written would be lost.
+    if (!form.hasChanges && !useMcpSectionStore.getState().formOpen) onOpenChange(false);
+  });
 
   return (
     <Dialog open={shown} onOpenChange={onOpenChange}>
