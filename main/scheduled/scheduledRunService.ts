@@ -1,7 +1,7 @@
 // Runs tasks by themselves: finds the occurrences that are due, begins a chat for each, sends it the task's
-// instructions and records how that ended. A task's cursor moves before its run is set up, so a failure on the way can
-// lose a run and never repeats one. While the application quits nothing is begun and no outcome is recorded: what it
-// cuts off is settled at the next start.
+// instructions and records how that ended. A task's cursor moves before its run is set up, so that no failure on the way
+// repeats a run: it is missed. While the application quits nothing is begun and no outcome is recorded: what it cuts off
+// is settled at the next start.
 import type { Emit } from '@/bridge/events';
 import type { ConfigManager } from '@/main/core/config/configManager';
 import { errorMessage } from '@/main/core/errors';
@@ -84,7 +84,10 @@ export class ScheduledRunService {
     // The user may have changed it while the tasks before it were handled.
     const task = await scheduledTaskStore.getTask(id);
     if (!task?.enabled || task.schedule.frequency === 'manual') return;
-    if (task.lastHandledOccurrence === null) return this.moveCursor(id, now, 'scheduled run cursor repair failed');
+    // Far ahead when the machine's clock was wrong for a while; the task would wait until then.
+    if (task.lastHandledOccurrence === null || task.lastHandledOccurrence > now + DAY_MS) {
+      return this.moveCursor(id, now, 'scheduled run cursor repair failed');
+    }
     const due = nextOccurrence(task.schedule, task.lastHandledOccurrence);
     if (due === null || due > now) return;
     if (missedOccurrence(task, now, due) === null) return this.fireTask(task, due, now);
@@ -111,12 +114,15 @@ export class ScheduledRunService {
     } catch (error) {
       return log.error({ taskId }, 'cursor advance failed, will retry next tick', error);
     }
-    if (task.target.kind !== 'chat') return;
+    // The user may have changed it, or taken it away, while the cursor was written.
+    const current = await scheduledTaskStore.getTask(taskId);
+    if (!current?.enabled || current.target.kind !== 'chat') return;
     try {
-      await this.startRun(task, occurrence);
+      await this.startRun(current, occurrence);
       missedRuns.clearForTask(taskId);
     } catch (error) {
       log.error({ taskId }, 'run setup failed after the cursor advanced — occurrence skipped', error);
+      missedRuns.recordMissed(current, occurrence);
     }
   }
 

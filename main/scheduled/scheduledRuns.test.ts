@@ -100,6 +100,35 @@ describe('an occurrence', () => {
     await checkAt('09:00:40');
     expect(runs()).toHaveLength(1);
   });
+
+  it('whose run cannot be stored is missed, and not lost', async () => {
+    await start();
+    const { id: taskId } = await create();
+    vi.spyOn(main.root.sessionStore, 'save').mockResolvedValueOnce(null);
+    await checkAt('09:00:10');
+    await checkAt('09:00:40');
+    expect([runs(), await missed()]).toMatchObject([[], [{ taskId, missedAt: at('09:00') }]]);
+  });
+
+  it('does not run when its task is deleted or paused at that moment', async () => {
+    await start();
+    const [gone, paused] = [await create(), await create()];
+    await Promise.all([
+      checkAt('09:00:10'),
+      main.ask('deleteScheduledTask', gone.id),
+      main.ask('setScheduledTaskEnabled', paused.id, false),
+    ]);
+    expect(runs()).toEqual([]);
+  });
+
+  it('comes again after a clock that was years ahead', async () => {
+    await start();
+    await create();
+    await checkAt(new Date('2031-01-01T12:00').getTime());
+    await checkAt('08:30');
+    await checkAt('09:00');
+    expect(runs()).toMatchObject([{ scheduledRun: { scheduledFor: at('09:00') } }]);
+  });
 });
 
 it('checks once more after a pass during which others were asked for', async () => {
