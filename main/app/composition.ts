@@ -98,7 +98,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     onTurnSettled: (sessionId, outcome) => scheduledRuns.runTurnSettled(sessionId, outcome),
     mcpServersFor: (session) => tavrinMcp.mcpServersFor(session),
   });
-  const scheduledTaskStore = new ScheduledTaskStore(host.paths.scheduledTasksFile());
+  const scheduledTaskStore = new ScheduledTaskStore(host.paths.scheduledTasksFile(), host.notify.error);
   const scheduledRuns = wireScheduledRunStack({
     scheduledTaskStore,
     sessionStore,

@@ -8,6 +8,7 @@ import { useTempDir } from '@/test/support/tempDir';
 import { ScheduledTaskStore } from './scheduledTaskStore';
 
 const dir = useTempDir();
+const tell = vi.fn();
 let store: ScheduledTaskStore;
 const file = () => path.join(dir(), 'data', 'tasks.json');
 const names = async () => (await store.listTasks()).map(({ name }) => name);
@@ -26,12 +27,13 @@ const input: ScheduledTaskInput = {
 };
 
 beforeEach(() => {
-  store = new ScheduledTaskStore(file());
+  store = new ScheduledTaskStore(file(), tell);
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
 afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
+  tell.mockClear();
 });
 
 it('keeps every task when reads and changes begin at once, on a first start too', async () => {
@@ -85,6 +87,7 @@ it.each(['{"version":1,"tas', '{"version":2,"tasks":[]}'])('sets a file aside th
   await store.createTask(input);
   expect([beside(), namesOnDisk()]).toEqual([[expect.stringMatching(/^tasks\.json\.corrupt-\d{13}$/)], ['One']]);
   expect(fs.readFileSync(path.join(dir(), 'data', beside()[0]!), 'utf8')).toBe(text);
+  expect(tell).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(beside()[0]!));
 });
 
 it('writes nothing while an unreadable file cannot be moved, and reads it once it is mended', async () => {
@@ -94,6 +97,7 @@ it('writes nothing while an unreadable file cannot be moved, and reads it once i
   await expect(store.createTask(input)).rejects.toThrow('Repair this file or move it away');
   await expect(store.listTasks()).rejects.toThrow('cannot be read');
   expect(fs.readFileSync(file(), 'utf8')).toBe('{');
+  expect(tell).toHaveBeenCalledOnce();
   fs.writeFileSync(file(), '{"version":1,"tasks":[]}');
   expect([await names(), beside()]).toEqual([[], []]);
 });

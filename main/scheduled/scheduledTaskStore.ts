@@ -29,8 +29,13 @@ export class ScheduledTaskStore {
   /** Readers and changes share one first read, or its empty list could replace a task that was just created. */
   private tasks: Promise<ScheduledTask[]> | undefined;
   private readonly changes = new KeyedWriteQueue();
+  private lastNotice?: string;
 
-  constructor(private readonly file: string) {}
+  constructor(
+    private readonly file: string,
+    /** Gets a text for the user, whose tasks do not run. */
+    private readonly onUnreadable: (notice: string) => void = () => {},
+  ) {}
 
   async listTasks(): Promise<ScheduledTask[]> {
     return structuredClone(await this.current());
@@ -141,12 +146,18 @@ export class ScheduledTaskStore {
     try {
       await fs.rename(this.file, backup);
     } catch (cause) {
-      throw new Error(
-        `The scheduled tasks in ${this.file} cannot be read. Repair this file or move it away, then try again.`,
-        { cause },
-      );
+      const notice = `The scheduled tasks in ${this.file} cannot be read. Repair this file or move it away, then try again.`;
+      this.tellOnce(notice);
+      throw new Error(notice, { cause });
     }
+    this.tellOnce(`The scheduled tasks could not be read, and none will run. Their file was kept as ${backup}`);
     log.warn({ tasksFile: this.file, backup }, 'the scheduled tasks could not be read and were set aside', reason);
+  }
+
+  /** Each check for due tasks meets the same trouble again. */
+  private tellOnce(notice: string): void {
+    if (notice !== this.lastNotice) this.onUnreadable(notice);
+    this.lastNotice = notice;
   }
 
   private async write(tasks: ScheduledTask[]): Promise<void> {

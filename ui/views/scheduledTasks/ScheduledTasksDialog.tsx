@@ -2,12 +2,14 @@
 import { Plus } from 'lucide-react';
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { ScheduledTask } from '@/shared/types/scheduledTask';
+import { errorMessage } from '@/ui/foundation/errorMessage';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Dialog, DialogCloseButton, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksStore';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { deleteTask, runTaskNow, toggleTask } from './taskActions';
 import { TaskDetailPanel } from './TaskDetailPanel';
@@ -46,8 +48,12 @@ function usePanel() {
       if (!useTasksDialogStore.getState().panel) showFirstTask();
       setRead(true);
     };
-    // What is known already will do.
-    useScheduledTasksStore.getState().loadTasks().then(show, show);
+    useScheduledTasksStore
+      .getState()
+      .loadTasks()
+      .catch((error: unknown) => showToast('error', errorMessage(error)))
+      // What is known already will do.
+      .finally(show);
     return () => {
       gone = true;
       leavePanel();
