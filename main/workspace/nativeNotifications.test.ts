@@ -58,6 +58,11 @@ it('words each event, and says the same thing of a session once in three seconds
 });
 
 describe('stays silent', () => {
+  it('of the end of a turn that has just failed', () => {
+    for (const event of [error, done]) service.onEvent(event);
+    expect(shown).toEqual([expect.stringContaining('Agent error')]);
+  });
+
   it.each([
     ['onTurnComplete', done],
     ['onError', error],

@@ -54,10 +54,12 @@ export class NativeNotificationService {
     if (!notifications.isSupported() || !settings.enabled || !settings[SETTING_KEYS[event.type]]) return;
     const isFocused = isWindowFocused();
     if ((settings.onlyWhenBackground && isFocused) || !sessionId) return;
-    const key = `${sessionId}:${event.type}`;
     const now = Date.now();
-    if (now - (this.recentlyFired.get(key) ?? -Infinity) < DEDUPE_WINDOW_MS) return;
-    this.recentlyFired.set(key, now);
+    const wasJustTold = (type: NotifiableMessage['type']) =>
+      now - (this.recentlyFired.get(`${sessionId}:${type}`) ?? -Infinity) < DEDUPE_WINDOW_MS;
+    // A turn that fails ends too, and "Agent finished" would lie over the reason.
+    if (wasJustTold(event.type) || (event.type === 'agentDone' && wasJustTold('error'))) return;
+    this.recentlyFired.set(`${sessionId}:${event.type}`, now);
     this.show(sessionId, buildNotification(event, getConversationTitle(sessionId)));
     if (!isFocused) this.countOnDock();
   }
