@@ -1,16 +1,13 @@
 // Copies what the user picked into the skills folder: skill folders, folders of skills, and loose Markdown files.
-import { randomUUID } from 'node:crypto';
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { errorMessage, isEnoent } from '@/main/core/errors';
-import { createLogger } from '@/main/core/logging';
+import { errorMessage } from '@/main/core/errors';
 import type { SkillInstallResult, SkillSummary } from '@/shared/types/skills';
 import { isHiddenSkillName } from '@/shared/utils/skillCommands';
+import { replaceFolder } from './replaceFolder';
 import { isSkillDir, listInstalledSkillDirs, SKILL_FILENAME } from './skillDirs';
 import { parseFrontmatterFields, readValidSkillFile, SkillValidationError } from './skillFile';
 import { assertNoSymlinks, assertSafeSkillName, unsafeSkillDir } from './skillGuards';
-
-const log = createLogger('skills');
 
 const isMarkdown = (name: string): boolean => /\.md$/i.test(name);
 
@@ -102,26 +99,4 @@ export class SkillInstall {
     this.result.added.push(dirName);
     this.namesByDir.set(dirName, name);
   }
-}
-
-/** The old folder stays until the new one is whole. It may even be what is copied. */
-async function replaceFolder(target: string, copy: (target: string) => Promise<void>): Promise<void> {
-  // Beside it, so that moving cannot fail halfway, and with a dot, so that it counts as no skill.
-  const beside = path.join(path.dirname(target), `.${randomUUID()}`);
-  const [fresh, old] = [`${beside}.new`, `${beside}.old`];
-  try {
-    await copy(fresh);
-    await fs.rename(target, old).catch((error: unknown) => {
-      if (!isEnoent(error)) throw error;
-    });
-    await fs.rename(fresh, target);
-  } catch (error) {
-    // There is one only when the second move failed.
-    await fs.rename(old, target).catch(() => {});
-    await fs.rm(fresh, { recursive: true, force: true }).catch(() => {});
-    throw error;
-  }
-  await fs
-    .rm(old, { recursive: true, force: true })
-    .catch((error: unknown) => log.warn({ old }, 'a replaced skill could not be removed', error));
 }

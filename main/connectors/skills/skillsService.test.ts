@@ -5,6 +5,7 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { CONNECTOR_PREFIX, VEXEL_TAVRIN_SKILL_PREFIX } from '@/shared/utils/skillCommands';
 import { useTempDir } from '@/test/support/tempDir';
 import { removeLegacyTavrinSkillCopies } from './legacySkills';
+import { clearCutOffReplacements } from './replaceFolder';
 import { parseFrontmatterFields } from './skillFile';
 import { SkillsService } from './skillsService';
 
@@ -82,6 +83,27 @@ describe('an install', () => {
     fs.rmSync(path.join(source, 'pipe'));
     expect(await service.install([source])).toEqual({ added: ['a'], errors: [] });
     expect(filesIn(inSkills())).toEqual(['a', 'a/SKILL.md']);
+  });
+
+  it('from a read-only place can be replaced and deleted', async () => {
+    const source = path.dirname(writeSkill(inHome('a')));
+    fs.chmodSync(source, 0o500);
+    const again = [source, source];
+    expect(await service.install(again)).toEqual({ added: ['a', 'a'], errors: [] });
+    await service.delete('a');
+    expect(filesIn(inSkills())).toEqual([]);
+    fs.chmodSync(source, 0o700);
+  });
+
+  it('that was cut off leaves one whole skill and nothing else', async () => {
+    const aside = (name: string) => inSkills(`.${name.repeat(8)}-0000-4000-8000-000000000000.aside`);
+    writeSkill(path.join(aside('a'), 'lost'));
+    writeSkill(path.join(aside('a'), '.new'), 'new');
+    writeSkill(path.join(aside('b'), 'replaced'), 'old');
+    writeSkill(inSkills('replaced'));
+    await clearCutOffReplacements(inSkills());
+    expect(filesIn(inSkills())).toEqual(['lost', 'lost/SKILL.md', 'replaced', 'replaced/SKILL.md']);
+    expect(await installed()).toEqual(['lost', 'replaced']);
   });
 
   it('of what is installed already keeps it', async () => {

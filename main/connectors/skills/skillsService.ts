@@ -6,6 +6,7 @@ import { inBatches } from '@/main/core/inBatches';
 import type { SkillInstallResult, SkillSummary } from '@/shared/types/skills';
 import { onlyUserInvocableSkills } from '@/shared/utils/skillCommands';
 import { listInstalledSkillDirs, SKILL_FILENAME } from './skillDirs';
+import { unlockFolders } from './replaceFolder';
 import { parseFrontmatterFields } from './skillFile';
 import { resolveDeletionTarget, validateDeletionTarget } from './skillGuards';
 import { SkillInstall } from './skillInstall';
@@ -54,6 +55,7 @@ export class SkillsService {
       throw new Error(`Skill is not user-deletable: ${dirName}`);
     // Listing took time, in which a link may have taken the folder's place.
     if (!(await isThere())) return;
+    await unlockFolders(target);
     await fs.rm(target, { recursive: true }).catch(async (error: unknown) => {
       if (!isEnoent(error) || (await isThere())) throw error;
     });

@@ -2,6 +2,7 @@
 import type { Emit } from '@/bridge/events';
 import type { PlatformHost } from '@/main/core/platformHost';
 import { removeLegacyTavrinSkillCopies } from './legacySkills';
+import { clearCutOffReplacements } from './replaceFolder';
 import { SkillsService } from './skillsService';
 import { SkillsWatcher } from './skillsWatcher';
 
@@ -10,6 +11,7 @@ export function wireSkills({ editor, paths }: PlatformHost, post: Emit) {
   const skillsService = new SkillsService({ pickPaths: editor.pickSkillPaths, skillsDir: paths.harnessSkillsDir });
   const skillsWatcher = new SkillsWatcher({ skillsService, post });
   removeLegacyTavrinSkillCopies(skillsDir);
+  void clearCutOffReplacements(skillsDir);
   skillsWatcher.start(skillsDir);
   return { skillsService, skillsWatcher };
 }
