@@ -45,17 +45,22 @@ export async function observe<T>(page: Page, script: string): Promise<() => Prom
   return () => page.evaluate<T>('observed');
 }
 
-/** From the click to the end of the first frame in which `isShown` holds. */
-export async function untilShown(page: Page, isShown: string, click: () => Promise<void>): Promise<number> {
+/** From the click, or another event that `act` leads to, to the end of the first frame in which `isShown` holds. */
+export async function untilShown(
+  page: Page,
+  isShown: string,
+  act: () => Promise<void>,
+  event: 'click' | 'keydown' = 'click',
+): Promise<number> {
   const shown = await observe<number>(
     page,
     `
-    let clicked, shownAt;
-    addEventListener('click', (event) => (clicked = epochOf(event)), { capture: true, once: true });
+    let beganAt, shownAt;
+    addEventListener('${event}', (event) => (beganAt = epochOf(event)), { capture: true, once: true });
     await frames(() => ${isShown}, (isShown, now) => isShown && (shownAt = now));
-    return shownAt - clicked;
+    return shownAt - beganAt;
   `,
   );
-  await click();
+  await act();
   return shown();
 }

@@ -14,6 +14,7 @@ import { benchSidebar } from './sidebar';
 import { benchIdle, benchSlowPeers, benchStart } from './start';
 import { benchChunks, benchDiagrams, benchFlood, benchGrowth, SHAPE_BENCHES } from './streaming';
 import { benchSortingTable } from './tables';
+import { benchInterrupting, benchTerminalOutput } from './terminals';
 import { endWindows } from './windows';
 import { benchWorktrees } from './worktrees';
 
@@ -35,6 +36,8 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   'opening the changes': benchChanges,
   'opening a file': benchOpeningFile,
   'sorting a table': benchSortingTable,
+  'output in a terminal': benchTerminalOutput,
+  'interrupting in a terminal': benchInterrupting,
   'adding an mcp server': benchAddingServer,
   'listing mcp servers': benchListingServers,
   'searching files': benchFileSearch,
