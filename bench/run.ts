@@ -11,9 +11,11 @@ import { benchFileSearch } from './search';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchSettings } from './settings';
 import { benchSidebar } from './sidebar';
-import { benchIdle, benchSlowPeers, benchStart } from './start';
+import { benchSavingSkill } from './skills';
+import { benchFullStart, benchIdle, benchSlowPeers, benchStart } from './start';
 import { benchChunks, benchDiagrams, benchFlood, benchGrowth, SHAPE_BENCHES } from './streaming';
 import { benchSortingTable } from './tables';
+import { benchRunningTask } from './tasks';
 import { benchInterrupting, benchTerminalOutput } from './terminals';
 import { endWindows } from './windows';
 import { benchWorktrees } from './worktrees';
@@ -21,6 +23,7 @@ import { benchWorktrees } from './worktrees';
 const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   start: benchStart,
   'start with slow peers': benchSlowPeers,
+  'start with tasks and skills': benchFullStart,
   idle: benchIdle,
   bridge: benchBridge,
   'streaming chunks': benchChunks,
@@ -40,6 +43,8 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   'interrupting in a terminal': benchInterrupting,
   'adding an mcp server': benchAddingServer,
   'listing mcp servers': benchListingServers,
+  'saving a skill': benchSavingSkill,
+  'running a task': benchRunningTask,
   'searching files': benchFileSearch,
   'making a worktree': benchWorktrees,
   'comparing two texts': benchLineDiff,

@@ -3,6 +3,8 @@ import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { startApi } from '@/test/doubles/api/start';
 import { bestOf, inTemporaryFolder, median, type Measurement, wallClock } from './measurement';
+import { storeSkills } from './skills';
+import { storeTasks } from './tasks';
 import {
   bareNodeMemory,
   type Opened,
@@ -30,6 +32,31 @@ export function benchStart(): Promise<Measurement[]> {
         aim: { ratio: 1.5 },
       },
     ];
+  });
+}
+
+const MANY = 200;
+
+/** To the first painted content with so many scheduled tasks and skills, against none. */
+export function benchFullStart(): Promise<Measurement> {
+  return inTemporaryFolder(async (dir) => {
+    const [full, empty] = [path.join(dir, 'full'), path.join(dir, 'empty')];
+    storeSkills(full, MANY);
+    await storeTasks(full, MANY);
+    const paint = (home: string) => withApplication(home, async ({ paintedAfter }) => paintedAfter);
+    await Promise.all([paint(full), paint(empty)]);
+    const times = await bestOf(
+      STARTS,
+      () => paint(full),
+      () => paint(empty),
+    );
+    return {
+      name: `the same with ${MANY} scheduled tasks and ${MANY} skills`,
+      unit: 'ms',
+      ...times,
+      aim: { ratio: 1.05 },
+      note: 'bare: with none',
+    };
   });
 }
 

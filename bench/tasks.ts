@@ -1,0 +1,84 @@
+// How soon a scheduled task's run begins.
+import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
+import {
+  type ScheduledTaskInput,
+  TASK_MODEL_DEFAULT,
+  TASK_PERMISSION_MODE_DEFAULT,
+  TASK_RETENTION_DAYS_DEFAULT,
+  type TaskSchedule,
+} from '@/shared/types/scheduledTask';
+import { observe } from './frames';
+import { bestOf, type Measurement } from './measurement';
+import { withNewApplication } from './windows';
+
+const ROUNDS = 8;
+/** The agent's reply is the time at which the prompt came. */
+const INSTRUCTIONS = 'ticks 1 0';
+
+const taskInput = (name: string, schedule: TaskSchedule): ScheduledTaskInput => ({
+  name,
+  instructions: INSTRUCTIONS,
+  target: { kind: 'chat' },
+  schedule,
+  permissionMode: TASK_PERMISSION_MODE_DEFAULT,
+  model: TASK_MODEL_DEFAULT,
+  retentionDays: TASK_RETENTION_DAYS_DEFAULT,
+});
+
+/** For an application in this folder. None comes due while it is measured. */
+export async function storeTasks(dir: string, count: number): Promise<void> {
+  const store = new ScheduledTaskStore(path.join(dir, 'data/app-data/scheduled-tasks.json'));
+  const time = `${String((new Date().getHours() + 12) % 24).padStart(2, '0')}:00`;
+  for (let index = 0; index < count; index++)
+    await store.createTask(taskInput(`Task ${index}`, { frequency: 'daily', time }));
+}
+
+/** From the click or the key to the prompt's arrival at the agent. */
+async function untilReceived(page: Page, event: 'click' | 'keydown', act: () => Promise<void>): Promise<number> {
+  const received = await observe<number>(
+    page,
+    `
+    let beganAt;
+    addEventListener('${event}', (event) => (beganAt = performance.timeOrigin + event.timeStamp), { capture: true, once: true });
+    const reply = await new Promise((resolve) => {
+      const stop = vexel.onMessage(({ type, token }) => {
+        if (type !== 'streamToken') return;
+        stop();
+        resolve(token);
+      });
+    });
+    return Number(/:([\\d.]+)\\]/.exec(reply)[1]) - beganAt;
+  `,
+  );
+  await act();
+  const time = await received();
+  await delay(500);
+  return time;
+}
+
+export function benchRunningTask(): Promise<Measurement> {
+  return withNewApplication(async ({ page }) => {
+    const button = (name: string) => page.getByRole('button', { name, exact: true });
+    await page.evaluate(`vexel.createScheduledTask(${JSON.stringify(taskInput('Clock', { frequency: 'manual' }))})`);
+    const runNow = async () => {
+      await button('Scheduled tasks').click();
+      await button('Run now').hover();
+      return untilReceived(page, 'click', () => button('Run now').click());
+    };
+    const beginChat = async () => {
+      if (await button('New chat').isVisible()) await button('New chat').click();
+      await page.getByRole('textbox', { name: 'New chat prompt input' }).fill(INSTRUCTIONS);
+      return untilReceived(page, 'keydown', () => page.keyboard.press('Enter'));
+    };
+    return {
+      name: 'from "Run now" to the prompt at the agent',
+      unit: 'ms',
+      ...(await bestOf(ROUNDS, runNow, beginChat)),
+      aim: { ratio: 1.3 },
+      note: 'bare: the first message of a new chat',
+    };
+  });
+}
