@@ -42,7 +42,7 @@ export class ScheduledTaskStore {
   }
 
   async getTask(id: string): Promise<ScheduledTask | undefined> {
-    return (await this.listTasks()).find((task) => task.id === id);
+    return structuredClone((await this.current()).find((task) => task.id === id));
   }
 
   createTask(input: ScheduledTaskInput, origin?: ScheduledTask['origin']): Promise<ScheduledTask> {
