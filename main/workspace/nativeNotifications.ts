@@ -9,7 +9,8 @@ import type { Dock, Notifications } from '@/shell/contract';
 const log = createLogger('notifications');
 
 const DEDUPE_WINDOW_MS = 3_000;
-const ERROR_BODY_MAX = 200;
+/** No desktop shows more, and a text without an end could bring it to a halt. */
+const BODY_MAX = 200;
 /** macOS says so when the application is unsigned, or when the user has forbidden its notifications. */
 const MACOS_NOTIFICATION_BLOCKED_MARKER = 'UNErrorDomain error 1';
 
@@ -111,13 +112,13 @@ export function buildNotification(event: NotifiableMessage, conversationTitle?: 
     case 'agentDone':
       return event.aborted
         ? { title: 'Agent stopped', body: 'Turn was cancelled', subtitle }
-        : { title: 'Agent finished', body: subtitle ?? 'Session complete', subtitle };
+        : { title: 'Agent finished', body: subtitle?.slice(0, BODY_MAX) ?? 'Session complete', subtitle };
     case 'error':
-      return { title: 'Agent error', body: event.text.slice(0, ERROR_BODY_MAX), subtitle };
+      return { title: 'Agent error', body: event.text.slice(0, BODY_MAX), subtitle };
     case 'requestApproval':
       return { title: 'Approval needed', body: `Tool: ${event.name ?? 'other'}`, subtitle };
     case 'elicitationRequest':
-      return { title: 'Input needed', body: event.title, subtitle };
+      return { title: 'Input needed', body: event.title.slice(0, BODY_MAX), subtitle };
   }
 }
 
