@@ -1,6 +1,6 @@
 // Chats that scheduled tasks have begun.
 import { Trash2 } from 'lucide-react';
-import { memo, useMemo } from 'react';
+import { memo, useMemo, useState, type UIEvent } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -40,6 +40,9 @@ const DOTS = {
   seen: null,
 };
 
+/** An hourly task leaves thousands of runs within months: so many are drawn at first, and more as the list scrolls. */
+const DRAWN_AT_FIRST = 50;
+
 export function ScheduledRunsSection() {
   const savedSessions = useChatSessionStore((state) => state.savedSessions);
   const tabs = useChatSessionStore((state) => state.tabs);
@@ -52,19 +55,27 @@ export function ScheduledRunsSection() {
         .sort((a, b) => b.scheduledRun!.scheduledFor - a.scheduledRun!.scheduledFor),
     [savedSessions],
   );
-  const { stop, listProps } = useRowFocus(
+  const [drawn, setDrawn] = useState(DRAWN_AT_FIRST);
+  const { stop, stopIndex, listProps } = useRowFocus(
     useMemo(() => runs.map(({ id }) => id), [runs]),
     activeSessionId,
   );
   if (runs.length === 0) return null;
+
+  const shown = runs.slice(0, Math.max(drawn, stopIndex + 1));
+  function drawMore({ currentTarget }: UIEvent): void {
+    const { scrollTop, clientHeight, scrollHeight } = currentTarget;
+    const isNearEnd = scrollTop + 2 * clientHeight > scrollHeight;
+    if (isNearEnd && shown.length < runs.length) setDrawn(shown.length + DRAWN_AT_FIRST);
+  }
 
   const isStreaming = ({ id, scheduledRun }: SessionMetaView) =>
     streamingSessionIds.includes(id) && (scheduledRun?.outcome === 'running' || tabs.some((tab) => tab.id === id));
   return (
     <section aria-label="Scheduled" className="mt-4 shrink-0">
       <h2 className="mb-1 px-2 text-xs text-muted-foreground">Scheduled</h2>
-      <div {...listProps} role="list" className="flex max-h-42 flex-col gap-px overflow-y-auto">
-        {runs.map((session) => (
+      <div {...listProps} role="list" onScroll={drawMore} className="flex max-h-42 flex-col gap-px overflow-y-auto">
+        {shown.map((session) => (
           <ScheduledRunRow
             key={session.id}
             run={session}
