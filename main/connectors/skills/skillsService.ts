@@ -12,6 +12,8 @@ import { resolveDeletionTarget, validateDeletionTarget } from './skillGuards';
 import { SkillInstall } from './skillInstall';
 
 const READS_AT_ONCE = 16;
+/** Every change in the folder has all skills read again, so the rest of a long one is left alone. */
+const FIELDS_END_BY = 64 * 1024;
 
 interface SkillsServiceDeps {
   pickPaths(): Promise<string[]>;
@@ -64,7 +66,13 @@ export class SkillsService {
 
 async function readSummary(root: string, dirName: string): Promise<SkillSummary> {
   const skillFilePath = path.join(root, dirName, SKILL_FILENAME);
-  const [text, { mtimeMs }] = await Promise.all([fs.readFile(skillFilePath, 'utf8'), fs.stat(skillFilePath)]);
-  const { name, description = '' } = parseFrontmatterFields(text);
-  return { dirName, name: name || dirName, description, updatedAt: mtimeMs, skillFilePath };
+  const file = await fs.open(skillFilePath);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(FIELDS_END_BY), 0, FIELDS_END_BY, 0);
+    const { mtimeMs } = await file.stat();
+    const { name, description = '' } = parseFrontmatterFields(buffer.toString('utf8', 0, bytesRead));
+    return { dirName, name: name || dirName, description, updatedAt: mtimeMs, skillFilePath };
+  } finally {
+    await file.close();
+  }
 }
