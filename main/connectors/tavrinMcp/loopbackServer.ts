@@ -11,6 +11,8 @@ const log = createLogger('loopbackMcpServer');
 
 const MCP_PATH = '/mcp';
 export const MAX_BODY_BYTES = 1024 * 1024;
+/** Each is an open file, and a caller without a token must not use up those that the user's words are saved with. */
+const MAX_CONNECTIONS = 256;
 const BODY_TOO_LARGE = Symbol('body too large');
 
 type ResolveProvider = (token: string) => ToolProvider | undefined;
@@ -24,6 +26,7 @@ export function createLoopbackMcpServer(name: string, resolveProvider: ResolvePr
           log.warn(`MCP request abandoned: ${errorMessage(error)}`),
         );
       });
+      server.maxConnections = MAX_CONNECTIONS;
       server.on('error', (error) => log.warn(`MCP server error: ${error.message}`));
       server.listen(0, '127.0.0.1');
       await once(server, 'listening');
