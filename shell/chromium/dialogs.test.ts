@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { DesktopDialogs } from './dialogs';
+import type { ChromiumPage } from './page';
 
 let dir: string;
 
@@ -52,4 +53,18 @@ it('lets tests answer, one answer for each dialog', async () => {
       .split('\n')
       .map((line) => JSON.parse(line).kind),
   ).toEqual(['open', 'error', 'open']);
+});
+
+it('draws one dialog for a double click, and another after its answer', async () => {
+  const own = new Map<string, (answer: { id: number; paths: string[] }) => void>();
+  const sendOwn = vi.fn();
+  const page = { own, sendOwn, on: () => () => {} } as unknown as ChromiumPage;
+  const dialogs = new DesktopDialogs({ hasDisplay: false, page: () => page });
+  for (const id of [1, 2]) {
+    const first = dialogs.showOpenDialog({ files: true });
+    await expect(dialogs.showOpenDialog({ files: true })).resolves.toEqual([]);
+    await expect.poll(() => sendOwn.mock.calls.length).toBe(id);
+    own.get('open-dialog-done')!({ id, paths: ['/a'] });
+    await expect(first).resolves.toEqual(['/a']);
+  }
 });

@@ -23,6 +23,7 @@ export interface DialogContext {
 
 export class DesktopDialogs implements Dialogs {
   private lastId = 0;
+  private isDrawn = false;
 
   constructor(private readonly context: DialogContext) {}
 
@@ -40,7 +41,10 @@ export class DesktopDialogs implements Dialogs {
               .filter(Boolean)
           : [];
     }
-    return this.drawOpenDialog(options);
+    // The page waits behind its dialog, so this is the other half of a double click.
+    if (this.isDrawn) return [];
+    this.isDrawn = true;
+    return this.drawOpenDialog(options).finally(() => (this.isDrawn = false));
   }
 
   async showErrorBox(title: string, text: string): Promise<void> {
