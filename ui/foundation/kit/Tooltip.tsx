@@ -79,7 +79,15 @@ export function Tooltip({
   return (
     <TooltipProvider>
       <Primitive.Root data-slot="tooltip" open={open ?? isWanted} onOpenChange={handleOpenChange} {...props}>
-        <Primitive.Trigger asChild>{children}</Primitive.Trigger>
+        <Primitive.Trigger
+          asChild
+          onFocus={(event) => {
+            // Out of nowhere the focus comes back, from a dialog that has closed or with the window: nobody asks then.
+            if (event.relatedTarget === null) event.preventDefault();
+          }}
+        >
+          {children}
+        </Primitive.Trigger>
         <TooltipContent side={side} arrow={arrow} className={contentClassName} aria-label={contentAriaLabel}>
           {content}
         </TooltipContent>

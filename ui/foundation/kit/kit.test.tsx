@@ -155,12 +155,24 @@ it('does not bring a tooltip back that was left while it was held shut', () => {
     </Tooltip>
   );
   const { rerender } = render(hint());
-  fireEvent.focus(screen.getByText('One'));
+  fireEvent.focus(screen.getByText('One'), { relatedTarget: document.body });
   screen.getByRole('tooltip');
   rerender(hint(false));
   fireEvent.blur(screen.getByText('One'));
   rerender(hint());
   expect(screen.queryByRole('tooltip')).toBeNull();
+});
+
+it('explains a button that the user moves to, not one that gets the focus back', () => {
+  render(
+    <Tooltip content="Explained">
+      <button>One</button>
+    </Tooltip>,
+  );
+  fireEvent.focus(screen.getByText('One'), { relatedTarget: null });
+  expect(screen.queryByRole('tooltip')).toBeNull();
+  fireEvent.focus(screen.getByText('One'), { relatedTarget: document.body });
+  screen.getByRole('tooltip');
 });
 
 it('puts the panes in order, bounds the width and steps it with the keys', () => {
