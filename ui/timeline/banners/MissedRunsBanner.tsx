@@ -76,7 +76,7 @@ export function MissedRunsBanner() {
 
   if (entries.length === 0) return null;
   return (
-    <div className="mx-auto w-full max-w-200 shrink-0 animate-fade-in px-4 pt-3">
+    <div className="mx-auto w-full max-w-200 shrink-0 animate-fade-in px-4 pt-3 pb-2">
       <div role="status" className="rounded-xl border border-attention/30 bg-surface shadow-md">
         <div className="flex items-center gap-2 px-4 pt-3 pb-1 font-medium text-attention">
           <CalendarClock aria-hidden />
