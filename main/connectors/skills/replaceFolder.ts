@@ -54,9 +54,11 @@ async function clearAside(aside: string): Promise<void> {
  */
 export async function unlockFolders(dir: string): Promise<void> {
   try {
-    await fs.chmod(dir, (await fs.stat(dir)).mode | 0o700);
-    for (const entry of await fs.readdir(dir, { withFileTypes: true }))
-      if (entry.isDirectory()) await unlockFolders(path.join(dir, entry.name));
+    const stats = await fs.lstat(dir);
+    // What a link leads to is not ours.
+    if (!stats.isDirectory()) return;
+    await fs.chmod(dir, stats.mode | 0o700);
+    for (const name of await fs.readdir(dir)) await unlockFolders(path.join(dir, name));
   } catch {
     // It is somebody else's, or gone.
   }
