@@ -57,7 +57,7 @@ it('says when a task and a run are due', () => {
       { frequency: 'manual' } as const,
       hourly(5),
       daily('07:00'),
-      weekly(5, 1, 0, 1),
+      weekly(5, 1, 0),
       monthly(1),
       monthly(12),
       monthly(23),

@@ -116,7 +116,7 @@ export function describeSchedule(schedule: TaskSchedule): string {
     case 'weekdays':
       return `Weekdays at ${schedule.time}`;
     case 'weekly': {
-      const days = WEEKDAY_SHORT.filter((_name, day) => schedule.weekdays.includes(day));
+      const days = schedule.weekdays.toSorted((a, b) => a - b).map((day) => WEEKDAY_SHORT[day]);
       return `Every ${days.join(', ')} at ${schedule.time}`;
     }
     case 'monthly':
