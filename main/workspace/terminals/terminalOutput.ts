@@ -4,7 +4,7 @@ import type { Emit, MainEventOf } from '@/bridge/events';
 import type { PtyManager } from './ptyManager';
 
 /** So many characters may be on their way to a view. */
-const MAX_OUTSTANDING = 256 * 1024;
+const MAX_OUTSTANDING = 128 * 1024;
 
 export class TerminalOutput {
   /** By key, what a view has yet to draw. A terminal without a view is not held back. */
