@@ -23,6 +23,8 @@ export function createTerminalWidget(container: HTMLElement, theme: ITheme): Ter
     cursorBlink: true,
     scrollback: 5000,
     theme,
+    // It would write a line to the console for each byte of a binary file that it cannot read.
+    logLevel: 'off',
     // The widget's own way with a program's links is a question of the browser's.
     linkHandler: { activate: openLink },
   });
