@@ -10,6 +10,8 @@ import { spawnPty } from './spawnPty';
 /** How long the quit waits for programs that it has killed. */
 const PTY_DISPOSE_DRAIN_TIMEOUT_MS = 500;
 const PTY_DISPOSE_DRAIN_POLL_MS = 10;
+/** How long a program may take to end when its terminal is closed. */
+const HANGUP_GRACE_MS = 2_000;
 
 export interface PtyCreateOptions {
   attemptId: string;
@@ -130,7 +132,15 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
     const record = this.sessions.get(ptyKey);
     if (!record || (attemptId !== undefined && record.attemptId !== attemptId)) return;
     this.sessions.delete(ptyKey);
-    if (!record.exit) record.process.kill();
+    if (record.exit) return;
+    record.process.kill();
+    void this.killLate(record.process);
+  }
+
+  /** An agent that ignored the end of its terminal would go on writing the log that another has taken over. */
+  private async killLate(pty: PtyProcess): Promise<void> {
+    await setTimeout(HANGUP_GRACE_MS, undefined, { ref: false });
+    if (this.running.has(pty)) pty.kill('SIGKILL');
   }
 
   /** For the quit. The library tells an exit from a thread of its own, and a process that ends meanwhile crashes. */

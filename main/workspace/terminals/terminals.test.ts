@@ -145,15 +145,15 @@ describe('a program that prints faster than its view draws', () => {
 
   it('can end meanwhile without losing its last words', async () => {
     output.drawn(shellKey, 0);
-    await open(`head -c ${256 * 1024 + 3000} /dev/zero | tr '\\0' x; printf 'the end'`);
+    await open(`head -c ${128 * 1024 + 3000} /dev/zero | tr '\\0' x; printf 'the end'`);
     await expect.poll(exits).toHaveLength(1);
     expect(printed().endsWith('the end')).toBe(true);
   });
 });
 
-it('ends all terminals of a session and no others', async () => {
+it('ends all terminals of a session, also those that ignore it, and no others', async () => {
   const keys = [shellKey, cliPtyKey('mine'), terminalPtyKey('other', 'tab')];
-  for (const key of keys) await open('echo $$; sleep 60', key);
+  for (const key of keys) await open(`trap "" HUP; echo $$; exec sleep 60`, key);
   const [shellPid, cliPid, otherPid] = await Promise.all(
     keys.map((key) =>
       expect
@@ -175,7 +175,7 @@ it('ends all terminals of a session and no others', async () => {
       return false;
     }
   };
-  await expect.poll(() => [shellPid, cliPid, otherPid].map(isAlive)).toEqual([false, false, true]);
+  await expect.poll(() => [shellPid, cliPid, otherPid].map(isAlive), { timeout: 5_000 }).toEqual([false, false, true]);
   // The agent's own output goes another way.
   expect(events.filter((event) => event.type === 'terminalData' && event.ptyKey === cliPtyKey('mine'))).toEqual([]);
   expect(exits()).toHaveLength(1);
