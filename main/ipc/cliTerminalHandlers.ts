@@ -7,6 +7,7 @@ import { LIFECYCLE_EXTENSION, LIFECYCLE_SESSION_VARIABLE } from '@/shared/acp/ag
 import { MULTI_MODEL_ID } from '@/shared/constants/models';
 import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
 import { permissionModeSchema, type Session, type SessionScope } from '@/shared/types/session';
+import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { cliPtyKey } from '@/shared/utils/ptyKeys';
 import { registerHandler, validate } from './registerHandler';
 import type { IpcServices } from './services';
@@ -84,7 +85,7 @@ async function takeConversation(
   return {
     acpSessionId: session?.acpSessionId,
     scope: session?.scope,
-    prompt: session?.lastUserPromptAt ? undefined : session?.description,
+    prompt: session?.lastUserPromptAt ? undefined : imageReferenceWireText(session?.description ?? ''),
     cwd: await terminalCwd(services, session),
   };
 }
