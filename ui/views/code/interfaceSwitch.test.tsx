@@ -2,6 +2,8 @@ import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { SessionMetaView } from '@/bridge/events';
 import type { CodeMode } from '@/shared/types/session';
+import { authoritativeDraft } from '@/ui/foundation/session/drafts';
+import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { showToast } from '@/ui/foundation/toast';
@@ -42,6 +44,16 @@ it('ends the chat before the terminal begins, also when that fails', async () =>
   await waitFor(() => expect(now().isBusy).toBe(false));
   expect(mode()).toBe('cli');
   expect(taken()).toEqual(['updateSession', 'cancelAcpSession', 'invalidateAcpSession']);
+});
+
+it('leaves a first prompt that was never sent in the composer', async () => {
+  const { now } = show('chat');
+  const draft = { type: 'restoreDraft', scope: 'code', sessionId: 's', text: 'Fix it' } as const;
+  act(() => streamStoreForScope('code').getState().applyEvent(draft));
+  act(() => now().request('cli'));
+  await waitFor(() => expect(now().isBusy).toBe(false));
+  expect(calls).toContainEqual(['updateSession', 'p', 's', { codeMode: 'cli', description: '' }]);
+  expect(authoritativeDraft('s')).toBe('Fix it');
 });
 
 it('asks before it leaves the terminal, and shows the chat when that has ended', async () => {

@@ -24,9 +24,13 @@ async function leaveChat(sessionId: string): Promise<void> {
   await ipc.cancelAcpSession(sessionId).catch(() => {});
   await ipc.invalidateAcpSession(sessionId).catch(() => {});
   codeStore().setState((state) =>
-    updateKnownSession(state, sessionId, (session) =>
-      isTurnLive(session) ? { ...session, streamPhase: 'idle', awaitingResponse: false } : session,
-    ),
+    updateKnownSession(state, sessionId, (session) => ({
+      ...session,
+      streamPhase: 'idle',
+      awaitingResponse: false,
+      // It would stand below all that is said in the terminal.
+      error: undefined,
+    })),
   );
 }
 
@@ -48,8 +52,14 @@ export function describeError(error: unknown, fallback: string): string {
 }
 
 /** Fails when the record still says the other one: the page would show that again. */
-async function storeMode({ id, projectId }: SessionMetaView, codeMode: CodeMode): Promise<void> {
-  await useSessionDataStore.getState().updateSession(projectId, id, { codeMode });
+async function storeMode({ id, projectId, lastUserPromptAt }: SessionMetaView, codeMode: CodeMode): Promise<void> {
+  const { sessions, setDraft } = codeStore().getState();
+  // A first prompt that waits in the composer goes on waiting there: the terminal would begin with it, as it once was.
+  const live = sessions[id];
+  const isUnsent = codeMode === 'cli' && !lastUserPromptAt && live !== undefined;
+  if (isUnsent && live.draft) setDraft(id, live.draft);
+  const patch = { codeMode, ...(isUnsent && { description: '' }) };
+  await useSessionDataStore.getState().updateSession(projectId, id, patch);
   const stored = useSessionDataStore.getState().sessionsByProject[projectId]?.find((session) => session.id === id);
   if (stored?.codeMode !== codeMode) throw new Error('The choice could not be stored.');
 }
