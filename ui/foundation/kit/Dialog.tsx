@@ -80,6 +80,9 @@ export function DialogContent({
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event);
           const target = openedFrom.current;
+          // What the dialog led to may have taken the focus while it faded out.
+          const { activeElement } = document;
+          if (activeElement !== document.body && !activeElement?.matches('[role="dialog"]')) event.preventDefault();
           if (event.defaultPrevented || !(target instanceof HTMLElement) || !target.isConnected) return;
           event.preventDefault();
           target.focus({ preventScroll: true });

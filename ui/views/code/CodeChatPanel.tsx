@@ -1,7 +1,7 @@
 // The conversation of a code session, in the interface that the session uses: the chat, or the agent's own one in a
 // terminal. The user can go from the one to the other at any time.
 import { CircleAlert, Sparkles, SquareTerminal } from 'lucide-react';
-import { lazy, Suspense } from 'react';
+import { lazy, Suspense, useState } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import type { CodeMode } from '@/shared/types/session';
 import { cliPtyKey } from '@/shared/utils/ptyKeys';
@@ -10,6 +10,7 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { ConfirmDialog } from '@/ui/foundation/kit/ConfirmDialog';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { WorkPanelExpandButton } from '@/ui/panels/collapseButtons';
+import type { TerminalTabProps } from '@/ui/panels/terminal/TerminalTab';
 import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
 import { StartingConversationPlaceholder, useIsStartingConversation } from '@/ui/timeline/StartingConversation';
 import { type InterfaceSwitch, useInterfaceSwitch } from './useInterfaceSwitch';
@@ -44,16 +45,20 @@ interface PanelProps {
 export function CodeChatPanel({ session }: PanelProps) {
   const { codeMode } = session;
   const change = useInterfaceSwitch(session);
+  const [picked, setPicked] = useState<object>();
   return (
     <main className="flex h-full min-w-0 flex-col">
       <CodeModeHeader session={session} isBusy={change.isBusy} onSwitch={change.request} />
       {!change.isWaiting && codeMode === 'chat' && <Chat session={session} />}
-      {!change.isWaiting && codeMode === 'cli' && <AgentTerminal session={session} />}
+      {!change.isWaiting && codeMode === 'cli' && <AgentTerminal session={session} picked={picked} />}
       {change.isWaiting && (change.error ? <ChatHandoffError {...change} /> : <LoadingScreen codeMode={codeMode} />)}
       <ConfirmDialog
         open={change.asked !== undefined}
         {...COPY[change.asked ?? (codeMode === 'cli' ? 'chat' : 'cli')]}
-        onConfirm={change.confirm}
+        onConfirm={() => {
+          if (change.asked === 'cli') setPicked({});
+          change.confirm();
+        }}
         onCancel={change.cancel}
       />
     </main>
@@ -90,7 +95,10 @@ function Chat({ session }: PanelProps) {
   );
 }
 
-const AgentTerminal = ({ session: { id, cwd, model, permissionMode } }: PanelProps) => (
+const AgentTerminal = ({
+  session: { id, cwd, model, permissionMode },
+  picked,
+}: PanelProps & Pick<TerminalTabProps, 'picked'>) => (
   <Suspense fallback={<LoadingScreen codeMode="cli" />}>
     <div className="flex min-h-0 flex-1">
       <TerminalTab
@@ -99,6 +107,7 @@ const AgentTerminal = ({ session: { id, cwd, model, permissionMode } }: PanelPro
         cwd={cwd}
         defaultModel={model}
         defaultPermissionMode={permissionMode}
+        picked={picked}
       />
     </div>
   </Suspense>
