@@ -1,5 +1,5 @@
 // Asks before a skill goes. It shows for as long as it is there, and stays while the skill is being deleted.
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { SkillSummary } from '@/shared/types/skills';
 import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
@@ -12,6 +12,8 @@ interface DeleteSkillDialogProps extends Pick<SkillSummary, 'dirName' | 'name'> 
 
 export function DeleteSkillDialog({ dirName, name, onClose }: DeleteSkillDialogProps) {
   const [isDeleting, setDeleting] = useState(false);
+  const row = useRef<Element>(null);
+  const neighbour = useRef<Element>(null);
 
   function confirm(): void {
     setDeleting(true);
@@ -24,7 +26,19 @@ export function DeleteSkillDialog({ dirName, name, onClose }: DeleteSkillDialogP
 
   return (
     <Dialog open onOpenChange={() => !isDeleting && onClose()}>
-      <DialogContent className="max-w-104">
+      <DialogContent
+        className="max-w-104"
+        onOpenAutoFocus={() => {
+          row.current = document.activeElement?.closest('tr') ?? null;
+          neighbour.current = row.current?.nextElementSibling ?? row.current?.previousElementSibling ?? null;
+        }}
+        onCloseAutoFocus={(event) => {
+          // The button that led here has gone with its row.
+          if (!row.current || row.current.isConnected) return;
+          event.preventDefault();
+          neighbour.current?.querySelector<HTMLElement>('button:last-of-type')?.focus();
+        }}
+      >
         <ConfirmContent
           title="Delete skill"
           description={

@@ -1,6 +1,6 @@
 // The section "Skills": what the user has taught the agent.
 import { Plus, Search, Upload, X } from 'lucide-react';
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import type { SkillSummary } from '@/shared/types/skills';
 import { Button } from '@/ui/foundation/kit/Button';
 import { DialogTitle } from '@/ui/foundation/kit/Dialog';
@@ -20,10 +20,12 @@ import { SkillsTable } from './SkillsTable';
 
 function SkillSearch() {
   const { searchQuery, setSearchQuery } = useSkillsStore();
+  const field = useRef<HTMLInputElement>(null);
   return (
     <label className={`${FIELD} flex-1 pr-1 sm:w-56`}>
       <Search aria-hidden className="size-3.5 text-muted-foreground" />
       <input
+        ref={field}
         aria-label="Search skills"
         placeholder="Search skills"
         autoComplete="off"
@@ -38,7 +40,10 @@ function SkillSearch() {
           icon={<X className="size-3.5" />}
           size="sm"
           withTooltip={false}
-          onClick={() => setSearchQuery('')}
+          onClick={() => {
+            setSearchQuery('');
+            field.current?.focus();
+          }}
         />
       )}
     </label>
