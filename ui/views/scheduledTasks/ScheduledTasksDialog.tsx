@@ -89,7 +89,7 @@ function TaskList({ now, selectedId, makesRoom }: TaskListProps) {
         makesRoom && 'max-sm:hidden',
       )}
     >
-      <div className="p-3 pr-14 sm:pr-3">
+      <div className="p-3 pt-3.5 pr-14 sm:pt-3 sm:pr-3">
         <Button variant="outline" className="w-full" onClick={() => showPanel({ kind: 'form' })}>
           <Plus aria-hidden />
           New task
@@ -184,6 +184,12 @@ function TasksScreen({ onClose, onRunShown }: { onClose: () => void; onRunShown:
   );
 }
 
+/** The tasks are still to come, and the one button that is there closes the dialog: a second Enter would press it. */
+function focusDialog(event: Event): void {
+  event.preventDefault();
+  if (event.target instanceof HTMLElement) event.target.focus();
+}
+
 interface ScheduledTasksDialogProps {
   open: boolean;
   onOpenChange(open: boolean): void;
@@ -207,6 +213,7 @@ export function ScheduledTasksDialog({ open, onOpenChange }: ScheduledTasksDialo
       <DialogContent
         testId="scheduled-tasks"
         aria-describedby={undefined}
+        onOpenAutoFocus={focusDialog}
         onCloseAutoFocus={focusChat}
         preventCloseOnBackdropClick={useTasksDialogStore(isHalfWritten)}
         className={cn(
