@@ -1,6 +1,6 @@
 // Lists above a chat the scheduled runs that were missed, each to be run now or skipped.
 import { CalendarClock } from 'lucide-react';
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import type { MissedRunEntry } from '@/shared/types/scheduledTask';
 import { ipc } from '@/ui/foundation/ipc';
 import { Badge } from '@/ui/foundation/kit/Badge';
@@ -16,6 +16,7 @@ type RowState = 'idle' | 'in flight' | 'failed';
 /** Goes when the main process tells that the run is dealt with. */
 function MissedRun({ taskId, taskName, missedAt }: MissedRunEntry) {
   const [state, setState] = useState<RowState>('idle');
+  const nameId = useId();
 
   async function resolve(action: 'run' | 'skip') {
     setState('in flight');
@@ -31,13 +32,14 @@ function MissedRun({ taskId, taskName, missedAt }: MissedRunEntry) {
   const button = (action: 'run' | 'skip') => ({
     size: 'sm' as const,
     disabled: state === 'in flight',
+    'aria-describedby': nameId,
     ...oncePerGesture(() => void resolve(action)),
   });
   return (
     <li>
       <div className="flex items-center gap-2">
         <div className="min-w-0 flex-1 sm:flex sm:items-baseline sm:gap-3">
-          <p title={taskName} className="truncate sm:flex-1">
+          <p id={nameId} title={taskName} className="truncate sm:flex-1">
             {taskName}
           </p>
           <p className="shrink-0 text-xs text-muted-foreground">{fullTimestamp(missedAt)}</p>
