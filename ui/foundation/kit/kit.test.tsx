@@ -133,6 +133,32 @@ it('reports a chosen chip, and nothing while disabled', () => {
   expect(onChange).toHaveBeenCalledExactlyOnceWith('inline');
 });
 
+it.each([false, true])(
+  'gives the focus back to where a dialog was opened, unless it has moved on: %s',
+  async (movesOn) => {
+    const view = (open: boolean) => (
+      <>
+        <button>Opener</button>
+        <button>Elsewhere</button>
+        <Dialog open={open}>
+          <DialogContent aria-describedby={undefined}>
+            <DialogTitle>Title</DialogTitle>
+            <button>Inside</button>
+          </DialogContent>
+        </Dialog>
+      </>
+    );
+    const { rerender } = render(view(false));
+    screen.getByText('Opener').focus();
+    rerender(view(true));
+    expect(document.activeElement?.textContent).toBe('Inside');
+    rerender(view(false));
+    if (movesOn) screen.getByText('Elsewhere').focus();
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    expect(document.activeElement?.textContent).toBe(movesOn ? 'Elsewhere' : 'Opener');
+  },
+);
+
 it('leaves a child alone when there is nothing to say about it', () => {
   const { rerender } = render(
     <Tooltip content="">

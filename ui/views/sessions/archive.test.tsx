@@ -33,6 +33,7 @@ beforeEach(() => {
     getConfig: () => ({}),
     getUiState: () => ({ sidebar: { collapsedSections: {} } }),
     listProjects: () => [],
+    ptyList: () => [],
     listAllSessionsMetas: () => [{ projectId: 'shop', sessions }],
     checkDirtyWorktrees: (ids: string[]) => check(ids),
     clearArchivedSessions: () => ({ deletedCount: sessions.filter(({ archived }) => archived).length }),
