@@ -116,7 +116,8 @@ function greetEveryPage(window: AppWindow, root: CompositionRoot): void {
     startupLog.info('renderer loaded');
     root.configManager.announceToPage();
     replayStartupState(root);
-    root.skillsWatcher.announce();
+    // Not before: reading many skills would hold up the page, which has nobody to hear of them yet.
+    root.skillsWatcher.start(root.host.paths.harnessSkillsDir());
   });
 }
 

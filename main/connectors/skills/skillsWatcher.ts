@@ -50,19 +50,15 @@ export class SkillsWatcher {
     });
   }
 
+  /** Tells first what there is. */
   start(root: string): void {
     this.stop();
     this.root = root;
+    this.lastKey = '';
     this.pollDelays.reset();
     this.hasWarned = false;
     this.changes.schedule();
     void this.awaitRoot(root);
-  }
-
-  /** For a page that has heard of none yet. */
-  announce(): void {
-    this.lastKey = '';
-    this.changes.schedule();
   }
 
   stop(): void {

@@ -1,4 +1,4 @@
-// Builds what the application does with the agent's skills folder, and begins to watch it.
+// Builds what the application does with the agent's skills folder.
 import type { Emit } from '@/bridge/events';
 import type { PlatformHost } from '@/main/core/platformHost';
 import { removeLegacyTavrinSkillCopies } from './legacySkills';
@@ -12,6 +12,5 @@ export function wireSkills({ editor, paths }: PlatformHost, post: Emit) {
   const skillsWatcher = new SkillsWatcher({ skillsService, post });
   removeLegacyTavrinSkillCopies(skillsDir);
   void clearCutOffReplacements(skillsDir);
-  skillsWatcher.start(skillsDir);
   return { skillsService, skillsWatcher };
 }
