@@ -38,7 +38,10 @@ async function toTerminal(): Promise<void> {
   await main.ask('invalidateAcpSession', id);
 }
 
-const openTerminal = () => main.ask('ptyCreateCli', id, { cols: 100, rows: 30 });
+const openTerminal = () => {
+  main.root.terminalOutput.drawn(cliPtyKey(id), 0);
+  return main.ask('ptyCreateCli', id, { cols: 100, rows: 30 });
+};
 const type = (line: string) => main.root.terminalSessions.write(cliPtyKey(id), `${line}\r`);
 const shown = () => main.events.flatMap((event) => (event.type === 'ptyData' ? [event.data] : [])).join('');
 const nextStatus = (wanted: AgentStatus['type']) => main.next('agentStatus', ({ status }) => status.type === wanted);

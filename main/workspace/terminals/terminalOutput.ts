@@ -7,7 +7,10 @@ import type { PtyManager } from './ptyManager';
 const MAX_OUTSTANDING = 128 * 1024;
 
 export class TerminalOutput {
-  /** By key, what a view has yet to draw. A terminal without a view is not held back. */
+  /**
+   * By key, what a view has yet to draw. A terminal without a view is not held back, and its output stays here: the next
+   * view gets the newest of it, and a page that is sent all of it would have no time for anything else.
+   */
   private readonly outstanding = new Map<string, number>();
 
   constructor(
@@ -16,10 +19,11 @@ export class TerminalOutput {
   ) {}
 
   send(event: MainEventOf<'terminalData'> | MainEventOf<'ptyData'>): void {
-    this.emit(event);
+    if ('replay' in event && event.replay) return this.emit(event);
     const { ptyKey, data } = event;
     const before = this.outstanding.get(ptyKey);
-    if (before === undefined || ('replay' in event && event.replay)) return;
+    if (before === undefined) return;
+    this.emit(event);
     this.outstanding.set(ptyKey, before + data.length);
     if (before + data.length >= MAX_OUTSTANDING) this.ptyManager.pause(ptyKey);
   }

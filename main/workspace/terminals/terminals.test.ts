@@ -19,6 +19,7 @@ let events: MainEvent[];
 let closed: AttemptClosed[];
 let ptys: PtyManager;
 let output: TerminalOutput;
+const toPage = vi.fn();
 let terminals: TerminalSessionManager;
 let options: TerminalSessionOptions;
 /** The stand-in for the service of remote workspaces: what it was asked for last, and what came to its shell. */
@@ -30,7 +31,8 @@ beforeEach(() => {
   [events, closed, remoteShell, remote] = [[], [], [], undefined];
   const emit = (event: MainEvent) => void events.push(event);
   ptys = new PtyManager();
-  output = new TerminalOutput(emit, ptys);
+  toPage.mockClear();
+  output = new TerminalOutput(toPage, ptys);
   const connection = {
     write: (text: string) => void remoteShell.push(text),
     resize: (cols: number, rows: number) => void remoteShell.push(`${cols}x${rows}`),
@@ -47,7 +49,10 @@ beforeEach(() => {
   }));
   options = {
     nativePty: ptys,
-    onData: (event) => output.send({ type: 'terminalData', ...event }),
+    onData: (event) => {
+      emit({ type: 'terminalData', ...event });
+      output.send({ type: 'terminalData', ...event });
+    },
     onExit: (event) => emit({ type: 'ptyExit', ...event }),
   };
   terminals = new TerminalSessionManager(backend, options);
@@ -131,11 +136,13 @@ describe('a program that prints faster than its view draws', () => {
     return before;
   };
 
-  it('waits for the view, and for nobody once that is gone', async () => {
+  it('waits for the view, and without one keeps the page out of it', async () => {
     await open('yes');
     await expect.poll(length).toBeGreaterThan(1_000_000);
+    expect(toPage).not.toHaveBeenCalled();
     output.drawn(shellKey, 0);
     const first = await standsStill();
+    expect(toPage).toHaveBeenCalled();
     output.drawn(shellKey, 200_000);
     await expect.poll(length).toBeGreaterThan(first);
     const second = await standsStill();
