@@ -123,6 +123,8 @@ it('loads nothing here while the terminal has it, and takes the prompt back', as
   expect(messages.flatMap(({ role, content }) => (role === 'user' ? [content] : []))).toEqual(['One']);
 
   await main.ask('updateSession', '', id, { codeMode: 'chat' });
+  // The user was back before the terminal had its folder.
+  await expect(openTerminal()).rejects.toThrow('does not run in the terminal');
   expect(await send('Three')).toBe('delivered');
 });
 

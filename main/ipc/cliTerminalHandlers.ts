@@ -9,6 +9,7 @@ import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
 import { permissionModeSchema, type Session, type SessionScope } from '@/shared/types/session';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { cliPtyKey } from '@/shared/utils/ptyKeys';
+import { isInTerminal } from '@/shared/utils/sessions';
 import { registerHandler, validate } from './registerHandler';
 import type { IpcServices } from './services';
 import { resolveLocalTerminalCwd, resolveSendCwd, type WorkspaceServices } from './sessionWorkspace';
@@ -37,13 +38,16 @@ const createCliSchema = z.object({
 });
 
 export function registerCliTerminalHandlers(services: CliTerminalServices): OperationName[] {
-  const { channels, configManager, terminalSessions } = services;
+  const { channels, configManager, sessionStore, terminalSessions } = services;
   return [
     registerHandler(channels, 'ptyCreateCli', async (payload) => {
       const { sessionId, cols, rows, ...beginning } = validate('ptyCreateCli', createCliSchema, payload);
       const { cwd, ...conversation } = await takeConversation(services, sessionId);
       const file = configManager.executablePath;
       const args = await getCliArgs(file, { ...beginning, ...conversation });
+      // Getting ready can take minutes, in which the user may have gone back to the chat or deleted the session.
+      const meta = sessionStore.findMetaSync(sessionId);
+      if (!meta || !isInTerminal(meta)) throw new Error('The session does not run in the terminal any more.');
       await terminalSessions.open(cliPtyKey(sessionId), {
         kind: 'local',
         command: { file, args },
