@@ -2,6 +2,7 @@
 // (shared/utils/ptyKeys.ts) that stays the same when its program is started again; each start is an attempt with an id.
 import { EventEmitter } from 'node:events';
 import { setImmediate, setTimeout } from 'node:timers/promises';
+import { foregroundGroup, killGroup } from './foregroundGroup';
 import { ReplayBuffer } from './replayBuffer';
 import { buildSpawnEnv, buildWindowsSpawnEnv, defaultShell, type PtyCommand, shellCommand } from './spawnEnvironment';
 import type { PtyProcess } from './ptyProcess';
@@ -54,6 +55,8 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
   private readonly sessions = new Map<string, PtyRecord>();
   /** Every program that still runs, also one that was asked to end and takes its time. */
   private readonly running = new Set<PtyProcess>();
+  /** What ran in front in the terminals that were just closed. */
+  private readonly closing = new Set<number>();
 
   constructor(private readonly harnessPathDir: string | null = null) {
     super();
@@ -133,21 +136,30 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
     if (!record || (attemptId !== undefined && record.attemptId !== attemptId)) return;
     this.sessions.delete(ptyKey);
     if (record.exit) return;
+    const group = foregroundGroup(record.process.pid);
     record.process.kill();
-    void this.killLate(record.process);
+    void this.killLate(record.process, group);
   }
 
   /** An agent that ignored the end of its terminal would go on writing the log that another has taken over. */
-  private async killLate(pty: PtyProcess): Promise<void> {
+  private async killLate(pty: PtyProcess, group?: number): Promise<void> {
+    if (group) this.closing.add(group);
     await setTimeout(HANGUP_GRACE_MS, undefined, { ref: false });
     if (this.running.has(pty)) pty.kill('SIGKILL');
+    if (group && this.closing.delete(group)) killGroup(group);
   }
 
   /** For the quit. The library tells an exit from a thread of its own, and a process that ends meanwhile crashes. */
   async dispose(): Promise<void> {
     this.sessions.clear();
     this.removeAllListeners();
-    for (const pty of this.running) pty.kill('SIGKILL');
+    for (const pty of this.running) {
+      const group = foregroundGroup(pty.pid);
+      pty.kill('SIGKILL');
+      if (group) killGroup(group);
+    }
+    for (const group of this.closing) killGroup(group);
+    this.closing.clear();
     const deadline = Date.now() + PTY_DISPOSE_DRAIN_TIMEOUT_MS;
     while (this.running.size > 0 && Date.now() < deadline) await setTimeout(PTY_DISPOSE_DRAIN_POLL_MS);
     await setImmediate();

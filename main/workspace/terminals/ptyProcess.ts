@@ -39,6 +39,10 @@ export class PtyProcess {
     });
   }
 
+  get pid(): number {
+    return this.pty.pid;
+  }
+
   /** The first piece after a silence, such as the echo of a key, goes on at once. */
   private gather(text: string): void {
     this.gathered += text;

@@ -160,7 +160,11 @@ describe('a program that prints faster than its view draws', () => {
 
 it('ends all terminals of a session, also those that ignore it, and no others', async () => {
   const keys = [shellKey, cliPtyKey('mine'), terminalPtyKey('other', 'tab')];
-  for (const key of keys) await open(`trap "" HUP; echo $$; exec sleep 60`, key);
+  // With "-m" a program has a process group of its own, as in a shell that somebody types into.
+  const stubborn = `sh -c 'trap "" HUP; echo $$; exec sleep 60'`;
+  await open(`set -m; ${stubborn}; :`, shellKey);
+  await open(`exec ${stubborn}`, keys[1]);
+  await open(`set -m; ${stubborn}; :`, keys[2]);
   const [shellPid, cliPid, otherPid] = await Promise.all(
     keys.map((key) =>
       expect
@@ -188,7 +192,7 @@ it('ends all terminals of a session, also those that ignore it, and no others', 
   expect(exits()).toHaveLength(1);
 
   await ptys.dispose();
-  expect(isAlive(otherPid)).toBe(false);
+  await expect.poll(() => isAlive(otherPid)).toBe(false);
 });
 
 describe('a terminal in a remote workspace', () => {

@@ -1,0 +1,23 @@
+// What runs in front in a terminal. A shell gives each program a process group of its own, which outlives the shell when
+// it ignores the end of its terminal.
+import { execFileSync } from 'node:child_process';
+
+/** Undefined where there is none, and on Windows, where a terminal takes all of its programs along. */
+export function foregroundGroup(pid: number): number | undefined {
+  if (process.platform === 'win32') return undefined;
+  try {
+    const group = Number(execFileSync('ps', ['-o', 'tpgid=', '-p', String(pid)], { stdio: 'pipe', timeout: 1_000 }));
+    // No terminal is told as -1 or 0.
+    return group > 1 ? group : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function killGroup(group: number): void {
+  try {
+    process.kill(-group, 'SIGKILL');
+  } catch {
+    // All of it has ended.
+  }
+}
