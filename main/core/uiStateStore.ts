@@ -32,10 +32,11 @@ export class UiStateStore {
         // The write tells why it fails.
       }
       atomicWriteFileSync(this.filePath, JSON.stringify(this.raw, null, 2));
-    } catch (error) {
+    } catch (cause) {
       if (had) this.raw[key] = previous;
       else delete this.raw[key];
-      throw error;
+      const message = `What the window shows could not be stored. Check that the disk has room and that "${this.filePath}" can be written, then try again.`;
+      throw new Error(message, { cause });
     }
   }
 }
