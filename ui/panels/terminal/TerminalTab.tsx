@@ -95,9 +95,11 @@ export function TerminalTab({
     if (picked) frame.current?.focus();
   }, [picked]);
   useEffect(() => {
-    // Where nothing has the focus, the user came here from a control that is gone.
-    if (document.activeElement === frame.current || document.activeElement === document.body) terminal?.focus();
-  }, [terminal, picked]);
+    // Where nothing has the focus, the user came to the conversation from a control that is gone. A shell beside it is not
+    // what they answer the agent in.
+    const isAwaited = lifecycle.kind === 'cli' && document.activeElement === document.body;
+    if (isAwaited || document.activeElement === frame.current) terminal?.focus();
+  }, [terminal, picked, lifecycle]);
 
   // Nothing can be typed into a terminal that did not start.
   useEffect(() => {

@@ -149,6 +149,13 @@ it('waits for the folder, says why a shell did not start, and tries again', asyn
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
+it("takes the focus that nothing has for the agent's interface, and not for a shell beside it", async () => {
+  const focus = vi.spyOn(Terminal.prototype, 'focus');
+  await show();
+  await show({ ptyKey: AGENT });
+  await waitFor(() => expect(focus.mock.contexts).toEqual([terminal]));
+});
+
 it('jumps over words with Alt and an arrow', () => {
   const written: string[] = [];
   const handle = altArrowKeyHandler((data) => written.push(data));
