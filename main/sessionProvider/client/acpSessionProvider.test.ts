@@ -290,13 +290,16 @@ describe('a harness that fails', () => {
       ]);
   });
 
-  it('ends a turn as cancelled when the harness is stopped before it has answered the cancel', async () => {
+  it.each([
+    ['the harness is stopped', (provider: AcpSessionProvider) => provider.dispose()],
+    ['the session is closed', (provider: AcpSessionProvider, id: string) => provider.closeSession(id)],
+  ])('ends a turn as cancelled when %s before the cancel was answered', async (_, end) => {
     const { provider } = start({ methods: { 'session/prompt': { never: true } } });
     const { sessionId } = await provider.newSession(tempDir());
     const callbacks = { onToken: vi.fn(), onDone: vi.fn(), onError: vi.fn() };
     const turn = provider.sendMessage(sessionId, [{ type: 'text', text: 'Hi' }], callbacks);
     await provider.cancel(sessionId);
-    await Promise.all([provider.dispose(), turn]);
+    await Promise.all([end(provider, sessionId), turn]);
     expect([callbacks.onDone.mock.calls, callbacks.onError.mock.calls]).toEqual([[['cancelled']], []]);
   });
 

@@ -43,7 +43,8 @@ export async function runSendMessageFlow(
   };
 
   try {
-    const { stopReason } = await connection.prompt({ sessionId, prompt: contentBlocks });
+    const answer = connection.prompt({ sessionId, prompt: contentBlocks });
+    const { stopReason } = await (tracker ? Promise.race([answer, tracker.closed]) : answer);
 
     if (stopReason === 'cancelled' || stopReason === 'refusal') {
       tracker?.dispose();

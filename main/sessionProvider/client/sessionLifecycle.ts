@@ -81,7 +81,7 @@ export class SessionLifecycle {
       .closeSession({ sessionId })
       .catch((error: unknown) => log.warn('closeSession error', error));
     await settledWithin(CLOSE_TIMEOUT_MS, closed);
-    this.deps.trackersBySession.get(sessionId)?.dispose();
+    this.deps.trackersBySession.get(sessionId)?.close();
     this.deps.trackersBySession.delete(sessionId);
     this.deps.streamRouter.drop(sessionId);
     this.deps.requestHandlersBySession.delete(sessionId);

@@ -15,6 +15,11 @@ export class TurnCompleteTracker {
   private idleTimer: NodeJS.Timeout | undefined;
   private graceTimer: NodeJS.Timeout | undefined;
   private completionWaiter: (() => void) | undefined;
+  private end: (() => void) | undefined;
+  /** In place of an answer, which may never come once the session was closed. */
+  readonly closed = new Promise<{ stopReason: 'cancelled' }>((resolve) => {
+    this.end = () => resolve({ stopReason: 'cancelled' });
+  });
 
   /** The same callbacks, where every part of the agent's work also keeps the turn alive. */
   wrap(callbacks: StreamCallbacks): StreamCallbacks {
@@ -66,6 +71,11 @@ export class TurnCompleteTracker {
     clearTimeout(this.idleTimer);
     clearTimeout(this.graceTimer);
     this.maybeResolve();
+  }
+
+  close(): void {
+    this.dispose();
+    this.end?.();
   }
 
   get wasDisposed(): boolean {
