@@ -111,6 +111,18 @@ it('begins with the prompt again when the agent ended before it got to that', as
   await expect.poll(shown).toContain('You wrote: “Keep me”');
 });
 
+it('begins anew where the first turn was given up before the agent had written a log', async () => {
+  setScript({ methods: { 'session/prompt': { never: true } } });
+  const sent = send('One');
+  await expect.poll(() => received('session/prompt')).toHaveLength(1);
+  await toTerminal();
+  expect(await sent).toBe('delivered');
+  await openTerminal();
+  type('Two');
+  await nextStatus('agent_done');
+  expect(shown()).toContain('You wrote: “Two”');
+});
+
 it('loads nothing here while the terminal has it, and takes the prompt back', async () => {
   await send('One');
   await toTerminal();

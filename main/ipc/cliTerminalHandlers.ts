@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { CliTerminalOptions, OperationName } from '@/bridge/operations';
 import { createLogger } from '@/main/core/logging';
 import { isSupported, resolveExtension } from '@/main/sessionProvider/process/harnessLaunch';
+import { resolveCliSessionPath } from '@/main/sessions/harnessLog';
 import { LIFECYCLE_EXTENSION, LIFECYCLE_SESSION_VARIABLE } from '@/shared/acp/agentLifecycle';
 import { MULTI_MODEL_ID } from '@/shared/constants/models';
 import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
@@ -23,8 +24,13 @@ type CliTerminalServices = WorkspaceServices &
 /** Linux starts no program with a longer argument. */
 const MAX_PROMPT_BYTES = 128 * 1024 - 2;
 
-/** One that ends sooner did not get to the prompt, and the next has to begin with it. */
+/**
+ * An agent that tells nothing of its conversation may have got to its prompt after this time. Neither its output nor
+ * the way it ends says so: one that was never signed in and one that was at work for hours are stopped alike.
+ */
 const PROMPT_KEPT_MS = 10_000;
+/** By session, for the agent that was started last. */
+const promptTimers = new Map<string, NodeJS.Timeout>();
 
 const log = createLogger('cliTerminal');
 
@@ -56,7 +62,9 @@ export function registerCliTerminalHandlers(services: CliTerminalServices): Oper
         rows,
         env: { [LIFECYCLE_SESSION_VARIABLE]: sessionId, VEXEL_NO_UPDATE_CHECK: '1' },
       });
-      if (conversation.prompt) setTimeout(() => forgetPrompt(services, sessionId), PROMPT_KEPT_MS).unref();
+      clearTimeout(promptTimers.get(sessionId));
+      if (conversation.prompt)
+        promptTimers.set(sessionId, setTimeout(() => forgetPrompt(services, sessionId), PROMPT_KEPT_MS).unref());
     }),
   ];
 }
@@ -84,15 +92,18 @@ async function takeConversation(
   const { acpHandler, sessionManager } = services;
   const live = acpHandler.getLocalSessionState(sessionId);
   if (live) await acpHandler.closeSession(sessionId, live.acpSessionId);
-  if (live?.cwd) return { acpSessionId: live.acpSessionId, cwd: live.cwd };
   const session = await sessionManager.loadSession(await sessionManager.resolveFileId(sessionId));
-  return {
-    acpSessionId: session?.acpSessionId,
-    scope: session?.scope,
-    prompt: session?.lastUserPromptAt ? undefined : imageReferenceWireText(session?.description ?? ''),
-    cwd: await terminalCwd(services, session),
-  };
+  const cwd = live?.cwd || (await terminalCwd(services, session));
+  const acpSessionId = live?.acpSessionId ?? session?.acpSessionId;
+  if (acpSessionId && (await hasBegun(session, cwd, acpSessionId))) return { acpSessionId, cwd };
+  const prompt = session?.lastUserPromptAt ? undefined : imageReferenceWireText(session?.description ?? '');
+  return { scope: session?.scope, prompt, cwd };
 }
+
+/** The agent names a conversation before it has a log, and cannot go on with one that never got that far. */
+const hasBegun = async (session: Session | null, cwd: string, acpSessionId: string): Promise<boolean> =>
+  session?.messages.some(({ role }) => role === 'assistant') ||
+  (await resolveCliSessionPath(cwd, acpSessionId)) !== null;
 
 /** The user may open a session whose folder is still being made. */
 const terminalCwd = (services: CliTerminalServices, session: Session | null): Promise<string> =>
