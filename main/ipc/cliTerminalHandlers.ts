@@ -64,17 +64,20 @@ export function registerCliTerminalHandlers(services: CliTerminalServices): Oper
       });
       clearTimeout(promptTimers.get(sessionId));
       if (conversation.prompt)
-        promptTimers.set(sessionId, setTimeout(() => forgetPrompt(services, sessionId), PROMPT_KEPT_MS).unref());
+        promptTimers.set(sessionId, setTimeout(() => markPromptTaken(services, sessionId), PROMPT_KEPT_MS).unref());
     }),
   ];
 }
 
-/** An agent that tells nothing of its conversation would begin with the prompt each time that it is started. */
-function forgetPrompt({ ptyManager, sessionStore }: CliTerminalServices, sessionId: string): void {
+/**
+ * An agent that tells nothing of its conversation would begin with the prompt each time that it is started. The chat
+ * still has it for the composer while it knows of no other words.
+ */
+function markPromptTaken({ ptyManager, sessionStore }: CliTerminalServices, sessionId: string): void {
   if (!ptyManager.has(cliPtyKey(sessionId)) || sessionStore.findMetaSync(sessionId)?.acpSessionId) return;
   void sessionStore
-    .update(sessionId, { description: '' })
-    .catch((error: unknown) => log.warn({ sessionId }, 'The prompt of a terminal stays on its session', error));
+    .update(sessionId, { lastUserPromptAt: new Date().toISOString() })
+    .catch((error: unknown) => log.warn({ sessionId }, 'The terminal may begin with its prompt again', error));
 }
 
 interface Conversation {
