@@ -94,10 +94,12 @@ export function errorMessage(value: unknown): string {
   return value instanceof Error ? value.message : plainString(value);
 }
 
+/** Whether the system refused a call with one of these codes. */
+export const hasSystemCode = (value: unknown, ...codes: readonly string[]): boolean =>
+  isRecord(value) && typeof value.code === 'string' && codes.includes(value.code);
+
 /** True for the failure of a file operation whose file or directory does not exist. */
-export function isEnoent(value: unknown): boolean {
-  return isRecord(value) && value.code === 'ENOENT';
-}
+export const isEnoent = (value: unknown): boolean => hasSystemCode(value, 'ENOENT');
 
 /** The failing half of a bridge reply. */
 export function serializeError(value: unknown): Extract<IpcResult, { ok: false }> {

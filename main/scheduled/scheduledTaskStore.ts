@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
+import { hasSystemCode, isEnoent } from '@/main/core/errors';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
@@ -18,10 +19,8 @@ import { schedulesEqual } from '@/shared/utils/schedule';
 
 const log = createLogger('scheduledTasks');
 
-const codeOf = (error: unknown): unknown => (error as NodeJS.ErrnoException).code;
-
 /** They say nothing about the file: the next read may well succeed. */
-const OUT_OF_HANDLES: readonly unknown[] = ['EMFILE', 'ENFILE'];
+const OUT_OF_HANDLES = ['EMFILE', 'ENFILE'];
 
 export const taskNotFound = (id: string): Error => new Error(`Scheduled task "${id}" not found`);
 
@@ -133,8 +132,8 @@ export class ScheduledTaskStore {
     try {
       return scheduledTasksFileSchema.parse(JSON.parse(await fs.readFile(this.file, 'utf8'))).tasks;
     } catch (error) {
-      if (OUT_OF_HANDLES.includes(codeOf(error))) throw error;
-      if (codeOf(error) !== 'ENOENT') await this.setAside(error);
+      if (hasSystemCode(error, ...OUT_OF_HANDLES)) throw error;
+      if (!isEnoent(error)) await this.setAside(error);
     }
     await this.writeFile([]);
     return [];

@@ -1,6 +1,6 @@
 // What is typed or pasted into a terminal, for a program that may be slow to read it.
 import fs from 'node:fs';
-import { isRecord } from '@/shared/utils/unknownValues';
+import { hasSystemCode } from '@/main/core/errors';
 
 const RETRY_MS = 5;
 
@@ -48,7 +48,7 @@ function tryWrite(fd: number, bytes: Buffer): number {
   try {
     return fs.writeSync(fd, bytes);
   } catch (error) {
-    if (isRecord(error) && error.code === 'EAGAIN') return 0;
+    if (hasSystemCode(error, 'EAGAIN')) return 0;
     // The terminal takes nothing more.
     return bytes.length;
   }

@@ -1,6 +1,7 @@
 // A program in its pseudo-terminal, without the library's gaps: its last lines are not lost, however it ends.
 import fs from 'node:fs';
 import type { IPty } from 'node-pty';
+import { hasSystemCode } from '@/main/core/errors';
 import { PtyInput } from './ptyInput';
 
 /** How soon a paused terminal notices that its program has ended. The library drops what is unread 200 ms after that. */
@@ -99,8 +100,9 @@ export class PtyProcess {
     try {
       process.kill(this.pty.pid, 0);
       return false;
-    } catch {
-      return true;
+    } catch (error) {
+      // One that has taken on another user's rights, like sudo, refuses the question and still runs.
+      return hasSystemCode(error, 'ESRCH');
     }
   }
 

@@ -1,6 +1,6 @@
 // Real shells and programs, the way a session's terminals run them.
 import { execFileSync } from 'node:child_process';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import { cliPtyKey, terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { useTempDir } from '@/test/support/tempDir';
@@ -113,6 +113,19 @@ it('gives a program all that was pasted before it began to read', async () => {
   terminals.write(shellKey, pasted);
   await expect.poll(exits).toHaveLength(1);
   expect(printed()).toContain(execFileSync('cksum', { input: pasted, encoding: 'utf8' }).trim());
+});
+
+it('goes on with a program that has taken on the rights of another user', async () => {
+  const kill = process.kill.bind(process);
+  vi.spyOn(process, 'kill').mockImplementation((pid, signal) => {
+    if (signal === 0) throw Object.assign(new Error('not permitted'), { code: 'EPERM' });
+    return kill(pid, signal);
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  await open('echo ready; read -r line; echo "got $line"');
+  await expect.poll(printed).toContain('ready');
+  terminals.write(shellKey, 'this\r');
+  await expect.poll(printed).toContain('got this');
 });
 
 it.each([
