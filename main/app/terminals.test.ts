@@ -4,6 +4,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { cliPtyKey, terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
+import { isRunning } from '@/test/support/processes';
 import { useTempDir } from '@/test/support/tempDir';
 
 const dir = useTempDir();
@@ -30,23 +31,15 @@ async function runInShell(): Promise<number> {
   return Number(/pid:(\d+)/.exec(await main.ask('ptyGetBuffer', key))?.[1]);
 }
 
-function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
-
 it.each([
   ['its tab is closed', () => main.ask('closeTab', id)],
   ['it is deleted', () => main.ask('deleteSession', '', id)],
   ['the application ends', () => main.stop()],
 ])('a program in the terminal of a session ends when %s', async (_name, end) => {
   const pid = await runInShell();
-  expect(isAlive(pid)).toBe(true);
+  expect(isRunning(pid)).toBe(true);
   await end();
-  await expect.poll(() => isAlive(pid)).toBe(false);
+  await expect.poll(() => isRunning(pid)).toBe(false);
   expect(main.root.ptyManager.list()).toEqual([]);
   expect(main.events.filter(({ type }) => type === 'ptyExit')).toEqual([]);
 });

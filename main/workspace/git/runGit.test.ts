@@ -4,6 +4,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { markAppQuitting } from '@/main/core/quitting';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 import { useGitRepository } from '@/test/support/gitRepository';
+import { isRunning } from '@/test/support/processes';
 import { endLimitedGits, runGit, runGitStrict } from './runGit';
 
 const { root } = useGitRepository();
@@ -46,13 +47,3 @@ it('ends a command that takes too long, or longer than the application, with all
   await expect.poll(() => isRunning(hanging.helper)).toBe(false);
   await expect(runGit(root(), args, { timeoutMs: 500 })).rejects.toThrow('The application is ending.');
 });
-
-/** One that has ended may wait for its parent to take note. */
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return !/^State:\s+Z/m.test(fs.readFileSync(`/proc/${pid}/status`, 'utf8'));
-  } catch {
-    return false;
-  }
-}

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import { cliPtyKey, terminalPtyKey } from '@/shared/utils/ptyKeys';
+import { isRunning } from '@/test/support/processes';
 import { useTempDir } from '@/test/support/tempDir';
 import { LocalPtyBackend } from './localPtyBackend';
 import { PtyManager } from './ptyManager';
@@ -178,7 +179,7 @@ it('ends all terminals of a session, also those that ignore it, and no others', 
   await open(`set -m; ${stubborn}; :`, shellKey);
   await open(`exec ${stubborn}`, keys[1]);
   await open(`set -m; ${stubborn}; :`, keys[2]);
-  const [shellPid, cliPid, otherPid] = await Promise.all(
+  const pids = await Promise.all(
     keys.map((key) =>
       expect
         .poll(() => ptys.getBuffer(key))
@@ -192,20 +193,13 @@ it('ends all terminals of a session, also those that ignore it, and no others', 
   terminals.closeForSession('mine');
   expect(ptys.list()).toEqual([keys[2]]);
   expect(closed.map(({ ptyKey }) => ptyKey)).toEqual([terminalPtyKey('mine', 'ended'), shellKey, cliPtyKey('mine')]);
-  const isAlive = (pid = 0) => {
-    try {
-      return process.kill(pid, 0);
-    } catch {
-      return false;
-    }
-  };
-  await expect.poll(() => [shellPid, cliPid, otherPid].map(isAlive), { timeout: 5_000 }).toEqual([false, false, true]);
+  await expect.poll(() => pids.map(isRunning), { timeout: 5_000 }).toEqual([false, false, true]);
   // The agent's own output goes another way.
   expect(events.filter((event) => event.type === 'terminalData' && event.ptyKey === cliPtyKey('mine'))).toEqual([]);
   expect(exits()).toHaveLength(1);
 
   await ptys.dispose();
-  await expect.poll(() => isAlive(otherPid)).toBe(false);
+  await expect.poll(() => pids.some(isRunning)).toBe(false);
 });
 
 describe('a terminal in a remote workspace', () => {
