@@ -6,6 +6,7 @@ import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { usePtyStore } from '@/ui/foundation/stores/ptyStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { showToast } from '@/ui/foundation/toast';
 import { registerTerminalForE2e } from './registerTerminalForE2e';
 import { altArrowKeyHandler, copyKeyHandler, leaveKeyHandler } from './terminalKeys';
 import type { TerminalLifecycle } from './terminalLifecycle';
@@ -144,7 +145,8 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
   terminal.buffer.onBufferChange(markAlternateScreen);
 
   const copySelection = () => {
-    if (terminal.hasSelection()) void navigator.clipboard.writeText(terminal.getSelection());
+    if (!terminal.hasSelection()) return;
+    navigator.clipboard.writeText(terminal.getSelection()).catch(() => showToast('error', 'Copy failed'));
   };
   const keyHandlers = [altArrowKeyHandler(writeToPty), copyKeyHandler(copySelection), leaveKeyHandler(view.onLeave)];
   terminal.attachCustomKeyEventHandler((event) => keyHandlers.every((handle) => handle(event)));
