@@ -100,9 +100,9 @@ export function schedulesEqual(a: TaskSchedule, b: TaskSchedule): boolean {
 }
 
 function ordinal(day: number): string {
-  const last = day % 10;
   const isTeen = day >= 11 && day <= 13;
-  return `${day}${!isTeen && last === 1 ? 'st' : !isTeen && last === 2 ? 'nd' : !isTeen && last === 3 ? 'rd' : 'th'}`;
+  const suffix = isTeen ? undefined : ['th', 'st', 'nd', 'rd'][day % 10];
+  return `${day}${suffix ?? 'th'}`;
 }
 
 export function describeSchedule(schedule: TaskSchedule): string {

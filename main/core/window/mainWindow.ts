@@ -135,7 +135,7 @@ export function installApplicationMenu(shell: Shell): void {
 
 /**
  * The keys that would open the page's inspector do nothing. Those that would reload it reach the page, for Ctrl+R
- * searches a shell's history; the shell under the window keeps them from reloading it.
+ * searches the history in a terminal; the desktop shell keeps them from reloading it.
  */
 export function installWindowInputGuard(window: AppWindow): void {
   window.page.interceptKey({ key: 'i', ctrlOrCmd: true, shift: true }, () => {});

@@ -5,17 +5,16 @@ import { ipc } from '@/ui/foundation/ipc';
 
 /** Where a shell runs: on this machine, or where the session does. */
 export type TerminalTarget = 'local' | 'remote';
-export type TerminalStartOptions = CliTerminalOptions;
-export type TerminalSize = Pick<CliTerminalOptions, 'cols' | 'rows'>;
+type TerminalSize = Pick<CliTerminalOptions, 'cols' | 'rows'>;
 
 export interface TerminalLifecycle {
   kind: 'cli' | TerminalTarget;
   /** The event that brings the terminal's output. */
   dataEventType: 'ptyData' | 'terminalData';
   /** Gives what the terminal has printed so far, unless that comes as an event. */
-  connect(options: TerminalStartOptions, signal: AbortSignal): Promise<string>;
+  connect(options: CliTerminalOptions, signal: AbortSignal): Promise<string>;
   /** Starts a program anew. */
-  reconnect(options: TerminalStartOptions, signal: AbortSignal): Promise<void>;
+  reconnect(options: CliTerminalOptions, signal: AbortSignal): Promise<void>;
   write(data: string): void;
   resize(size: TerminalSize): void;
   close(): Promise<void>;
@@ -32,7 +31,7 @@ export function createTerminalLifecycle(
   /** None while the terminal runs that an earlier view has opened. */
   let latest: { isOpen: boolean; settled: Promise<void> } | undefined;
 
-  const start = (options: TerminalStartOptions, signal: AbortSignal): Promise<void> => {
+  const start = (options: CliTerminalOptions, signal: AbortSignal): Promise<void> => {
     const opening = { isOpen: false, settled: Promise.resolve() };
     const open = async () => {
       if (isCli) await ipc.ptyCreateCli(sessionId, options);
