@@ -4,7 +4,6 @@ import os from 'node:os';
 import path from 'node:path';
 import type { Emit } from '@/bridge/events';
 import { initHarnessMcp, registerHarnessMcpFocusListener } from '@/main/connectors/harnessMcp';
-import { wireSkills } from '@/main/connectors/skills/wireSkills';
 import { type TavrinMcpHandle, wireTavrinMcp } from '@/main/connectors/tavrinMcp/tavrinMcp';
 import { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { ConfigManager } from '@/main/core/config/configManager';
@@ -21,7 +20,6 @@ import { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import { wirePtyStatusTracking } from '@/main/orchestration/terminalStatus/terminalStatus';
 import { createNorvexApiServices } from '@/main/remote/api/norvexApiServices';
 import { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
-import { wireScheduledRunStack } from '@/main/scheduled/wiring';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
 import { resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
@@ -38,6 +36,8 @@ import type { AppWindow, Shell } from '@/shell/contract';
 import { createAcpCore, makeAcpHandler } from './acpCore';
 import { createInteractiveTerminals } from './interactiveTerminals';
 import { createNativeNotifications } from './notifications';
+import { wireScheduledRunStack } from './scheduledRuns';
+import { wireSkills } from './skills';
 
 export type CompositionRoot = ReturnType<typeof composeApp>;
 

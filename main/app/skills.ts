@@ -1,10 +1,10 @@
 // Builds what the application does with the agent's skills folder.
 import type { Emit } from '@/bridge/events';
+import { removeLegacyTavrinSkillCopies } from '@/main/connectors/skills/legacySkills';
+import { clearCutOffReplacements } from '@/main/connectors/skills/replaceFolder';
+import { SkillsService } from '@/main/connectors/skills/skillsService';
+import { SkillsWatcher } from '@/main/connectors/skills/skillsWatcher';
 import type { PlatformHost } from '@/main/core/platformHost';
-import { removeLegacyTavrinSkillCopies } from './legacySkills';
-import { clearCutOffReplacements } from './replaceFolder';
-import { SkillsService } from './skillsService';
-import { SkillsWatcher } from './skillsWatcher';
 
 export function wireSkills({ editor, paths }: PlatformHost, post: Emit) {
   const skillsDir = paths.harnessSkillsDir();

@@ -1,17 +1,15 @@
 // Joins what runs scheduled tasks to the services around it.
 import os from 'node:os';
-import type { Emit } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
+import { ScheduledRunTicker, WakeWatcher } from '@/main/scheduled/dueChecks';
+import { MissedRunsTracker } from '@/main/scheduled/missedRuns';
+import { type ScheduledRunDeps, ScheduledRunService } from '@/main/scheduled/scheduledRunService';
 import type { SettledRunOutcome } from '@/shared/types/session';
 import type { Power } from '@/shell/contract';
-import { ScheduledRunTicker, WakeWatcher } from './dueChecks';
-import { MissedRunsTracker } from './missedRuns';
-import { ScheduledRunService, type ScheduledRunDeps } from './scheduledRunService';
 
 const log = createLogger('scheduledRuns');
 
-export interface ScheduledRunStackDeps extends Omit<ScheduledRunDeps, 'missedRuns' | 'homeDir' | 'now'> {
-  emit: Emit;
+interface ScheduledRunStackDeps extends Omit<ScheduledRunDeps, 'missedRuns' | 'homeDir' | 'now'> {
   power: Power;
 }
 
