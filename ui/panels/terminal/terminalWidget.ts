@@ -35,8 +35,8 @@ export function createTerminalWidget(container: HTMLElement, theme: ITheme): Ter
   const input = terminal.textarea!;
   // The Tab key stops at what surrounds the terminal: inside, it is the shell's.
   input.tabIndex = -1;
-  // The window's menu offers to paste only where the user can write.
-  container.addEventListener('contextmenu', (event) => {
+  // The window's menu offers to paste only where the user can write. The container may hold another terminal later.
+  terminal.element!.addEventListener('contextmenu', (event) => {
     if (event.target === input) return;
     event.preventDefault();
     event.stopPropagation();
