@@ -71,7 +71,10 @@ export function queueDrainActions(store: StoreAccess): DrainActions {
   };
 }
 
-/** Sends the head of the queue, unless another is on its way, the user is editing it or has the context compacted. */
+/**
+ * Sends the head of the queue, unless another is on its way, the user is editing it, has the context compacted or goes on
+ * in the terminal.
+ */
 export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): void {
   const session = store.getState().sessions[sessionId];
   const [head, ...rest] = session?.queuedMessages ?? [];
