@@ -59,7 +59,11 @@ export function CodeChatPanel({ session }: PanelProps) {
           if (change.asked === 'cli') setPicked({});
           change.confirm();
         }}
-        onCancel={change.cancel}
+        onCancel={() => {
+          // On the button, the next blank that is typed would ask again, and the one after it answer.
+          if (codeMode === 'cli') setPicked({});
+          change.cancel();
+        }}
       />
     </main>
   );
