@@ -83,8 +83,10 @@ it('begins in the terminal, which keeps the record and its status in step', asyn
 
   type('/script hang');
   await nextStatus('agent_running');
-  // A view that shows it anew hears so too.
+  // A view that shows it anew hears so too, and a new page.
   await main.ask('ptyGetBuffer', cliPtyKey(id));
+  await nextStatus('agent_running');
+  await main.ask('requestTabState', 'code');
   await nextStatus('agent_running');
   await main.ask('markSessionSeen', id);
   await expect.poll(stored).toMatchObject({ status: 'in-progress' });

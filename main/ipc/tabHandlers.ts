@@ -1,11 +1,13 @@
 // The session tabs: opening, closing, renaming and deleting them, and what a mode shows when the page turns to it.
 import os from 'node:os';
 import { z } from 'zod';
+import type { Emit } from '@/bridge/events';
 import type { OperationName } from '@/bridge/operations';
 import { createLogger } from '@/main/core/logging';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
+import type { TerminalAttention } from '@/main/orchestration/terminalStatus/terminalStatus';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { appendCliSessionInfo } from '@/main/sessions/harnessLog';
 import type { SessionStore } from '@/main/sessions/sessionStore';
@@ -26,11 +28,13 @@ const log = createLogger('lifecycle');
 
 export interface TabHandlerServices extends PurgeServices {
   channels: Channels;
+  emit: Emit;
   acpHandler: PurgeServices['acpHandler'] & Pick<AcpHandler, 'getSessionState' | 'setSessionTitle'>;
   messageSender: MessageSender;
   sessionManager: SessionManager;
   sessionStore: Pick<SessionStore, 'get'>;
   sessionSwitch: SessionSwitchService;
+  terminalAttention: TerminalAttention;
 }
 
 const text = z.string().min(1);
@@ -97,7 +101,7 @@ async function renameSession(services: TabHandlerServices, sessionId: string, ti
 }
 
 export function registerTabStateHandlers(services: TabHandlerServices): OperationName[] {
-  const { channels, sessionManager, sessionSwitch, messageSender } = services;
+  const { channels, emit, sessionManager, sessionSwitch, messageSender, terminalAttention } = services;
   return [
     registerHandler(channels, 'openSession', async (payload) => {
       const { sessionId, draft } = validate('openSession', openSessionSchema, payload);
@@ -107,13 +111,15 @@ export function registerTabStateHandlers(services: TabHandlerServices): Operatio
       const { command, args = '' } = validate('command', commandSchema, payload ?? {});
       return messageSender.sendCommand(command, args, os.homedir());
     }),
-    registerHandler(channels, 'requestTabState', (payload) => {
+    registerHandler(channels, 'requestTabState', async (payload) => {
       const { scope } = validate('requestTabState', tabStateSchema, payload ?? {});
       sessionManager.setActiveScope(scope);
       messageSender.bootstrapCapabilities(os.homedir()).catch((error: unknown) => {
         log.warn('the models and permission modes could not be announced', error);
       });
-      return sessionSwitch.pull(scope);
+      await sessionSwitch.pull(scope);
+      // A new page has not heard what the agents in terminals are at.
+      for (const [sessionId, status] of terminalAttention) emit({ type: 'agentStatus', sessionId, status });
     }),
     registerHandler(channels, 'startNewChat', (payload) =>
       sessionSwitch.startNewChat(validate('startNewChat', newChatSchema, payload ?? {}).scope),

@@ -137,10 +137,13 @@ it('says how each session stands', async () => {
   sessions = [
     session('running', 'shop', { status: 'in-progress', needsInput: true }),
     session('asking', 'shop', { needsInput: true }),
+    session('begun before this page', 'shop', { status: 'in-progress' }),
     session('left', 'shop', { status: 'in-progress' }),
     session('archived', 'shop', { status: 'in-progress', archived: true }),
   ];
   await show();
+  const streamingSessionIds = ['begun before this page'];
+  tell({ type: 'tabState', scope: 'code', tabs: [], activeSessionId: null, streamingSessionIds });
   tell({ type: 'streamStart', sessionId: 'running' }, { type: 'streamStart', sessionId: 'archived' });
   const marks = screen
     .getAllByRole('listitem')
@@ -148,10 +151,11 @@ it('says how each session stands', async () => {
   expect(marks).toEqual([
     ['running', 'Needs you'],
     ['asking', 'Needs you'],
+    ['begun before this page', 'In Progress'],
     ['left', 'In Progress'],
     ['archived', 'Archived'],
   ]);
-  expect(document.querySelectorAll('[data-row] .animate-spin')).toHaveLength(1);
+  expect(document.querySelectorAll('[data-row] .animate-spin')).toHaveLength(2);
 });
 
 it('shows the first five sessions of a project and the one on screen, and the rest when asked', async () => {

@@ -42,8 +42,10 @@ function statusDot({ archived, needsInput, status }: SessionMetaView) {
 
 function SessionStatusIndicator({ session }: { session: SessionMetaView }) {
   const { id, status, archived } = session;
-  const isBusy = useSessionStore(({ sessions }) => {
+  const isBusy = useSessionStore(({ sessions, streamingSessionIds }) => {
     const live = sessions[id];
+    // Of a turn that began before this page was loaded, only the list knows until the session is opened.
+    if (streamingSessionIds.includes(id)) return true;
     return live !== undefined && (live.streamPhase !== 'idle' || hasCompactionActivity(live));
   });
   const label = statusLabel(session);
