@@ -3,6 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { cliPtyKey, terminalPtyKey } from '@/shared/utils/ptyKeys';
+import { gateIn } from '@/test/doubles/harness/gate';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
 import { isRunning } from '@/test/support/processes';
 import { useTempDir } from '@/test/support/tempDir';
@@ -42,6 +43,18 @@ it.each([
   await expect.poll(() => isRunning(pid)).toBe(false);
   expect(main.root.ptyManager.list()).toEqual([]);
   expect(main.events.filter(({ type }) => type === 'ptyExit')).toEqual([]);
+});
+
+it('a terminal that is opened while its session is being deleted ends with it', async () => {
+  const gate = gateIn(dir());
+  process.env.VEXEL_SCRIPT = JSON.stringify({ delayMs: 0, methods: { 'session/close': { gate: gate.file } } });
+  await main.ask('send', { text: 'Hi' }, { permissionMode: 'yolo', modelId: '', cwd: '', scope: 'chat' }, id);
+  const deleted = main.ask('deleteSession', '', id);
+  await expect.poll(() => fs.readFileSync(path.join(dir(), 'record'), 'utf8')).toContain('session/close');
+  await main.ask('terminalOpen', id, key, 80, 24);
+  gate.open();
+  await deleted;
+  expect(await main.ask('ptyList')).toEqual([]);
 });
 
 it('a session reaches its own terminals only, and opens none under the name of its agent', async () => {

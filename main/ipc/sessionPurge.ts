@@ -52,8 +52,11 @@ export const STOP_STEPS: PurgeStep[] = [...TERMINAL_STEPS, { name: 'session ACP 
 /** What the page keeps for it. */
 export const PAGE_STEPS: PurgeStep[] = [{ name: 'tab-state purge', run: purgeSessionTabsState }];
 
-/** It may hold unsaved work, and many files. */
-export const WORKTREE_STEPS: PurgeStep[] = [{ name: 'worktree purge', run: deleteSessionWorktree }];
+/**
+ * It may hold unsaved work, and many files. Until the record was gone, the user could open a terminal there again: the
+ * agent may take seconds to let go of the session.
+ */
+export const WORKTREE_STEPS: PurgeStep[] = [...TERMINAL_STEPS, { name: 'worktree purge', run: deleteSessionWorktree }];
 
 /** What it leaves behind goes after its record, in this order. */
 const CLEANUP_STEPS: PurgeStep[] = [
