@@ -50,6 +50,6 @@ it('opens a conversation that the page has never shown, from another mode', asyn
   await page.getByRole('dialog').waitFor();
   await desktop.click();
   await page.getByText('Back again.').waitFor();
-  // Nothing lies before it.
-  await promptField(page).click();
+  // The user goes on there.
+  await promptField(page).and(page.locator(':focus')).waitFor();
 });

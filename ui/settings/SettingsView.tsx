@@ -4,7 +4,7 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 import { useDevFeature } from '@/ui/foundation/useDevFeature';
-import { useCalledAway } from '@/ui/foundation/useMainEvents';
+import { useWayToConversation } from '@/ui/foundation/useMainEvents';
 import { useSettingsForm } from './form/useSettingsForm';
 import type { SectionHeaderProps, SectionPanelProps } from './layout';
 import { useMcpSectionStore } from './mcp/sectionStore';
@@ -84,7 +84,7 @@ export function SettingsView({ open, onOpenChange }: SettingsViewProps) {
     if (open && id !== section) setSection(id);
   }, [open, id, section, setSection]);
 
-  useCalledAway(() => {
+  const { onCloseAutoFocus } = useWayToConversation(open, () => {
     // What is being written would be lost.
     if (!form.hasChanges && !useMcpSectionStore.getState().formOpen) onOpenChange(false);
   });
@@ -95,6 +95,7 @@ export function SettingsView({ open, onOpenChange }: SettingsViewProps) {
         testId="settings"
         preventCloseOnBackdropClick
         onOpenAutoFocus={focusActiveSection}
+        onCloseAutoFocus={onCloseAutoFocus}
         className="h-[min(720px,90%)] max-h-none max-w-256 flex-row gap-0 overflow-clip bg-background p-0"
       >
         <SettingsSidebar activeSection={id} items={items} onSelect={setSection} />

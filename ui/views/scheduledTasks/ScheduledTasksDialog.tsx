@@ -1,6 +1,6 @@
 // The dialog of scheduled tasks: the list at the left, and one task or a form at the right.
 import { Plus } from 'lucide-react';
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import type { ScheduledTask } from '@/shared/types/scheduledTask';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -11,6 +11,7 @@ import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksSto
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
+import { useWayToConversation } from '@/ui/foundation/useMainEvents';
 import { deleteTask, runTaskNow, toggleTask } from './taskActions';
 import { TaskDetailPanel } from './TaskDetailPanel';
 import { TaskFormPanel } from './TaskFormPanel';
@@ -197,24 +198,15 @@ interface ScheduledTasksDialogProps {
 
 export function ScheduledTasksDialog({ open, onOpenChange }: ScheduledTasksDialogProps) {
   const hasTasks = useScheduledTasksStore(({ tasks }) => tasks.length > 0);
-  const goesToChat = useRef(false);
-  function goToChat(): void {
-    goesToChat.current = true;
-    onOpenChange(false);
-  }
-  function focusChat(event: Event): void {
-    if (!goesToChat.current) return;
-    goesToChat.current = false;
-    event.preventDefault();
-    document.querySelector<HTMLElement>('main [contenteditable="true"]')?.focus();
-  }
+  // A form that is half written waits for the next opening.
+  const { goToConversation, onCloseAutoFocus } = useWayToConversation(open, () => onOpenChange(false));
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent
         testId="scheduled-tasks"
         aria-describedby={undefined}
         onOpenAutoFocus={focusDialog}
-        onCloseAutoFocus={focusChat}
+        onCloseAutoFocus={onCloseAutoFocus}
         preventCloseOnBackdropClick={useTasksDialogStore(isHalfWritten)}
         className={cn(
           'h-[min(580px,90%)] max-h-none flex-col gap-0 overflow-clip bg-background p-0 sm:flex-row',
@@ -222,7 +214,7 @@ export function ScheduledTasksDialog({ open, onOpenChange }: ScheduledTasksDialo
         )}
       >
         <DialogTitle className="sr-only">Scheduled tasks</DialogTitle>
-        <TasksScreen onClose={() => onOpenChange(false)} onRunShown={goToChat} />
+        <TasksScreen onClose={() => onOpenChange(false)} onRunShown={goToConversation} />
       </DialogContent>
     </Dialog>
   );

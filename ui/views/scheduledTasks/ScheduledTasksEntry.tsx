@@ -2,7 +2,6 @@
 import { CalendarClock } from 'lucide-react';
 import { lazy, Suspense, useDeferredValue, useState } from 'react';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
-import { useCalledAway } from '@/ui/foundation/useMainEvents';
 
 const ScheduledTasksDialog = lazy(() =>
   import('./ScheduledTasksDialog').then((all) => ({ default: all.ScheduledTasksDialog })),
@@ -13,8 +12,6 @@ export function ScheduledTasksEntry() {
   const [wanted, setWanted] = useState(false);
   // Deferred, it shows as soon as it is loaded; after a fallback, even an empty one, React would wait 300 ms.
   const mounted = useDeferredValue(wanted);
-  // A form that is half written waits for the next opening.
-  useCalledAway(() => setOpen(false));
   return (
     <>
       <IconButton
