@@ -103,9 +103,10 @@ export async function purgeAndDeleteSession(
   return true;
 }
 
-/** They may have been opened under either of its ids. */
-function endTerminals({ terminalSessions }: PurgeServices, { id, acpSessionId }: PurgedSession): void {
-  for (const sessionId of new Set([id, acpSessionId ?? id])) terminalSessions.closeForSession(sessionId);
+/** They may have been opened under either of its ids. What still runs would put files into the deleted worktree. */
+async function endTerminals({ terminalSessions }: PurgeServices, { id, acpSessionId }: PurgedSession): Promise<void> {
+  const ids = new Set([id, acpSessionId ?? id]);
+  await Promise.all([...ids].map((sessionId) => terminalSessions.closeForSession(sessionId)));
 }
 
 async function endAcpSession(

@@ -73,10 +73,12 @@ export function registerTerminalHandlers(services: TerminalServices): OperationN
       assertOwned('terminalResize', terminal);
       terminalSessions.resize(terminal.ptyKey, terminal.cols, terminal.rows);
     }),
-    registerHandler(channels, 'terminalClose', (payload) => {
+    registerHandler(channels, 'terminalClose', async (payload) => {
       const terminal = validate('terminalClose', terminalSchema, payload);
       assertOwned('terminalClose', terminal);
-      terminalSessions.close(terminal.ptyKey);
+      const ended = terminalSessions.close(terminal.ptyKey);
+      // The chat goes on with the log that the agent writes until then. A shell's tab has nothing to wait for.
+      if (isCliPtyKey(terminal.ptyKey)) await ended;
     }),
   ];
 }

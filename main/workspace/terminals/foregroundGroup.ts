@@ -14,10 +14,11 @@ export function foregroundGroup(pid: number): number | undefined {
   }
 }
 
-export function killGroup(group: number): void {
+/** False when all of it has ended. Signal 0 only asks. */
+export function signalGroup(group: number, signal: 'SIGKILL' | 0): boolean {
   try {
-    process.kill(-group, 'SIGKILL');
+    return process.kill(-group, signal);
   } catch {
-    // All of it has ended.
+    return false;
   }
 }

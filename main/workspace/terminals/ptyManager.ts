@@ -2,7 +2,7 @@
 // (shared/utils/ptyKeys.ts) that stays the same when its program is started again; each start is an attempt with an id.
 import { EventEmitter } from 'node:events';
 import { setImmediate, setTimeout } from 'node:timers/promises';
-import { foregroundGroup, killGroup } from './foregroundGroup';
+import { foregroundGroup, signalGroup } from './foregroundGroup';
 import { ReplayBuffer } from './replayBuffer';
 import { buildSpawnEnv, buildWindowsSpawnEnv, defaultShell, type PtyCommand, shellCommand } from './spawnEnvironment';
 import type { PtyProcess } from './ptyProcess';
@@ -13,6 +13,7 @@ const PTY_DISPOSE_DRAIN_TIMEOUT_MS = 500;
 const PTY_DISPOSE_DRAIN_POLL_MS = 10;
 /** How long a program may take to end when its terminal is closed. */
 const HANGUP_GRACE_MS = 2_000;
+const HANGUP_POLL_MS = 10;
 
 export interface PtyCreateOptions {
   attemptId: string;
@@ -130,23 +131,24 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
     return [...this.sessions.keys()];
   }
 
-  /** Ends the program and forgets its output; only this attempt's when one is named. */
-  kill(ptyKey: string, attemptId?: string): void {
+  /** Ends the program and forgets its output; only this attempt's when one is named. Settles when it has ended. */
+  async kill(ptyKey: string, attemptId?: string): Promise<void> {
     const record = this.sessions.get(ptyKey);
     if (!record || (attemptId !== undefined && record.attemptId !== attemptId)) return;
     this.sessions.delete(ptyKey);
-    if (record.exit) return;
-    const group = foregroundGroup(record.process.pid);
-    record.process.kill();
-    void this.killLate(record.process, group);
+    if (!record.exit) await this.hangUp(record.process);
   }
 
   /** An agent that ignored the end of its terminal would go on writing the log that another has taken over. */
-  private async killLate(pty: PtyProcess, group?: number): Promise<void> {
+  private async hangUp(pty: PtyProcess): Promise<void> {
+    const group = foregroundGroup(pty.pid);
+    pty.kill();
     if (group) this.closing.add(group);
-    await setTimeout(HANGUP_GRACE_MS, undefined, { ref: false });
+    const deadline = Date.now() + HANGUP_GRACE_MS;
+    const isAlive = () => this.running.has(pty) || (group !== undefined && signalGroup(group, 0));
+    while (isAlive() && Date.now() < deadline) await setTimeout(HANGUP_POLL_MS, undefined, { ref: false });
     if (this.running.has(pty)) pty.kill('SIGKILL');
-    if (group && this.closing.delete(group)) killGroup(group);
+    if (group && this.closing.delete(group)) signalGroup(group, 'SIGKILL');
   }
 
   /** For the quit. The library tells an exit from a thread of its own, and a process that ends meanwhile crashes. */
@@ -156,9 +158,9 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
     for (const pty of this.running) {
       const group = foregroundGroup(pty.pid);
       pty.kill('SIGKILL');
-      if (group) killGroup(group);
+      if (group) signalGroup(group, 'SIGKILL');
     }
-    for (const group of this.closing) killGroup(group);
+    for (const group of this.closing) signalGroup(group, 'SIGKILL');
     this.closing.clear();
     const deadline = Date.now() + PTY_DISPOSE_DRAIN_TIMEOUT_MS;
     while (this.running.size > 0 && Date.now() < deadline) await setTimeout(PTY_DISPOSE_DRAIN_POLL_MS);

@@ -21,8 +21,8 @@ export type SessionTerminal = { kind: 'session'; sessionId: string };
 export interface PtyConnection {
   write(data: string): void;
   resize(cols: number, rows: number): void;
-  /** Ends the program; nothing more is heard of it. */
-  close(): void;
+  /** Ends the program; nothing more is heard of it. Settles when it has ended, where that can be known. */
+  close(): void | Promise<void>;
 }
 
 export interface PtyAttempt extends TerminalSize {
@@ -99,17 +99,16 @@ export class TerminalSessionManager {
     else if (attempt) attempt.size = { cols, rows };
   }
 
-  /** Ends the program; one that has ended already is forgotten with its output. */
-  close(ptyKey: string): void {
+  /** Settles when the program has ended; one that has ended already is forgotten with its output. */
+  async close(ptyKey: string): Promise<void> {
     const attempt = this.attempts.get(ptyKey);
-    if (attempt) this.cancel(attempt);
-    else this.options.nativePty.kill(ptyKey);
+    await (attempt ? this.cancel(attempt) : this.options.nativePty.kill(ptyKey));
   }
 
-  closeForSession(sessionId: string): void {
-    for (const ptyKey of new Set([...this.attempts.keys(), ...this.options.nativePty.list()])) {
-      if (interactivePtyKeyOwnedBy(ptyKey, sessionId)) this.close(ptyKey);
-    }
+  async closeForSession(sessionId: string): Promise<void> {
+    const ptyKeys = [...new Set([...this.attempts.keys(), ...this.options.nativePty.list()])];
+    const owned = ptyKeys.filter((ptyKey) => interactivePtyKeyOwnedBy(ptyKey, sessionId));
+    await Promise.all(owned.map((ptyKey) => this.close(ptyKey)));
   }
 
   /** Also while it opens, and while the listeners are told of its end. */
@@ -168,7 +167,7 @@ export class TerminalSessionManager {
   }
 
   private adopt(attempt: TerminalAttempt, connection: PtyConnection): void {
-    if (!this.isOpen(attempt)) return connection.close();
+    if (!this.isOpen(attempt)) return void connection.close();
     attempt.connection = connection;
     if (attempt.size) connection.resize(attempt.size.cols, attempt.size.rows);
     for (const data of attempt.writes.splice(0)) connection.write(data);
@@ -183,14 +182,14 @@ export class TerminalSessionManager {
   }
 
   /** With a reason the open fails, and nobody else needs to know: the terminal was never there. */
-  private cancel(attempt: TerminalAttempt, reason?: unknown): void {
-    if (!this.isOpen(attempt)) return;
+  private cancel(attempt: TerminalAttempt, reason?: unknown): void | Promise<void> {
+    if (!this.isOpen(attempt)) return undefined;
     const { connection, controller } = attempt;
     if (reason === undefined) this.end(attempt, {});
     else this.attempts.delete(attempt.ptyKey);
     attempt.settle(reason);
     controller.abort(reason);
-    connection?.close();
+    return connection?.close();
   }
 
   private end(attempt: TerminalAttempt, exit: PtyExit): void {

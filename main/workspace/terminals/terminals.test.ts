@@ -190,10 +190,11 @@ it('ends all terminals of a session, also those that ignore it, and no others', 
   await open('exit', terminalPtyKey('mine', 'ended'));
   await expect.poll(exits).toHaveLength(1);
 
-  terminals.closeForSession('mine');
+  const ended = terminals.closeForSession('mine');
   expect(ptys.list()).toEqual([keys[2]]);
   expect(closed.map(({ ptyKey }) => ptyKey)).toEqual([terminalPtyKey('mine', 'ended'), shellKey, cliPtyKey('mine')]);
-  await expect.poll(() => pids.map(isRunning), { timeout: 5_000 }).toEqual([false, false, true]);
+  await ended;
+  await expect.poll(() => pids.map(isRunning)).toEqual([false, false, true]);
   // The agent's own output goes another way.
   expect(events.filter((event) => event.type === 'terminalData' && event.ptyKey === cliPtyKey('mine'))).toEqual([]);
   expect(exits()).toHaveLength(1);
