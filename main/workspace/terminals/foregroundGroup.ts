@@ -1,18 +1,25 @@
 // What runs in front in a terminal. A shell gives each program a process group of its own, which outlives the shell when
 // it ignores the end of its terminal.
 import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 
 /** Undefined where there is none, and on Windows, where a terminal takes all of its programs along. */
 export function foregroundGroup(pid: number): number | undefined {
   if (process.platform === 'win32') return undefined;
   try {
-    const group = Number(execFileSync('ps', ['-o', 'tpgid=', '-p', String(pid)], { stdio: 'pipe', timeout: 1_000 }));
+    const group = Number(process.platform === 'linux' ? fromProc(pid) : fromPs(pid));
     // No terminal is told as -1 or 0.
     return group > 1 ? group : undefined;
   } catch {
     return undefined;
   }
 }
+
+/** The eighth field. The second one, the program's name in brackets, may hold anything. */
+const fromProc = (pid: number) => readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)?.split(' ')[5];
+
+const fromPs = (pid: number) =>
+  execFileSync('ps', ['-o', 'tpgid=', '-p', String(pid)], { encoding: 'utf8', stdio: 'pipe', timeout: 1_000 });
 
 /** False when all of it has ended. Signal 0 only asks. */
 export function signalGroup(group: number, signal: 'SIGKILL' | 0): boolean {
