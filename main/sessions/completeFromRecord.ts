@@ -107,7 +107,9 @@ function unloggedEnd(loggedTurn: readonly ChatEntry[], replies: readonly ChatMes
   const last = replies.at(-1);
   const endsWithResult = loggedTurn.findLast(({ role }) => role === 'assistant' || role === 'tool')?.role === 'tool';
   if (!endsWithResult || last?.role !== 'assistant' || !last.content) return [];
-  // A turn that is stored while a tool runs ends with the words before that call.
-  const lastLogged = loggedTurn.findLast(({ role }) => role === 'assistant');
-  return lastLogged?.content?.trim().endsWith(last.content.trim()) ? [] : [last];
+  // A turn that is stored while a tool runs ends with the words before that call. And it may be followed by others that
+  // only the log has, as those of a terminal.
+  const words = last.content.trim();
+  const isLogged = loggedTurn.some(({ role, content }) => role === 'assistant' && content?.trim().endsWith(words));
+  return isLogged ? [] : [last];
 }

@@ -155,6 +155,17 @@ describe('a conversation', () => {
     );
     expect(await shown(session({ messages: [...turn(0, 'go', lastWords), ...turn(9, 'next')] }))).toEqual(expected);
   });
+
+  it('shows a reply once when the agent was left in a terminal while it used a tool', async () => {
+    const content = [
+      { type: 'text', text: 'I look.' },
+      { type: 'toolCall', id: 'c', name: 'read' },
+    ];
+    const call = line(61, 'message', { message: { role: 'assistant', content } });
+    writeLog('s', says(0, 'user', 'here'), says(1, 'assistant', 'H'), says(60, 'user', 'in a terminal'), call);
+    const messages = turn(0, 'here', 'H');
+    expect(await shown(session({ messages }))).toEqual(['here', 'H', 'in a terminal', 'I look.', 'tool']);
+  });
 });
 
 it('shows prompts of the log as typed, with their attachments, however long the harness took to start', async () => {
