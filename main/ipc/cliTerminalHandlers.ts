@@ -29,8 +29,6 @@ const MAX_PROMPT_BYTES = 128 * 1024 - 2;
  * the way it ends says so: one that was never signed in and one that was at work for hours are stopped alike.
  */
 const PROMPT_KEPT_MS = 10_000;
-/** By session, for the agent that was started last. */
-const promptTimers = new Map<string, NodeJS.Timeout>();
 
 const log = createLogger('cliTerminal');
 
@@ -45,6 +43,8 @@ const createCliSchema = z.object({
 
 export function registerCliTerminalHandlers(services: CliTerminalServices): OperationName[] {
   const { channels, configManager, sessionStore, terminalSessions } = services;
+  /** By session, for the agent that was started last. */
+  const promptTimers = new Map<string, NodeJS.Timeout>();
   return [
     registerHandler(channels, 'ptyCreateCli', async (payload) => {
       const { sessionId, cols, rows, ...beginning } = validate('ptyCreateCli', createCliSchema, payload);

@@ -4,7 +4,7 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 import { useDevFeature } from '@/ui/foundation/useDevFeature';
-import { useWayToConversation } from '@/ui/foundation/useMainEvents';
+import { useWayToConversation } from '@/ui/foundation/useWayToConversation';
 import { useSettingsForm } from './form/useSettingsForm';
 import type { SectionHeaderProps, SectionPanelProps } from './layout';
 import { useMcpSectionStore } from './mcp/sectionStore';

@@ -3,6 +3,7 @@ import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
 import { useRef, type ComponentProps } from 'react';
 import { cn } from './cn';
+import { keepNewFocus } from './keepNewFocus';
 import { BrowserOverlayGuard } from './overlayGuard';
 
 export const Dialog = (props: ComponentProps<typeof Primitive.Root>) => (
@@ -80,9 +81,8 @@ export function DialogContent({
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event);
           const target = openedFrom.current;
-          // What the dialog led to may have taken the focus while it faded out.
-          const { activeElement } = document;
-          if (activeElement !== document.body && !activeElement?.matches('[role="dialog"]')) event.preventDefault();
+          // The dialog beneath takes the focus for want of a better place.
+          if (!document.activeElement?.matches('[role="dialog"]')) keepNewFocus(event);
           if (event.defaultPrevented || !(target instanceof HTMLElement) || !target.isConnected) return;
           event.preventDefault();
           target.focus({ preventScroll: true });

@@ -1,6 +1,6 @@
 // Chats that scheduled tasks have begun.
 import { Trash2 } from 'lucide-react';
-import { memo, useMemo, useState, type UIEvent } from 'react';
+import { memo, useMemo } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -9,6 +9,7 @@ import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
 import { useInlineRename } from '../sessions/inlineRename';
+import { LongList } from '../sessions/LongList';
 import { Dot } from '../sessions/marks';
 import { runOrTell } from '../sessions/openSession';
 import { RenameAction, RenamedRow } from '../sessions/rowActions';
@@ -40,9 +41,6 @@ const DOTS = {
   seen: null,
 };
 
-/** An hourly task leaves thousands of runs within months: so many are drawn at first, and more as the list scrolls. */
-const DRAWN_AT_FIRST = 50;
-
 export function ScheduledRunsSection() {
   const savedSessions = useChatSessionStore((state) => state.savedSessions);
   const tabs = useChatSessionStore((state) => state.tabs);
@@ -55,35 +53,31 @@ export function ScheduledRunsSection() {
         .sort((a, b) => b.scheduledRun!.scheduledFor - a.scheduledRun!.scheduledFor),
     [savedSessions],
   );
-  const [drawn, setDrawn] = useState(DRAWN_AT_FIRST);
-  const { stop, stopIndex, listProps } = useRowFocus(
+  const { stopIndex, listProps } = useRowFocus(
     useMemo(() => runs.map(({ id }) => id), [runs]),
     activeSessionId,
   );
   if (runs.length === 0) return null;
-
-  const shown = runs.slice(0, Math.max(drawn, stopIndex + 1));
-  function drawMore({ currentTarget }: UIEvent): void {
-    const { scrollTop, clientHeight, scrollHeight } = currentTarget;
-    const isNearEnd = scrollTop + 2 * clientHeight > scrollHeight;
-    if (isNearEnd && shown.length < runs.length) setDrawn(shown.length + DRAWN_AT_FIRST);
-  }
 
   const isStreaming = ({ id, scheduledRun }: SessionMetaView) =>
     streamingSessionIds.includes(id) && (scheduledRun?.outcome === 'running' || tabs.some((tab) => tab.id === id));
   return (
     <section aria-label="Scheduled" className="mt-4 shrink-0">
       <h2 className="mb-1 px-2 text-xs text-muted-foreground">Scheduled</h2>
-      <div {...listProps} role="list" onScroll={drawMore} className="flex max-h-42 flex-col gap-px overflow-y-auto">
-        {shown.map((session) => (
-          <ScheduledRunRow
-            key={session.id}
-            run={session}
-            active={session.id === activeSessionId}
-            streaming={isStreaming(session)}
-            isStop={session.id === stop}
-          />
-        ))}
+      <div {...listProps} className="max-h-42 overflow-y-auto">
+        <LongList
+          items={runs}
+          label="Scheduled"
+          stopIndex={stopIndex}
+          draw={(session, isStop) => (
+            <ScheduledRunRow
+              run={session}
+              active={session.id === activeSessionId}
+              streaming={isStreaming(session)}
+              isStop={isStop}
+            />
+          )}
+        />
       </div>
     </section>
   );
@@ -113,9 +107,9 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
     scheduledRun?.setupError ?? (scheduledRun ? `${name} · ${fullTimestamp(scheduledRun.scheduledFor)}` : title);
   const tabIndex = isStop ? 0 : -1;
 
-  if (rename.renaming) return <RenamedRow id={id} renaming={rename} ariaLabel="Rename run" role="listitem" />;
+  if (rename.renaming) return <RenamedRow id={id} renaming={rename} ariaLabel="Rename run" />;
   return (
-    <div role="listitem" title={tooltip} className={cn(ROW_CLASS, active && ACTIVE_ROW_CLASS)} data-row={id}>
+    <div title={tooltip} className={cn(ROW_CLASS, active && ACTIVE_ROW_CLASS)} data-row={id}>
       <button
         ref={titleRef}
         type="button"

@@ -19,8 +19,7 @@ const TerminalTab = lazy(() =>
   import('@/ui/panels/terminal/TerminalTab').then(({ TerminalTab: component }) => ({ default: component })),
 );
 
-const STOPS_PROMPT =
-  "If your prompt is still in progress, switching now will stop it - you'll need to re-send it." as const;
+const STOPS_PROMPT = "If your prompt is still in progress, switching now will stop it - you'll need to re-send it.";
 
 const COPY = {
   cli: {

@@ -4,6 +4,7 @@ import { useCallback, useEffect, useState } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import type { CodeMode } from '@/shared/types/session';
 import { cliPtyKey } from '@/shared/utils/ptyKeys';
+import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { isTurnLive, updateKnownSession } from '@/ui/foundation/session/sessionRecord';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
@@ -43,13 +44,8 @@ async function leaveTerminal(sessionId: string): Promise<void> {
 const failWith =
   (fallback: string) =>
   (error: unknown): never => {
-    throw new Error(describeError(error, fallback));
+    throw new Error(errorMessage(error) || fallback);
   };
-
-export function describeError(error: unknown, fallback: string): string {
-  const text = error instanceof Error ? error.message : error;
-  return typeof text === 'string' && text ? text : fallback;
-}
 
 /** Fails when the record still says the other one: the page would show that again. */
 async function storeMode({ id, projectId, lastUserPromptAt }: SessionMetaView, codeMode: CodeMode): Promise<void> {
@@ -81,11 +77,13 @@ export interface InterfaceSwitch {
 
 /** For one session: another one needs a new instance. */
 export function useInterfaceSwitch(session: SessionMetaView): InterfaceSwitch {
-  const { id, codeMode, acpSessionId } = session;
+  const { id, codeMode } = session;
   const [asked, setAsked] = useState<CodeMode>();
-  const [opensTerminal] = useState(codeMode === 'cli' && !!acpSessionId);
-  const [startMode] = useState(codeMode);
-  const [handoff, setHandoff] = useState<Handoff | undefined>(opensTerminal ? { to: 'cli' } : undefined);
+  /** The interface that is shown first may have to wait for the other one, as after a reload. */
+  const [opened] = useState(session);
+  const [handoff, setHandoff] = useState<Handoff | undefined>(
+    codeMode === 'cli' && session.acpSessionId ? { to: 'cli' } : undefined,
+  );
 
   const enter = useCallback(
     async (to: CodeMode) => {
@@ -94,23 +92,24 @@ export function useInterfaceSwitch(session: SessionMetaView): InterfaceSwitch {
         await (to === 'cli' ? leaveChat(id) : leaveTerminal(id));
         setHandoff(undefined);
       } catch (error) {
-        setHandoff({ to, error: describeError(error, 'Failed to connect to chat.') });
+        setHandoff({ to, error: errorMessage(error) });
       }
     },
     [id],
   );
 
   useEffect(() => {
-    if (opensTerminal) void leaveChat(id).then(() => setHandoff(undefined));
-    if (startMode === 'cli') return;
-    // The page, or the session on screen, may have changed before the terminal was closed.
+    if (opened.codeMode === 'cli') {
+      if (opened.acpSessionId) void leaveChat(id).then(() => setHandoff(undefined));
+      return;
+    }
     ipc.ptyList().then(
       (keys) => {
         if (keys.includes(cliPtyKey(id))) void enter('chat');
       },
       () => {},
     );
-  }, [enter, id, opensTerminal, startMode]);
+  }, [enter, id, opened]);
 
   async function perform(to: CodeMode) {
     setHandoff({ to });
@@ -118,7 +117,7 @@ export function useInterfaceSwitch(session: SessionMetaView): InterfaceSwitch {
       await storeMode(session, to);
     } catch (error) {
       setHandoff(undefined);
-      showToast('error', `The interface could not be switched. ${describeError(error, '')}`.trim());
+      showToast('error', `The interface could not be switched. ${errorMessage(error)}`);
       return;
     }
     await enter(to);

@@ -11,7 +11,7 @@ import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksSto
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
-import { useWayToConversation } from '@/ui/foundation/useMainEvents';
+import { useWayToConversation } from '@/ui/foundation/useWayToConversation';
 import { deleteTask, runTaskNow, toggleTask } from './taskActions';
 import { TaskDetailPanel } from './TaskDetailPanel';
 import { TaskFormPanel } from './TaskFormPanel';

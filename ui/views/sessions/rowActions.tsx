@@ -23,11 +23,10 @@ interface RenamedRowProps {
   id: string;
   renaming: Omit<ReturnType<typeof useInlineRename>, 'titleRef'>;
   ariaLabel: string;
-  role?: 'listitem';
 }
 
-export const RenamedRow = ({ id, renaming, ariaLabel, role }: RenamedRowProps) => (
-  <div role={role} className={ROW_CLASS} data-row={id}>
+export const RenamedRow = ({ id, renaming, ariaLabel }: RenamedRowProps) => (
+  <div className={ROW_CLASS} data-row={id}>
     <InlineRenameInput
       value={renaming.value}
       onChange={renaming.setValue}
