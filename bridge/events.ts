@@ -5,8 +5,10 @@ import type { AgentActivityEvent } from '@/shared/acp/notifications';
 import type { PermissionOptionKind, ToolCallStatus } from '@/shared/acp/protocol';
 import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification } from '@/shared/acp/subagents';
 import type { HarnessMcpConfigView } from '@/shared/mcp/config';
+import type { ConnectorAuthState, ConnectorForgetState } from '@/shared/mcp/connectors';
 import type { AgentStatus } from '@/shared/types/agentStatus';
 import type { FileAttachment } from '@/shared/types/attachment';
+import type { BrowserNavState } from '@/shared/types/browserViews';
 import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 import type { MissedRunEntry, ScheduledTask } from '@/shared/types/scheduledTask';
 import type { LoadMessagesContext, PermissionMode, SessionMeta, SessionScope } from '@/shared/types/session';
@@ -149,6 +151,10 @@ interface MainEvents {
   /** Only for a program that ended by itself. */
   ptyExit: { ptyKey: string; exitCode?: number; signal?: number };
 
+  // Embedded browser views. `sessionId` is the id of the view (`browserViewId`).
+  browserLoading: { isLoading: boolean; sessionId: string };
+  browserNavState: BrowserNavState & { sessionId: string };
+
   // Scheduled tasks and skills, each with the whole list
   scheduledTasksChanged: { tasks: ScheduledTask[] };
   missedRunsChanged: { entries: MissedRunEntry[] };
@@ -178,6 +184,9 @@ interface MainEvents {
   authStatusChanged: { status: 'authenticated' | 'unauthenticated' };
   configChanged: object;
   harnessMcpConfigChanged: { view: HarnessMcpConfigView };
+  /** Each by the connector's id in the catalog. */
+  connectorAuthStateChanged: { connectorId: string } & ConnectorAuthState;
+  connectorForgetStateChanged: { connectorId: string } & ConnectorForgetState;
   configStatus: {
     configValid: boolean;
     resolvedCliPath?: string;

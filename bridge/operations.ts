@@ -19,9 +19,16 @@ import type {
   HarnessReloadResult,
   LegacyMcpConnectorPreview,
 } from '@/shared/mcp/config';
+import type {
+  ConnectorCatalogView,
+  ConnectorOperationResult,
+  OrgConnectorActionResult,
+  OrgConnectorsResult,
+} from '@/shared/mcp/connectors';
 import type { StoredMcpServer } from '@/shared/mcp/servers';
 import type { Organization, UserProfile } from '@/shared/types/account';
 import type { FileAttachment } from '@/shared/types/attachment';
+import type { BrowserNavState, CssRectangle } from '@/shared/types/browserViews';
 import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
 import type { BytesReadResult, DirEntry, FileReadResult, ImageReadResult } from '@/shared/types/files';
@@ -217,6 +224,25 @@ export interface Operations {
   terminalResize(sessionId: string, ptyKey: string, cols: number, rows: number): void;
   terminalClose(sessionId: string, ptyKey: string): void;
 
+  // Embedded browser views. All but the two that name a view are about the one that is shown, and without it do nothing.
+  /** Shows this view in place of the one before it, and makes it when there is none. */
+  browserSetActiveViewId(viewId: string): void;
+  browserClose(viewId: string): void;
+  /** Text without a scheme is taken for a web address. */
+  browserLoadURL(url: string): void;
+  browserGoBack(): void;
+  browserGoForward(): void;
+  browserReload(): void;
+  browserStop(): void;
+  browserOpenDevTools(): void;
+  browserShow(): void;
+  browserHide(): void;
+  /** In the page's own pixels. */
+  browserSetBounds(bounds: CssRectangle): void;
+  browserGetNavState(): BrowserNavState;
+  /** Nothing happens for a file outside the session's folder. */
+  htmlPreviewOpenExternally(sessionId: string, relPath: string): void;
+
   // Scheduled tasks
   listScheduledTasks(): ScheduledTask[];
   createScheduledTask(input: ScheduledTaskInput): ScheduledTask;
@@ -257,6 +283,17 @@ export interface Operations {
   runHarnessMcpAction(input: { action: 'authenticate'; serverId: string }): { status: 'dispatched' | 'no-session' };
   probeMcpServer(input: { serverId: string; server: StoredMcpServer; skipAuth?: boolean }): ProbeMcpServerResult;
   getAcpReadiness(): boolean;
+
+  // Connectors, by their id in the catalog. A sign-in and a sign-out tell of their end by events.
+  getConnectorCatalog(): ConnectorCatalogView[];
+  connectConnector(id: string): ConnectorOperationResult;
+  disconnectConnector(id: string): ConnectorOperationResult;
+  runConnectorAuth(id: string): { status: 'dispatched' };
+  retryConnectorForget(id: string): { status: 'dispatched' };
+  getOrgConnectors(): OrgConnectorsResult;
+  /** These two answer when all is done: a sign-in takes as long as the user needs in the browser. */
+  connectOrgConnector(id: string): OrgConnectorActionResult;
+  disconnectOrgConnector(id: string): OrgConnectorActionResult;
 
   // Settings, projects and the agent's abilities
   listResources(): ListResourcesResult;
@@ -415,6 +452,20 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   terminalResize: named('sessionId', 'ptyKey', 'cols', 'rows'),
   terminalClose: named('sessionId', 'ptyKey'),
 
+  browserSetActiveViewId: named('sessionId'),
+  browserClose: named('sessionId'),
+  browserLoadURL: named('url'),
+  browserGoBack: nothing,
+  browserGoForward: nothing,
+  browserReload: nothing,
+  browserStop: nothing,
+  browserOpenDevTools: nothing,
+  browserShow: nothing,
+  browserHide: nothing,
+  browserSetBounds: itself,
+  browserGetNavState: nothing,
+  htmlPreviewOpenExternally: named('sessionId', 'relPath'),
+
   listScheduledTasks: nothing,
   createScheduledTask: itself,
   updateScheduledTask: itself,
@@ -449,6 +500,15 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   runHarnessMcpAction: itself,
   probeMcpServer: itself,
   getAcpReadiness: nothing,
+
+  getConnectorCatalog: nothing,
+  connectConnector: named('id'),
+  disconnectConnector: named('id'),
+  runConnectorAuth: named('id'),
+  retryConnectorForget: named('id'),
+  getOrgConnectors: nothing,
+  connectOrgConnector: named('id'),
+  disconnectOrgConnector: named('id'),
 
   listResources: nothing,
   getCapabilities: nothing,
