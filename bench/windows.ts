@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { windowArguments } from '@/shell/chromium/browserArguments';
 import { BrowserProcess } from '@/shell/chromium/browserProcess';
 import { findBrowser } from '@/shell/chromium/findBrowser.mjs';
 import { freePort, startProcess } from '@/test/e2e/application';
@@ -100,11 +101,13 @@ export async function withBlankPage<T>(
   const process = await BrowserProcess.start({
     program: findBrowser() ?? '',
     profileDir: path.join(dir, 'blank'),
-    headless: true,
-    debugPort: String(port),
-    hasDevServer: false,
-    startPage: BLANK_PAGE,
-    size: SCREEN,
+    args: windowArguments({
+      headless: true,
+      debugPort: String(port),
+      hasDevServer: false,
+      startPage: BLANK_PAGE,
+      size: SCREEN,
+    }),
   });
   return whileRunning(
     () => process.end(),

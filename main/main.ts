@@ -204,6 +204,7 @@ async function main(): Promise<void> {
     appName: APP_NAME,
     isPackaged: IS_PACKAGED,
     bridgeScriptPath: path.join(builtFiles, 'bridge', 'bridge.js'),
+    insideScriptPath: path.join(builtFiles, 'inside', 'inside.js'),
     devServerUrl: devServerUrl(process.env),
     log: (level, message, properties = {}) => shellLog[level](properties, message),
   });

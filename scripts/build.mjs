@@ -28,23 +28,30 @@ const nodeProgram = (entry, outDir, banner) => ({
   },
 });
 
+/** A single script that runs in a document before the document's own. */
+const pageScript = (entry, name, global) => ({
+  ...common,
+  publicDir: false,
+  build: {
+    outDir: `dist/${name}`,
+    emptyOutDir: true,
+    minify: false,
+    lib: { entry, formats: ['iife'], name: global, fileName: () => `${name}.js` },
+  },
+});
+
 /** The application gives its children the login shell's PATH, on which this Node.js may not be: name it where a script can. */
 const RUN_WITH_NODE = /\s/.test(process.execPath) ? '#!/usr/bin/env node' : `#!${process.execPath}`;
 
 const targets = {
   ui: () => build({ configFile: `${root}/vite.config.ts`, logLevel: 'warn' }),
   main: () => build(nodeProgram('main/main.ts', 'dist/main')),
+  // Into one target: the page and the embedded views are drawn by one shell.
   bridge: () =>
-    build({
-      ...common,
-      publicDir: false,
-      build: {
-        outDir: 'dist/bridge',
-        emptyOutDir: true,
-        minify: false,
-        lib: { entry: 'bridge/page/bridge.ts', formats: ['iife'], name: 'vexelBridge', fileName: () => 'bridge.js' },
-      },
-    }),
+    Promise.all([
+      build(pageScript('bridge/page/bridge.ts', 'bridge', 'vexelBridge')),
+      build(pageScript('shell/page/inside/inside.ts', 'inside', 'vexelInside')),
+    ]),
   harness: async () => {
     await build(nodeProgram({ harness: 'test/doubles/harness/main.ts' }, DOUBLES, RUN_WITH_NODE));
     await chmod(`${root}/${DOUBLES}/harness.js`, 0o755);

@@ -20,6 +20,7 @@ export interface Shell {
   readonly schemes: Schemes;
   readonly channels: Channels;
   readonly windows: Windows;
+  readonly views: Views;
   readonly displays: Displays;
   readonly appearance: Appearance;
   readonly menus: Menus;
@@ -69,7 +70,15 @@ export interface AppLifecycle extends Emits<AppEvents> {
 
 export interface SchemeDeclaration {
   scheme: string;
-  privileges: { standard?: boolean; secure?: boolean; stream?: boolean; fetch?: boolean; cors?: boolean };
+  privileges: {
+    standard?: boolean;
+    secure?: boolean;
+    stream?: boolean;
+    fetch?: boolean;
+    cors?: boolean;
+    /** Embedded views may load from it, and there each top folder is an origin of its own. From no other scheme here. */
+    views?: boolean;
+  };
 }
 
 export interface SchemeRequest {
@@ -77,6 +86,13 @@ export interface SchemeRequest {
   url: string;
   method: string;
   headers: Record<string, string>;
+  /** Of a request from an embedded view. */
+  view?: {
+    /** The document that the view showed last, whatever it says of itself; empty before the first. */
+    documentUrl: string;
+    /** It asks for the view's next document. */
+    isNavigation: boolean;
+  };
 }
 
 export interface SchemeResponse {
@@ -203,8 +219,10 @@ export interface PageEvents {
   'will-navigate': Preventable & { url: string };
   /** The user asked for a context menu, and the page has none of its own there. */
   'context-menu': ContextMenuRequest;
+  'zoom-changed': { factor: number };
 }
 
+/** A point and what lies there; the point is one of the window's page, also for a menu within an embedded view. */
 export interface ContextMenuRequest {
   x: number;
   y: number;
@@ -234,6 +252,8 @@ export interface Page extends Emits<PageEvents> {
   /** Settles once the document stands in the window, rejects when it cannot be loaded. */
   load(url: string): Promise<void>;
   reload(): void;
+  /** How many pixels of the desktop one of the page's own is wide and high. */
+  getZoomFactor(): number;
   /**
    * Pushes a value to the application's page. Values and replies arrive in the order in which they were sent; what comes
    * before the page's first subscription to the channel waits for it. Without an application page nothing is sent.
@@ -247,6 +267,63 @@ export interface Page extends Emits<PageEvents> {
   capture(): Promise<Uint8Array>;
   /** Ends the page's process at once, which raises `gone`. */
   crash(): void;
+}
+
+// --- Embedded views: pages of others, shown over a part of the window
+
+export interface ViewEvents {
+  /** The page begins or ends to load something. */
+  loading: { isLoading: boolean };
+  /** A new document stands in the view; its address, also when it could not be loaded. */
+  navigated: { url: string };
+  /** The address changed within the document. */
+  'navigated-within': { url: string };
+  'title-changed': { title: string };
+  /** The page's process ended, or that of all views. `reload` and `load` begin anew. */
+  gone: PageEvents['gone'];
+  /** The user clicked or pressed a key in the view. */
+  gesture: void;
+  /** The page wants to open a window, or a link in one. The shell never opens one. */
+  'new-window': { url: string };
+  /** The page itself, not `load`, wants to go to another document; unless prevented it goes. */
+  'will-navigate': Preventable & { url: string };
+  'context-menu': ContextMenuRequest;
+}
+
+export interface Views {
+  /** A view without a page and without a place, hidden. Its page shares nothing with the window's, and views have cookies in memory only. */
+  create(window: AppWindow): View;
+}
+
+/** Commands that come before the page is there wait for it, in their order; what is asked is answered at once. */
+export interface View extends Emits<ViewEvents> {
+  isDestroyed(): boolean;
+  /** Empty while it has shown nothing. */
+  getUrl(): string;
+  getTitle(): string;
+  canGoBack(): boolean;
+  canGoForward(): boolean;
+  load(url: string): void;
+  goBack(): void;
+  goForward(): void;
+  reload(): void;
+  stop(): void;
+  /** In whole pixels of the desktop, from the top left of the window's page, whatever its zoom. */
+  setBounds(bounds: Rectangle): void;
+  getBounds(): Rectangle;
+  /** A hidden view's page stands nearly still. */
+  show(): void;
+  hide(): void;
+  isShown(): boolean;
+  /** Keeps a key from the page and calls the handler instead, while the view has the focus. */
+  interceptKey(shortcut: Shortcut, handler: () => void): Unsubscribe;
+  openDevTools(): void;
+  /** A picture of the page, as PNG. */
+  capture(): Promise<Uint8Array>;
+  /** The process of its page, as far as it is known. */
+  getPid(): number | undefined;
+  /** Ends the page; the view shows nothing more and its events end. */
+  destroy(): void;
 }
 
 // --- Desktop
@@ -299,8 +376,8 @@ export interface MenuItem {
 export interface Menus {
   /** The application's menu; where the platform shows no menu bar, its keys work all the same. */
   setApplicationMenu(template: MenuItem[]): void;
-  /** Shows a context menu at a point of the window's page. */
-  popup(window: AppWindow, template: MenuItem[], position: { x: number; y: number }): void;
+  /** Shows a context menu at a point of the window's page. With a view, the standard editing commands act on that. */
+  popup(window: AppWindow, template: MenuItem[], position: { x: number; y: number }, view?: View): void;
 }
 
 export interface OpenDialogOptions {

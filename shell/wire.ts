@@ -1,7 +1,7 @@
 // How values travel between the main process and the page. Both are JSON speakers, and JSON knows neither bytes nor
 // undefined: such values become small tagged records, and their bytes travel beside the text.
 // Knows neither Node.js nor the page, since both halves use it.
-import type { Shortcut, Size } from './contract';
+import type { Rectangle, Shortcut, Size } from './contract';
 
 export interface Packed {
   /** JSON text of the value. */
@@ -193,3 +193,29 @@ export function splitBody(body: ArrayBuffer): { text: Uint8Array; bytes: Uint8Ar
   const [text = new Uint8Array(), ...bytes] = parts;
   return { text, bytes };
 }
+
+// --- Embedded views
+
+/** Where the window draws a view, in the page's own pixels; without bounds the view is hidden. */
+export interface ViewPlace {
+  id: number;
+  bounds?: Rectangle;
+}
+
+/** A picture of a view, as base64 of a JPEG. */
+export interface ViewFrame {
+  id: number;
+  data: string;
+}
+
+/** The world of the shell's script within a view's documents, and its way out. */
+export const INSIDE_WORLD = 'vexel.shell';
+export const INSIDE_BINDING = 'vexelShellView';
+
+/** What that script tells, by name. */
+export interface InsideMessages {
+  title: string;
+}
+export type InsideMessage = {
+  [Name in keyof InsideMessages]: { name: Name; value: InsideMessages[Name] };
+}[keyof InsideMessages];

@@ -1,4 +1,4 @@
-// One running Chromium, which shows one window. It ends with the main process, whatever that process dies of: its
+// One running Chromium, that of the window or that of the embedded views. It ends with the main process, whatever that process dies of: its
 // debugging pipe closes then.
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
 import { mkdirSync, readlinkSync, writeFileSync } from 'node:fs';
@@ -16,22 +16,25 @@ const GRACE_MS = 2000;
 export interface BrowserOptions {
   program: string;
   profileDir: string;
-  headless: boolean;
-  debugPort?: string;
-  hasDevServer: boolean;
-  /** Stands in the window until the first page is there. */
-  startPage: string;
-  size: { width: number; height: number };
-  position?: { x: number; y: number };
+  /** Beside those that every browser of the application gets. */
+  args: string[];
 }
 
-/** Without a display Chromium tells the page that there is no mouse, and the page would look as nobody sees it. */
-const WITH_MOUSE =
-  '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4';
-
-/** A blank page with the title and the colour of the application. */
-export const blankPage = (title: string, color: string): string =>
-  `data:text/html,${encodeURIComponent(`<title>${title}</title><body style="background:${color}">`)}`;
+const SHARED_ARGUMENTS = [
+  '--remote-debugging-pipe',
+  // As root Chromium cannot protect itself with its sandbox, and --test-type hides the bar that says so.
+  ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+  // Nothing of the browser's own: no questions, no traffic.
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-quic',
+  // It keeps no passwords, so it need not ask the user to unlock a keyring.
+  '--password-store=basic',
+  '--use-mock-keychain',
+];
 
 export class BrowserProcess {
   readonly connection: Connection;
@@ -50,12 +53,16 @@ export class BrowserProcess {
   private readonly child: ChildProcess;
 
   private constructor(options: BrowserOptions) {
-    this.child = spawn(options.program, browserArguments(options), {
-      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      // A process group of its own: Ctrl+C in the terminal is for the main process, and a frozen browser can be
-      // killed with all its children.
-      detached: process.platform !== 'win32',
-    });
+    this.child = spawn(
+      options.program,
+      [`--user-data-dir=${options.profileDir}`, ...SHARED_ARGUMENTS, ...options.args],
+      {
+        stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+        // A process group of its own: Ctrl+C in the terminal is for the main process, and a frozen browser can be
+        // killed with all its children.
+        detached: process.platform !== 'win32',
+      },
+    );
     const [, , errors, output, input] = this.child.stdio as [null, null, Readable, Writable, Readable];
     errors.setEncoding('utf8').on('data', (text: string) => {
       this.complaint = text.trim().split('\n').at(-1) || this.complaint;
@@ -82,41 +89,6 @@ export class BrowserProcess {
     }
     timeout.abort();
   }
-}
-
-function browserArguments(options: BrowserOptions): string[] {
-  return [
-    `--user-data-dir=${options.profileDir}`,
-    '--remote-debugging-pipe',
-    ...(options.debugPort
-      ? [`--remote-debugging-port=${options.debugPort}`, '--remote-debugging-address=127.0.0.1']
-      : []),
-    // A web address here would fail before anyone could answer it, and show an error page for a moment.
-    `--app=${options.startPage}`,
-    `--window-size=${options.size.width},${options.size.height}`,
-    ...(options.position ? [`--window-position=${options.position.x},${options.position.y}`] : []),
-    ...(options.headless ? ['--headless=new', '--disable-gpu', WITH_MOUSE] : []),
-    // As root Chromium cannot protect itself with its sandbox, and --test-type hides the bar that says so.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-    // A covered window goes on painting replies as they come.
-    '--disable-background-timer-throttling',
-    '--disable-renderer-backgrounding',
-    '--disable-backgrounding-occluded-windows',
-    // Nothing of the browser's own: no questions, no traffic, no page that comes back from memory.
-    '--no-first-run',
-    '--no-default-browser-check',
-    '--hide-crash-restore-bubble',
-    '--disable-background-networking',
-    '--disable-component-update',
-    '--disable-sync',
-    '--disable-quic',
-    // It keeps no passwords, so it need not ask the user to unlock a keyring.
-    '--password-store=basic',
-    '--use-mock-keychain',
-    // A sandboxed document may not reach a development server on this machine otherwise.
-    `--disable-features=Translate,BackForwardCache${options.hasDevServer ? ',LocalNetworkAccessChecks' : ''}`,
-    ...(process.platform === 'linux' ? ['--class=vexel-tavrin'] : []),
-  ];
 }
 
 /** Settings for which Chromium has no switch: it offers to save no passwords, addresses or translations. */

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { buildBridge } from './testing/shellUnderTest';
+import { buildScripts } from './testing/shellUnderTest';
 
 const APP = fileURLToPath(new URL('./testing/app.ts', import.meta.url));
 const dir = mkdtempSync(join(tmpdir(), 'lifecycle-test-'));
@@ -54,7 +54,7 @@ const processesLeft = () =>
     .filter((line) => line.includes(userDataDir));
 
 beforeAll(async () => {
-  bridge = await buildBridge(dir);
+  bridge = (await buildScripts(dir)).bridgeScriptPath;
 });
 beforeEach(() => {
   userDataDir = join(dir, `data-${(runs += 1)}`);

@@ -1,6 +1,6 @@
 // The document in the window: loading it, talking with it, and noticing when it dies or hangs.
 import type { MessageSender, Page, PageEvents, Shortcut, Unsubscribe } from '../contract';
-import { BINDING, INBOX, OWN_CHANNEL, unpack, type MessageToMain, type WatchedShortcut } from '../wire';
+import { BINDING, INBOX, OWN_CHANNEL, unpack, type MessageToMain, type ViewFrame, type WatchedShortcut } from '../wire';
 import { isAppPage, toAppUrl, toBrowserUrl } from './addresses';
 import type { ChannelRegistry } from './channels';
 import type { Params, Session } from './connection';
@@ -82,6 +82,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   private beat?: NodeJS.Timeout;
   private missed = 0;
   private hung = false;
+  private zoomFactor = 1;
 
   constructor(
     private readonly context: PageContext,
@@ -191,6 +192,25 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   /** For the shell's own features, which work on every document of the window. */
   sendOwn(name: string, value: unknown): void {
     this.stream.push(OWN_CHANNEL + name, value);
+  }
+
+  getZoomFactor(): number {
+    return this.zoomFactor;
+  }
+
+  setZoomFactor(factor: number): void {
+    if (factor === this.zoomFactor) return;
+    this.zoomFactor = factor;
+    this.emit('zoom-changed', { factor });
+  }
+
+  /** Settles when the page has drawn the picture of an embedded view, or has no place for it. */
+  async drawView(frame: ViewFrame): Promise<void> {
+    if (!this.session || !this.inbox) return;
+    // A page that goes meanwhile needs no picture.
+    await callOn(this.session, this.inbox, 'function (frame) { return this.frame(frame); }', frame, true).catch(
+      () => {},
+    );
   }
 
   async evaluate(script: string): Promise<unknown> {

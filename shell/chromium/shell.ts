@@ -18,6 +18,7 @@ import { DesktopNotifications } from './notifications';
 import { SchemeRegistry } from './requests';
 import { FileStore } from './store';
 import { systemOpener } from './system';
+import { ChromiumViews } from './views/views';
 import { ChromiumWindow } from './window';
 
 export interface ChromiumShellOptions {
@@ -26,6 +27,8 @@ export interface ChromiumShellOptions {
   isPackaged: boolean;
   /** Path of the compiled bridge script, which runs in the page before any other script. */
   bridgeScriptPath: string;
+  /** Path of the compiled script that runs in the documents of embedded views. */
+  insideScriptPath: string;
   /** The page may also come from here (unpackaged builds). */
   devServerUrl?: string;
   log?: (level: 'info' | 'warn' | 'error', message: string, properties?: Record<string, unknown>) => void;
@@ -51,7 +54,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     hasWindow: () => openWindow() !== undefined,
     focusWindow: () => openWindow()?.focus(),
     finish: async () => {
-      await window?.end();
+      await Promise.all([window?.end(), views.end()]);
       // A window that closes may still have its place stored.
       await store.settled();
     },
@@ -65,6 +68,14 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const dialogs = new DesktopDialogs({ hasDisplay, testFile: env.VEXEL_TEST_DIALOGS, page: () => openWindow()?.page });
   let displays: Display[] = [];
   let program = '';
+  const views = new ChromiumViews({
+    program: () => program,
+    profileDir: () => join(app.getUserDataDir(), 'views'),
+    displays: () => displays,
+    schemes,
+    insideScript: () => readFileSync(options.insideScriptPath, 'utf8'),
+    warn,
+  });
 
   /** A start without a window has nothing to show but one line. */
   async function fail(message: string): Promise<never> {
@@ -131,6 +142,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     schemes,
     channels,
     windows: { create, getAll: () => [openWindow()].filter((one) => one !== undefined) },
+    views,
     displays: { getAll: () => displays },
     appearance,
     menus,

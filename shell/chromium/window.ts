@@ -4,7 +4,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { AppWindow, Display, Rectangle, Size, WindowEvents, WindowOptions } from '../contract';
 import type { WindowReport } from '../wire';
 import { appOrigins, isAppPage } from './addresses';
-import { blankPage, BrowserProcess, type BrowserOptions } from './browserProcess';
+import { blankPage, windowArguments, type WindowArguments } from './browserArguments';
+import { BrowserProcess, type BrowserOptions } from './browserProcess';
 import type { Params, Session } from './connection';
 import { Emitter } from './emitter';
 import { ChromiumPage, type PageContext } from './page';
@@ -16,7 +17,7 @@ type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 export interface WindowContext extends PageContext {
   schemes: SchemeRegistry;
-  browser: Pick<BrowserOptions, 'program' | 'profileDir' | 'headless' | 'debugPort'>;
+  browser: Pick<BrowserOptions, 'program' | 'profileDir'> & Pick<WindowArguments, 'headless' | 'debugPort'>;
   /** Stands in the title bar until the first page is there. */
   title: string;
   /** What the page sees of the system's appearance, and the displays as the browser knows them. */
@@ -64,13 +65,14 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     this.page.own.set('window', (report: WindowReport) => this.onReport(report));
     this.page.once('loaded', () => this.showReady());
 
-    this.process = BrowserProcess.start({
+    const args = windowArguments({
       ...context.browser,
       hasDevServer: context.devServerUrl !== undefined,
       startPage,
       size: { width, height },
       ...(x !== undefined && y !== undefined && { position: { x, y } }),
     });
+    this.process = BrowserProcess.start({ ...context.browser, args });
     const there = this.process.then((process) => this.connect(process));
     this.commands = there;
     there.catch(() => {});
@@ -239,6 +241,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   private onReport({ focused, dark, width, height }: WindowReport): void {
+    void this.readZoom();
     this.contentSize = { width, height };
     this.context.onAppearance(dark);
     if (focused !== this.focused) {
@@ -263,6 +266,12 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   private async readBounds(): Promise<WindowBounds> {
     const { bounds } = await this.browser!.send('Browser.getWindowBounds', { windowId: this.windowId });
     return bounds as WindowBounds;
+  }
+
+  private async readZoom(): Promise<void> {
+    const metrics = await this.session?.send('Page.getLayoutMetrics').catch(() => undefined);
+    const zoom = (metrics?.cssVisualViewport as { zoom?: number } | undefined)?.zoom;
+    if (zoom) this.page.setZoomFactor(zoom);
   }
 
   private async readDisplays(session: Session): Promise<void> {

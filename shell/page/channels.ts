@@ -5,6 +5,7 @@ import { guardInput } from './input';
 import { drawMenu } from './menu';
 import { showNotifications } from './notifications';
 import { Port } from './port';
+import { drawViews } from './views/views';
 
 /** What the bridge script builds the page's global object on. */
 export interface PageChannels {
@@ -37,6 +38,7 @@ export function createPageChannels(): PageChannels {
     drawMenu(port);
     drawFileDialog(port);
     showNotifications(port);
+    drawViews(port);
     port.send(`${OWN_CHANNEL}hello`);
   }
 

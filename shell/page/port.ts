@@ -1,5 +1,5 @@
 // The page's connection to the main process: requests with their answers, pushes in their order, and large bodies.
-import { OWN_CHANNEL, pack, splitBody, unpack, type MessageToMain, type MessageToPage } from '../wire';
+import { OWN_CHANNEL, pack, splitBody, unpack, type MessageToMain, type MessageToPage, type ViewFrame } from '../wire';
 import { fromBase64, toBase64 } from './base64';
 
 type Fetched = Extract<MessageToPage, { fetch: string }>;
@@ -29,6 +29,9 @@ export class Port {
   // Taken now, since the page may wrap it later.
   private readonly fetch = window.fetch.bind(window);
 
+  /** Draws a picture of an embedded view. */
+  onFrame?: (frame: ViewFrame) => Promise<void>;
+
   constructor(private readonly binding: (message: string) => void) {}
 
   /** What the main process gets hold of: takes a batch of messages, or gives a file that it asks for. */
@@ -39,6 +42,8 @@ export class Port {
       return this.taking;
     },
     file: (id: number): File | undefined => this.files.get(id),
+    /** Beside the stream of messages, which must not wait for pictures. */
+    frame: (frame: ViewFrame): Promise<void> | undefined => this.onFrame?.(frame),
   });
 
   invoke(channel: string, payload: unknown): Promise<unknown> {

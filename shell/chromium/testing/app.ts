@@ -6,7 +6,7 @@ import { servePages } from './servePages';
 const tell = (...what: unknown[]) => console.log(JSON.stringify(what));
 const [, , userDataDir = '', bridgeScriptPath = ''] = process.argv;
 
-const shell = createChromiumShell({ appName: 'Shell test', isPackaged: false, bridgeScriptPath });
+const shell = createChromiumShell({ appName: 'Shell test', isPackaged: false, bridgeScriptPath, insideScriptPath: '' });
 shell.app.setUserDataDir(userDataDir);
 if (!(await shell.app.requestSingleInstanceLock())) {
   tell('refused');

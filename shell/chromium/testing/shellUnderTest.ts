@@ -7,9 +7,17 @@ import { build } from 'vite';
 import type { AppWindow, Shell } from '../../contract';
 import { createChromiumShell } from '../shell';
 
-/** Compiles the bare bridge script into a folder and gives its path. */
-export async function buildBridge(dir: string): Promise<string> {
-  const entry = fileURLToPath(new URL('../../page/testing/bridge.ts', import.meta.url));
+/** Compiles the shell's scripts for documents into a folder, with a bare bridge, and gives their paths. */
+export async function buildScripts(dir: string) {
+  const [bridgeScriptPath, insideScriptPath] = await Promise.all([
+    buildScript('testing/bridge.ts', join(dir, 'bridge.js')),
+    buildScript('inside/inside.ts', join(dir, 'inside.js')),
+  ]);
+  return { bridgeScriptPath, insideScriptPath };
+}
+
+async function buildScript(name: string, path: string): Promise<string> {
+  const entry = fileURLToPath(new URL(`../../page/${name}`, import.meta.url));
   const built = await build({
     configFile: false,
     logLevel: 'error',
@@ -17,7 +25,6 @@ export async function buildBridge(dir: string): Promise<string> {
     build: { write: false, minify: false, lib: { entry, formats: ['iife'], name: 'bridge' } },
   });
   const [{ output }] = built as unknown as [{ output: [{ code: string }] }];
-  const path = join(dir, 'bridge.js');
   await writeFile(path, output[0].code);
   return path;
 }
@@ -36,7 +43,7 @@ export async function startShell(env: Record<string, string> = {}): Promise<Shel
   const shell = createChromiumShell({
     appName: 'Shell test',
     isPackaged: false,
-    bridgeScriptPath: await buildBridge(dir),
+    ...(await buildScripts(dir)),
   });
   shell.app.setUserDataDir(join(dir, 'data'));
   shell.schemes.declare([

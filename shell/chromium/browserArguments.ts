@@ -1,0 +1,49 @@
+// How each of the application's browsers is started.
+
+export interface WindowArguments {
+  headless: boolean;
+  debugPort?: string;
+  hasDevServer: boolean;
+  /** Stands in the window until the first page is there. */
+  startPage: string;
+  size: { width: number; height: number };
+  position?: { x: number; y: number };
+}
+
+/** Without a display Chromium tells the page that there is no mouse, and the page would look as nobody sees it. */
+const WITH_MOUSE =
+  '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4';
+
+const WITHOUT_DISPLAY = ['--headless=new', '--disable-gpu', WITH_MOUSE];
+
+/** A blank page with the title and the colour of the application. */
+export const blankPage = (title: string, color: string): string =>
+  `data:text/html,${encodeURIComponent(`<title>${title}</title><body style="background:${color}">`)}`;
+
+export const windowArguments = (options: WindowArguments): string[] => [
+  ...(options.debugPort
+    ? [`--remote-debugging-port=${options.debugPort}`, '--remote-debugging-address=127.0.0.1']
+    : []),
+  // A web address here would fail before anyone could answer it, and show an error page for a moment.
+  `--app=${options.startPage}`,
+  `--window-size=${options.size.width},${options.size.height}`,
+  ...(options.position ? [`--window-position=${options.position.x},${options.position.y}`] : []),
+  ...(options.headless ? WITHOUT_DISPLAY : []),
+  // A covered window goes on painting replies as they come.
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+  '--hide-crash-restore-bubble',
+  // No page that comes back from memory. And a sandboxed document may not reach a development server on this machine
+  // otherwise.
+  `--disable-features=Translate,BackForwardCache${options.hasDevServer ? ',LocalNetworkAccessChecks' : ''}`,
+  ...(process.platform === 'linux' ? ['--class=vexel-tavrin'] : []),
+];
+
+/** The embedded views are drawn by the window's page, so their own browser needs no display. */
+export const viewArguments = (scaleFactor: number): string[] => [
+  ...WITHOUT_DISPLAY,
+  // The frames of a page ignore a pixel ratio that is only emulated.
+  `--force-device-scale-factor=${scaleFactor}`,
+  '--disable-features=Translate',
+];

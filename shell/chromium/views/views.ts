@@ -1,0 +1,42 @@
+// The embedded views of the window: pages of others, which run in a browser of their own and are drawn by the window.
+import type { AppWindow, Display, View, Views } from '../../contract';
+import type { ChromiumWindow } from '../window';
+import { ChromiumView, type ViewContext } from './view';
+import { ViewBrowser } from './viewBrowser';
+
+export interface ViewsContext extends ViewContext {
+  program(): string;
+  profileDir(): string;
+  displays(): Display[];
+}
+
+export class ChromiumViews implements Views {
+  private readonly views = new Set<ChromiumView>();
+  private readonly browser: ViewBrowser;
+  private lastId = 0;
+
+  constructor(private readonly context: ViewsContext) {
+    this.browser = new ViewBrowser(
+      () => ({
+        program: context.program(),
+        profileDir: context.profileDir(),
+        scaleFactor: Math.max(1, ...context.displays().map(({ scaleFactor }) => scaleFactor)),
+      }),
+      (complaint) => {
+        context.warn('the browser of the embedded views ended', { complaint });
+        for (const view of this.views) view.onBrowserEnded();
+      },
+    );
+  }
+
+  create(window: AppWindow): View {
+    const view = new ChromiumView(++this.lastId, window as ChromiumWindow, this.browser, this.context);
+    this.views.add(view);
+    view.onDestroyed = () => this.views.delete(view);
+    return view;
+  }
+
+  end(): Promise<void> {
+    return this.browser.end();
+  }
+}
