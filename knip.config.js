@@ -8,6 +8,8 @@ export default {
     'ui/components/markdown/mermaid/frame/main.ts',
     'ui/public/themeBoot.js',
     'bridge/page/bridge.ts',
+    'shell/page/inside/inside.ts',
+    'shell/page/testing/bridge.ts',
     'test/doubles/harness/main.ts',
     'test/doubles/api/main.ts',
     'test/doubles/mcp/main.ts',
