@@ -1,12 +1,11 @@
 // Runs the `git` program. Every git command of this machine passes through here.
 import { type ChildProcess, spawn } from 'node:child_process';
+import { endWithHelpers, OWN_GROUP } from '@/main/core/processGroup';
 import { isAppQuitting } from '@/main/core/quitting';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 
 /** Of the standard output; what comes after it is dropped. */
 const OUTPUT_BYTE_LIMIT = 5 * 1024 * 1024;
-
-const isWindows = process.platform === 'win32';
 
 /** A shell may have set these for one repository. The folder alone says which is meant. */
 const UNSET_VARIABLES = [
@@ -67,7 +66,7 @@ export function runGitForBytes(
       },
       windowsHide: true,
       // A session of its own: ssh finds no terminal to ask on, and a kill reaches the helpers that git has started.
-      detached: !isWindows,
+      ...OWN_GROUP,
     });
     const timer =
       timeoutMs &&
@@ -118,12 +117,3 @@ export async function runGitStrict(cwd: string, args: readonly string[], options
 
 export const gitFailure = ({ stderr, exitCode }: GitRunResult, command: string): string =>
   stderr.trim() || `git ${command} failed (exit ${exitCode})`;
-
-function endWithHelpers(child: ChildProcess, signal: NodeJS.Signals): void {
-  try {
-    if (isWindows || child.pid === undefined) child.kill(signal);
-    else process.kill(-child.pid, signal);
-  } catch {
-    // It has ended by itself.
-  }
-}
