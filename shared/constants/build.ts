@@ -22,6 +22,15 @@ export const REGION_API_BASE_URLS = {
   eu: 'https://api.eu.norvex.example',
   india: 'https://api.in.norvex.example',
 } as const;
+/** The services that connectors reach by URL: bare origins, too. */
+export const CONNECTOR_ORIGINS = {
+  atlassian: 'https://mcp.atlassian.example',
+  norvex: 'https://mcp.norvex.example',
+  'norvex-eu': 'https://mcp.eu.norvex.example',
+  'norvex-india': 'https://mcp.in.norvex.example',
+  granola: 'https://mcp.granola.example',
+  pylon: 'https://mcp.pylon.example',
+} as const;
 /** Names the organization in which a single-sign-on token is to work. */
 export const ORGANIZATION_HEADER = 'X-Norvex-Organization';
 

@@ -193,11 +193,21 @@ export function setInstallation(facts: Installation): void {
 const platformKey = `${process.platform}-${process.arch}`;
 const exe = isWindows ? '.exe' : '';
 
-/** The installed place in a packaged build, the one in the source tree otherwise. */
+/**
+ * The installed place in a packaged build, the one in the source tree otherwise. What the source tree lacks may stand
+ * in a folder that tests and the demo name.
+ */
 function locate(packaged: string[], unpackaged: string[]): string {
   const { isPackaged, resourcesPath, appPath } = installation;
-  return isPackaged ? path.join(resourcesPath, ...packaged) : path.join(appPath, ...unpackaged);
+  if (isPackaged) return path.join(resourcesPath, ...packaged);
+  const own = path.join(appPath, ...unpackaged);
+  const { VEXEL_TEST_CONNECTOR_RESOURCES: standIns } = process.env;
+  const standIn = standIns && !existsSync(own) && path.join(standIns, ...packaged);
+  return standIn && existsSync(standIn) ? standIn : own;
 }
+
+/** A place in the application's user-data directory, for programs that it installs itself. */
+export const inUserData = (...names: string[]): string => path.join(installation.userDataDir, ...names);
 
 /** The directory of the installed harness, for the PATH of terminals; null when it does not exist. */
 export function resolveHarnessPathDir(): string | null {
@@ -254,7 +264,7 @@ export function resolveNpmCli(): string {
  */
 export function ensureNpxRuntimeMirror(): string {
   const source = path.join(installation.resourcesPath, 'npm-bin');
-  const destination = path.join(installation.userDataDir, 'npm-runtime');
+  const destination = inUserData('npm-runtime');
   const marker = `${installation.version}|${readBundledNpmVersion(source)}`;
   if (readTextOrNothing(path.join(destination, NPM_RUNTIME_MARKER)) === marker) return destination;
 

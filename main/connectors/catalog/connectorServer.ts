@@ -1,0 +1,34 @@
+// Makes the entry of the harness's MCP file for a connector, with everything in place that it starts.
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import { resolveMcpServerPath, resolveNodeExecutable } from '@/main/sessionProvider/process/harnessLaunch';
+import type { HarnessMcpServer } from '@/shared/mcp/servers';
+import { ensureConnectorRuntime, runtimeRefFor } from '../runtimes/connectorRuntimes';
+import type { ConnectorCatalogEntry } from './catalog';
+import { DEFAULT_SERVER_ENTRY } from './programs';
+
+/** A first time installs the connector's runtime, which can take minutes. */
+export async function buildConnectorServer(
+  entry: ConnectorCatalogEntry,
+  invalidEntryError: (message: string) => Error = (message) => new Error(message),
+): Promise<HarnessMcpServer> {
+  const program = entry.programPath?.();
+  // Nothing is installed for a connector that could not start.
+  if (program && !existsSync(program))
+    throw invalidEntryError(`${entry.name} needs a program that is not part of this installation: ${program}`);
+  const runtime = runtimeRefFor(entry.id);
+  if (runtime) await ensureConnectorRuntime(runtime);
+  return { ...baseServer(entry, invalidEntryError), ...entry.mcpOptions };
+}
+
+function baseServer(entry: ConnectorCatalogEntry, invalidEntryError: (message: string) => Error): HarnessMcpServer {
+  const { id, mcpConfig, mcpServerRef, serverEntryPath = DEFAULT_SERVER_ENTRY, env } = entry;
+  if (mcpConfig) return typeof mcpConfig === 'function' ? mcpConfig() : mcpConfig;
+  if (!mcpServerRef) throw invalidEntryError(`catalog entry "${id}" has neither mcpConfig nor mcpServerRef`);
+  const runtime = resolveNodeExecutable();
+  return {
+    command: runtime.command,
+    args: [path.join(resolveMcpServerPath(mcpServerRef), serverEntryPath)],
+    env: { ...runtime.env, ...env?.() },
+  };
+}

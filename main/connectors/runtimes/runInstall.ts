@@ -1,0 +1,70 @@
+// Runs the package installer that lies beside the application.
+import { type ChildProcess, spawn } from 'node:child_process';
+import path from 'node:path';
+import { errorMessage } from '@/main/core/errors';
+import { endWithHelpers, OWN_GROUP } from '@/main/core/processGroup';
+import { isAppQuitting } from '@/main/core/quitting';
+import { resolveNodeBinDir, resolveNodeExecutable, resolveNpmCli } from '@/main/sessionProvider/process/harnessLaunch';
+
+const INSTALL_TIMEOUT_MS = 600_000;
+/** For an installer that does not end when it is asked to. */
+const KILL_GRACE_MS = 2_000;
+const STDERR_TAIL_LENGTH = 2_000;
+
+const running = new Set<ChildProcess>();
+
+/** For the end of the application, which waits for no installer. */
+export function disposeConnectorRuntimes(): void {
+  for (const child of running) endWithHelpers(child, 'SIGKILL');
+}
+
+/** Install scripts of packages find the script runtime before any other. */
+function installerEnv(cacheDir: string): Record<string, string> {
+  const inherited = Object.entries(process.env).filter(([name]) => name.toLowerCase() !== 'path');
+  const userPath = process.env.PATH ?? process.env.Path;
+  return {
+    ...Object.fromEntries(inherited.map(([name, value]) => [name, value ?? ''])),
+    npm_config_cache: cacheDir,
+    PATH: [resolveNodeBinDir(), userPath].filter(Boolean).join(path.delimiter),
+  };
+}
+
+/** Fails with the end of what the installer complained of. */
+export function runInstall(prefixDir: string, { spec, cacheDir }: { spec: string; cacheDir: string }): Promise<void> {
+  return new Promise((resolve, reject) => {
+    if (isAppQuitting()) throw new Error('The application is ending.');
+    const options = ['--prefix', prefixDir, '--no-audit', '--no-fund', '--no-save'];
+    const child = spawn(resolveNodeExecutable().command, [resolveNpmCli(), 'install', ...options, spec], {
+      cwd: prefixDir,
+      env: installerEnv(cacheDir),
+      stdio: ['ignore', 'ignore', 'pipe'],
+      windowsHide: true,
+      ...OWN_GROUP,
+    });
+    running.add(child);
+
+    let killTimer: NodeJS.Timeout | undefined;
+    const timer = setTimeout(() => {
+      endWithHelpers(child, 'SIGTERM');
+      killTimer = setTimeout(() => endWithHelpers(child, 'SIGKILL'), KILL_GRACE_MS);
+      reject(new Error(`connector runtime install timed out after ${INSTALL_TIMEOUT_MS}ms: ${spec}`));
+    }, INSTALL_TIMEOUT_MS).unref();
+
+    let stderrTail = '';
+    child.on('error', (error) =>
+      reject(new Error(`connector runtime install spawn failed (${spec}): ${errorMessage(error)}`)),
+    );
+    // Comes after a failed start, too.
+    child.on('close', (status) => {
+      running.delete(child);
+      clearTimeout(timer);
+      clearTimeout(killTimer);
+      if (status === 0) return resolve();
+      const reason = stderrTail && `: ${stderrTail}`;
+      reject(new Error(`connector runtime install failed (${spec}, exit ${status})${reason}`));
+    });
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      stderrTail = (stderrTail + text).slice(-STDERR_TAIL_LENGTH);
+    });
+  });
+}
