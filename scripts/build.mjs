@@ -1,6 +1,7 @@
 // Builds what `npm start` runs, into dist/: the main process, the page, the script that gives the page
 // its bridge, and the doubles. Only what is named on the command line, or everything.
-import { chmod } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, readlink, rename, stat, symlink } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'vite';
 
@@ -43,9 +44,21 @@ const pageScript = (entry, name, global) => ({
 /** The application gives its children the login shell's PATH, on which this Node.js may not be: name it where a script can. */
 const RUN_WITH_NODE = /\s/.test(process.execPath) ? '#!/usr/bin/env node' : `#!${process.execPath}`;
 
+/** Connectors run on the Node.js in resources/. Here that is the one that runs this; Windows lets few users make links. */
+async function provideNode() {
+  const isWindows = process.platform === 'win32';
+  const place = `${root}/resources/node-bin/${process.platform}-${process.arch}/node${isWindows ? '.exe' : ''}`;
+  const isThere = isWindows ? stat(place) : readlink(place).then((target) => target === process.execPath);
+  if (await isThere.catch(() => false)) return;
+  await mkdir(dirname(place), { recursive: true });
+  const fresh = `${place}.${process.pid}`;
+  await (isWindows ? copyFile : symlink)(process.execPath, fresh);
+  await rename(fresh, place);
+}
+
 const targets = {
   ui: () => build({ configFile: `${root}/vite.config.ts`, logLevel: 'warn' }),
-  main: () => build(nodeProgram('main/main.ts', 'dist/main')),
+  main: () => Promise.all([build(nodeProgram('main/main.ts', 'dist/main')), provideNode()]),
   // Into one target: the page and the embedded views are drawn by one shell.
   bridge: () =>
     Promise.all([
