@@ -15,7 +15,7 @@ import {
   EXT_SSO_SELECT_ORG_METHOD,
   type SsoErrorCode,
 } from '@/shared/acp/vendor';
-import { type AccountFile, changeAccount, changeJson, ORGANIZATIONS, readAccount } from './accountFile';
+import { type AccountFile, changeAccount, changeJson, handOutToken, ORGANIZATIONS, readAccount } from './accountFile';
 import { agentDir } from './log';
 import { INVALID_PARAMS, RpcError, type Params } from './rpc';
 import { readScript } from './script';
@@ -95,11 +95,9 @@ export class Account {
       giveUp?.();
     },
     [EXT_SSO_CREDENTIAL_METHOD]: () => {
-      const { method, org, region, tokens = [] } = readAccount();
-      if (method !== AUTH_METHOD_SSO || !org)
-        throw ssoError('SSO_NOT_AUTHENTICATED', 'Nobody is signed in through single sign-on');
-      const credential = `scripted-token-${randomUUID()}`;
-      changeAccount({ tokens: [...tokens, credential] });
+      const { org, region } = readAccount();
+      const credential = handOutToken();
+      if (!credential || !org) throw ssoError('SSO_NOT_AUTHENTICATED', 'Nobody is signed in through single sign-on');
       return {
         credential,
         orgId: org.id,

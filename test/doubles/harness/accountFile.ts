@@ -1,7 +1,9 @@
 // What the scripted agent remembers of signing in and of trust. The double of the web API reads it too, as a server
 // knows the keys and tokens that it has handed out.
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { AUTH_METHOD_SSO } from '@/shared/acp/vendor';
 import { agentDir } from './log';
 
 export const ORGANIZATIONS = [
@@ -24,6 +26,15 @@ const accountFile = () => join(agentDir(), 'scripted-agent.json');
 
 export const readAccount = () => readJson(accountFile()) as AccountFile;
 export const changeAccount = (change: AccountFile): void => changeJson(accountFile(), { ...change });
+
+/** A new token of the single sign-on; nothing while nobody is signed in that way. */
+export function handOutToken(): string | undefined {
+  const { method, tokens = [] } = readAccount();
+  if (method !== AUTH_METHOD_SSO) return undefined;
+  const token = `scripted-token-${randomUUID()}`;
+  changeAccount({ tokens: [...tokens, token] });
+  return token;
+}
 
 export function readJson(file: string): object {
   try {

@@ -30,6 +30,8 @@ function readCommandLine() {
         yolo: { type: 'boolean' },
         'append-system-prompt': { type: 'string' },
         extension: { type: 'string', multiple: true },
+        // That of `mcp forget-grant`.
+        json: { type: 'boolean' },
       },
     });
   } catch (error) {
@@ -42,13 +44,22 @@ if (options.version) {
   console.log(AGENT_VERSION);
   process.exit();
 }
+const { PATH, VEXEL_NO_UPDATE_CHECK } = process.env;
+const recordStart = () =>
+  record({ event: 'start', argv: process.argv.slice(2), cwd: process.cwd(), env: { PATH, VEXEL_NO_UPDATE_CHECK } });
+
+const [group, verb, serverId] = positionals;
+if (options.json && positionals.length === 3 && group === 'mcp' && verb === 'forget-grant' && serverId) {
+  recordStart();
+  const { forgetGrant } = await import('./mcp/forgetGrant');
+  process.exit(await forgetGrant(serverId));
+}
 const isInTerminal = options.mode === undefined && process.stdin.isTTY;
 if (options.mode !== 'acp' && !isInTerminal) fail('Start the scripted agent in a terminal, or with --mode acp');
 if (positionals.length > (isInTerminal ? 1 : 0)) fail(`Too many arguments: ${positionals.join(' ')}`);
 
 const script = readScript();
-const { PATH, VEXEL_NO_UPDATE_CHECK } = process.env;
-record({ event: 'start', argv: process.argv.slice(2), cwd: process.cwd(), env: { PATH, VEXEL_NO_UPDATE_CHECK } });
+recordStart();
 if (script.ignoreSigterm) ignoreSigterm();
 if (script.startGate) await passGate(script.startGate);
 if (script.exitAtStart !== undefined) process.exit(script.exitAtStart);

@@ -39,6 +39,8 @@ export interface Script {
   /** A compaction ends when its gate is open, and fails when there is an error message. */
   compaction?: { gate?: string; errorMessage?: string };
   methods?: Record<string, MethodScript>;
+  /** `mcp forget-grant` waits for the gate, and fails when there is a reason. */
+  forgetGrant?: { gate?: string; reason?: 'denied' | 'unavailable' | 'invalid-input' | 'error'; error?: string };
 }
 
 /** The application passes few variables on to a terminal, so an agent there looks for this file. */

@@ -39,7 +39,8 @@ await once(server.listen(Number(process.argv[2] ?? 0), '127.0.0.1'), 'listening'
 const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 
 const provider = consentingProvider();
-const resourceServerUrl = new URL('/oauth', origin);
+/** One sign-in for all that lies behind it. */
+const resourceServerUrl = new URL(origin);
 const resourceMetadataUrl = getOAuthProtectedResourceMetadataUrl(resourceServerUrl);
 const unlimited = { rateLimit: false } as const;
 app.use(
@@ -54,7 +55,8 @@ app.use(
 );
 app.all('/open', serveTools);
 app.all('/bearer', requireToken, serveTools);
-app.all('/oauth', requireBearerAuth({ verifier: provider, resourceMetadataUrl }), serveTools);
+// After the first one, the paths of the connectors' services.
+app.all(['/oauth', '/v2/mcp', '/mcp', '/'], requireBearerAuth({ verifier: provider, resourceMetadataUrl }), serveTools);
 app.all('/silent', () => {});
 
 console.log(origin);

@@ -20,10 +20,13 @@ export function consentingProvider(): OAuthServerProvider {
         return client;
       },
     },
-    async authorize(_client, { codeChallenge, redirectUri }, response) {
+    async authorize(_client, { codeChallenge, redirectUri, state }, response) {
       const code = randomUUID();
       challenges.set(code, codeChallenge);
-      response.redirect(`${redirectUri}?code=${code}`);
+      const answer = new URL(redirectUri);
+      answer.searchParams.set('code', code);
+      if (state) answer.searchParams.set('state', state);
+      response.redirect(answer.href);
     },
     async challengeForAuthorizationCode(_client, code) {
       const challenge = challenges.get(code);
@@ -32,7 +35,7 @@ export function consentingProvider(): OAuthServerProvider {
     },
     async exchangeAuthorizationCode(_client, code) {
       challenges.delete(code);
-      return { access_token: GRANTED + randomUUID(), token_type: 'bearer' };
+      return { access_token: GRANTED + randomUUID(), token_type: 'bearer', expires_in: HOUR_SECONDS };
     },
     exchangeRefreshToken: () => Promise.reject(new InvalidGrantError('no token is ever refreshed')),
     async verifyAccessToken(token) {

@@ -12,6 +12,8 @@ const grantsFile = () => join(agentDir(), 'scripted-agent-grants.json');
 
 export const grantOf = (name: string): unknown => new Map(Object.entries(readJson(grantsFile()))).get(name);
 
+export const dropGrant = (name: string): void => changeJson(grantsFile(), { [name]: undefined });
+
 /** False when the server offers no OAuth, or refuses. */
 export async function signIn(name: string, serverUrl: string): Promise<boolean> {
   let client: OAuthClientInformationMixed | undefined;

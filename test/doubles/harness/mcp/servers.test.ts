@@ -1,8 +1,12 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { useTempDir } from '@/test/support/tempDir';
 import { MCP_DOUBLE_TOKEN } from '../../mcp/facts';
 import { startMcpServers } from '../../mcp/start';
 import type { ServingDouble } from '../../serve';
+import { agentDir } from '../log';
+import { forgetGrant } from './forgetGrant';
 import { McpServers } from './servers';
 
 const dir = useTempDir();
@@ -23,8 +27,24 @@ it('gets in with the right token only, and a server without OAuth is not signed 
   expect(await probe('/bearer', false, { bearerToken: MCP_DOUBLE_TOKEN })).toMatchObject(connected);
 });
 
-it('signs in only when it may, and keeps the grant', async () => {
+it('signs in only when it may, and keeps the grant until it is to forget it', async () => {
   expect(await probe('/oauth', false)).toEqual(refused);
   expect(await probe('/oauth', true)).toMatchObject(connected);
   expect(await probe('/oauth', false)).toMatchObject(connected);
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.stubEnv('VEXEL_SCRIPT', '{"forgetGrant":{"reason":"denied"}}');
+  expect([await forgetGrant('library'), await probe('/oauth', false)]).toMatchObject([1, connected]);
+  vi.stubEnv('VEXEL_SCRIPT', '{}');
+  expect([await forgetGrant('library'), await probe('/oauth', false)]).toMatchObject([0, refused]);
+});
+
+it('asks a server of its own for its tools only once', async () => {
+  const servers = { library: { url: `${double.url}/open` } };
+  mkdirSync(agentDir(), { recursive: true });
+  writeFileSync(join(agentDir(), 'mcp.json'), JSON.stringify({ mcpServers: servers }));
+  const listed = () => new McpServers().listTools('library', []);
+  expect(await listed()).toEqual({ text: 'search\nfetch' });
+  const cache = join(agentDir(), 'mcp-cache.json');
+  writeFileSync(cache, readFileSync(cache, 'utf8').replace('fetch', 'old'));
+  expect(await listed()).toEqual({ text: 'search\nold' });
 });

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { agentDir } from '../log';
 import { asParams, type Params } from '../rpc';
 import type { ToolResult } from '../steps';
+import { cachedTools, cacheTools } from './metadataCache';
 
 /** The library would make every start of the agent slower. */
 const loadClient = () => import('./client');
@@ -61,9 +62,15 @@ export class McpServers {
   }
 
   async listTools(name: string, brought: unknown[]): Promise<ToolResult> {
+    const server = this.#find(name, brought);
+    const isOwn = server === this.#servers.get(name);
+    const known = isOwn && cachedTools(name, server);
+    if (known) return { text: known.join('\n') };
     const { withClient } = await loadClient();
-    const { tools } = await withClient(name, this.#find(name, brought), false, (client) => client.listTools());
-    return { text: tools.map((tool) => tool.name).join('\n') };
+    const { tools } = await withClient(name, server, false, (client) => client.listTools());
+    const names = tools.map((tool) => tool.name);
+    if (isOwn) cacheTools(name, server, names);
+    return { text: names.join('\n') };
   }
 
   async call(name: string, brought: unknown[], tool: string, input: Params): Promise<ToolResult> {

@@ -1,0 +1,17 @@
+// The command `mcp forget-grant <id> --json`: takes a sign-in to an MCP server away, and says why when it cannot.
+import { passGate } from '../gate';
+import { readScript } from '../script';
+import { dropGrant } from './grants';
+
+/** Gives the exit status. */
+export async function forgetGrant(id: string): Promise<number> {
+  const { gate, reason, error } = readScript().forgetGrant ?? {};
+  if (gate) await passGate(gate);
+  const isUnsafe = /[\\/]|\.\./.test(id);
+  const failure = isUnsafe
+    ? { reason: 'invalid-input', error: `Not a server's id: ${id}` }
+    : reason && { reason, error };
+  if (!failure) dropGrant(id);
+  console.log(JSON.stringify(failure || { forgotten: true }));
+  return failure ? 1 : 0;
+}
