@@ -71,6 +71,7 @@ const targets = {
   },
   api: () => build(nodeProgram({ api: 'test/doubles/api/main.ts' }, DOUBLES)),
   mcp: () => build(nodeProgram({ mcp: 'test/doubles/mcp/main.ts' }, DOUBLES)),
+  connectors: () => build(nodeProgram({ connectors: 'test/doubles/connectors/main.ts' }, DOUBLES)),
 };
 
 const names = process.argv.slice(2);

@@ -16,8 +16,9 @@ const home = `${root}.demo/home`;
 const MCP_PORT = '47615';
 
 /**
- * The browser of the demo's home on Linux. The scripted agent's sign-in completes by itself, so its address needs no
- * browser, which the machine may lack; every other address goes on to the user's own.
+ * The browser of the demo's home on Linux. The scripted agent's sign-in completes by itself, and that of the MCP
+ * double with one request, so their addresses need no browser, which the machine may lack. Every other address goes on
+ * to the user's own.
  */
 function provideBrowser() {
   const program = `${root}.demo/browser`;
@@ -25,14 +26,22 @@ function provideBrowser() {
   const own = ['HOME', 'BROWSER', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME'].map(
     (name) => `${name}=${quoted(process.env[name])}`,
   );
-  const script = `case "$1" in https://sign-in.invalid/*) ;; *) ${own.join(' ')} xdg-open "$1" ;; esac`;
+  const cases = [
+    'https://sign-in.invalid/*) ;;',
+    `http://127.0.0.1:*/authorize\\?*) ${quoted(process.execPath)} -e 'fetch(process.argv[1])' "$1" ;;`,
+    `*) ${own.join(' ')} xdg-open "$1" ;;`,
+  ];
+  const script = `case "$1" in ${cases.join(' ')} esac`;
   for (const dir of ['.config', '.local/share/applications']) mkdirSync(`${home}/${dir}`, { recursive: true });
   writeFileSync(program, `#!/bin/sh\n${script}\n`, { mode: 0o700 });
   writeFileSync(
     `${home}/.local/share/applications/demo.desktop`,
     `[Desktop Entry]\nType=Application\nName=Demo\nExec=${program} %u\n`,
   );
-  writeFileSync(`${home}/.config/mimeapps.list`, '[Default Applications]\nx-scheme-handler/https=demo.desktop\n');
+  writeFileSync(
+    `${home}/.config/mimeapps.list`,
+    '[Default Applications]\nx-scheme-handler/https=demo.desktop\nx-scheme-handler/http=demo.desktop\n',
+  );
   return program;
 }
 
@@ -61,8 +70,14 @@ async function serve(name, ...args) {
 
 const [apiOrigin, mcpOrigin] = await Promise.all([serve('api'), serve('mcp', MCP_PORT)]);
 env.VEXEL_TEST_NORVEX_API_URL = apiOrigin;
+env.VEXEL_TEST_CONNECTOR_ORIGIN = mcpOrigin;
 
 const { MCP_DOUBLE_TOKEN, REFERENCE_SERVER } = await tsImport('../test/doubles/mcp/facts.ts', import.meta.url);
+const { provideConnectorResources } = await tsImport('../test/doubles/connectors/resources.ts', import.meta.url);
+env.VEXEL_TEST_CONNECTOR_RESOURCES = provideConnectorResources(
+  `${root}.demo/resources`,
+  `${root}dist/doubles/connectors.js`,
+);
 provideDemoData({ home, dataDir: `${env.VEXEL_USER_DATA_DIR}/app-data`, referenceServer: REFERENCE_SERVER, mcpOrigin });
 console.log(`MCP servers to add in the settings:
   local process   command ${REFERENCE_SERVER.command}
