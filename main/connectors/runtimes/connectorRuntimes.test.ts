@@ -1,0 +1,112 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { setInstallation } from '@/main/sessionProvider/process/harnessLaunch';
+import { useTempDir } from '@/test/support/tempDir';
+import { ATLASSIAN_RUNTIME, ensureConnectorRuntime, installedEntryPath, SLACK_RUNTIME } from './connectorRuntimes';
+import { disposeConnectorRuntimes } from './runInstall';
+
+const dir = useTempDir();
+const at = (...names: string[]) => path.join(dir(), ...names);
+const runtimes = (...names: string[]) => at('data/connector-runtime', ...names);
+const binDir = () => at('res/node-bin', `${process.platform}-${process.arch}`);
+const runs = () => fs.readFileSync(at('runs'), 'utf8').trim().split('\n');
+
+/** The installer; `work` is what it does in the folder that it was given. */
+function provideInstaller(work: string): void {
+  const said = 'process.argv.slice(2).join(" ") + "|" + process.env.PATH + "|" + process.env.npm_config_cache';
+  fs.writeFileSync(
+    at('res/npm-bin/bin/npm-cli.js'),
+    `const fs = require('node:fs');\nfs.appendFileSync(${JSON.stringify(at('runs'))}, ${said} + "\\n");\n${work}`,
+  );
+  // Its copy is made anew.
+  fs.rmSync(at('data/npm-runtime'), { recursive: true, force: true });
+}
+const installs = `fs.mkdirSync('node_modules/mcp-remote', { recursive: true });`;
+
+beforeEach(() => {
+  for (const name of [binDir(), at('res/npm-bin/bin'), at('res/npm-bin/npm_deps'), at('data')])
+    fs.mkdirSync(name, { recursive: true });
+  fs.symlinkSync(process.execPath, path.join(binDir(), 'node'));
+  const places = { resourcesPath: at('res'), appPath: dir(), userDataDir: at('data') };
+  setInstallation({ isPackaged: true, version: '1.0.0', ...places });
+});
+
+it('installs once for all who ask, and again only for another version', async () => {
+  vi.stubEnv('PATH', '/mine');
+  provideInstaller(installs);
+  fs.mkdirSync(runtimes('atlassian.tmp-123-4/node_modules'), { recursive: true });
+  fs.mkdirSync(runtimes('slack.tmp-123-5'));
+  expect(() => installedEntryPath(ATLASSIAN_RUNTIME, 'dist/proxy.js')).toThrow(
+    `connector runtime "atlassian" is not installed (${runtimes('atlassian')})`,
+  );
+
+  const [first, second] = await Promise.all([1, 2].map(() => ensureConnectorRuntime(ATLASSIAN_RUNTIME)));
+  expect([first, second]).toEqual([runtimes('atlassian'), runtimes('atlassian')]);
+  expect(await ensureConnectorRuntime(ATLASSIAN_RUNTIME)).toBe(first);
+  expect(installedEntryPath(ATLASSIAN_RUNTIME, 'dist/proxy.js')).toBe(
+    runtimes('atlassian/node_modules/mcp-remote/dist/proxy.js'),
+  );
+  const prefix = runtimes(`atlassian.tmp-${process.pid}-1`);
+  expect(runs()).toEqual([
+    `install --prefix ${prefix} --no-audit --no-fund --no-save mcp-remote@0.15.1|${binDir()}:/mine|${at('data/npm-cache-connector')}`,
+  ]);
+  expect(fs.readdirSync(runtimes())).toEqual(['atlassian', 'slack.tmp-123-5']);
+
+  fs.appendFileSync(runtimes('atlassian/.vexel-connector-version'), '\n');
+  expect(() => installedEntryPath(ATLASSIAN_RUNTIME, 'dist/proxy.js')).toThrow('is not installed');
+  await ensureConnectorRuntime(ATLASSIAN_RUNTIME);
+  expect(runs()).toHaveLength(2);
+});
+
+it.each([
+  ['leaves nothing behind', '', 'connector runtime install produced no mcp-remote tree'],
+  [
+    'complains at length',
+    `${installs} process.stderr.write('x' + 'é'.repeat(2000), () => process.exit(1));`,
+    `connector runtime install failed (mcp-remote@0.15.1, exit 1): ${'é'.repeat(2000)}`,
+  ],
+  ['dies', `process.kill(process.pid, 'SIGKILL')`, 'connector runtime install failed (mcp-remote@0.15.1, exit null)'],
+])('keeps the runtime that was there when the installer %s, and can try again', async (_name, work, message) => {
+  fs.mkdirSync(runtimes('atlassian'), { recursive: true });
+  fs.writeFileSync(runtimes('atlassian/.vexel-connector-version'), 'mcp-remote@0.1.0');
+  provideInstaller(work);
+  await expect(ensureConnectorRuntime(ATLASSIAN_RUNTIME)).rejects.toThrow(new Error(message));
+  expect(fs.readdirSync(runtimes())).toEqual(['atlassian']);
+  expect(fs.readFileSync(runtimes('atlassian/.vexel-connector-version'), 'utf8')).toBe('mcp-remote@0.1.0');
+  provideInstaller(installs);
+  await expect(ensureConnectorRuntime(ATLASSIAN_RUNTIME)).resolves.toBe(runtimes('atlassian'));
+});
+
+it('says what is wrong when there is no script runtime', async () => {
+  provideInstaller(installs);
+  fs.rmSync(path.join(binDir(), 'node'));
+  await expect(ensureConnectorRuntime(SLACK_RUNTIME)).rejects.toThrow(
+    /^connector runtime install spawn failed \(slack-mcp-server@1\.3\.0\): .*ENOENT/,
+  );
+});
+
+it('leaves no installer behind at the end, nor what that one has started', async () => {
+  const started = at('started');
+  const hangs = 'setInterval(() => {}, 1000)';
+  provideInstaller(`process.on('SIGTERM', () => {});
+const child = require('node:child_process').spawn(process.execPath, ['-e', '${hangs}'], { stdio: 'inherit' });
+fs.writeFileSync(${JSON.stringify(started)}, String(child.pid));
+${hangs};`);
+  const install = ensureConnectorRuntime(ATLASSIAN_RUNTIME);
+  install.catch(() => {});
+  await expect.poll(() => fs.existsSync(started) && fs.readFileSync(started, 'utf8')).toBeTruthy();
+  const helper = Number(fs.readFileSync(started, 'utf8'));
+  disposeConnectorRuntimes();
+  await expect(install).rejects.toThrow('exit null');
+  await expect.poll(() => isAlive(helper)).toBe(false);
+});
+
+function isAlive(pid: number): boolean {
+  try {
+    // A process that has ended may wait for its parent to notice.
+    return !/^State:\s+Z/m.test(fs.readFileSync(`/proc/${pid}/status`, 'utf8'));
+  } catch {
+    return false;
+  }
+}
