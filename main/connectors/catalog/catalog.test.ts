@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { setInstallation } from '@/main/sessionProvider/process/harnessLaunch';
 import { connectorServerId } from '@/shared/mcp/servers';
 import { provideConnectorResources } from '@/test/doubles/connectors/resources';
@@ -25,6 +25,7 @@ beforeEach(() => {
   const places = { resourcesPath: '', appPath: at('app'), userDataDir: at('user-data') };
   setInstallation({ isPackaged: false, version: '1.0.0', ...places });
 });
+afterEach(() => vi.unstubAllEnvs());
 
 it('has the connectors of Google only where the program is developed', () => {
   const ids = (isPackaged: boolean) => getConnectorCatalog(isPackaged).map(({ id }) => id);

@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { setInstallation } from '@/main/sessionProvider/process/harnessLaunch';
 import { useTempDir } from '@/test/support/tempDir';
 import { ATLASSIAN_RUNTIME, ensureConnectorRuntime, installedEntryPath, SLACK_RUNTIME } from './connectorRuntimes';
@@ -31,6 +31,7 @@ beforeEach(() => {
   const places = { resourcesPath: at('res'), appPath: dir(), userDataDir: at('data') };
   setInstallation({ isPackaged: true, version: '1.0.0', ...places });
 });
+afterEach(() => vi.unstubAllEnvs());
 
 it('installs once for all who ask, and again only for another version', async () => {
   vi.stubEnv('PATH', '/mine');
