@@ -1,0 +1,202 @@
+// The sign-ins of the connectors. Each ends in one event; a later sign-in or sign-out of the same connector makes the
+// result of an earlier one void.
+import type { Emit } from '@/bridge/events';
+import { errorMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import { withDeadline } from '@/main/core/withDeadline';
+import type { ProbeMcpServerResult } from '@/shared/acp/results';
+import type { HarnessMcpConfigView } from '@/shared/mcp/config';
+import type { ConnectorAuthState } from '@/shared/mcp/connectors';
+import { classifyProbeResult } from '@/shared/mcp/probe';
+import { connectorServerId } from '@/shared/mcp/servers';
+import type { AuthCommand } from '../catalog/authCommands';
+import { getConnectorCatalog } from '../catalog/catalog';
+import { ensureConnectorRuntime, runtimeRefFor } from '../runtimes/connectorRuntimes';
+import { runAuthCommand } from './runAuthCommand';
+
+const log = createLogger('connectors');
+
+const PROBE_TIMEOUT_MS = 5 * 60_000;
+const CHECK_TIMEOUT_MS = 30_000;
+
+/** What a check found. There is no problem where a stored sign-in exists. */
+interface CheckResult {
+  problem?: string;
+  /** It could not tell, and is asked again at the next opportunity. */
+  isOpen?: boolean;
+}
+
+export class ConnectorAuthService {
+  private readonly inFlight = new Map<string, AbortController>();
+  /** The work of each connector's latest sign-in, which can go on for a while after it was cancelled. */
+  private readonly flows = new Map<string, Promise<void>>();
+  private readonly checks = new Set<AbortController>();
+  /** Connectors whose state has been learnt, or is being asked for, in this run of the application. */
+  private readonly observed = new Set<string>();
+  /** Raised by whatever makes the answer to a running check old. */
+  private readonly epochs = new Map<string, number>();
+  private readonly lastStates = new Map<string, ConnectorAuthState>();
+  private isDisposed = false;
+
+  constructor(
+    private readonly emit: Emit,
+    private readonly run = runAuthCommand,
+  ) {}
+
+  /** Signs in by the connector's own command. */
+  dispatch({ id, authCommand }: { id: string; authCommand: () => AuthCommand }): void {
+    this.start(id, async (signal) => {
+      const runtime = runtimeRefFor(id);
+      try {
+        if (runtime) await ensureConnectorRuntime(runtime);
+      } catch (error) {
+        return { status: 'failed', error: errorMessage(error) };
+      }
+      const { outcome, stderrTail } = await this.run(authCommand(), { signal });
+      return { status: outcome, ...(stderrTail && { error: stderrTail }) };
+    });
+  }
+
+  /** Signs in through the harness. Its probe cannot be stopped, and may store the sign-in after it was cancelled. */
+  dispatchProbe(
+    id: string,
+    runProbe: () => Promise<ProbeMcpServerResult>,
+    { timeoutMs = PROBE_TIMEOUT_MS }: { timeoutMs?: number } = {},
+  ): void {
+    this.start(id, () => {
+      const probe = runProbe().then(stateAfterProbe, (): ConnectorAuthState => ({ status: 'failed' }));
+      return withDeadline(timeoutMs, probe, 'timeout').catch(() => ({ status: 'timeout' }));
+    });
+  }
+
+  private start(id: string, signIn: (signal: AbortSignal) => Promise<ConnectorAuthState>): void {
+    if (this.isDisposed) return;
+    this.cancel(id);
+    const handle = new AbortController();
+    this.inFlight.set(id, handle);
+    this.emitState(id, { status: 'authenticating' });
+    const flow = signIn(handle.signal)
+      .catch((): ConnectorAuthState => ({ status: 'failed' }))
+      .then((state) => {
+        if (this.flows.get(id) === flow) this.flows.delete(id);
+        if (this.inFlight.get(id) !== handle) return;
+        this.inFlight.delete(id);
+        this.emitState(id, state);
+      });
+    this.flows.set(id, flow);
+  }
+
+  /** When the work of the connector's sign-in has ended: what it stores can be removed from then on. */
+  settlement(id: string): Promise<void> {
+    return this.flows.get(id) ?? Promise.resolve();
+  }
+
+  cancel(id: string): void {
+    const handle = this.inFlight.get(id);
+    if (!handle) return;
+    this.inFlight.delete(id);
+    handle.abort();
+    this.emitState(id, { status: 'cancelled' });
+  }
+
+  /** For a sign-out: what was known of the connector's sign-in is true no more. */
+  invalidateVerify(id: string): void {
+    this.raiseEpoch(id);
+    this.lastStates.delete(id);
+  }
+
+  /** Learns which connectors with commands of their own are signed in, once in a run for each. */
+  verifyConnected({ servers }: HarnessMcpConfigView): void {
+    const connected = new Set(servers.map(({ id }) => id));
+    for (const entry of getConnectorCatalog()) {
+      const { id, authMode, checkCommand } = entry;
+      if (authMode !== 'server-managed' || !checkCommand || !connected.has(connectorServerId(entry))) continue;
+      void this.verify(id, async () => {
+        let command: AuthCommand;
+        try {
+          command = checkCommand();
+        } catch {
+          return { problem: 'check factory threw' };
+        }
+        return this.runCheck(command).catch(() => ({ problem: 'check crashed', isOpen: true }));
+      });
+    }
+  }
+
+  private async runCheck(command: AuthCommand): Promise<CheckResult> {
+    const handle = new AbortController();
+    this.checks.add(handle);
+    try {
+      const { outcome } = await this.run(command, { signal: handle.signal, timeoutMs: CHECK_TIMEOUT_MS });
+      if (outcome === 'authenticated') return {};
+      return outcome === 'timeout'
+        ? { problem: 'check timed out', isOpen: true }
+        : { problem: `check failed (${outcome})` };
+    } finally {
+      this.checks.delete(handle);
+    }
+  }
+
+  /** The same for those that the harness signs in. */
+  verifyConnectedProbes(
+    connectedServerIds: ReadonlySet<string>,
+    runProbe: (serverId: string) => Promise<ProbeMcpServerResult>,
+  ): void {
+    for (const entry of getConnectorCatalog()) {
+      const serverId = connectorServerId(entry);
+      if (entry.authMode !== 'harness-managed' || !connectedServerIds.has(serverId)) continue;
+      void this.verify(entry.id, () =>
+        runProbe(serverId).then(
+          (result) => (classifyProbeResult(result) === 'ok' ? {} : { problem: 'probe check reports auth required' }),
+          () => ({ problem: 'probe check crashed', isOpen: true }),
+        ),
+      );
+    }
+  }
+
+  private async verify(id: string, check: () => Promise<CheckResult>): Promise<void> {
+    if (this.isDisposed || this.observed.has(id) || this.inFlight.has(id)) return;
+    this.observed.add(id);
+    const epoch = this.epochs.get(id);
+    const { problem, isOpen } = await check();
+    if (this.isDisposed || this.epochs.get(id) !== epoch) return;
+    if (problem) log.info(`${id} ${problem}`);
+    else this.emitState(id, { status: 'authenticated' });
+    if (isOpen) this.observed.delete(id);
+  }
+
+  /** A page that has just loaded knows of no sign-in. */
+  announceToPage(): void {
+    for (const [connectorId, state] of this.lastStates) {
+      this.emit({ type: 'connectorAuthStateChanged', connectorId, ...state });
+    }
+  }
+
+  dispose(): void {
+    this.isDisposed = true;
+    const [flows, checks] = [this.inFlight.size, this.checks.size];
+    for (const handle of [...this.inFlight.values(), ...this.checks]) handle.abort();
+    this.inFlight.clear();
+    if (flows + checks > 0) log.info(`dispose: aborted ${flows} in-flight sign-in flow(s), ${checks} check(s)`);
+  }
+
+  private emitState(id: string, state: ConnectorAuthState): void {
+    log.info(`${id} -> ${state.status}${state.error ? `: ${state.error}` : ''}`);
+    this.observed.add(id);
+    this.raiseEpoch(id);
+    this.lastStates.set(id, state);
+    this.emit({ type: 'connectorAuthStateChanged', connectorId: id, ...state });
+  }
+
+  private raiseEpoch(id: string): void {
+    this.epochs.set(id, (this.epochs.get(id) ?? 0) + 1);
+  }
+}
+
+function stateAfterProbe(result: ProbeMcpServerResult): ConnectorAuthState {
+  if (classifyProbeResult(result) === 'ok') return { status: 'authenticated' };
+  const error = result.keychainDenied
+    ? 'Keychain access was declined. Retry to re-authenticate.'
+    : (result.error ?? 'The server still reports authentication as required.');
+  return { status: 'failed', error };
+}

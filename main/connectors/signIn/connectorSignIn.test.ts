@@ -1,0 +1,182 @@
+// Signing in and out with real commands and a harness whose probes answer when the test says so.
+import fs from 'node:fs';
+import path from 'node:path';
+import { beforeEach, expect, it, onTestFinished } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import type { ProbeMcpServerResult } from '@/shared/acp/results';
+import type { HarnessMcpConfigView } from '@/shared/mcp/config';
+import { connectorId } from '@/shared/mcp/servers';
+import { useTempDir } from '@/test/support/tempDir';
+import { ConnectorAuthService } from './connectorAuthService';
+import { ConnectorForgetService } from './connectorForgetService';
+import { type AuthCommandResult, runAuthCommand } from './runAuthCommand';
+
+const dir = useTempDir();
+const ID = 'google-gmail';
+const view = { servers: [{ id: connectorId(ID) }] } as HarnessMcpConfigView;
+const signedIn: ProbeMcpServerResult = { tools: [], needsAuth: false, error: null };
+
+let events: string[];
+beforeEach(() => void (events = []));
+const emit = (event: MainEvent) => {
+  if (event.type !== 'connectorAuthStateChanged' && event.type !== 'connectorForgetStateChanged') return;
+  events.push(event.status + (event.error === undefined ? '' : `: ${event.error}`));
+};
+
+const command = (script: string) => () => ({ command: process.execPath, args: ['-e', script] });
+/** Runs until a file of this name lies in the test's folder. */
+const waitsFor = (name: string, then = '') =>
+  command(`const timer = setInterval(() => {
+    if (!require('fs').existsSync(${JSON.stringify(path.join(dir(), name))})) return;
+    clearInterval(timer); ${then}
+  }, 5)`);
+const open = (name: string) => fs.writeFileSync(path.join(dir(), name), '');
+
+/** A call that the test answers, once for each time it was made. */
+function heldCalls<T>() {
+  const answers: ((value: T) => void)[] = [];
+  const call = () => new Promise<T>((resolve) => answers.push(resolve));
+  return { answers, call };
+}
+
+function startAuth(run = runAuthCommand) {
+  const auth = new ConnectorAuthService(emit, run);
+  onTestFinished(() => auth.dispose());
+  return auth;
+}
+
+it('ends a sign-in in one event, and a newer sign-in replaces one that runs', async () => {
+  const auth = startAuth();
+  auth.dispatch({ id: ID, authCommand: waitsFor('never') });
+  auth.dispatch({ id: ID, authCommand: command(`console.error('No access.'); process.exitCode = 1`) });
+  await auth.settlement(ID);
+  expect(events).toEqual(['authenticating', 'cancelled', 'authenticating', 'failed: No access.\n']);
+
+  auth.announceToPage();
+  expect(events.splice(0).at(-1)).toBe('failed: No access.\n');
+  auth.invalidateVerify(ID);
+  auth.announceToPage();
+  expect(events).toEqual([]);
+});
+
+it.each<[string, Partial<ProbeMcpServerResult>, string]>([
+  ['a success', {}, 'authenticated'],
+  [
+    'a refused keychain',
+    { error: 'x', keychainDenied: true },
+    'failed: Keychain access was declined. Retry to re-authenticate.',
+  ],
+  ['an error', { error: 'Gone.' }, 'failed: Gone.'],
+  ['a server that still asks', { needsAuth: true }, 'failed: The server still reports authentication as required.'],
+])('tells of %s at the end of the harness’s sign-in', async (_name, result, event) => {
+  const auth = startAuth();
+  auth.dispatchProbe(ID, async () => ({ ...signedIn, ...result }));
+  await auth.settlement(ID);
+  expect(events).toEqual(['authenticating', event]);
+});
+
+it('gives up a probe that never answers, and waits for one that was only cancelled', async () => {
+  const auth = startAuth();
+  const probe = heldCalls<ProbeMcpServerResult>();
+  auth.dispatchProbe(ID, probe.call, { timeoutMs: 1 });
+  await auth.settlement(ID);
+  probe.answers[0]!(signedIn);
+  expect(events.splice(0)).toEqual(['authenticating', 'timeout']);
+
+  auth.dispatchProbe(ID, probe.call);
+  auth.cancel(ID);
+  const order: string[] = [];
+  const settled = auth.settlement(ID).then(() => order.push('settled'));
+  await new Promise(setImmediate);
+  order.push('answered');
+  probe.answers[1]!(signedIn);
+  await settled;
+  expect(order).toEqual(['answered', 'settled']);
+  expect(events).toEqual(['authenticating', 'cancelled']);
+});
+
+it('asks once whether a connector is signed in, and again only when it got no answer', async () => {
+  const { answers, call } = heldCalls<AuthCommandResult>();
+  const auth = startAuth(call);
+  const answer = async (outcome: AuthCommandResult['outcome']) => {
+    answers.at(-1)!({ outcome });
+    await new Promise(setImmediate);
+  };
+  auth.verifyConnected({ ...view, servers: [] });
+  expect(answers).toHaveLength(0);
+  auth.verifyConnected(view);
+  auth.verifyConnected(view);
+  expect(answers).toHaveLength(1);
+  await answer('timeout');
+  auth.verifyConnected(view);
+  expect(answers).toHaveLength(2);
+  await answer('authenticated');
+  auth.verifyConnected(view);
+  expect(answers).toHaveLength(2);
+  expect(events).toEqual(['authenticated']);
+});
+
+it('drops the answer to a question that a sign-out or a sign-in has made old', async () => {
+  const probe = heldCalls<ProbeMcpServerResult>();
+  const auth = startAuth();
+  auth.verifyConnectedProbes(new Set([connectorId('granola'), 'norvex']), probe.call);
+  auth.invalidateVerify('granola');
+  auth.dispatchProbe('norvex', probe.call);
+  expect(probe.answers).toHaveLength(3);
+  for (const answer of probe.answers.slice(0, 2)) answer(signedIn);
+  await new Promise(setImmediate);
+  expect(events).toEqual(['authenticating']);
+});
+
+it('says nothing at the end of the application, and begins nothing more', async () => {
+  const auth = startAuth();
+  auth.dispatch({ id: ID, authCommand: waitsFor('never') });
+  const settled = auth.settlement(ID);
+  auth.dispose();
+  await settled;
+  auth.dispatch({ id: ID, authCommand: waitsFor('never') });
+  expect(events).toEqual(['authenticating']);
+});
+
+it('runs one sign-out at a time for a connector', async () => {
+  const forget = new ConnectorForgetService(emit);
+  const log = path.join(dir(), 'log');
+  const forgetCommand = waitsFor('go', `require('fs').appendFileSync(${JSON.stringify(log)}, 'x')`);
+  const runs = Promise.all([forget.run({ id: ID, forgetCommand }), forget.run({ id: ID, forgetCommand })]);
+  open('go');
+  await runs;
+  expect(fs.readFileSync(log, 'utf8')).toBe('x');
+  expect(events).toEqual(['forgotten']);
+});
+
+const quoted = (report: unknown) => JSON.stringify(JSON.stringify(report));
+
+it.each([
+  [
+    'a refused keychain',
+    { reason: 'denied' },
+    'Keychain access was declined. Retry sign-out to approve removing the stored sign-in.',
+  ],
+  ['a missing keychain', { reason: 'unavailable' }, 'The keychain was unavailable. Retry sign-out later.'],
+  ['the command’s own words', { reason: 'error', error: 'Disk full.' }, 'Disk full.'],
+  ['what it complained of otherwise', { reason: 'other', error: 'x' }, 'complaint'],
+])('tells why a sign-out failed: %s', async (_name, report, text) => {
+  const forget = new ConnectorForgetService(emit);
+  const forgetCommand = command(
+    `console.log('Signing out {}'); console.log(${quoted(report)}); process.stderr.write('complaint'); process.exitCode = 1`,
+  );
+  await forget.run({ id: ID, forgetCommand });
+  expect(events).toEqual([`failed: ${text}`]);
+  expect(forget.lastOutcome(ID)).toBe('failed');
+  forget.announceToPage();
+  expect(events).toHaveLength(2);
+});
+
+it('tells when the command for a sign-out cannot be made', async () => {
+  const forget = new ConnectorForgetService(emit);
+  const forgetCommand = () => {
+    throw new Error('refusing to forget "/"');
+  };
+  await forget.run({ id: ID, forgetCommand });
+  expect(events).toEqual(['failed: refusing to forget "/"']);
+});

@@ -1,0 +1,93 @@
+// Runs one command of a connector: a sign-in, the check for a stored one, or a sign-out.
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { AuthCommand } from '../catalog/authCommands';
+
+const DEFAULT_AUTH_COMMAND_TIMEOUT_MS = 5 * 60_000;
+/** From SIGTERM to SIGKILL. */
+const KILL_GRACE_MS = 2000;
+/** From the exit to the end of the output. A browser that the command has started may hold the pipes for days. */
+const OUTPUT_GRACE_MS = 500;
+const TAIL_LENGTH = 2000;
+/** The commands' own word for a user who took too long. */
+const TIMEOUT_EXIT_CODE = 2;
+
+interface AuthCommandOptions {
+  timeoutMs?: number;
+  signal?: AbortSignal;
+}
+
+export interface AuthCommandResult {
+  /** "authenticated" is a success: of a sign-out too. */
+  outcome: 'authenticated' | 'timeout' | 'failed' | 'cancelled';
+  /** The end of what it complained of, unless it succeeded. */
+  stderrTail?: string;
+  stdoutTail?: string;
+}
+
+const stopping = new Set<ChildProcess>();
+
+/** For the end of the application, which a command that ignores SIGTERM must not outlive. */
+export function killStoppingAuthCommands(): void {
+  for (const child of stopping) child.kill('SIGKILL');
+}
+
+/**
+ * Never fails. It answers when the command has ended, also one that was cancelled: until then the command may still
+ * store a sign-in, which a sign-out has to find.
+ */
+export async function runAuthCommand(
+  command: AuthCommand,
+  { timeoutMs = DEFAULT_AUTH_COMMAND_TIMEOUT_MS, signal }: AuthCommandOptions = {},
+): Promise<AuthCommandResult> {
+  if (signal?.aborted) return { outcome: 'cancelled' };
+  const tails = { stderr: '', stdout: '' };
+  let timer: NodeJS.Timeout | undefined;
+  let cancel = (): void => {};
+  const end = new Promise<AuthCommandResult['outcome']>((resolve) => {
+    const child = spawn(command.command, command.args, {
+      env: { ...process.env, ...command.env },
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+    });
+    let stoppedFor: 'timeout' | 'cancelled' | undefined;
+    const stopFor = (reason: 'timeout' | 'cancelled') => {
+      stoppedFor ??= reason;
+      stop(child);
+    };
+    const settle = (code: number | null) => resolve(stoppedFor ?? outcomeOf(code));
+    cancel = () => stopFor('cancelled');
+    signal?.addEventListener('abort', cancel, { once: true });
+    timer = setTimeout(() => stopFor('timeout'), timeoutMs).unref();
+    child.on('error', () => resolve('failed'));
+    child.on('close', settle);
+    child.on('exit', (code) => setTimeout(() => settle(code), OUTPUT_GRACE_MS).unref());
+    for (const name of ['stderr', 'stdout'] as const) {
+      child[name].setEncoding('utf8').on('data', (text: string) => {
+        tails[name] = (tails[name] + text).slice(-TAIL_LENGTH);
+      });
+    }
+  });
+  const outcome = await end.catch(() => 'failed' as const);
+  clearTimeout(timer);
+  signal?.removeEventListener('abort', cancel);
+  return {
+    outcome,
+    ...(tails.stderr && outcome !== 'authenticated' && { stderrTail: tails.stderr }),
+    ...(tails.stdout && { stdoutTail: tails.stdout }),
+  };
+}
+
+function outcomeOf(code: number | null): AuthCommandResult['outcome'] {
+  if (code === 0) return 'authenticated';
+  return code === TIMEOUT_EXIT_CODE ? 'timeout' : 'failed';
+}
+
+function stop(child: ChildProcess): void {
+  if (!child.kill('SIGTERM')) return;
+  stopping.add(child);
+  const timer = setTimeout(() => child.kill('SIGKILL'), KILL_GRACE_MS).unref();
+  child.once('exit', () => {
+    clearTimeout(timer);
+    stopping.delete(child);
+  });
+}
