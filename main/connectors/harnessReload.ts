@@ -1,6 +1,7 @@
 // The harness reads its MCP file once, at its start: a change reaches it by a restart, which waits for running work
 // unless it is forced.
 import type { Emit } from '@/bridge/events';
+import { errorMessage } from '@/main/core/errors';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { RestartOutcome } from '@/main/sessionProvider/handler/restartGate';
 import type { HarnessReloadResult } from '@/shared/mcp/config';
@@ -19,7 +20,12 @@ export async function restartHarness({ acpHandler, emit }: ReloadServices, force
   return outcome;
 }
 
-export const toReloadResult = (status: RestartOutcome, { acpHandler }: ReloadServices): HarnessReloadResult => ({
-  status,
-  restartGeneration: acpHandler.getRestartGeneration(),
-});
+/** The same for a page that shows how it went: it never fails. */
+export async function reloadHarness(services: ReloadServices, force?: boolean): Promise<HarnessReloadResult> {
+  try {
+    const status = await restartHarness(services, force);
+    return { status, restartGeneration: services.acpHandler.getRestartGeneration() };
+  } catch (error) {
+    return { status: 'failed', error: errorMessage(error) };
+  }
+}

@@ -1,8 +1,9 @@
 // The harness's MCP servers: their file, the restart that takes a change up, and probes through the harness.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
-import { restartHarness, toReloadResult } from '@/main/connectors/harnessReload';
+import { reloadHarness } from '@/main/connectors/harnessReload';
 import { mergeServerConfig } from '@/main/connectors/mergeServerConfig';
+import { verifyConnectors } from '@/main/connectors/signIn/dispatch';
 import { errorMessage } from '@/main/core/errors';
 import { ACP_CONNECTION_CLOSED_ERROR, saysConnectionClosed } from '@/shared/acp/connectionClosed';
 import { harnessMcpChangeSchema } from '@/shared/mcp/config';
@@ -30,7 +31,11 @@ const isAcpConnectionClosedError = (error: unknown): boolean => saysConnectionCl
 export function registerMcpHandlers(services: IpcServices): OperationName[] {
   const { channels, harnessMcpConfigService: config, acpHandler } = services;
   return [
-    registerPlainHandler(channels, 'getHarnessMcpConfig', () => config.getConfig()),
+    registerPlainHandler(channels, 'getHarnessMcpConfig', async () => {
+      const view = await config.getConfig();
+      verifyConnectors(view, services);
+      return view;
+    }),
     registerPlainHandler(channels, 'detectLegacyMcpConnectors', () => config.detectLegacyMcpConnectors()),
     registerHandler(channels, 'applyHarnessMcpChanges', (payload) => {
       const input = validate('applyHarnessMcpChanges', applySchema, payload);
@@ -43,14 +48,9 @@ export function registerMcpHandlers(services: IpcServices): OperationName[] {
       }
       return config.applyChanges(input);
     }),
-    registerHandler(channels, 'reloadHarnessForMcpChanges', async (payload) => {
-      const { force } = validate('reloadHarnessForMcpChanges', reloadSchema, payload ?? {});
-      try {
-        return toReloadResult(await restartHarness(services, force), services);
-      } catch (error) {
-        return { status: 'failed' as const, error: errorMessage(error) };
-      }
-    }),
+    registerHandler(channels, 'reloadHarnessForMcpChanges', (payload) =>
+      reloadHarness(services, validate('reloadHarnessForMcpChanges', reloadSchema, payload ?? {}).force),
+    ),
     registerPlainHandler(channels, 'revealHarnessMcpConfig', () => config.revealConfigFile()),
     // Lasts as long as the user needs in the browser; a forced restart ends a sign-in that was abandoned.
     registerHandler(channels, 'runHarnessMcpAction', async (payload) => {

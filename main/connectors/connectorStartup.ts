@@ -1,0 +1,99 @@
+// What the connectors need once at each start, while the application is already in use: an Atlassian entry of an
+// earlier version is rewritten, and the skills folder follows the connectors in the harness's MCP file.
+import type { Emit } from '@/bridge/events';
+import { errorMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import type { HarnessMcpConfigView, HarnessMcpServerView } from '@/shared/mcp/config';
+import { connectorId, connectorServerId, isHarnessStdioServer } from '@/shared/mcp/servers';
+import { getConnectorCatalog } from './catalog/catalog';
+import { buildConnectorServer } from './catalog/connectorServer';
+import { installConnectorSkills, uninstallConnectorSkills } from './catalog/connectorSkills';
+import type { HarnessMcpConfigService } from './mcpConfig/configService';
+
+const log = createLogger('harnessMcp');
+
+const ATLASSIAN_ID = 'atlassian';
+/** Where its server keeps the sign-in. Elsewhere no sign-out would delete it. */
+const ATLASSIAN_DATA_DIR_VARIABLE = 'MCP_REMOTE_CONFIG_DIR';
+
+interface ConnectorStartupDeps {
+  emit: Emit;
+  config: HarnessMcpConfigService;
+  reloadHarness(): Promise<unknown>;
+  skillsDir: string;
+}
+
+/** Never fails. It can take minutes, when a program has to be installed. */
+export async function refreshConnectorsAtStart({
+  emit,
+  config,
+  reloadHarness,
+  skillsDir,
+}: ConnectorStartupDeps): Promise<void> {
+  try {
+    const { view, migrated } = await migrateLegacyAtlassianServer(await config.getConfig(), config);
+    if (migrated) {
+      emit({ type: 'harnessMcpConfigChanged', view });
+      await reloadHarness();
+    }
+    refreshConnectorSkillsIfEnabled(view, skillsDir);
+  } catch (error) {
+    log.warn(`connector startup refresh failed: ${errorMessage(error)}`);
+  }
+}
+
+/** Earlier versions let the package runner fetch the server anew at each start of the harness. */
+function isLegacyAtlassianNpxServer({ id, server }: HarnessMcpServerView): boolean {
+  if (id !== connectorId(ATLASSIAN_ID) || !isHarnessStdioServer(server)) return false;
+  const args: unknown[] = Array.isArray(server.args) ? server.args : [];
+  const [first] = args;
+  const runsNpx =
+    /(^|[\\/])npx(\.cmd)?$/.test(server.command) || (typeof first === 'string' && /[\\/]npx-cli\.js$/.test(first));
+  return runsNpx && args.some((arg) => typeof arg === 'string' && /^mcp-remote($|@)/.test(arg));
+}
+
+async function migrateLegacyAtlassianServer(
+  view: HarnessMcpConfigView,
+  config: HarnessMcpConfigService,
+): Promise<{ view: HarnessMcpConfigView; migrated: boolean }> {
+  const unchanged = { view, migrated: false };
+  const legacy = view.servers.find(isLegacyAtlassianNpxServer);
+  if (!legacy) return unchanged;
+  try {
+    const entry = getConnectorCatalog().find(({ id }) => id === ATLASSIAN_ID);
+    if (!entry) throw new Error('Atlassian catalog entry is missing');
+    const server = await buildConnectorServer(entry);
+    const dataDir = server.env?.[ATLASSIAN_DATA_DIR_VARIABLE];
+    const hasDataDir = legacy.env?.some(
+      ({ name, hasStoredValue }) => name === ATLASSIAN_DATA_DIR_VARIABLE && hasStoredValue,
+    );
+    const env = hasDataDir ? [] : [{ name: ATLASSIAN_DATA_DIR_VARIABLE, hasStoredValue: false, replacement: dataDir }];
+    const result = await config.applyChanges({
+      baseRevision: view.revision,
+      changes: [{ op: 'update', id: legacy.id, server, env }],
+    });
+    if (result.status === 'applied') return { view: result.view, migrated: true };
+    const reason = result.status === 'error' ? `: ${result.error}` : '';
+    log.warn(`Atlassian runtime migration skipped (${result.status})${reason}`);
+    return result.status === 'conflict' ? { view: result.view, migrated: false } : unchanged;
+  } catch (error) {
+    log.warn(`Atlassian runtime migration failed: ${errorMessage(error)}`);
+    return unchanged;
+  }
+}
+
+function refreshConnectorSkillsIfEnabled({ servers, error }: HarnessMcpConfigView, skillsDir: string): void {
+  if (error) {
+    log.warn(`connector skill refresh skipped: ${error}`);
+    return;
+  }
+  for (const entry of getConnectorCatalog()) {
+    if (!entry.skillsBundle) continue;
+    try {
+      if (servers.some(({ id }) => id === connectorServerId(entry))) installConnectorSkills(entry, skillsDir);
+      else uninstallConnectorSkills(entry, skillsDir);
+    } catch (failure) {
+      log.warn(`${entry.id} skill refresh failed: ${errorMessage(failure)}`);
+    }
+  }
+}

@@ -1,0 +1,69 @@
+// The connectors of the catalog. A request ends when its work is begun; how a sign-in or sign-out went comes as an
+// event.
+import { z } from 'zod';
+import type { OperationName } from '@/bridge/operations';
+import { type ConnectorCatalogEntry, getConnectorCatalog } from '@/main/connectors/catalog/catalog';
+import { connectConnector, disconnectConnector } from '@/main/connectors/connectorOperations';
+import {
+  dispatchAuthForConnector,
+  dispatchAuthOnConnect,
+  dispatchForgetForConnector,
+} from '@/main/connectors/signIn/dispatch';
+import type { ConnectorCatalogView } from '@/shared/mcp/connectors';
+import { InvalidIpcPayloadError, registerHandler, registerPlainHandler, validate } from './registerHandler';
+import type { IpcServices } from './services';
+
+const connectorSchema = z.object({ id: z.string().min(1).max(256) });
+
+/** What runs in the main process stays there. */
+function toConnectorView(entry: ConnectorCatalogEntry): ConnectorCatalogView {
+  const { id, name, tagline, description, setupNote, brandColor, serverId, authMode } = entry;
+  const hasAuthCommand = authMode === 'harness-managed' || (authMode === 'server-managed' && !!entry.authCommand);
+  return {
+    ...{ id, name, tagline, description },
+    ...(setupNote && { setupNote }),
+    brandColor,
+    ...(serverId && { serverId }),
+    ...{ authMode, hasAuthCommand },
+  };
+}
+
+function requestedEntry(operation: OperationName, payload: unknown): ConnectorCatalogEntry {
+  const { id } = validate(operation, connectorSchema, payload);
+  const entry = getConnectorCatalog().find((one) => one.id === id);
+  if (!entry) throw new InvalidIpcPayloadError(operation, [`unknown connector id: ${id}`]);
+  return entry;
+}
+
+export function registerConnectorHandlers(services: IpcServices): OperationName[] {
+  const { channels, connectorAuth } = services;
+  return [
+    registerPlainHandler(channels, 'getConnectorCatalog', () => getConnectorCatalog().map(toConnectorView)),
+    registerHandler(channels, 'connectConnector', async (payload) => {
+      const entry = requestedEntry('connectConnector', payload);
+      const refuse = (issue: string) => new InvalidIpcPayloadError('connectConnector', [issue]);
+      const result = await connectConnector(entry, services, refuse);
+      if (result.status === 'applied') void dispatchAuthOnConnect(entry, services);
+      return result;
+    }),
+    registerHandler(channels, 'disconnectConnector', async (payload) => {
+      const entry = requestedEntry('disconnectConnector', payload);
+      const result = await disconnectConnector(entry, services);
+      if (result.status === 'applied') {
+        connectorAuth.cancel(entry.id);
+        dispatchForgetForConnector(entry, services);
+      }
+      return result;
+    }),
+    registerHandler(channels, 'retryConnectorForget', (payload) => {
+      const entry = requestedEntry('retryConnectorForget', payload);
+      if (dispatchForgetForConnector(entry, services)) return { status: 'dispatched' as const };
+      throw new InvalidIpcPayloadError('retryConnectorForget', [`connector "${entry.id}" has no forget command`]);
+    }),
+    registerHandler(channels, 'runConnectorAuth', (payload) => {
+      const entry = requestedEntry('runConnectorAuth', payload);
+      if (dispatchAuthForConnector(entry, services)) return { status: 'dispatched' as const };
+      throw new InvalidIpcPayloadError('runConnectorAuth', [`connector "${entry.id}" has no auth command`]);
+    }),
+  ];
+}
