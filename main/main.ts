@@ -115,6 +115,8 @@ function greetEveryPage(window: AppWindow, root: CompositionRoot): void {
     if (!isAppUrl(url)) return;
     startupLog.info('renderer loaded');
     root.configManager.announceToPage();
+    root.connectorAuth.announceToPage();
+    root.connectorForget.announceToPage();
     replayStartupState(root);
     // Not before: reading many skills would hold up the page, which has nobody to hear of them yet.
     root.skillsWatcher.start(root.host.paths.harnessSkillsDir());
@@ -181,6 +183,7 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   loadMainWindow(window);
   root.configManager.watchConfig();
   root.startScheduledRuns();
+  void root.refreshConnectors();
   installApplicationMenu(shell);
   root.notificationWelcome.fire();
   const { dataDir, sessionsDir, attachmentsDir } = root.host.paths;

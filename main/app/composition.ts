@@ -34,6 +34,7 @@ import { RepoStateWatcher } from '@/main/workspace/watch/repoStateWatcher';
 import { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import type { AppWindow, Shell } from '@/shell/contract';
 import { createAcpCore, makeAcpHandler } from './acpCore';
+import { wireConnectors } from './connectors';
 import { createInteractiveTerminals } from './interactiveTerminals';
 import { createNativeNotifications } from './notifications';
 import { wireScheduledRunStack } from './scheduledRuns';
@@ -157,6 +158,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     prewarmCommandDiscovery,
     attachmentBlobStore,
     harnessMcpConfigService,
+    ...wireConnectors({ host, emit, acpHandler, harnessMcpConfigService }),
     tavrinMcp,
     ...wireSkills(host, emit),
     /** For each main window, the first one too. */

@@ -1,5 +1,7 @@
 // Ends the application in a fixed order: live turns are saved, then the agent, its terminals, timers and watches
 // stop, then the last writes reach the disk. Whatever fails on the way, the process ends with status 0.
+import { disposeConnectorRuntimes } from '@/main/connectors/runtimes/runInstall';
+import { killStoppingAuthCommands } from '@/main/connectors/signIn/runAuthCommand';
 import { markAppQuitting } from '@/main/core/quitting';
 import { endLimitedGits } from '@/main/workspace/git/runGit';
 import { drainPendingUnsubscribes } from '@/main/workspace/watch/nativeWatch';
@@ -35,6 +37,7 @@ export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
     () => root.ptyManager.dispose(),
     () => root.terminalSessions.dispose(),
     () => root.configManager.dispose(),
+    () => root.connectorAuth.dispose(),
     () => root.scheduledRunTicker.dispose(),
     () => root.wakeWatcher.dispose(),
     () => root.missedRunsTracker.dispose(),
@@ -43,6 +46,8 @@ export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
     () => root.fileWatcher.disposeAll(),
     () => root.skillsWatcher.stop(),
     endLimitedGits,
+    disposeConnectorRuntimes,
+    killStoppingAuthCommands,
     // With what the harness still said as it went.
     saveTurns,
     () => root.sessionStore.whenWritten(),

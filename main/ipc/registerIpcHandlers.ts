@@ -6,6 +6,7 @@ import { registerFileSearchHandlers } from './attachmentHandlers';
 import { registerAuthHandlers, registerOnboardingHandlers } from './authHandlers';
 import { registerCapabilityHandlers, registerMemoryResourceHandlers } from './capabilityHandlers';
 import { registerCliTerminalHandlers } from './cliTerminalHandlers';
+import { registerConnectorHandlers } from './connectorHandlers';
 import { registerDesktopHandlers, registerFilePickerHandlers } from './desktopHandlers';
 import { registerFileExplorerHandlers } from './fileExplorerHandlers';
 import { registerGitHandlers } from './gitHandlers';
@@ -45,6 +46,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerOrganizationHandlers,
   registerUiStateHandlers,
   registerMcpHandlers,
+  registerConnectorHandlers,
   registerSkillHandlers,
   registerGitHandlers,
   registerTerminalHandlers,

@@ -1,6 +1,8 @@
 // What the handler families get: every service of the main process under one name each.
 import type { Emit } from '@/bridge/events';
 import type { HarnessMcpConfigService } from '@/main/connectors/mcpConfig/configService';
+import type { ConnectorAuthService } from '@/main/connectors/signIn/connectorAuthService';
+import type { ConnectorForgetService } from '@/main/connectors/signIn/connectorForgetService';
 import type { SkillsService } from '@/main/connectors/skills/skillsService';
 import type { TavrinMcpHandle } from '@/main/connectors/tavrinMcp/tavrinMcp';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
@@ -48,6 +50,8 @@ export interface IpcServices {
   acpHandler: AcpHandler;
   account: AccountService;
   harnessMcpConfigService: HarnessMcpConfigService;
+  connectorAuth: ConnectorAuthService;
+  connectorForget: ConnectorForgetService;
   tavrinMcp: TavrinMcpHandle;
   skillsService: SkillsService;
   messageSender: MessageSender;
