@@ -1,0 +1,81 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { beforeEach, expect, it } from 'vitest';
+import { setInstallation } from '@/main/sessionProvider/process/harnessLaunch';
+import { connectorId } from '@/shared/mcp/servers';
+import { useTempDir } from '@/test/support/tempDir';
+import { refreshConnectorsAtStart } from './connectorStartup';
+import { createHarnessMcpConfigService } from './mcpConfig/configService';
+import { ATLASSIAN_RUNTIME } from './runtimes/connectorRuntimes';
+
+const dir = useTempDir();
+const inDir = (...names: string[]) => path.join(dir(), ...names);
+const ATLASSIAN = connectorId('atlassian');
+const COMPUTER_USE = connectorId('computer-use');
+const DATA_DIR = 'MCP_REMOTE_CONFIG_DIR';
+
+function write(file: string, text: string): void {
+  fs.mkdirSync(path.dirname(file), { recursive: true });
+  fs.writeFileSync(file, text);
+}
+
+beforeEach(() => {
+  const version = '1';
+  setInstallation({ isPackaged: true, resourcesPath: dir(), appPath: dir(), userDataDir: dir(), version });
+  write(inDir('connector-runtime', 'atlassian', '.vexel-connector-version'), ATLASSIAN_RUNTIME.spec);
+  for (const name of [COMPUTER_USE, `${COMPUTER_USE}-linux`, `${COMPUTER_USE}-macos`, `${COMPUTER_USE}-windows`])
+    write(inDir('connector-skills', 'computer-use', name, 'SKILL.md'), name);
+});
+
+/** What happened, in order, and the servers afterwards. */
+async function start(mcpServers: Record<string, unknown>) {
+  const file = inDir('harness', 'mcp.json');
+  write(file, JSON.stringify({ mcpServers }));
+  const skillsDir = inDir('harness', 'skills');
+  const steps: string[] = [];
+  await refreshConnectorsAtStart({
+    emit: ({ type }) => steps.push(type),
+    config: createHarnessMcpConfigService({ filePath: file, revealPath: async () => {} }),
+    reloadHarness: async () => steps.push('restart'),
+    skillsDir,
+  });
+  const skills = fs.existsSync(skillsDir) ? fs.readdirSync(skillsDir) : [];
+  return { steps, skills, servers: JSON.parse(fs.readFileSync(file, 'utf8')).mcpServers };
+}
+
+it.each([
+  ['the package runner', { command: '/usr/bin/npx', args: ['-y', 'mcp-remote@latest', 'https://old.example'] }],
+  ['its script', { command: 'C:\\node.exe', args: ['C:\\npm\\bin\\npx-cli.js', 'mcp-remote', 'https://old.example'] }],
+])('rewrites an Atlassian entry that starts %s, and restarts the harness once', async (_name, old) => {
+  const { steps, servers } = await start({ [ATLASSIAN]: { ...old, env: { TEAM: 'a' }, note: 'mine' } });
+  expect(steps).toEqual(['harnessMcpConfigChanged', 'restart']);
+  expect(servers[ATLASSIAN]).toMatchObject({
+    args: [expect.stringContaining(inDir('connector-runtime', 'atlassian')), expect.stringContaining('https://')],
+    // Its sign-in lies where the sign-out looks for it.
+    env: { TEAM: 'a', [DATA_DIR]: expect.stringContaining('atlassian') },
+    note: 'mine',
+  });
+  expect((await start(servers)).steps).toEqual([]);
+});
+
+it('leaves every other entry alone, and a folder that the user has chosen for the sign-in', async () => {
+  const old = { command: 'npx', args: ['mcp-remote'] };
+  const others = { mine: old, [ATLASSIAN]: { ...old, args: ['other', 5] } };
+  expect(await start(others)).toMatchObject({ steps: [], servers: others });
+  const { servers } = await start({ [ATLASSIAN]: { ...old, env: { [DATA_DIR]: '/mine' } } });
+  expect(servers[ATLASSIAN].env).toEqual({ [DATA_DIR]: '/mine' });
+});
+
+it('keeps the old entry when the new program cannot be installed', async () => {
+  fs.rmSync(inDir('connector-runtime'), { recursive: true });
+  const servers = { [ATLASSIAN]: { command: 'npx', args: ['mcp-remote'] } };
+  expect(await start(servers)).toMatchObject({ steps: [], servers });
+});
+
+it('lets the skills of a connector come and go with its entry', async () => {
+  const { skills } = await start({ [COMPUTER_USE]: { command: '/agent-desktop' } });
+  expect(skills).toHaveLength(2);
+  expect(skills).toContain(COMPUTER_USE);
+  write(inDir('harness', 'skills', 'mine', 'SKILL.md'), '');
+  expect((await start({})).skills).toEqual(['mine']);
+});
