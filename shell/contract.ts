@@ -64,6 +64,8 @@ export interface AppLifecycle extends Emits<AppEvents> {
   exit(code: number): Promise<never>;
   /** Brings the application to the front, also from behind another one. */
   focus(): void;
+  /** Whether the operating system now hands this scheme's addresses to the installed application. Never rejects. */
+  isSchemeHandler(scheme: string): Promise<boolean>;
 }
 
 // --- Addresses that the application serves

@@ -5,6 +5,7 @@ import { join, resolve } from 'node:path';
 import type { AppEvents, AppLifecycle } from '../contract';
 import { Emitter } from './emitter';
 import { InstanceLock } from './instanceLock';
+import { isDefaultHandler } from './system';
 
 /** A terminal and the program that started this one may both pass on the same signal. */
 const SAME_SIGNAL_MS = 1000;
@@ -76,6 +77,10 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
 
   focus(): void {
     this.context.focusWindow();
+  }
+
+  isSchemeHandler(scheme: string): Promise<boolean> {
+    return isDefaultHandler(scheme, this.context.appName);
   }
 
   /** The window closed, or its program ended by itself. Once the application is quitting, that is no news. */

@@ -1,7 +1,8 @@
 // Handing things to the operating system. Programs are started with their arguments as a list, never through a shell.
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { promisify } from 'node:util';
 import type { SystemOpener } from '../contract';
 
 export const systemOpener: SystemOpener = {
@@ -44,4 +45,26 @@ function start(program: string, args: string[]): Promise<void> {
     });
     child.unref();
   });
+}
+
+const ASKED_MS = 5000;
+
+/** Whatever keeps the desktop from answering, the addresses do not come here then. */
+export async function isDefaultHandler(scheme: string, appName: string): Promise<boolean> {
+  const ask = async (program: string, args: string[]) =>
+    (await promisify(execFile)(program, args, { timeout: ASKED_MS })).stdout.trim();
+  try {
+    if (process.platform === 'linux') {
+      const installed = `${appName.toLowerCase().replaceAll(' ', '-')}.desktop`;
+      return (await ask('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`])) === installed;
+    }
+    if (process.platform === 'win32') {
+      const command = await ask('reg', ['query', `HKCR\\${scheme}\\shell\\open\\command`, '/ve']);
+      return command.toLowerCase().includes(process.execPath.toLowerCase());
+    }
+    // On macOS such an address would reach this process only as an event that it cannot receive.
+    return false;
+  } catch {
+    return false;
+  }
 }
