@@ -34,6 +34,9 @@ export const CONNECTOR_ORIGINS = {
 /** Names the organization in which a single-sign-on token is to work. */
 export const ORGANIZATION_HEADER = 'X-Norvex-Organization';
 
+/** The page of the maker's web console that completes a connector's sign-in. */
+export const CONSOLE_OAUTH_REDIRECT_URI = 'https://console.norvex.example/oauth/callback';
+
 /** The maker's own organization, whose members get the features in development. Empty matches nobody. */
 export const NORVEX_ORG_ID: string = '';
 /** Who else gets each feature in development, as e-mail addresses in lower case. */
