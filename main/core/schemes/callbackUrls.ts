@@ -13,6 +13,14 @@ export function isOrgConnectorCallbackUrl(text: string): boolean {
 export const extractOrgConnectorCallbackUrl = (argv: readonly string[]): string | undefined =>
   argv.find(isOrgConnectorCallbackUrl);
 
+/** The outcome of a sign-in that such an address brings, unless it brings none. */
+export function parseOrgConnectorCallbackUrl(url: string): { code: string; state: string } | undefined {
+  if (!isOrgConnectorCallbackUrl(url)) return undefined;
+  const { searchParams } = new URL(url);
+  const [code, state] = [searchParams.get('code'), searchParams.get('state')];
+  return code && state ? { code, state } : undefined;
+}
+
 type Sink = (url: string) => void;
 
 let sink: Sink | undefined;
@@ -23,10 +31,7 @@ export function queueOrgConnectorCallbackUrl(url: string): void {
   else queue.push(url);
 }
 
-/**
- * The new sink gets every address that waited, in the order in which they came.
- * @upcoming
- */
+/** The new sink gets every address that waited, in the order in which they came. */
 export function registerOrgConnectorCallbackSink(next: Sink): void {
   sink = next;
   for (const url of queue.splice(0)) next(url);

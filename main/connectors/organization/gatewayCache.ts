@@ -1,0 +1,35 @@
+// The harness remembers what an MCP server offers. A harness that is to see other connectors behind the gateway must
+// have forgotten the gateway first.
+import { readFile } from 'node:fs/promises';
+import { z } from 'zod';
+import { atomicWriteFile } from '@/main/core/atomicWrite';
+import { errorMessage, isEnoent } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import { ORG_GATEWAY_MCP_SERVER_ID } from '@/shared/mcp/servers';
+
+const log = createLogger('orgConnectors');
+
+const KNOWN_CACHE_VERSION = 1;
+const cacheSchema = z.object({ version: z.literal(KNOWN_CACHE_VERSION), servers: z.record(z.string(), z.unknown()) });
+
+/** A file of another form belongs to another harness, and is left alone. */
+export async function evictGatewayMetadataCache(cacheFile: string): Promise<'evicted' | 'absent' | 'skipped'> {
+  let content: unknown;
+  try {
+    content = JSON.parse(await readFile(cacheFile, 'utf8'));
+  } catch (error) {
+    if (isEnoent(error)) return 'absent';
+    log.warn(`gateway metadata cache skipped: unreadable (${errorMessage(error)})`);
+    return 'skipped';
+  }
+  const cache = cacheSchema.safeParse(content).data;
+  if (!cache) {
+    log.warn('gateway metadata cache skipped: unrecognized format');
+    return 'skipped';
+  }
+  const { [ORG_GATEWAY_MCP_SERVER_ID]: gateway, ...servers } = cache.servers;
+  if (gateway === undefined) return 'absent';
+  await atomicWriteFile(cacheFile, JSON.stringify({ version: KNOWN_CACHE_VERSION, servers }), `.${process.pid}.tmp`);
+  log.info(`gateway metadata cache entry "${ORG_GATEWAY_MCP_SERVER_ID}" evicted`);
+  return 'evicted';
+}

@@ -1,0 +1,138 @@
+// The one entry of the harness's MCP file behind which all connectors of the organization stand. It works with the
+// user's own credential, so it follows whoever is signed in.
+import { isDeepStrictEqual } from 'node:util';
+import { errorMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import { apiBaseUrlForCredential } from '@/main/remote/api/regions';
+import { ORGANIZATION_HEADER } from '@/shared/constants/build';
+import { MODEL_PROVIDER_ID } from '@/shared/constants/models';
+import type { HarnessMcpChange, HarnessMcpConfigView } from '@/shared/mcp/config';
+import { type HarnessMcpServer, ORG_GATEWAY_MCP_SERVER_ID } from '@/shared/mcp/servers';
+import { bearerHeader } from '@/shared/mcp/tavrinServer';
+import type { Credential, CredentialSource } from '@/shared/types/account';
+import { isRecord } from '@/shared/utils/unknownValues';
+import type { HarnessMcpConfigService } from '../mcpConfig/configService';
+
+const log = createLogger('orgConnectors');
+
+const AUTHORIZATION = 'authorization';
+const CREDENTIAL_HEADERS = [AUTHORIZATION, ORGANIZATION_HEADER.toLowerCase()];
+/** What a hand-edited entry may hold, and the gateway's never does. */
+const SECRET_CONFIG_KEYS = ['bearerToken', 'bearerTokenEnv', 'oauth'];
+const APPLY_RETRY_LIMIT = 3;
+
+const REMOVAL: HarnessMcpChange = { op: 'remove', id: ORG_GATEWAY_MCP_SERVER_ID };
+
+export interface GatewayEntryFailure {
+  status: 'error';
+  kind: 'config-write' | 'missing-api-key';
+  message: string;
+}
+export type GatewayEntryResult = { status: 'ok'; changed: boolean } | GatewayEntryFailure;
+
+export interface GatewayEntryOptions {
+  config: Pick<HarnessMcpConfigService, 'getConfig' | 'getRawServer' | 'applyChanges'>;
+  credentials: Pick<CredentialSource, 'current'>;
+}
+
+export type GatewayEntryManager = ReturnType<typeof createGatewayEntryManager>;
+
+const failure = (kind: GatewayEntryFailure['kind'], message: string): GatewayEntryFailure => ({
+  status: 'error',
+  kind,
+  message,
+});
+const noCredential = () => failure('missing-api-key', 'no credential resolved for the gateway entry');
+
+/** With a single sign-on the harness presents its own, which outlives any token that could be written here. */
+function gatewayServer(credential: Credential) {
+  const server = { type: 'http', url: `${apiBaseUrlForCredential(credential)}/mcp` };
+  if (credential.type === 'oauth') {
+    return { ...server, auth: { provider: MODEL_PROVIDER_ID }, headers: { [ORGANIZATION_HEADER]: credential.orgId } };
+  }
+  const { name, value } = bearerHeader(credential.key);
+  return { ...server, headers: { [name]: value } };
+}
+
+/** Keeps what else the user has written into the entry. */
+function desiredGatewayServer(raw: unknown, credential: Credential): HarnessMcpServer {
+  const desired = gatewayServer(credential);
+  if (!isRecord(raw)) return desired;
+  const without = (record: Record<string, unknown>, names: string[]) =>
+    Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name)));
+  const headers = Object.entries(isRecord(raw.headers) ? raw.headers : {}).filter(
+    ([name]) => !CREDENTIAL_HEADERS.includes(name.toLowerCase()),
+  );
+  return {
+    ...without(raw, [...SECRET_CONFIG_KEYS, 'auth']),
+    ...desired,
+    headers: { ...(Object.fromEntries(headers) as Record<string, string>), ...desired.headers },
+  };
+}
+
+const entryPresent = (view: HarnessMcpConfigView): boolean =>
+  view.servers.some(({ id }) => id === ORG_GATEWAY_MCP_SERVER_ID);
+
+const removal = (view: HarnessMcpConfigView): HarnessMcpChange[] => (entryPresent(view) ? [REMOVAL] : []);
+
+function authorizationOf(server: unknown): unknown {
+  if (!isRecord(server) || !isRecord(server.headers)) return undefined;
+  return Object.entries(server.headers).find(([name]) => name.toLowerCase() === AUTHORIZATION)?.[1];
+}
+
+export function createGatewayEntryManager({ config, credentials }: GatewayEntryOptions) {
+  async function gatewayEntryChanges(view: HarnessMcpConfigView, credential: Credential): Promise<HarnessMcpChange[]> {
+    const add = (server: HarnessMcpServer): HarnessMcpChange => ({ op: 'add', id: ORG_GATEWAY_MCP_SERVER_ID, server });
+    if (!entryPresent(view)) return [add(gatewayServer(credential))];
+    const raw = await config.getRawServer(ORG_GATEWAY_MCP_SERVER_ID);
+    const desired = desiredGatewayServer(raw, credential);
+    // An update would keep the stored headers.
+    return isDeepStrictEqual(raw, desired) ? [] : [REMOVAL, add(desired)];
+  }
+
+  /** Others write the file too: when it has changed since it was read, it is read again. */
+  async function bringInStep(
+    doing: 'writing' | 'removing' | 'reconciling',
+    changesFor: (view: HarnessMcpConfigView) => Promise<HarnessMcpChange[]> | HarnessMcpChange[] | undefined,
+  ): Promise<GatewayEntryResult> {
+    for (let attempt = 1; attempt <= APPLY_RETRY_LIMIT; attempt++) {
+      const view = await config.getConfig().catch((error: unknown) => ({ error: errorMessage(error) }));
+      if (!('revision' in view) || view.error) {
+        return failure('config-write', `the harness MCP config is unreadable: ${view.error}`);
+      }
+      const changes = await changesFor(view);
+      if (!changes) return noCredential();
+      if (changes.length === 0) return { status: 'ok', changed: false };
+      const result = await config.applyChanges({ baseRevision: view.revision, changes });
+      if (result.status === 'applied') return { status: 'ok', changed: true };
+      if (result.status === 'error') return failure('config-write', result.error);
+      log.info(`mcp.json revision conflict ${doing} the gateway entry; retrying`);
+    }
+    return failure('config-write', `the harness MCP config kept changing while ${doing} the gateway entry`);
+  }
+
+  return {
+    /** Writes the entry, or brings it in line with the current credential. */
+    async ensure(): Promise<GatewayEntryResult> {
+      const credential = await credentials.current();
+      return credential ? bringInStep('writing', (view) => gatewayEntryChanges(view, credential)) : noCredential();
+    },
+
+    remove: (): Promise<GatewayEntryResult> => bringInStep('removing', removal),
+
+    async reconcile(connected: boolean): Promise<GatewayEntryResult> {
+      if (!connected) return bringInStep('reconciling', removal);
+      const credential = await credentials.current();
+      return bringInStep('reconciling', (view) => credential && gatewayEntryChanges(view, credential));
+    },
+
+    /** Removes an entry that holds the key of somebody who is signed in no more. */
+    removeForeignKey: (): Promise<GatewayEntryResult> =>
+      bringInStep('removing', async () => {
+        const stored = authorizationOf(await config.getRawServer(ORG_GATEWAY_MCP_SERVER_ID));
+        if (stored === undefined) return [];
+        const credential = await credentials.current();
+        return credential && authorizationOf(gatewayServer(credential)) === stored ? [] : [REMOVAL];
+      }),
+  };
+}

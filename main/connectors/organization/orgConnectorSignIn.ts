@@ -1,0 +1,131 @@
+// The browser's part of connecting: the user signs in there, and either the desktop hands the outcome back to the
+// application, or the maker's console takes it and the application asks the gateway until it knows.
+import { setTimeout as delay } from 'node:timers/promises';
+import { createLogger } from '@/main/core/logging';
+import { ORG_CONNECTOR_CALLBACK_URL, parseOrgConnectorCallbackUrl } from '@/main/core/schemes/callbackUrls';
+import { isNorvexApiError, NorvexApiError } from '@/main/remote/api/norvexApiError';
+import { CONSOLE_OAUTH_REDIRECT_URI } from '@/shared/constants/build';
+import type { OrgConnectorActionResult, OrgConnectorSummary } from '@/shared/mcp/connectors';
+import type { OrgGatewayClient } from './orgGatewayClient';
+
+const log = createLogger('orgConnectors');
+
+/** So long the gateway knows a sign-in that was begun. */
+const LOGIN_STATE_TTL_MS = 10 * 60_000;
+const CALLBACK_WAIT_MS = LOGIN_STATE_TTL_MS;
+const POLL_INTERVAL_MS = 5000;
+
+export interface OrgConnectorSignInDeps {
+  client: Pick<OrgGatewayClient, 'startOAuthLogin' | 'completeOAuthLogin' | 'listOAuthApps'>;
+  /** Opens an address in the user's browser. */
+  openExternal(url: string): Promise<void>;
+  /** Whether the desktop hands the application's addresses to this program. */
+  callbackRouteAvailable(): Promise<boolean>;
+  now?(): number;
+  /** Settles after so long; fails when it is called off. */
+  sleep?(ms: number, signal?: AbortSignal): Promise<unknown>;
+}
+
+type OAuthCallback = NonNullable<ReturnType<typeof parseOrgConnectorCallbackUrl>>;
+
+const loginExpired = (message: string): OrgConnectorActionResult => ({
+  status: 'error',
+  kind: 'login-expired',
+  message,
+});
+
+export function createOrgConnectorSignIn({
+  client,
+  openExternal,
+  callbackRouteAvailable,
+  now = Date.now,
+  sleep = (ms, signal) => delay(ms, undefined, { signal }),
+}: OrgConnectorSignInDeps) {
+  /** Who waits for a callback, by the `state` that it will name. */
+  const pending = new Map<string, (callback: OAuthCallback) => void>();
+
+  async function openBrowser(authorizeUri: string): Promise<void> {
+    if (!URL.canParse(authorizeUri) || new URL(authorizeUri).protocol !== 'https:') {
+      const message = `login:start returned a non-https authorize URI: ${authorizeUri}`;
+      throw new NorvexApiError('invalid-response', message);
+    }
+    await openExternal(authorizeUri);
+  }
+
+  async function awaitCallback(state: string, authorizeUri: string): Promise<OAuthCallback | undefined> {
+    const timer = new AbortController();
+    // The browser can be back before its opener has ended.
+    const arrived = new Promise<OAuthCallback>((resolve) => pending.set(state, resolve));
+    try {
+      await openBrowser(authorizeUri);
+      return await Promise.race([arrived, sleep(CALLBACK_WAIT_MS, timer.signal).then(() => undefined)]);
+    } finally {
+      pending.delete(state);
+      timer.abort();
+    }
+  }
+
+  /** "blocked": this way leads nowhere here. */
+  async function runCallbackSignIn(
+    organizationId: string,
+    oauthAppId: string,
+  ): Promise<OrgConnectorActionResult | 'blocked'> {
+    let login;
+    try {
+      login = await client.startOAuthLogin(organizationId, oauthAppId, ORG_CONNECTOR_CALLBACK_URL);
+    } catch (error) {
+      if (!isNorvexApiError(error) || error.kind !== 'http') throw error;
+      const status = error.status ?? '?';
+      log.info(`login:start rejected the callback route (HTTP ${status}); falling back to callerState polling`);
+      return 'blocked';
+    }
+    const callback = await awaitCallback(login.state, login.authorizeUri);
+    if (!callback) {
+      log.info('no oauth callback within the login state lifetime; falling back to callerState polling');
+      return 'blocked';
+    }
+    try {
+      await client.completeOAuthLogin(callback.code, callback.state);
+    } catch (error) {
+      const isRefused = isNorvexApiError(error) && error.kind === 'http' && (error.status ?? 0) < 500;
+      if (isRefused) return loginExpired('the sign-in expired before it completed; connect again');
+      throw error;
+    }
+    return { status: 'ok' };
+  }
+
+  async function runPollingSignIn(organizationId: string, oauthAppId: string): Promise<OrgConnectorActionResult> {
+    const login = await client.startOAuthLogin(organizationId, oauthAppId, CONSOLE_OAUTH_REDIRECT_URI);
+    await openBrowser(login.authorizeUri);
+    const deadline = now() + LOGIN_STATE_TTL_MS;
+    for (;;) {
+      await sleep(POLL_INTERVAL_MS);
+      const apps = await client.listOAuthApps(organizationId);
+      const app = apps.find(({ id }) => id === oauthAppId);
+      if (app?.callerState === 'CONNECTION_STATE_CONNECTED') return { status: 'ok' };
+      if (now() >= deadline) return loginExpired('the browser sign-in did not complete before the login expired');
+    }
+  }
+
+  return {
+    async run(organizationId: string, { oauthAppId }: OrgConnectorSummary): Promise<OrgConnectorActionResult> {
+      if (await callbackRouteAvailable()) {
+        const outcome = await runCallbackSignIn(organizationId, oauthAppId);
+        if (outcome !== 'blocked') return outcome;
+      } else {
+        log.info('vexel scheme is not registered here; using the polling sign-in route');
+      }
+      return runPollingSignIn(organizationId, oauthAppId);
+    },
+
+    /** True when a sign-in was waiting for it. Any program can send such an address, so a foreign one changes nothing. */
+    handleCallbackUrl(url: string): boolean {
+      const callback = parseOrgConnectorCallbackUrl(url);
+      if (!callback) return false;
+      const wake = pending.get(callback.state);
+      if (!wake) log.info('oauth callback ignored: no pending sign-in matches its state');
+      wake?.(callback);
+      return wake !== undefined;
+    },
+  };
+}

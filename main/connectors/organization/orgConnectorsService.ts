@@ -1,0 +1,84 @@
+// Lists the organization's connectors, and gives the agent what the list says: connections are also made and ended
+// elsewhere, in the maker's console or on another machine.
+import { errorMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import { isNorvexApiError } from '@/main/remote/api/norvexApiError';
+import type { OrgConnectorFailure, OrgConnectorsResult, OrgConnectorSummary } from '@/shared/mcp/connectors';
+import type { Organization } from '@/shared/types/account';
+import type { OrgConnectorSurface } from './connectorSurface';
+import type { GatewayEntryManager } from './gatewayEntry';
+import type { OrgGatewayClient } from './orgGatewayClient';
+
+const log = createLogger('orgConnectors');
+
+export const NO_ORGANIZATION = {
+  status: 'error',
+  kind: 'no-organization',
+  message: 'no organization resolved for the current API key',
+} as const;
+
+export interface OrgConnectorsDeps {
+  client: Pick<OrgGatewayClient, 'listOrgConnectors'>;
+  resolveOrganization(): Promise<Organization | undefined>;
+  gatewayEntry: Pick<GatewayEntryManager, 'reconcile' | 'removeForeignKey'>;
+  /** Lets the agent see the gateway as it is now. */
+  reloadGateway(): Promise<void>;
+  /** Whether the user is connecting or disconnecting a connector. */
+  flowInFlight(): boolean;
+  connectorSurface: OrgConnectorSurface;
+}
+
+export const isConnected = ({ callerState }: Pick<OrgConnectorSummary, 'callerState'>): boolean =>
+  callerState === 'CONNECTION_STATE_CONNECTED';
+
+export const connectedConnectorIds = (connectors: readonly OrgConnectorSummary[]): string[] =>
+  connectors.filter(isConnected).map(({ id }) => id);
+
+export class OrgConnectorsService {
+  constructor(private readonly deps: OrgConnectorsDeps) {}
+
+  async listOrgConnectors(): Promise<OrgConnectorsResult> {
+    const { client, resolveOrganization, flowInFlight } = this.deps;
+    const organization = await resolveOrganization();
+    if (!organization) return NO_ORGANIZATION;
+    const wasInFlight = flowInFlight();
+    let connectors: OrgConnectorSummary[];
+    try {
+      connectors = await client.listOrgConnectors(organization.id);
+    } catch (error) {
+      if (!isNorvexApiError(error)) throw error;
+      return { status: 'error', kind: error.kind, message: error.message };
+    }
+    // A flow leaves the agent as it should be, and what was read meanwhile may be older than its outcome.
+    if (wasInFlight || flowInFlight()) return { status: 'ok', connectors };
+    const activationError = await this.reconcileGatewayEntry(connectors);
+    return { status: 'ok', connectors, ...(activationError && { activationError }) };
+  }
+
+  /** Restarts the agent only when it would see a difference. */
+  async reconcileGatewayEntry(connectors: readonly OrgConnectorSummary[]): Promise<OrgConnectorFailure | undefined> {
+    const { gatewayEntry, connectorSurface, reloadGateway } = this.deps;
+    const connectedIds = connectedConnectorIds(connectors);
+    try {
+      const result = await gatewayEntry.reconcile(connectedIds.length > 0);
+      if (result.status === 'error') {
+        const { kind, message } = result;
+        log.error(`gateway entry reconcile failed: ${kind}: ${message}`);
+        return { kind, message };
+      }
+      const isNewSurface = connectorSurface.update(connectedIds);
+      if (result.changed || isNewSurface) await reloadGateway();
+      return undefined;
+    } catch (error) {
+      log.error('gateway entry reconcile failed', error);
+      return { kind: 'unknown', message: errorMessage(error) };
+    }
+  }
+
+  /** After a change of the sign-in. The next list writes the entry anew for whoever is signed in then. */
+  async dropForeignKey(): Promise<void> {
+    const result = await this.deps.gatewayEntry.removeForeignKey();
+    if (result.status === 'error') throw new Error(result.message);
+    if (result.changed) await this.deps.reloadGateway();
+  }
+}
