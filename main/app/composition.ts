@@ -37,6 +37,7 @@ import { createAcpCore, makeAcpHandler } from './acpCore';
 import { wireConnectors } from './connectors';
 import { createInteractiveTerminals } from './interactiveTerminals';
 import { createNativeNotifications } from './notifications';
+import { wireOrgConnectors } from './orgConnectors';
 import { wireScheduledRunStack } from './scheduledRuns';
 import { wireSkills } from './skills';
 
@@ -160,6 +161,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     harnessMcpConfigService,
     ...wireConnectors({ host, emit, acpHandler, harnessMcpConfigService }),
     tavrinMcp,
+    ...wireOrgConnectors({ ...norvex, app: shell.app, host, emit, acpHandler, harnessMcpConfigService }),
     ...wireSkills(host, emit),
     /** For each main window, the first one too. */
     reattachHarnessMcpFocus: (window: AppWindow) =>

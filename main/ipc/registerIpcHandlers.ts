@@ -12,6 +12,7 @@ import { registerFileExplorerHandlers } from './fileExplorerHandlers';
 import { registerGitHandlers } from './gitHandlers';
 import { registerMcpHandlers } from './mcpHandlers';
 import { registerMessageHandlers } from './messageHandlers';
+import { registerOrgConnectorHandlers } from './orgConnectorHandlers';
 import { registerCommandDiscoveryHandlers, registerProjectHandlers } from './projectHandlers';
 import { registerScheduledTaskHandlers } from './scheduledTaskHandlers';
 import type { IpcServices } from './services';
@@ -47,6 +48,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerUiStateHandlers,
   registerMcpHandlers,
   registerConnectorHandlers,
+  registerOrgConnectorHandlers,
   registerSkillHandlers,
   registerGitHandlers,
   registerTerminalHandlers,

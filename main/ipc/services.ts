@@ -3,6 +3,8 @@ import type { Emit } from '@/bridge/events';
 import type { HarnessMcpConfigService } from '@/main/connectors/mcpConfig/configService';
 import type { ConnectorAuthService } from '@/main/connectors/signIn/connectorAuthService';
 import type { ConnectorForgetService } from '@/main/connectors/signIn/connectorForgetService';
+import type { OrgConnectorFlowService } from '@/main/connectors/organization/orgConnectorFlows';
+import type { OrgConnectorsService } from '@/main/connectors/organization/orgConnectorsService';
 import type { SkillsService } from '@/main/connectors/skills/skillsService';
 import type { TavrinMcpHandle } from '@/main/connectors/tavrinMcp/tavrinMcp';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
@@ -52,6 +54,8 @@ export interface IpcServices {
   harnessMcpConfigService: HarnessMcpConfigService;
   connectorAuth: ConnectorAuthService;
   connectorForget: ConnectorForgetService;
+  orgConnectors: OrgConnectorsService;
+  orgConnectorFlows: OrgConnectorFlowService;
   tavrinMcp: TavrinMcpHandle;
   skillsService: SkillsService;
   messageSender: MessageSender;
