@@ -6,8 +6,12 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { ORGANIZATION_HEADER } from '@/shared/constants/build';
 import { ORGANIZATIONS, readAccount } from '../harness/accountFile';
 import { passGate } from '../harness/gate';
-import { type Answer, type Call, refuse, ROUTES } from './routes';
+import { GATEWAY_ROUTES, serveGateway } from './gateway';
+import { ACCOUNT_ROUTES, type Answer, type Call, refuse } from './routes';
 import { type ApiScript, readScript, record } from './script';
+
+const ROUTES = { ...ACCOUNT_ROUTES, ...GATEWAY_ROUTES };
+const MCP_PATH = '/mcp';
 
 function findRoute(asked: string): { name: string; params: Call['params'] } | undefined {
   for (const name of Object.keys(ROUTES)) {
@@ -20,9 +24,14 @@ function findRoute(asked: string): { name: string; params: Call['params'] } | un
 }
 
 /** Only what the scripted agent has handed out opens the door. */
-function identify(headers: IncomingHttpHeaders, script: ApiScript): Pick<Call, 'credential' | 'orgId'> | Answer {
+function identify(
+  headers: IncomingHttpHeaders,
+  script: ApiScript,
+  pathname: string,
+): Pick<Call, 'credential' | 'orgId'> | Answer {
   const { apiKey, tokens = [], org = ORGANIZATIONS[0] } = readAccount();
-  if (apiKey && headers['x-api-key'] === apiKey) return { credential: 'apiKey', orgId: org.id };
+  const sentKey = pathname === MCP_PATH ? headers.authorization?.replace('Bearer ', '') : headers['x-api-key'];
+  if (apiKey && sentKey === apiKey) return { credential: 'apiKey', orgId: org.id };
   const token = tokens.find((known) => headers.authorization === `Bearer ${known}`);
   if (!token) return refuse(401, 'Unknown credential');
   if (script.expiredTokens?.includes(token)) return refuse(401, 'The token has run out');
@@ -46,8 +55,9 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
   if (told.silent) return told.silent === 'in the body' && response.writeHead(200).write('{"id":');
   if (told.redirectTo) return response.writeHead(told.status ?? 307, { Location: told.redirectTo }).end();
 
+  const caller = identify(headers, script, pathname);
+  if (pathname === MCP_PATH && !Array.isArray(caller)) return serveGateway(caller.orgId, body, request, response);
   const answer = (): Answer => {
-    const caller = identify(headers, script);
     if (Array.isArray(caller)) return caller;
     return route ? ROUTES[route.name]!({ ...caller, params: route.params, query, body }) : refuse(404, 'No such route');
   };

@@ -15,7 +15,9 @@ export type Answer = [status: number, json: unknown];
 
 export const refuse = (status: number, message: string): Answer => [status, { message }];
 
-export const ROUTES: Record<string, (call: Call) => Answer> = {
+export type Routes = Record<string, (call: Call) => Answer>;
+
+export const ACCOUNT_ROUTES: Routes = {
   'GET /v1/me': () => [200, { id: 'user_robin', email: 'robin@harbor.example', username: 'robin', name: 'Robin Vale' }],
 
   'GET /v1/organizations': ({ credential }) =>

@@ -21,6 +21,14 @@ export interface ApiScript {
   routes?: Record<string, RouteScript>;
   /** These have run out. */
   expiredTokens?: string[];
+  /** The organization has so many connectors, each with a sign-in of its own. */
+  connectors?: number;
+  /** By the id of an OAuth app, in place of what its sign-in came to. */
+  callerStates?: Record<string, string>;
+  /** The person in the browser consents when this gate is open. */
+  consentGate?: string;
+  /** Where a connector's sign-in page lies. */
+  authorizeOrigin?: string;
 }
 
 export interface RecordedRequest {
