@@ -26,6 +26,8 @@ export interface MainProcess {
   root: CompositionRoot;
   /** Everything that was pushed, in order. */
   events: MainEvent[];
+  /** The addresses that were handed to the system. */
+  opened: string[];
   ask<O extends OperationName>(operation: O, ...args: Parameters<Operations[O]>): Promise<OperationReply<O>>;
   tell<O extends OneWayOperation>(operation: O, ...args: Parameters<Operations[O]>): void;
   /** The next event of this type that fits, also one that came already since the last call for this type. */
@@ -54,10 +56,11 @@ export async function startMainProcess(dir: string, script: Script = {}): Promis
     on: (name: string, listener: never) => void handlers.set(name, listener),
   } as unknown as Channels;
   const nothing = () => Promise.resolve();
+  const opened: string[] = [];
   const shell = {
-    app: { getUserDataDir: () => path.join(dir, 'shell') },
+    app: { getUserDataDir: () => path.join(dir, 'shell'), isSchemeHandler: async () => true },
     store: fileStore(path.join(dir, 'store.json')),
-    system: { openPath: nothing, openUrl: nothing, revealItem: nothing },
+    system: { openPath: nothing, openUrl: async (url: string) => void opened.push(url), revealItem: nothing },
     notifications: { isSupported: () => false },
     dialogs: { showOpenDialog: async () => [], showErrorBox: nothing },
   } as unknown as Shell;
@@ -75,6 +78,7 @@ export async function startMainProcess(dir: string, script: Script = {}): Promis
   return {
     root,
     events,
+    opened,
     async ask(operation, ...args) {
       const payload = (PAYLOADS[operation] as (...given: unknown[]) => unknown)(...args);
       const result = (await handlers.get(channelOf(operation))!(sender, payload)) as IpcResult;

@@ -1,0 +1,94 @@
+// The organization's connectors through the whole main process: what the gateway is asked, what the agent's file holds
+// afterwards, and when the agent is replaced.
+import fs from 'node:fs';
+import path from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { queueOrgConnectorCallbackUrl } from '@/main/core/schemes/callbackUrls';
+import { ORG_GATEWAY_MCP_SERVER_ID } from '@/shared/mcp/servers';
+import { readAccount } from '@/test/doubles/harness/accountFile';
+import { useScriptedMain } from '@/test/support/scriptedMain';
+
+const { dir, start } = useScriptedMain();
+type Main = Awaited<ReturnType<typeof start>>;
+
+const mcpFile = () => path.join(dir(), 'data', 'harness', 'mcp.json');
+const gatewayEntry = () => JSON.parse(fs.readFileSync(mcpFile(), 'utf8')).mcpServers[ORG_GATEWAY_MCP_SERVER_ID];
+const restarts = ({ events }: Main) => events.filter(({ type }) => type === 'harnessRestarted').length;
+
+async function startSignedIn(): Promise<Main> {
+  vi.stubEnv('VEXEL_TEST_CALLBACK_ROUTE', '1');
+  const main = await start({ signedIn: false });
+  await main.ask('getAuthStatus');
+  await main.ask('authenticate');
+  return main;
+}
+
+/** Plays the browser: the person consents at the address that was opened last. */
+async function consent({ opened }: Main, count: number): Promise<void> {
+  await expect.poll(() => opened).toHaveLength(count);
+  const state = new URL(opened.at(-1)!).searchParams.get('state');
+  queueOrgConnectorCallbackUrl('vexel://oauth/callback?code=any&state=foreign');
+  queueOrgConnectorCallbackUrl(`vexel://oauth/callback?code=any&state=${state}`);
+}
+
+async function connect(main: Main, id: string): Promise<void> {
+  const count = main.opened.length + 1;
+  const connected = main.ask('connectOrgConnector', id);
+  await consent(main, count);
+  expect(await connected).toEqual({ status: 'ok' });
+}
+
+it('gives the agent the tools of a connector, and takes them away with the last one', async () => {
+  const main = await startSignedIn();
+  expect(await main.ask('getOrgConnectors')).toMatchObject({
+    status: 'ok',
+    connectors: [{ id: 'berths', callerState: 'CONNECTION_STATE_UNSPECIFIED' }, { id: 'dues' }, { id: 'tides' }],
+  });
+  await connect(main, 'dues');
+  expect(gatewayEntry()).toEqual({
+    type: 'http',
+    url: `${main.api.url}/mcp`,
+    headers: { Authorization: `Bearer ${readAccount().apiKey}` },
+  });
+  await main.send(`/script mcp ${ORG_GATEWAY_MCP_SERVER_ID} berths_search`);
+  expect(JSON.stringify(main.events)).toContain('Berth Register: all quiet in the harbour.');
+
+  const before = [fs.readFileSync(mcpFile(), 'utf8'), restarts(main)];
+  await main.ask('getOrgConnectors');
+  await main.ask('getOrgConnectors');
+  expect([fs.readFileSync(mcpFile(), 'utf8'), restarts(main)]).toEqual(before);
+
+  await connect(main, 'tides');
+  expect(await main.ask('disconnectOrgConnector', 'tides')).toEqual({ status: 'ok' });
+  expect(gatewayEntry()).toBeDefined();
+  expect(await main.ask('disconnectOrgConnector', 'berths')).toEqual({ status: 'ok' });
+  expect(gatewayEntry()).toBeUndefined();
+});
+
+it('follows what was connected elsewhere, and leaves no key of somebody who has signed out', async () => {
+  const main = await startSignedIn();
+  const authorization = () => gatewayEntry()?.headers.Authorization;
+  await main.ask('getOrgConnectors');
+  main.api.setScript({ callerStates: { 'tide-service': 'CONNECTION_STATE_CONNECTED' } });
+  const before = restarts(main);
+  await Promise.all([main.ask('getOrgConnectors'), main.ask('getOrgConnectors')]);
+  expect([authorization(), restarts(main)]).toEqual([`Bearer ${readAccount().apiKey}`, before + 1]);
+
+  await main.ask('logout');
+  await expect.poll(gatewayEntry).toBeUndefined();
+  await main.ask('authenticate');
+  await main.ask('getOrgConnectors');
+  expect(authorization()).toBe(`Bearer ${readAccount().apiKey}`);
+});
+
+it('leaves the file alone while a sign-in is under way', async () => {
+  const main = await startSignedIn();
+  const connected = main.ask('connectOrgConnector', 'dues');
+  await expect.poll(() => main.opened).toHaveLength(1);
+  main.api.setScript({ callerStates: { 'tide-service': 'CONNECTION_STATE_CONNECTED' } });
+  expect(await main.ask('getOrgConnectors')).toMatchObject({ status: 'ok' });
+  expect(fs.existsSync(mcpFile())).toBe(false);
+  expect(await main.ask('disconnectOrgConnector', 'dues')).toMatchObject({ kind: 'flow-in-progress' });
+  await consent(main, 1);
+  expect(await connected).toEqual({ status: 'ok' });
+});

@@ -1,0 +1,27 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { useTempDir } from '@/test/support/tempDir';
+import { evictGatewayMetadataCache } from './gatewayCache';
+
+const dir = useTempDir();
+const gateway = { 'vexel-mcp-gateway': { tools: [] } };
+
+it.each([
+  [
+    { version: 1, servers: { ...gateway, other: { tools: [1] } } },
+    'evicted',
+    { version: 1, servers: { other: { tools: [1] } } },
+  ],
+  [{ version: 1, servers: {}, more: 1 }, 'absent'],
+  [{ version: 2, servers: gateway }, 'skipped'],
+  [{ version: 1, servers: [gateway] }, 'skipped'],
+  ['{', 'skipped'],
+  [undefined, 'absent'],
+])('%j: %s', async (stored, outcome, left = stored) => {
+  const file = path.join(dir(), 'mcp-cache.json');
+  const text = (content: unknown) => (typeof content === 'string' ? content : JSON.stringify(content));
+  if (stored) writeFileSync(file, text(stored));
+  expect(await evictGatewayMetadataCache(file)).toBe(outcome);
+  expect(existsSync(file) ? readFileSync(file, 'utf8') : undefined).toBe(left && text(left));
+});
