@@ -1,0 +1,170 @@
+// Connecting and disconnecting with a scripted gateway, on a clock that only moves while a flow waits.
+import { expect, it, vi } from 'vitest';
+import { NorvexApiError, type NorvexApiErrorKind } from '@/main/remote/api/norvexApiError';
+import type { OrgConnectorCallerState } from '@/shared/mcp/connectors';
+import { createOrgConnectorSurface } from './connectorSurface';
+import { type OrgConnectorFlowDeps, OrgConnectorFlowService } from './orgConnectorFlows';
+import { OrgConnectorsService } from './orgConnectorsService';
+import { OrgGatewayClient } from './orgGatewayClient';
+
+const MINUTE_MS = 60_000;
+const CALLBACK = 'vexel://oauth/callback';
+const CONSOLE = 'https://console.norvex.example/oauth/callback';
+
+const failing = (kind: NorvexApiErrorKind, status?: number) =>
+  new NorvexApiError(kind, `${kind} ${status}`, { status });
+
+/** Two connectors share the app "a"; "c" stands alone. */
+function organization(deps: Partial<OrgConnectorFlowDeps> = {}) {
+  const states: Record<string, OrgConnectorCallerState> = {};
+  const client = new OrgGatewayClient({ norvexApi: { readJson: vi.fn(), sendJson: vi.fn() } });
+  const row = (id: string, oauthAppId: string) => {
+    const callerState = states[oauthAppId] ?? 'CONNECTION_STATE_UNSPECIFIED';
+    return { id, name: id, serverUri: 'https://s.example', oauthAppId, appName: oauthAppId, callerState };
+  };
+  vi.spyOn(client, 'listOrgConnectors').mockImplementation(async () => [row('a1', 'a'), row('a2', 'a'), row('c', 'c')]);
+  const listApps = vi
+    .spyOn(client, 'listOAuthApps')
+    .mockImplementation(async () =>
+      ['a', 'c'].map((id) => ({
+        id,
+        name: id,
+        clientId: id,
+        callerState: row('', id).callerState,
+        scopes: [],
+        hostPatterns: [],
+      })),
+    );
+  const redirects: string[] = [];
+  const start = vi.spyOn(client, 'startOAuthLogin').mockImplementation(async (_organization, _app, redirectUri) => {
+    redirects.push(redirectUri);
+    return { authorizeUri: 'https://sign-in.example', state: `state-${redirects.length}` };
+  });
+  const complete = vi.spyOn(client, 'completeOAuthLogin').mockResolvedValue();
+  vi.spyOn(client, 'disconnectOAuthApp').mockImplementation(async (_organization, app) => void delete states[app]);
+
+  const clock = { now: 0 };
+  const openExternal = vi.fn(async () => {});
+  const reloadGateway = vi.fn(async () => {});
+  const entry = { isThere: false };
+  const write = async (isThere: boolean) => {
+    const changed = entry.isThere !== isThere;
+    entry.isThere = isThere;
+    return { status: 'ok' as const, changed };
+  };
+  const gatewayEntry = {
+    ensure: () => write(true),
+    remove: () => write(false),
+    reconcile: write,
+    removeForeignKey: () => write(false),
+  };
+  const shared = {
+    client,
+    gatewayEntry,
+    reloadGateway,
+    connectorSurface: createOrgConnectorSurface(),
+    resolveOrganization: async () => ({ id: 'o', name: 'O' }),
+  };
+  const flows = new OrgConnectorFlowService({
+    ...shared,
+    openExternal,
+    callbackRouteAvailable: async () => true,
+    now: () => clock.now,
+    async sleep(ms, signal) {
+      await new Promise(setImmediate);
+      if (!signal?.aborted) clock.now += ms;
+    },
+    ...deps,
+  });
+  const service = new OrgConnectorsService({ ...shared, flowInFlight: () => flows.hasFlowInFlight() });
+  return { flows, service, states, clock, entry, redirects, start, complete, listApps, openExternal, reloadGateway };
+}
+type Organization = ReturnType<typeof organization>;
+
+const comesBack = ({ openExternal, flows, redirects }: Organization) =>
+  openExternal.mockImplementation(async () => {
+    expect(flows.handleCallbackUrl(`${CALLBACK}?state=state-${redirects.length}`)).toBe(false);
+    expect(flows.handleCallbackUrl(`${CALLBACK}?code=a%26b&state=state-${redirects.length}`)).toBe(true);
+  });
+const isPolled = ({ listApps, states }: Organization) =>
+  listApps
+    .mockImplementationOnce(async () => [])
+    .mockImplementationOnce(async () => {
+      states.a = 'CONNECTION_STATE_CONNECTED';
+      return [{ id: 'a', name: '', clientId: '', callerState: states.a, scopes: [], hostPatterns: [] }];
+    });
+
+it.each<[string, (given: Organization) => unknown, object, string[], number]>([
+  ['comes back', comesBack, { status: 'ok' }, [CALLBACK], 0],
+  [
+    'comes back too late',
+    (given) => (comesBack(given), given.complete.mockRejectedValue(failing('http', 400))),
+    { kind: 'login-expired', message: 'the sign-in expired before it completed; connect again' },
+    [CALLBACK],
+    0,
+  ],
+  [
+    'comes back to a broken gateway',
+    (given) => (comesBack(given), given.complete.mockRejectedValue(failing('http', 503))),
+    { kind: 'http' },
+    [CALLBACK],
+    0,
+  ],
+  ['does not come back', isPolled, { status: 'ok' }, [CALLBACK, CONSOLE], 10 * MINUTE_MS + 10_000],
+  [
+    'may not come back here',
+    (given) => (isPolled(given), given.start.mockRejectedValueOnce(failing('http', 500))),
+    { status: 'ok' },
+    [CONSOLE],
+    10_000,
+  ],
+  ['is refused', (given) => given.start.mockRejectedValue(failing('auth', 403)), { kind: 'auth' }, [], 0],
+  [
+    'is abandoned',
+    () => {},
+    { kind: 'login-expired', message: 'the browser sign-in did not complete before the login expired' },
+    [CALLBACK, CONSOLE],
+    20 * MINUTE_MS,
+  ],
+])('a sign-in that %s', async (_name, prepare, outcome, redirects, elapsed) => {
+  const given = organization();
+  prepare(given);
+  expect(await given.flows.connectOrgConnector('a1')).toMatchObject(outcome);
+  expect([given.redirects, given.clock.now]).toEqual([redirects, elapsed]);
+  expect(given.openExternal).toHaveBeenCalledTimes(redirects.length);
+  const isConnected = 'status' in outcome;
+  expect([given.entry.isThere, given.reloadGateway.mock.calls.length]).toEqual([isConnected, isConnected ? 1 : 0]);
+});
+
+it('opens no browser at an address that is not secure', async () => {
+  const given = organization();
+  given.start.mockResolvedValue({ authorizeUri: 'http://sign-in.example', state: 's' });
+  expect(await given.flows.connectOrgConnector('c')).toMatchObject({ kind: 'invalid-response' });
+  expect(given.openExternal).not.toHaveBeenCalled();
+});
+
+it('keeps the entry while another sign-in needs it, and knows that two connectors share one', async () => {
+  const { flows, states, entry, redirects } = organization();
+  Object.assign(states, { a: 'CONNECTION_STATE_CONNECTED', c: 'CONNECTION_STATE_CONNECTED' });
+  expect(await flows.connectOrgConnector('a1')).toEqual({ status: 'ok' });
+  expect(redirects).toEqual([]);
+  await flows.disconnectOrgConnector('c');
+  expect(entry.isThere).toBe(true);
+  await flows.disconnectOrgConnector('a2');
+  expect(entry.isThere).toBe(false);
+  expect(await flows.disconnectOrgConnector('gone')).toMatchObject({ kind: 'not-found' });
+});
+
+it('reloads again with the next list when a reload has failed, and only then', async () => {
+  const { flows, service, states, reloadGateway } = organization();
+  states.a = 'CONNECTION_STATE_CONNECTED';
+  await service.listOrgConnectors();
+  states.c = 'CONNECTION_STATE_CONNECTED';
+  reloadGateway.mockClear().mockRejectedValueOnce(new Error('stuck'));
+  expect(await flows.connectOrgConnector('c')).toEqual({ status: 'error', kind: 'unknown', message: 'stuck' });
+  for (let read = 0; read < 2; read++) await service.listOrgConnectors();
+  expect(reloadGateway).toHaveBeenCalledTimes(2);
+  await flows.disconnectOrgConnector('a1');
+  await service.listOrgConnectors();
+  expect(reloadGateway).toHaveBeenCalledTimes(3);
+});
