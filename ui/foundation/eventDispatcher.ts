@@ -9,6 +9,7 @@ import { getEventSessionId } from './session/applyEvent';
 import { type SessionStore, useChatStore } from './session/sessionStore';
 import { streamStoreForScope, streamStoreOwningSessionId } from './session/sessionStores';
 import { useAuthStore } from './stores/authStore';
+import { useConnectorStore } from './stores/connectorStore';
 import { useCodeTerminalStore } from './stores/codeTerminalStore';
 import { useHarnessMcpStore } from './stores/harnessMcpStore';
 import { useLightboxStore } from './stores/lightboxStore';
@@ -160,10 +161,15 @@ export function route(event: MainEvent): void {
       return routeCwd(event);
     case 'harnessMcpConfigChanged':
       return useHarnessMcpStore.getState().refreshConfigView(event.view);
+    case 'connectorAuthStateChanged':
+      return useConnectorStore.getState().applyAuthState(event);
+    case 'connectorForgetStateChanged':
+      return useConnectorStore.getState().applyForgetState(event);
     case 'harnessRestartFailed':
       return useHarnessMcpStore.getState().markRestartFailed(event.error);
     case 'harnessRestarted':
       useHarnessMcpStore.getState().markRestartComplete(event.restartGeneration);
+      useConnectorStore.getState().clearFailure();
       useSubagentStore.getState().clearRequests();
       // Answered by `globalCapabilities`. It is also what starts the next harness, for which probes wait.
       ipc.getCapabilities().catch(() => {});

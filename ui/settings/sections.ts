@@ -1,5 +1,15 @@
 // The sections of the settings, in the order of the sidebar. A new section is a new row.
-import { Bell, Code, type LucideIcon, MessageSquare, Server, SlidersHorizontal, Toolbox, User } from 'lucide-react';
+import {
+  Bell,
+  Code,
+  type LucideIcon,
+  MessageSquare,
+  Plug,
+  Server,
+  SlidersHorizontal,
+  Toolbox,
+  User,
+} from 'lucide-react';
 import { type ComponentType, lazy } from 'react';
 import type { SettingsSection } from '@/ui/foundation/stores/settingsStore';
 import { AccountSectionHeader, AccountSectionPanel } from './account/AccountSection';
@@ -9,6 +19,7 @@ import { GeneralSectionHeader, GeneralSectionPanel } from './GeneralSection';
 import type { SectionHeaderProps, SectionPanelProps } from './layout';
 import { NotificationsSectionHeader, NotificationsSectionPanel } from './NotificationsSection';
 
+const connectorsSection = () => import('./connectors/ConnectorsSection');
 const mcpSection = () => import('./mcp/McpSection');
 const skillsSection = () => import('./skills/SkillsSection');
 
@@ -81,6 +92,14 @@ export const SECTIONS: readonly [Section, ...Section[]] = [
     icon: Toolbox,
     Header: lazy(async () => ({ default: (await skillsSection()).SkillsSectionHeader })),
     Panel: lazy(async () => ({ default: (await skillsSection()).SkillsSectionPanel })),
+  },
+  {
+    id: 'connectors',
+    group: 'Customize',
+    label: 'Connectors',
+    icon: Plug,
+    Header: lazy(async () => ({ default: (await connectorsSection()).ConnectorsSectionHeader })),
+    Panel: lazy(async () => ({ default: (await connectorsSection()).ConnectorsSectionPanel })),
   },
   {
     id: 'mcp',

@@ -11,6 +11,7 @@ import type {
   HarnessReloadResult,
   LegacyMcpConnectorPreview,
 } from '@/shared/mcp/config';
+import type { ConnectorOperationResult } from '@/shared/mcp/connectors';
 import { errorMessage } from '../errorMessage';
 import { ipc } from '../ipc';
 import { createUnsupportedConnectorFlipWatch } from './connectorFlipWatch';
@@ -53,6 +54,8 @@ interface HarnessMcpActions {
   markRestartComplete(restartGeneration?: number): void;
   markRestartFailed(error: string): void;
   runAction(request: Parameters<RunAction>[0]): Promise<ReturnType<RunAction>>;
+  /** Follows a change that the main process makes to the file by itself. Answers with the reason when it failed. */
+  followConnectorOperation(operation: Promise<ConnectorOperationResult>): Promise<string | undefined>;
   detectLegacyMcp(): Promise<void>;
   dismissLegacyPreview(): void;
   confirmLegacyImport(): Promise<HarnessMcpApplyResult>;
@@ -227,6 +230,28 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
     markRestartFailed: (error) => set({ ...RELOAD_FAILED, error: restartFailedText(error) }),
 
     runAction: (request) => ipc.runHarnessMcpAction(request),
+
+    async followConnectorOperation(operation) {
+      set({ saving: true });
+      const result = await operation.catch((thrown: unknown): ConnectorOperationResult => ({
+        status: 'error',
+        error: errorMessage(thrown),
+      }));
+      if (result.status === 'error') {
+        set({ saving: false });
+        return result.error;
+      }
+      const { view } = result;
+      // A rebase that waits starts from the newest file.
+      const conflictView = get().conflictMode ? view : null;
+      if (result.status === 'conflict') {
+        adoptNew(view, { conflictView, saving: false });
+        return 'Configuration changed on disk. Try again.';
+      }
+      const { reload } = result;
+      adoptNew(view, { ...applyReloadResult(get(), reload), conflictView, saving: false });
+      return reload.status === 'failed' ? restartFailedText(reload.error) : undefined;
+    },
 
     async detectLegacyMcp() {
       // The import is only an offer: when the older file cannot be read, there is none.

@@ -1,4 +1,4 @@
-// Whether the settings are open, and at which section. The section stays for the next opening.
+// Whether the settings are open, at which section, and at which connector there. Both stay for the next opening.
 import { create } from 'zustand';
 
 export type SettingsSection =
@@ -16,17 +16,22 @@ export type SettingsSection =
 interface SettingsState {
   open: boolean;
   section: SettingsSection;
+  /** By its id in the catalog. Null shows the list of connectors. */
+  selectedConnectorId: string | null;
   openSettings(section?: SettingsSection): void;
   closeSettings(): void;
   setSection(section: SettingsSection): void;
+  selectConnector(id: string | null): void;
   reset(): void;
 }
 
 export const useSettingsStore = create<SettingsState>()((set) => ({
   open: false,
   section: 'general',
+  selectedConnectorId: null,
   openSettings: (section) => set(section ? { open: true, section } : { open: true }),
   closeSettings: () => set({ open: false }),
-  setSection: (section) => set({ section }),
-  reset: () => set({ open: false, section: 'general' }),
+  setSection: (section) => set(section === 'connectors' ? { section } : { section, selectedConnectorId: null }),
+  selectConnector: (selectedConnectorId) => set({ selectedConnectorId }),
+  reset: () => set({ open: false, section: 'general', selectedConnectorId: null }),
 }));

@@ -66,11 +66,12 @@ export class ProbeQueue {
       this.advance();
     });
 
-  /** The first probe of that server; without one, the first of all. */
-  readonly cancelProbe = (serverId?: string): void => {
-    const item = this.items.find((each) => serverId === undefined || each.serverId === serverId);
-    if (item) this.fail(item, new Error(PROBE_CANCELLED));
-  };
+  /** All of that server: two parts of a screen may have asked. The last goes first, or the next would be sent. */
+  readonly cancelProbe = (serverId: string): void =>
+    this.items
+      .filter((item) => item.serverId === serverId)
+      .reverse()
+      .forEach((item) => this.fail(item, new Error(PROBE_CANCELLED)));
 
   private advance(): void {
     const [item] = this.items;

@@ -1,0 +1,198 @@
+// One connector: what it is for, how far it has come, and the one step that leads on.
+import { CircleAlert, CircleCheck, CircleDashed, KeyRound } from 'lucide-react';
+import { useState } from 'react';
+import type { ConnectorCatalogView } from '@/shared/mcp/connectors';
+import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
+import { Badge } from '@/ui/foundation/kit/Badge';
+import { Button } from '@/ui/foundation/kit/Button';
+import { cn } from '@/ui/foundation/kit/cn';
+import { ConfirmDialog } from '@/ui/foundation/kit/ConfirmDialog';
+import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
+import { Spinner } from '@/ui/foundation/kit/Spinner';
+import { useConnectorStore } from '@/ui/foundation/stores/connectorStore';
+import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import type { ServerStatusResult } from '../mcp/probes/useServerStatus';
+import { type ConnectorPhase, type ConnectorStatusInfo, deriveConnectorStatus } from './connectorStatus';
+import { ConnectorTile } from './ConnectorTile';
+import { useConnectorServer } from './useConnectorServer';
+
+const ICONS = {
+  spinner: <Spinner size="sm" />,
+  alert: <CircleAlert aria-hidden className="size-3" />,
+  key: <KeyRound aria-hidden className="size-3" />,
+  check: <CircleCheck aria-hidden className="size-3" />,
+  dashed: <CircleDashed aria-hidden className="size-3" />,
+};
+
+const BUSY_PHASES: readonly ConnectorPhase[] = [
+  'adding',
+  'restarting',
+  'connecting',
+  'authenticating',
+  'disconnecting',
+];
+
+const SHOWN_TOOLS = 8;
+
+function ToolList({ tools }: { tools: readonly { name: string }[] }) {
+  const others = tools.length - SHOWN_TOOLS;
+  return (
+    <SettingsCard className="flex flex-col gap-2.5">
+      <h4 className="text-xs font-medium text-muted-foreground">
+        {tools.length} {tools.length === 1 ? 'tool' : 'tools'} available
+      </h4>
+      <ul className="flex flex-wrap gap-1.5">
+        {tools.slice(0, SHOWN_TOOLS).map(({ name }) => (
+          <li key={name} className="flex max-w-full">
+            <Badge variant="secondary" title={name} className="min-w-0 shrink font-mono">
+              <span className="truncate">{name}</span>
+            </Badge>
+          </li>
+        ))}
+        {others > 0 && <li className="flex items-center px-1 text-xs text-muted-foreground">+{others} more</li>}
+      </ul>
+    </SettingsCard>
+  );
+}
+
+function ConnectorStatusCard({ status, server }: { status: ConnectorStatusInfo; server: ServerStatusResult }) {
+  if (status.phase === 'connected' && server.tools?.length) return <ToolList tools={server.tools} />;
+  const isFailure = status.variant === 'destructive';
+  return (
+    status.detail && (
+      <p
+        className={cn(
+          // The end of a command's output has lines of its own.
+          'max-h-48 overflow-y-auto wrap-anywhere whitespace-pre-wrap',
+          isFailure ? 'text-destructive' : 'text-muted-foreground',
+        )}
+      >
+        {status.detail}
+      </p>
+    )
+  );
+}
+
+function ForgetFailure({ id }: { id: string }) {
+  const state = useConnectorStore(({ forgetStates }) => forgetStates[id]);
+  if (!state) return null;
+  return (
+    <Alert variant="destructive" className="grid-cols-[1fr_auto] gap-x-3">
+      <AlertDescription>
+        <strong className="font-semibold">Sign-out failed.</strong>{' '}
+        {state.error ?? 'The connector may still be signed in. Retry signing out.'}
+      </AlertDescription>
+      <Button
+        size="sm"
+        variant="outline"
+        disabled={state.retrying}
+        onClick={() => void useConnectorStore.getState().retryConnectorForget(id)}
+      >
+        {state.retrying ? 'Retrying…' : 'Retry sign-out'}
+      </Button>
+    </Alert>
+  );
+}
+
+/** What the button with the status's caption does. */
+function leadOn({ phase }: ConnectorStatusInfo, { id }: ConnectorCatalogView, server: ServerStatusResult): void {
+  const { connectConnector, retryConnectorAuth } = useConnectorStore.getState();
+  if (phase === 'disconnected') void connectConnector(id);
+  else if (phase === 'auth-required' || phase === 'auth-failed') void retryConnectorAuth(id);
+  else server.trigger({ skipAuth: phase === 'connected' || undefined });
+}
+
+interface ConnectorDetailViewProps {
+  entry: ConnectorCatalogView;
+  /** The file cannot be written. */
+  configError: boolean;
+}
+
+export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewProps) {
+  const { id, name, tagline, description, setupNote } = entry;
+  const [isAsking, setIsAsking] = useState(false);
+  const { server, ...signIn } = useConnectorServer(entry);
+  const harness = useHarnessMcpStore();
+  const disconnecting = useConnectorStore((state) => state.disconnecting === id);
+  const failure = useConnectorStore((state) => (state.failure?.connectorId === id ? state.failure.error : undefined));
+  const status = deriveConnectorStatus({ entry, ...signIn, server, harness, disconnecting });
+  const disabled = configError || BUSY_PHASES.includes(status.phase);
+
+  function disconnect(): void {
+    setIsAsking(false);
+    // One that still waits would start the server again once it is gone.
+    server.cancel();
+    void useConnectorStore.getState().disconnectConnector(entry);
+  }
+
+  return (
+    <>
+      <div className="flex flex-wrap items-start gap-x-4 gap-y-3">
+        <div className="flex min-w-0 flex-1 basis-72 items-center gap-3">
+          <ConnectorTile entry={entry} className="size-11 rounded-lg" />
+          <div className="flex min-w-0 flex-col gap-0.5">
+            <div className="flex items-center gap-2">
+              <h3 title={name} className="truncate text-lg font-semibold">
+                {name}
+              </h3>
+              <Badge role="status" variant={status.variant}>
+                {ICONS[status.icon]}
+                {status.label}
+              </Badge>
+            </div>
+            <p className="text-muted-foreground">{tagline}</p>
+          </div>
+        </div>
+        <div className="flex gap-2 empty:hidden">
+          {status.cta && (
+            <Button
+              variant={status.phase === 'connected' ? 'outline' : 'default'}
+              disabled={disabled}
+              onClick={() => leadOn(status, entry, server)}
+            >
+              {status.cta}
+            </Button>
+          )}
+          {signIn.connected && (
+            <Button
+              variant="outline"
+              disabled={disabled}
+              onClick={() => setIsAsking(true)}
+              className="text-destructive"
+            >
+              Disconnect
+            </Button>
+          )}
+        </div>
+      </div>
+      <p className="text-base text-pretty">{description}</p>
+      {setupNote && (
+        <p className="rounded-md bg-hover px-3 py-2 text-muted-foreground">
+          <strong className="font-semibold">Setup note:</strong> {setupNote}
+        </p>
+      )}
+      {failure && (
+        <Alert variant="destructive">
+          <CircleAlert aria-hidden />
+          <AlertDescription>{failure}</AlertDescription>
+        </Alert>
+      )}
+      {!(failure && status.phase === 'disconnected') && <ConnectorStatusCard status={status} server={server} />}
+      <ForgetFailure id={id} />
+      <ConfirmDialog
+        open={isAsking}
+        title="Disconnect connector"
+        description={
+          <>
+            Disconnecting will remove <strong className="font-semibold text-foreground">{name}</strong> from your
+            harness config and restart the agent.
+          </>
+        }
+        confirmLabel="Disconnect"
+        confirmVariant="destructive"
+        onConfirm={disconnect}
+        onCancel={() => setIsAsking(false)}
+      />
+    </>
+  );
+}

@@ -1,0 +1,38 @@
+// A connector's logo on its brand's colour; one without a logo shows the first letter of its name.
+import type { ConnectorCatalogView } from '@/shared/mcp/connectors';
+import { cn } from '@/ui/foundation/kit/cn';
+import { logoMap } from './logos';
+
+/** Black on a light colour, white on a dark one. */
+const inkOn = (colour: string) => `oklch(from ${colour} calc((0.65 - l) * infinity) 0 0)`;
+
+interface ConnectorTileProps {
+  entry: Pick<ConnectorCatalogView, 'id' | 'name' | 'brandColor'>;
+  className?: string;
+}
+
+export function ConnectorTile({ entry: { id, name, brandColor }, className }: ConnectorTileProps) {
+  const logo = logoMap[id];
+  return (
+    <span
+      aria-hidden
+      style={{ backgroundColor: brandColor, color: inkOn(brandColor) }}
+      className={cn(
+        'grid size-9 shrink-0 place-items-center rounded-md text-lg font-semibold inset-ring inset-ring-black/10 select-none',
+        className,
+      )}
+    >
+      {logo ? (
+        // Atlassian's mark is blue, and so is its tile.
+        <img
+          src={logo}
+          alt=""
+          draggable={false}
+          className={cn('size-3/5', id === 'atlassian' && 'brightness-0 invert')}
+        />
+      ) : (
+        name.charAt(0).toUpperCase()
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,115 @@
+// The section "Connectors": services that are connected with one click, as a list, or one of them by itself.
+import { useQuery } from '@tanstack/react-query';
+import { ArrowLeft } from 'lucide-react';
+import { useEffect } from 'react';
+import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
+import { Button } from '@/ui/foundation/kit/Button';
+import { DialogDescription, DialogTitle } from '@/ui/foundation/kit/Dialog';
+import { ipc } from '@/ui/foundation/ipc';
+import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
+import { Hint, type SectionHeaderProps, SettingsSectionHeader } from '../layout';
+import { ConfigError } from '../mcp/ConfigError';
+import { ProbeCoordinatorProvider } from '../mcp/probes/ProbeCoordinator';
+import { ConnectorDetailView } from './ConnectorDetailView';
+import { ConnectorsGrid } from './ConnectorsGrid';
+
+const { selectConnector } = useSettingsStore.getState();
+
+export function ConnectorsSectionHeader({ onClose }: SectionHeaderProps) {
+  const isSelected = useSettingsStore((state) => state.selectedConnectorId !== null);
+  return (
+    <SettingsSectionHeader onClose={onClose}>
+      {isSelected ? (
+        <>
+          <DialogTitle className="sr-only">Connector details</DialogTitle>
+          {/* Takes the keyboard over from the card that is gone. */}
+          <Button
+            autoFocus
+            variant="ghost"
+            size="sm"
+            className="-ml-2.5 self-start"
+            onClick={() => selectConnector(null)}
+          >
+            <ArrowLeft aria-hidden />
+            Back to connectors
+          </Button>
+        </>
+      ) : (
+        <>
+          <DialogTitle>Connectors</DialogTitle>
+          <DialogDescription>
+            Connectors that your organization shares through the Connector Registry of the Norvex console, plus curated
+            local connectors.
+          </DialogDescription>
+        </>
+      )}
+    </SettingsSectionHeader>
+  );
+}
+
+const LocalConnectors = ({ catalog }: Pick<Parameters<typeof ConnectorsGrid>[0], 'catalog'>) => (
+  <section aria-labelledby="local-connectors" className="flex flex-col gap-3">
+    <div className="flex flex-col gap-0.5">
+      <h3 id="local-connectors" className="font-semibold">
+        Curated Local Connectors
+      </h3>
+      <Hint>
+        Curated connectors you configure on this device. Local connectors are personal — developer tools whose
+        configuration lives in your local MCP settings, and they coexist with the connectors of your organization&apos;s
+        Connector Registry.
+      </Hint>
+    </div>
+    <ConnectorsGrid catalog={catalog} onOpen={selectConnector} />
+  </section>
+);
+
+const CatalogError = ({ onRetry }: { onRetry: () => void }) => (
+  <Alert variant="destructive">
+    <AlertDescription className="font-semibold">Catalog error</AlertDescription>
+    <AlertDescription>
+      Failed to load connector catalog.
+      <Button variant="link" size="xs" onClick={onRetry}>
+        Retry
+      </Button>
+    </AlertDescription>
+  </Alert>
+);
+
+function ConnectorsSettingsContent() {
+  const view = useHarnessMcpStore((state) => state.view);
+  const selectedId = useSettingsStore((state) => state.selectedConnectorId);
+  const {
+    data: catalog = [],
+    isError,
+    isFetching,
+    refetch,
+  } = useQuery({ queryKey: ['connectorCatalog'], queryFn: () => ipc.getConnectorCatalog() });
+  const selected = catalog.find(({ id }) => id === selectedId);
+
+  useEffect(() => void useHarnessMcpStore.getState().loadConfig(), []);
+
+  // Back in the list, the keyboard is at the card from which one came.
+  useEffect(() => {
+    if (selectedId === null) return;
+    return () => document.querySelector<HTMLElement>(`[data-connector="${CSS.escape(selectedId)}"]`)?.focus();
+  }, [selectedId]);
+
+  return (
+    <>
+      {view && <ConfigError filePath={view.filePath} configError={view.error} />}
+      {isError && !isFetching && <CatalogError onRetry={() => void refetch()} />}
+      {selected ? (
+        <ConnectorDetailView key={selected.id} entry={selected} configError={!!view?.error} />
+      ) : (
+        <LocalConnectors catalog={catalog} />
+      )}
+    </>
+  );
+}
+
+export const ConnectorsSectionPanel = () => (
+  <ProbeCoordinatorProvider>
+    <ConnectorsSettingsContent />
+  </ProbeCoordinatorProvider>
+);
