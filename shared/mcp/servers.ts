@@ -105,7 +105,6 @@ export const UNPREFIXED_CONNECTOR_SERVER_IDS: readonly string[] = [
 
 export const connectorId = (catalogId: string): string => CONNECTOR_PREFIX + catalogId;
 
-/** @upcoming */
 export const connectorServerId = (entry: { id: string; serverId?: string }): string =>
   entry.serverId ?? connectorId(entry.id);
 
