@@ -77,7 +77,7 @@ function ForgetFailure({ id }: { id: string }) {
   const state = useConnectorStore(({ forgetStates }) => forgetStates[id]);
   if (!state) return null;
   return (
-    <Alert variant="destructive" className="grid-cols-[1fr_auto] gap-x-3">
+    <Alert variant="destructive" className="grid-cols-[1fr_auto] items-center gap-x-3">
       <AlertDescription>
         <strong className="font-semibold">Sign-out failed.</strong>{' '}
         {state.error ?? 'The connector may still be signed in. Retry signing out.'}
@@ -126,7 +126,7 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
   }
 
   return (
-    <>
+    <div className="flex flex-col gap-4">
       <div className="flex flex-wrap items-start gap-x-4 gap-y-3">
         <div className="flex min-w-0 flex-1 basis-72 items-center gap-3">
           <ConnectorTile entry={entry} className="size-11 rounded-lg" />
@@ -193,6 +193,6 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
         onConfirm={disconnect}
         onCancel={() => setIsAsking(false)}
       />
-    </>
+    </div>
   );
 }

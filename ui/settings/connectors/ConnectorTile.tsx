@@ -18,7 +18,7 @@ export function ConnectorTile({ entry: { id, name, brandColor }, className }: Co
       aria-hidden
       style={{ backgroundColor: brandColor, color: inkOn(brandColor) }}
       className={cn(
-        'grid size-9 shrink-0 place-items-center rounded-md text-lg font-semibold inset-ring inset-ring-black/10 select-none',
+        'grid size-9 shrink-0 place-items-center rounded-md text-lg font-semibold inset-ring inset-ring-foreground/10 select-none',
         className,
       )}
     >

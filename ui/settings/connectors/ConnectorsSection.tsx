@@ -28,7 +28,7 @@ export function ConnectorsSectionHeader({ onClose }: SectionHeaderProps) {
             autoFocus
             variant="ghost"
             size="sm"
-            className="-ml-2.5 self-start"
+            className="-mt-1 -ml-2.5 self-start"
             onClick={() => selectConnector(null)}
           >
             <ArrowLeft aria-hidden />
@@ -39,8 +39,7 @@ export function ConnectorsSectionHeader({ onClose }: SectionHeaderProps) {
         <>
           <DialogTitle>Connectors</DialogTitle>
           <DialogDescription>
-            Connectors that your organization shares through the Connector Registry of the Norvex console, plus curated
-            local connectors.
+            From your organization&apos;s Connector Registry in the Norvex console, plus curated local connectors.
           </DialogDescription>
         </>
       )}
