@@ -22,10 +22,7 @@ export const MESSAGE_ROW_ATTR = 'data-message-row';
 export const COPY_ROOT_ATTR = 'data-copy-root';
 /** Marks a control that is a word of its sentence: a copy keeps its text. */
 export const COPY_TEXT_ATTR = 'data-copy-text';
-/**
- * A region whose selected text can be sent to the chat; the value names the region.
- * @upcoming
- */
+/** A region whose selected text can be sent to the chat; the value names the region. */
 export const COPY_TO_CHAT_ATTR = 'data-copy-to-chat';
 /** The conversation's scroll container. */
 export const CHAT_SCROLLER_ATTR = 'data-chat-scroller';

@@ -58,7 +58,7 @@ export interface MainWindowDeps {
   shell: Shell;
   emit: Emit;
   stateStore: WindowStateStore;
-  attachContextMenu(window: AppWindow, shell: Shell): void;
+  attachContextMenu(window: AppWindow, shell: Shell, emit: Emit): void;
 }
 
 export function createWindow(deps: MainWindowDeps, { deferLoad = false } = {}): AppWindow {
@@ -73,7 +73,7 @@ export function createWindow(deps: MainWindowDeps, { deferLoad = false } = {}): 
     backgroundColor: WINDOW_BACKGROUND[windowTheme(shell)],
   });
   state.attach(window);
-  deps.attachContextMenu(window, shell);
+  deps.attachContextMenu(window, shell, emit);
   window.once('ready-to-show', () => window.show());
   keepOnOwnPages(window, shell);
   if (!deferLoad) loadMainWindow(window);
