@@ -12,7 +12,7 @@ export const SCHEME_DECLARATIONS: SchemeDeclaration[] = [
   { scheme: APP_SCHEME, privileges: { standard: true, secure: true, stream: true, fetch: true, cors: true } },
   { scheme: ATTACHMENT_SCHEME, privileges: { standard: true, secure: true, fetch: true } },
   // A previewed page may fetch the files beside it.
-  { scheme: VEXEL_FILE_SCHEME, privileges: { standard: true, secure: true, fetch: true } },
+  { scheme: VEXEL_FILE_SCHEME, privileges: { standard: true, secure: true, fetch: true, views: true } },
 ];
 
 /** The built page, beside the folder of the built main process. */

@@ -1,11 +1,12 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { useTempDir } from '@/test/support/tempDir';
 import { appRendererUrl, DEV_CSP, handleAppRequest, PROD_CSP, withDevPolicy } from './appScheme';
 import { handleVexelFileRequest, VEXEL_FILE_CSP } from './sessionFileScheme';
 
 const dir = useTempDir();
+afterEach(() => vi.unstubAllEnvs());
 
 it('serves the page and nothing beside its folder', async () => {
   const root = path.join(dir(), 'ui');
@@ -59,12 +60,49 @@ it('serves a session only the files of its working directory', async () => {
     ['elsewhere/s1/in.css', 403],
   ];
   for (const [url, status, type = 'application/octet-stream'] of cases) {
-    const response = await handleVexelFileRequest(`vexel-file://${url}`, async (id) => (id === 's1' ? root : null));
+    const response = await handleVexelFileRequest({ url: `vexel-file://${url}` }, async (id) =>
+      id === 's1' ? root : null,
+    );
     expect([url, response.status]).toEqual([url, status]);
     expect(response.headers).toEqual({
       'content-type': type,
       'content-security-policy': VEXEL_FILE_CSP,
       'x-content-type-options': 'nosniff',
     });
+  }
+});
+
+it("gives a previewed page its own session's files, but no keys from the home folder", async () => {
+  const home = path.join(dir(), 'home');
+  vi.stubEnv('HOME', home);
+  for (const file of ['page.html', 'site/a.css', '.ssh/key', '.trees/t/page.html', '.trees/t/a.css', 'Library/token']) {
+    fs.mkdirSync(path.dirname(path.join(home, file)), { recursive: true });
+    fs.writeFileSync(path.join(home, file), 'x');
+  }
+  fs.symlinkSync(path.join(home, '.ssh'), path.join(home, 'site', 'link'));
+  const roots: Record<string, string> = {
+    chat: home,
+    site: path.join(home, 'site'),
+    tree: path.join(home, '.trees/t'),
+  };
+  const cases: [documentPath: string, asked: string, status: number][] = [
+    ['chat/page.html', 'chat/site/a.css', 200],
+    ['chat/page.html', 'chat/.ssh/key', 403],
+    ['chat/page.html', 'chat/site/link/key', 403],
+    ['chat/page.html', 'chat/Library/token', 403],
+    ['chat/deleted.html', 'chat/.ssh/key', 403],
+    ['chat/.trees/t/page.html', 'chat/.trees/t/a.css', 200],
+    ['chat/.trees/t/page.html', 'chat/.ssh/key', 403],
+    ['tree/page.html', 'tree/a.css', 200],
+    ['site/a.html', 'chat/page.html', 403],
+    ['', 'site/a.css', 403],
+  ];
+  for (const [documentPath, asked, status] of cases) {
+    const ask = async (isNavigation: boolean) => {
+      const view = { documentUrl: documentPath && `vexel-file://local/${documentPath}`, isNavigation };
+      const request = { url: `vexel-file://local/${asked}`, view };
+      return (await handleVexelFileRequest(request, async (id) => roots[id])).status;
+    };
+    expect([documentPath, asked, await ask(false), await ask(true)]).toEqual([documentPath, asked, status, 200]);
   }
 });

@@ -1,10 +1,12 @@
 // Serves the files of a session's working directory to the embedded browser, on `vexel-file://local/<session>/<path>`,
-// and nothing that lies outside that directory, through links neither.
+// and nothing that lies outside that directory, through links neither. What a page asks for, nobody has checked: it gets
+// the files of its own session only, and of the home folder, where many a session works, none that hold keys.
 import fs from 'node:fs/promises';
+import os from 'node:os';
 import path from 'node:path';
 import { URL_HOST, VEXEL_FILE_SCHEME } from '@/shared/constants/schemes';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
-import type { SchemeResponse, Schemes } from '@/shell/contract';
+import type { SchemeRequest, SchemeResponse, Schemes } from '@/shell/contract';
 
 /** The working directory of a session, or nothing when there is no such session or it has none. */
 export type ResolveSessionRoot = (sessionId: string) => Promise<string | null | undefined>;
@@ -69,18 +71,46 @@ export function resolveContainedPath(root: string, relPath: string): string | nu
   return path.join(root, ...relPath.split('/'));
 }
 
-export async function handleVexelFileRequest(url: string, resolveRoot: ResolveSessionRoot): Promise<SchemeResponse> {
+/** The file that a relative path leads to, all links followed; null when it lies outside the root. */
+export async function realPathWithin(root: string, relPath: string): Promise<string | null> {
+  const file = resolveContainedPath(root, relPath);
+  if (!file) return null;
+  const [realFile, realRoot] = await Promise.all([fs.realpath(file), fs.realpath(root)]);
+  return workspaceRelativePath(realRoot, realFile) === null ? null : realFile;
+}
+
+export async function handleVexelFileRequest(
+  { url, view }: Pick<SchemeRequest, 'url' | 'view'>,
+  resolveRoot: ResolveSessionRoot,
+): Promise<SchemeResponse> {
   const target = parseVexelFileUrl(url);
   const root = target && (await resolveRoot(target.sessionId));
-  const file = target && root ? resolveContainedPath(root, target.relPath) : null;
-  if (!root || !file) return answer(403, 'Forbidden');
+  if (!root) return answer(403, 'Forbidden');
+  // A whole document may be any: what comes to stand in the view cannot be read by the page that stood there.
+  const page = view && !view.isNavigation ? parseVexelFileUrl(view.documentUrl) : undefined;
+  if (page !== undefined && page?.sessionId !== target.sessionId) return answer(403, 'Forbidden');
   try {
-    const [realFile, realRoot] = await Promise.all([fs.realpath(file), fs.realpath(root)]);
-    if (workspaceRelativePath(realRoot, realFile) === null) return answer(403, 'Forbidden');
-    return answer(200, await fs.readFile(realFile), contentTypeFor(file));
+    const file = await realPathWithin(root, target.relPath);
+    if (!file || (page && (await isClosedTo(page.relPath, root, file)))) return answer(403, 'Forbidden');
+    return answer(200, await fs.readFile(file), contentTypeFor(target.relPath));
   } catch {
     return answer(404, 'Not found');
   }
+}
+
+/** Hidden entries of the home folder hold keys and sign-ins. Only a page that lies in the same one gets files of it. */
+async function isClosedTo(pagePath: string, root: string, realFile: string): Promise<boolean> {
+  const entry = await hiddenHomeEntry(realFile);
+  if (entry === null) return false;
+  // The page's own file may have been deleted since.
+  const realPage = await realPathWithin(root, pagePath).catch(() => null);
+  return !realPage || entry !== (await hiddenHomeEntry(realPage));
+}
+
+async function hiddenHomeEntry(realFile: string): Promise<string | null> {
+  const home = await fs.realpath(os.homedir());
+  const entry = workspaceRelativePath(home, realFile)?.split('/')[0] ?? '';
+  return /^(\..*|library|appdata)$/i.test(entry) ? entry : null;
 }
 
 const answer = (status: number, body: string | Uint8Array, type = UNKNOWN_TYPE): SchemeResponse => ({
@@ -94,5 +124,5 @@ const answer = (status: number, body: string | Uint8Array, type = UNKNOWN_TYPE):
 });
 
 export function registerVexelFileProtocolHandler(schemes: Schemes, resolveRoot: ResolveSessionRoot): void {
-  schemes.handle(VEXEL_FILE_SCHEME, (request) => handleVexelFileRequest(request.url, resolveRoot));
+  schemes.handle(VEXEL_FILE_SCHEME, (request) => handleVexelFileRequest(request, resolveRoot));
 }
