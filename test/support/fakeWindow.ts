@@ -3,7 +3,7 @@ import type { AppWindow, Page } from '@/shell/contract';
 
 type Listener = (details?: unknown) => void;
 
-function emits() {
+export function emits() {
   const listeners = new Map<string, Listener[]>();
   return {
     on: (event: string, listener: Listener) => void listeners.set(event, [...(listeners.get(event) ?? []), listener]),

@@ -1,0 +1,118 @@
+// Tells when the file of a previewed page was saved, or deleted. A preview may be of a file in the home folder, so its
+// folder alone is watched, and nothing below.
+import fs from 'node:fs';
+import path from 'node:path';
+import { isEnoent } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import {
+  parseVexelFileUrl,
+  resolveContainedPath,
+  type ResolveSessionRoot,
+} from '@/main/core/schemes/sessionFileScheme';
+
+const log = createLogger('htmlPreviewWatcher');
+
+/** Makes one change of a save in several steps. */
+const DEBOUNCE_MS = 300;
+
+interface Target {
+  callbacks: Set<() => void>;
+  timer?: NodeJS.Timeout;
+}
+
+interface WatchedDir {
+  /** By their absolute paths. */
+  targets: Map<string, Target>;
+  /** Missing while the folder cannot be watched. */
+  stop?: (() => void) | undefined;
+}
+
+export class HtmlPreviewWatcher {
+  private readonly dirs = new Map<string, WatchedDir>();
+
+  constructor(private readonly resolveRoot: ResolveSessionRoot) {}
+
+  /** Of the file that a page was made from. The answer ends the watch; null for a page from elsewhere. */
+  async watchPage(url: string, onChange: () => void): Promise<(() => void) | null> {
+    const page = parseVexelFileUrl(url);
+    if (!page) return null;
+    try {
+      const root = await this.resolveRoot(page.sessionId);
+      const file = root ? resolveContainedPath(root, page.relPath) : null;
+      return file ? this.watch(file, onChange) : null;
+    } catch (error) {
+      log.warn('preview watch install failed', error);
+      return null;
+    }
+  }
+
+  private watch(file: string, onChange: () => void): () => void {
+    const dir = path.dirname(file);
+    const watched: WatchedDir = this.dirs.get(dir) ?? { targets: new Map() };
+    this.dirs.set(dir, watched);
+    const target: Target = watched.targets.get(file) ?? { callbacks: new Set() };
+    watched.targets.set(file, target);
+    target.callbacks.add(onChange);
+    watched.stop ??= this.subscribe(dir, watched);
+    return () => this.unwatch(file, onChange);
+  }
+
+  disposeAll(): void {
+    for (const { targets, stop } of [...this.dirs.values()]) {
+      for (const { timer } of targets.values()) clearTimeout(timer);
+      stop?.();
+    }
+    this.dirs.clear();
+  }
+
+  private subscribe(dir: string, watched: WatchedDir): (() => void) | undefined {
+    const failed = (error: unknown) => log.warn({ dir }, 'preview watch setup failed', error);
+    try {
+      const watcher = fs.watch(dir, { persistent: false }, (_kind, name) => {
+        // The folder's own end comes under its own name.
+        if (name === null || name === path.basename(dir)) return this.beginAnew(dir, watched);
+        const target = watched.targets.get(path.join(dir, name));
+        if (target) this.changed(target);
+      });
+      watcher.on('error', (error) => {
+        failed(error);
+        watcher.close();
+        watched.stop = undefined;
+      });
+      return () => watcher.close();
+    } catch (error) {
+      // A build may delete its whole folder and write it anew.
+      if (isEnoent(error)) return this.watch(dir, () => this.beginAnew(dir, watched));
+      failed(error);
+      return undefined;
+    }
+  }
+
+  /** The folder itself came or went, and every file with it. */
+  private beginAnew(dir: string, watched: WatchedDir): void {
+    watched.stop?.();
+    watched.stop = this.subscribe(dir, watched);
+    for (const target of watched.targets.values()) this.changed(target);
+  }
+
+  private changed(target: Target): void {
+    clearTimeout(target.timer);
+    target.timer = setTimeout(() => {
+      for (const callback of [...target.callbacks]) callback();
+    }, DEBOUNCE_MS);
+  }
+
+  private unwatch(file: string, onChange: () => void): void {
+    const dir = path.dirname(file);
+    const watched = this.dirs.get(dir);
+    const target = watched?.targets.get(file);
+    if (!watched || !target) return;
+    target.callbacks.delete(onChange);
+    if (target.callbacks.size > 0) return;
+    clearTimeout(target.timer);
+    watched.targets.delete(file);
+    if (watched.targets.size > 0) return;
+    this.dirs.delete(dir);
+    watched.stop?.();
+  }
+}
