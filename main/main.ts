@@ -94,6 +94,8 @@ function listenToTheDesktop(shell: Shell): void {
 /** What the services do for each main window. */
 function attachServices(window: AppWindow, root: CompositionRoot): void {
   root.reattachHarnessMcpFocus(window);
+  root.browserViewManager.attach(window);
+  installWindowInputGuard(window, () => root.browserViewManager.active()?.openDevTools());
   window.on('focus', () => root.nativeNotifications?.clearBadge());
   greetEveryPage(window, root);
 }
@@ -168,12 +170,11 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   const root = composeApp({ shell, emit, resourcesPath });
   compositionRoot = root;
   registerAttachmentProtocolHandler(shell.schemes, root.attachmentBlobStore);
-  registerVexelFileProtocolHandler(shell.schemes, async (sessionId) => (await root.sessionStore.get(sessionId))?.cwd);
+  registerVexelFileProtocolHandler(shell.schemes, root.resolveSessionRoot);
   const callbackUrl = extractOrgConnectorCallbackUrl(process.argv);
   if (callbackUrl) queueOrgConnectorCallbackUrl(callbackUrl);
   registerIpcHandlers({ ...root, channels: shell.channels, clipboard: shell.clipboard, appearanceTracker });
   prewarmCapabilities(root).catch((error: unknown) => startupLog.warn('capabilities pre-warm failed', error));
-  installWindowInputGuard(window);
 
   // No page may ask for a file that maintenance is still rewriting.
   await runStartupMaintenance(root, shell.dialogs);

@@ -25,6 +25,7 @@ import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager'
 import { resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
+import { BrowserViewManager } from '@/main/workspace/browserViews/browserViewManager';
 import { FileService } from '@/main/workspace/fileService';
 import { GitService } from '@/main/workspace/git/gitService';
 import { NotificationWelcome } from '@/main/workspace/notificationWelcome';
@@ -61,6 +62,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   const sessionStore = new SessionStore(host.paths.sessionsDir(), projectStore, ({ title }) =>
     emit({ type: 'notify', level: 'error', message: unsavedNotice(title) }),
   );
+  const resolveSessionRoot = async (sessionId: string) => (await sessionStore.get(sessionId))?.cwd;
   const norvex = createNorvexApiServices(host, () => acpHandler.getSsoCredential());
   const iconPath = path.join(resourcesPath, 'icon.png');
   const nativeNotifications = createNativeNotifications({
@@ -172,6 +174,8 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     fileService: new FileService(),
     fileWatcher: new FileWatcher({ emit, ownFolders: [host.paths.dataDir(), shell.app.getUserDataDir()] }),
     repoStateWatcher: new RepoStateWatcher({ emit }),
+    resolveSessionRoot,
+    browserViewManager: new BrowserViewManager({ shell, emit, resolveRoot: resolveSessionRoot }),
     getDefaultCwd,
   };
 }

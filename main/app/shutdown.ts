@@ -45,6 +45,7 @@ export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
     () => root.repoStateWatcher.disposeAll(),
     () => root.fileWatcher.disposeAll(),
     () => root.skillsWatcher.stop(),
+    () => root.browserViewManager.disposePreviewWatches(),
     endLimitedGits,
     disposeConnectorRuntimes,
     killStoppingAuthCommands,

@@ -4,6 +4,7 @@ import { registerAnalyticsHandlers, registerOrganizationHandlers } from './accou
 import { registerAcpHandlers, registerTrustHandlers } from './agentHandlers';
 import { registerFileSearchHandlers } from './attachmentHandlers';
 import { registerAuthHandlers, registerOnboardingHandlers } from './authHandlers';
+import { registerBrowserHandlers } from './browserHandlers';
 import { registerCapabilityHandlers, registerMemoryResourceHandlers } from './capabilityHandlers';
 import { registerCliTerminalHandlers } from './cliTerminalHandlers';
 import { registerConnectorHandlers } from './connectorHandlers';
@@ -54,6 +55,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerTerminalHandlers,
   registerScheduledTaskHandlers,
   registerCliTerminalHandlers,
+  registerBrowserHandlers,
 ];
 
 /** Answers the names of all channels. Two families that claim one name end the start. */

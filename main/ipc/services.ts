@@ -27,6 +27,7 @@ import type { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { BrowserViewManager } from '@/main/workspace/browserViews/browserViewManager';
 import type { FileService } from '@/main/workspace/fileService';
 import type { GitService } from '@/main/workspace/git/gitService';
 import type { NotificationWelcome } from '@/main/workspace/notificationWelcome';
@@ -75,6 +76,7 @@ export interface IpcServices {
   fileService: FileService;
   fileWatcher: FileWatcher;
   repoStateWatcher: RepoStateWatcher;
+  browserViewManager: BrowserViewManager;
   ptyManager: PtyManager;
   terminalOutput: TerminalOutput;
   terminalSessions: TerminalSessionManager;

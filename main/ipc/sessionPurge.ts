@@ -8,6 +8,7 @@ import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProjectStore } from '@/main/sessions/projectStore';
+import type { BrowserViewManager } from '@/main/workspace/browserViews/browserViewManager';
 import type { TerminalSessionManager } from '@/main/workspace/terminals/terminalSessionManager';
 import type { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import { sessionArtifactDir } from '@/shared/constants/paths';
@@ -20,6 +21,7 @@ const log = createLogger('session-purge');
 export interface PurgeServices {
   host: { paths: { artifactsDir(): string } };
   acpHandler: Pick<AcpHandler, 'closeSession' | 'disposeDiscoverySession'>;
+  browserViewManager: Pick<BrowserViewManager, 'closeViewsForSession'>;
   messageSender: Pick<MessageSender, 'abortSession' | 'isBusy'>;
   projectStore: Pick<ProjectStore, 'listProjects'>;
   sessionManager: Pick<SessionManager, 'deleteSessionTab' | 'notifySessionMetaChanged'>;
@@ -50,7 +52,10 @@ export const TERMINAL_STEPS: PurgeStep[] = [{ name: 'terminal purge', run: endTe
 export const STOP_STEPS: PurgeStep[] = [...TERMINAL_STEPS, { name: 'session ACP close', run: endAcpSession }];
 
 /** What the page keeps for it. */
-export const PAGE_STEPS: PurgeStep[] = [{ name: 'tab-state purge', run: purgeSessionTabsState }];
+export const PAGE_STEPS: PurgeStep[] = [
+  { name: 'browser-view purge', run: closeBrowserViews },
+  { name: 'tab-state purge', run: purgeSessionTabsState },
+];
 
 /**
  * It may hold unsaved work, and many files. Until the record was gone, the user could open a terminal there again: the
@@ -138,6 +143,10 @@ async function deleteSessionWorktree(
   sessionManager.notifySessionMetaChanged();
   acpHandler.disposeDiscoverySession(worktreeService.worktreePathFor(id, repoPath));
   await worktreeService.deleteWorktree({ sessionId: id, repoPath });
+}
+
+function closeBrowserViews({ browserViewManager }: PurgeServices, { id, acpSessionId }: PurgedSession): void {
+  for (const sessionId of [id, acpSessionId]) if (sessionId) browserViewManager.closeViewsForSession(sessionId);
 }
 
 const isSessionTabKey = (key: UiStateKey) => key === 'agentTabs' || key.endsWith('WorkPanelTabs');

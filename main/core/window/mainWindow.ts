@@ -134,9 +134,9 @@ export function installApplicationMenu(shell: Shell): void {
 }
 
 /**
- * The keys that would open the page's inspector do nothing. Those that would reload it reach the page, for Ctrl+R
+ * The keys that would open the page's inspector are for the embedded browser view. Those that would reload it reach the page, for Ctrl+R
  * searches the history in a terminal; the desktop shell keeps them from reloading it.
  */
-export function installWindowInputGuard(window: AppWindow): void {
-  window.page.interceptKey({ key: 'i', ctrlOrCmd: true, shift: true }, () => {});
+export function installWindowInputGuard(window: AppWindow, inspectView: () => void): void {
+  window.page.interceptKey({ key: 'i', ctrlOrCmd: true, shift: true }, inspectView);
 }

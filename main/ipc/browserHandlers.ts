@@ -1,0 +1,54 @@
+// The work panel's browser tabs: their embedded views, and previewed pages that open in the system's browser.
+import { z } from 'zod';
+import type { OperationName } from '@/bridge/operations';
+import { contentTypeFor, realPathWithin } from '@/main/core/schemes/sessionFileScheme';
+import { EMPTY_NAV_STATE } from '@/main/workspace/browserViews/browserViewController';
+import { registerHandler, registerPlainHandler, validate } from './registerHandler';
+import type { IpcServices } from './services';
+
+const text = z.string().min(1);
+const viewSchema = z.object({ sessionId: text });
+const urlSchema = z.object({ url: text });
+const boundsSchema = z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() });
+const previewSchema = z.object({ sessionId: text, relPath: text });
+
+type BrowserServices = Pick<IpcServices, 'browserViewManager' | 'channels' | 'host' | 'sessionStore'>;
+
+export function registerBrowserHandlers(services: BrowserServices): OperationName[] {
+  const { browserViewManager: views, channels } = services;
+  return [
+    registerHandler(channels, 'browserSetActiveViewId', (payload) =>
+      views.setActiveSession(validate('browserSetActiveViewId', viewSchema, payload).sessionId),
+    ),
+    registerHandler(channels, 'browserClose', (payload) =>
+      views.closeSession(validate('browserClose', viewSchema, payload).sessionId),
+    ),
+    registerHandler(channels, 'browserLoadURL', (payload) =>
+      views.active()?.loadURL(validate('browserLoadURL', urlSchema, payload).url),
+    ),
+    registerHandler(channels, 'browserSetBounds', (payload) =>
+      views.active()?.setBounds(validate('browserSetBounds', boundsSchema, payload)),
+    ),
+    registerPlainHandler(channels, 'browserGoBack', () => views.active()?.goBack()),
+    registerPlainHandler(channels, 'browserGoForward', () => views.active()?.goForward()),
+    registerPlainHandler(channels, 'browserReload', () => views.active()?.reload()),
+    registerPlainHandler(channels, 'browserStop', () => views.active()?.stop()),
+    registerPlainHandler(channels, 'browserOpenDevTools', () => views.active()?.openDevTools()),
+    registerPlainHandler(channels, 'browserShow', () => views.active()?.show()),
+    registerPlainHandler(channels, 'browserHide', () => views.active()?.hide()),
+    registerPlainHandler(channels, 'browserGetNavState', () => views.active()?.getNavState() ?? EMPTY_NAV_STATE),
+    registerHandler(channels, 'htmlPreviewOpenExternally', (payload) =>
+      openPreview(services, validate('htmlPreviewOpenExternally', previewSchema, payload)),
+    ),
+  ];
+}
+
+/** Only a page of the session's own folder: its usual program might run anything else. */
+async function openPreview(
+  { host, sessionStore }: BrowserServices,
+  { sessionId, relPath }: z.output<typeof previewSchema>,
+): Promise<void> {
+  const cwd = (await sessionStore.get(sessionId))?.cwd;
+  const file = cwd ? await realPathWithin(cwd, relPath).catch(() => null) : null;
+  if (file && contentTypeFor(file).startsWith('text/html')) await host.editor.openFile(file);
+}
