@@ -9,6 +9,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { hydrateWorkPanelTabs, useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { visibleWorkTabs, workTabLabel, type WorkTabInstance } from '@/ui/foundation/panel/workTabs';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
+import { BrowserPanel } from './browser/BrowserPanel';
 import { ChangesView } from './changes/ChangesView';
 import { WorkPanelCollapseButton } from './collapseButtons';
 import { useDockFits } from './files/useFilesDrawer';
@@ -100,14 +101,17 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
     if (tab.kind === 'changes') return <ChangesView session={session} sessionId={tabKey} active={isShown} />;
     if (tab.kind === 'file')
       return <FileTab cwd={cwd} sessionId={tabKey} filePath={tab.path ?? ''} inactive={!isShown} />;
-    if (tab.kind === 'browser') return null;
+    const pickedTab = picked?.tabId === tab.id ? picked : undefined;
+    // Only one embedded view shows at a time; the main process keeps the others.
+    if (tab.kind === 'browser')
+      return isShown && <BrowserPanel sessionId={tabKey} cwd={cwd} tab={tab} picked={pickedTab} />;
     return (
       <TerminalTab
         sessionId={tabKey}
         ptyKey={terminalPtyKey(tabKey, tab.id)}
         target={terminalTargetForKind(tab.kind)}
         cwd={session.cwd}
-        picked={picked?.tabId === tab.id ? picked : undefined}
+        picked={pickedTab}
       />
     );
   };

@@ -1,0 +1,24 @@
+// What else can be done with a web page.
+import { Code, MoreHorizontal } from 'lucide-react';
+import { ipc } from '@/ui/foundation/ipc';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '@/ui/foundation/kit/DropdownMenu';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+
+export const BrowserActionsMenu = () => (
+  <DropdownMenu>
+    <DropdownMenuTrigger asChild>
+      <IconButton label="Browser actions" icon={<MoreHorizontal />} size="sm" withTooltip={false} />
+    </DropdownMenuTrigger>
+    <DropdownMenuContent align="end">
+      <DropdownMenuItem onSelect={() => void ipc.browserOpenDevTools()}>
+        <Code />
+        Open developer tools
+      </DropdownMenuItem>
+    </DropdownMenuContent>
+  </DropdownMenu>
+);

@@ -1,0 +1,36 @@
+// Moves the embedded view through its history.
+import { ArrowLeft, ArrowRight, RotateCw, X } from 'lucide-react';
+import { ipc } from '@/ui/foundation/ipc';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+
+interface BrowserNavButtonsProps {
+  canGoBack: boolean;
+  canGoForward: boolean;
+  isLoading: boolean;
+}
+
+export const BrowserNavButtons = ({ canGoBack, canGoForward, isLoading }: BrowserNavButtonsProps) => (
+  <div className="flex shrink-0">
+    <IconButton
+      label="Back"
+      icon={<ArrowLeft />}
+      size="sm"
+      disabled={!canGoBack}
+      onClick={() => void ipc.browserGoBack()}
+    />
+    <IconButton
+      label="Forward"
+      icon={<ArrowRight />}
+      size="sm"
+      disabled={!canGoForward}
+      onClick={() => void ipc.browserGoForward()}
+    />
+    {/* One button, which keeps the focus when it changes. */}
+    <IconButton
+      label={isLoading ? 'Stop' : 'Reload'}
+      icon={isLoading ? <X /> : <RotateCw />}
+      size="sm"
+      onClick={() => void (isLoading ? ipc.browserStop() : ipc.browserReload())}
+    />
+  </div>
+);

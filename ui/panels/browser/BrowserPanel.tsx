@@ -1,0 +1,74 @@
+// A web page in the work panel, or the preview of one of the session's HTML files. The page itself is an embedded view
+// that the main process lays over the placeholder here.
+import { Globe } from 'lucide-react';
+import { useState } from 'react';
+import { buildVexelFileUrl } from '@/shared/constants/schemes';
+import { workTabLabel, type WorkTabInstance } from '@/ui/foundation/panel/workTabs';
+import { BrowserActionsMenu } from './BrowserActionsMenu';
+import { BrowserNavButtons } from './BrowserNavButtons';
+import { BrowserUrlField } from './BrowserUrlField';
+import { HtmlPreviewChrome } from './HtmlPreviewChrome';
+import { HtmlPreviewSourceView } from './HtmlPreviewSourceView';
+import { previewSuffix } from './previewSuffix';
+import { useBrowserBounds } from './useBrowserBounds';
+import { useBrowserView } from './useBrowserView';
+
+interface BrowserPanelProps {
+  sessionId: string;
+  cwd: string | null;
+  tab: WorkTabInstance;
+  /** A new object each time that the user opens or picks the tab. */
+  picked?: object;
+}
+
+/** Mounted for the tab in front only; the views of the others live on without. */
+export function BrowserPanel({ sessionId, cwd, tab, picked }: BrowserPanelProps) {
+  const { id: tabId, sourcePath, viewMode } = tab;
+  const previewUrl = sourcePath === undefined ? undefined : buildVexelFileUrl(sessionId, sourcePath);
+  const inSourceMode = sourcePath !== undefined && viewMode === 'source';
+  const [placeholder, setPlaceholder] = useState<HTMLElement | null>(null);
+  const { nav, isLoading } = useBrowserView(sessionId, tabId, previewUrl);
+  // A view without a page would be a blank sheet.
+  useBrowserBounds(nav?.url ? placeholder : null);
+
+  return (
+    <div className="flex h-full min-w-0 flex-col">
+      <div className="relative flex h-9.25 shrink-0 items-center gap-1 border-b px-2">
+        <BrowserNavButtons
+          canGoBack={nav?.canGoBack ?? false}
+          canGoForward={nav?.canGoForward ?? false}
+          isLoading={isLoading}
+        />
+        {sourcePath === undefined || previewUrl === undefined ? (
+          <>
+            <BrowserUrlField nav={nav} picked={picked} />
+            <BrowserActionsMenu />
+          </>
+        ) : (
+          <HtmlPreviewChrome
+            {...{ sessionId, tabId, cwd, sourcePath, inSourceMode }}
+            displaySuffix={previewSuffix(nav?.url ?? '', previewUrl) ?? ''}
+          />
+        )}
+        {isLoading && (
+          <div aria-hidden className="absolute inset-x-0 -bottom-px h-0.5 overflow-hidden">
+            <div className="h-full w-1/3 animate-pulse bg-accent" />
+          </div>
+        )}
+      </div>
+      <div className="min-h-0 flex-1">
+        {inSourceMode ? (
+          <HtmlPreviewSourceView cwd={cwd} sourcePath={sourcePath} sessionId={sessionId} />
+        ) : (
+          <div
+            ref={setPlaceholder}
+            className="flex h-full flex-col items-center justify-center gap-2 px-6 text-center text-muted-foreground"
+          >
+            <Globe className="size-6 text-faint" />
+            {nav?.url === '' && !isLoading ? 'Enter an address to open a page.' : workTabLabel(tab)}
+          </div>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,60 @@
+// The address of the page in a browser tab, to read and to type another.
+import { useEffect, useRef, useState, type FormEvent } from 'react';
+import type { BrowserNavState } from '@/shared/types/browserViews';
+import { ipc } from '@/ui/foundation/ipc';
+
+interface BrowserUrlFieldProps {
+  nav: BrowserNavState | null;
+  /** A new object each time that the user opens or picks the tab. */
+  picked?: object;
+}
+
+export function BrowserUrlField({ nav, picked }: BrowserUrlFieldProps) {
+  const field = useRef<HTMLInputElement>(null);
+  /** In place of the page's address: what the user has typed, or what stood there when they came. */
+  const [draft, setDraft] = useState<{ text: string; isTyped: boolean } | null>(null);
+  const [isEditing, setEditing] = useState(false);
+  const url = nav?.url ?? '';
+  const text = draft?.text ?? url;
+
+  const [shown, setShown] = useState(nav);
+  if (shown !== nav) {
+    setShown(nav);
+    if (url && !isEditing) setDraft(null);
+  }
+
+  useEffect(() => {
+    if (picked && field.current?.value === '') field.current.focus();
+  }, [picked]);
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (!text) return;
+    void ipc.browserLoadURL(text);
+    field.current?.blur();
+  };
+
+  return (
+    <form onSubmit={submit} className="min-w-0 flex-1">
+      <input
+        ref={field}
+        value={text}
+        onChange={(event) => setDraft({ text: event.target.value, isTyped: true })}
+        onFocus={(event) => {
+          setEditing(true);
+          setDraft({ text, isTyped: draft?.isTyped ?? false });
+          event.target.select();
+        }}
+        onBlur={() => {
+          setEditing(false);
+          if (!draft?.isTyped) setDraft(null);
+        }}
+        placeholder="Enter URL (e.g. http://localhost:3000)"
+        aria-label="Browser URL"
+        autoComplete="off"
+        spellCheck={false}
+        className="h-6 w-full rounded-md border border-transparent bg-hover px-2 text-xs text-ellipsis transition-colors outline-none placeholder:text-muted-foreground hover:border-border-emphasis focus:border-accent focus:bg-surface"
+      />
+    </form>
+  );
+}

@@ -1,0 +1,73 @@
+// The head of a tab that previews an HTML file: its path, the way to its source and back, and what can be done with it.
+import { MoreHorizontal } from 'lucide-react';
+import { buildCopyPaths, toAbsolutePath } from '@/shared/utils/filePaths';
+import { ipc } from '@/ui/foundation/ipc';
+import { Button } from '@/ui/foundation/kit/Button';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { PathText } from '@/ui/foundation/kit/PathText';
+import { revealInFileManager, revealInFileManagerLabel } from '@/ui/foundation/kit/shellActions';
+import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
+import { FileActionsMenuItems } from '../viewer/FileActionsMenuItems';
+import { selectWrapForFile, useFilePreferencesStore } from '../viewer/filePreferences';
+
+interface HtmlPreviewChromeProps {
+  sessionId: string;
+  tabId: string;
+  cwd: string | null;
+  sourcePath: string;
+  /** The query and anchor at which the page stands. */
+  displaySuffix: string;
+  inSourceMode: boolean;
+}
+
+export function HtmlPreviewChrome({
+  sessionId,
+  tabId,
+  cwd,
+  sourcePath,
+  displaySuffix,
+  inSourceMode,
+}: HtmlPreviewChromeProps) {
+  const setBrowserViewMode = useWorkPanelStore((state) => state.setBrowserViewMode);
+  const wrap = useFilePreferencesStore(({ wrapPreferences }) =>
+    selectWrapForFile(wrapPreferences, sessionId, sourcePath, false),
+  );
+  const { setWrapPreference } = useFilePreferencesStore.getState();
+  const absolutePath = toAbsolutePath(cwd, sourcePath);
+  return (
+    <>
+      <PathText path={sourcePath + displaySuffix} className="flex-1 px-1 text-xs">
+        {sourcePath}
+        <span className="text-muted-foreground">{displaySuffix}</span>
+      </PathText>
+      <Button
+        variant="ghost"
+        size="xs"
+        onClick={() => setBrowserViewMode(sessionId, tabId, inSourceMode ? 'rendered' : 'source')}
+      >
+        {inSourceMode ? 'Show browser' : 'Show source'}
+      </Button>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <IconButton label="File actions" icon={<MoreHorizontal />} size="sm" withTooltip={false} />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          <FileActionsMenuItems
+            wrap={
+              inSourceMode
+                ? { checked: wrap, onCheckedChange: (next) => setWrapPreference(sessionId, sourcePath, next) }
+                : undefined
+            }
+            copyPaths={buildCopyPaths(cwd, absolutePath)}
+            revealLabel={revealInFileManagerLabel()}
+            onRevealInFileManager={() => cwd && void revealInFileManager(absolutePath)}
+            onOpenExternal={() => void ipc.htmlPreviewOpenExternally(sessionId, sourcePath)}
+            openExternalLabel="Open in external browser"
+            onShowDevTools={() => void ipc.browserOpenDevTools()}
+          />
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </>
+  );
+}

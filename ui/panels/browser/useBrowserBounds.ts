@@ -1,0 +1,50 @@
+// Keeps the embedded view of a browser tab on its place in the panel. The view lies above the page, so it shows only
+// where nothing of the page covers it and no edge cuts its place off.
+import { useEffect, useSyncExternalStore } from 'react';
+import { ipc } from '@/ui/foundation/ipc';
+import { getSnapshot, subscribe } from '@/ui/foundation/kit/overlayGuard';
+
+/** Until the returned function is called, which leaves the view where it is. */
+function follow(placeholder: HTMLElement): () => void {
+  let isWhole = false;
+  let sent: DOMRect | undefined;
+  const place = () => {
+    if (!isWhole) return;
+    const bounds = placeholder.getBoundingClientRect();
+    const { x, y, width, height } = bounds;
+    if (sent?.x === x && sent.y === y && sent.width === width && sent.height === height) return;
+    if (!sent) void ipc.browserShow();
+    void ipc.browserSetBounds({ x, y, width, height });
+    sent = bounds;
+  };
+
+  const sizes = new ResizeObserver(place);
+  for (let box: HTMLElement | null = placeholder; box && box !== document.body; box = box.parentElement)
+    sizes.observe(box);
+  const sight = new IntersectionObserver(
+    (entries) => {
+      isWhole = entries.at(-1)!.intersectionRatio === 1;
+      if (!isWhole && sent) {
+        sent = undefined;
+        void ipc.browserHide();
+      }
+      place();
+    },
+    { threshold: [0, 0.5, 1] },
+  );
+  sight.observe(placeholder);
+  return () => {
+    sizes.disconnect();
+    sight.disconnect();
+  };
+}
+
+/** The view that is spoken of, which `useBrowserView` chooses. Without a placeholder it stays hidden. */
+export function useBrowserBounds(placeholder: HTMLElement | null): void {
+  const isCovered = useSyncExternalStore(subscribe, getSnapshot);
+  useEffect(() => {
+    if (placeholder && !isCovered) return follow(placeholder);
+    void ipc.browserHide();
+  }, [placeholder, isCovered]);
+  useEffect(() => () => void ipc.browserHide(), []);
+}

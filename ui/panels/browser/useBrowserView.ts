@@ -1,0 +1,65 @@
+// What a browser tab knows of its embedded view, and the first page that the view gets.
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { MainEvent } from '@/bridge/events';
+import { type BrowserNavState, browserViewId } from '@/shared/types/browserViews';
+import { ipc } from '@/ui/foundation/ipc';
+import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
+import { useMainEvents } from '@/ui/foundation/useMainEvents';
+import { previewSuffix } from './previewSuffix';
+
+/**
+ * Chooses the view of a tab, of which every operation speaks from here on. `previewUrl` is that of the file which the tab
+ * previews. `nav` is null until the main process has answered, and a new object each time.
+ */
+export function useBrowserView(sessionId: string, tabId: string, previewUrl: string | undefined) {
+  const viewId = browserViewId(sessionId, tabId);
+  const { getTabs, setBrowserUrl, setBrowserTitle } = useWorkPanelStore((state) => state);
+  const [nav, setNav] = useState<BrowserNavState | null>(null);
+  const [isLoading, setLoading] = useState(false);
+  const last = useRef<{ nav?: BrowserNavState; isLoading?: boolean }>({});
+
+  const onEvent = useCallback(
+    (event: MainEvent) => {
+      if (event.type === 'browserLoading' && event.sessionId === viewId) {
+        last.current.isLoading = event.isLoading;
+        setLoading(event.isLoading);
+      } else if (event.type === 'browserNavState' && event.sessionId === viewId) {
+        const { url, title = '' } = event;
+        // Most pages tell their title a moment after their address. One without keeps none that was another's.
+        if (title || !last.current.isLoading) setBrowserTitle(sessionId, tabId, title);
+        // A tab that has just been given another address keeps that while its view is still on the way.
+        if (url && url !== last.current.nav?.url) setBrowserUrl(sessionId, tabId, url);
+        last.current.nav = event;
+        setNav(event);
+      }
+    },
+    [viewId, sessionId, tabId, setBrowserUrl, setBrowserTitle],
+  );
+  useMainEvents(onEvent);
+
+  useEffect(() => {
+    void ipc.browserSetActiveViewId(viewId);
+    void ipc.browserGetNavState().then((answer) => {
+      // An event is newer.
+      if (last.current.nav) return;
+      last.current.nav = answer;
+      setNav(answer);
+      // The page may have come while another tab was in front.
+      if (answer.title) setBrowserTitle(sessionId, tabId, answer.title);
+    });
+  }, [viewId, sessionId, tabId, setBrowserTitle]);
+
+  const join = useEffectEvent(() => {
+    if (!nav) return;
+    const remembered = getTabs(sessionId).instances.find(({ id }) => id === tabId)?.url;
+    const hasLeftFile = previewUrl !== undefined && previewSuffix(nav.url, previewUrl) === null;
+    // A view that has its page keeps it, with what was filled in and scrolled to.
+    const wanted = nav.url === '' ? remembered : hasLeftFile && previewUrl;
+    if (wanted) void ipc.browserLoadURL(wanted);
+    else if (nav.url && nav.url !== remembered) setBrowserUrl(sessionId, tabId, nav.url);
+  });
+  const isKnown = nav !== null;
+  useEffect(() => join(), [isKnown, previewUrl]);
+
+  return { nav, isLoading };
+}
