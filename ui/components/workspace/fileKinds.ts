@@ -52,8 +52,6 @@ export const isTsv = typeFirst(['text/tab-separated-values'], '.tsv');
 const isSvgImage = either(['image/svg+xml'], '.svg');
 const isImage: FileKind = (filePath, mimeType) =>
   mimeType?.startsWith('image/') || hasExtension('.png .jpg .jpeg .gif .webp .bmp .ico .avif', filePath);
-/** @upcoming */
-export const isHtmlFile = (filePath: string): boolean => hasExtension('.html .htm', filePath);
 
 /** The first kind that a file is of decides. Its preview comes first. */
 const RENDERERS: readonly (readonly [FileKind, readonly RendererId[]])[] = [

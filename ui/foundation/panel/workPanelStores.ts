@@ -11,13 +11,13 @@ export const useCodeWorkPanelStore = createWorkPanelStore({
   persistTo: 'codeWorkPanelTabs',
   previewFileTabs: true,
   changesTab: true,
-  availableInstanceKinds: ['terminal'],
+  availableInstanceKinds: ['terminal', 'browser'],
 });
 
 export const useChatWorkPanelStore = createWorkPanelStore({
   initiallyCollapsed: true,
   persistTo: 'chatWorkPanelTabs',
-  availableInstanceKinds: [],
+  availableInstanceKinds: ['browser'],
   filesExplorer: false,
 });
 

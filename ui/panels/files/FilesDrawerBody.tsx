@@ -6,7 +6,8 @@ import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { swapToggle } from '@/ui/foundation/kit/swapToggle';
 import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
-import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
+import { openAsTab } from '@/ui/foundation/panel/openInWorkPanel';
+import { useWorkPanelStore, useWorkPanelStoreApi } from '@/ui/foundation/panel/workPanelStores';
 import { ChangesPanelList } from '../changes/ChangesPanelList';
 import { FileTreeView } from './FileTreeView';
 
@@ -39,7 +40,7 @@ function FilesOrChanges({ sessionId, cwd }: { sessionId: string; cwd: string }) 
     const { instances, activeTabId } = state.getTabs(sessionId);
     return instances.find(({ id }) => id === activeTabId);
   });
-  const openFileTab = useWorkPanelStore((state) => state.openFileTab);
+  const panel = useWorkPanelStoreApi();
   const selected = useWorkPanelExplorerStore((state) => state.selectedFilePath[sessionId]);
   const isDirSelected = useWorkPanelExplorerStore((state) => state.selectedFileKind[sessionId] === 'dir');
 
@@ -48,8 +49,8 @@ function FilesOrChanges({ sessionId, cwd }: { sessionId: string; cwd: string }) 
     [sessionId],
   );
   const open = useCallback(
-    (path: string, mode: 'preview' | 'pinned') => void openFileTab(sessionId, path, mode),
-    [openFileTab, sessionId],
+    (path: string, mode: 'preview' | 'pinned') => panel && openAsTab(panel.getState(), sessionId, path, mode),
+    [panel, sessionId],
   );
 
   if (activeTab?.kind === 'changes' && !isDirSelected) return <ChangesPanelList sessionId={sessionId} cwd={cwd} />;

@@ -1,8 +1,10 @@
 // The strip of a session's tabs at the head of the work panel, with the "+" that opens further ones.
 import { Plus, X } from 'lucide-react';
 import { useEffect, useId, useLayoutEffect, useRef, type MouseEvent } from 'react';
+import { browserViewId } from '@/shared/types/browserViews';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { errorMessage } from '@/ui/foundation/errorMessage';
+import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
@@ -50,7 +52,7 @@ function TabChip({ tab, elementId, isActive, isStop, onActivate, onPin, onClose 
         role="tab"
         id={elementId}
         aria-selected={isActive}
-        title={tab.path ?? label}
+        title={tab.path ?? tab.sourcePath ?? label}
         {...rowStopProps(isStop)}
         onClick={onActivate}
         onDoubleClick={onPin}
@@ -127,6 +129,7 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
   const { setActiveTab, pinFileTab, closeTab } = useWorkPanelStore((state) => state);
   const closeInstance = async (tab: WorkTabInstance) => {
     const isTerminal = tab.kind === 'terminal' || tab.kind === 'remote-terminal';
+    if (tab.kind === 'browser') void ipc.browserClose(browserViewId(tabKey, tab.id));
     if (!isTerminal || (await closeTerminal(tabKey, tab))) closeTab(tabKey, tab.id);
   };
   const elementIds = useId();

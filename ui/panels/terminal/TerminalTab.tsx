@@ -7,6 +7,7 @@ import type { PermissionMode } from '@/shared/types/session';
 import { cliPtyKey, isCliPtyKey } from '@/shared/utils/ptyKeys';
 import { Alert } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
+import { openUrlInWorkPanel } from '@/ui/foundation/panel/openInWorkPanel';
 import { useWorkPanelStoreApi } from '@/ui/foundation/panel/workPanelStores';
 import { usePtyStore } from '@/ui/foundation/stores/ptyStore';
 import { useMainEvents } from '@/ui/foundation/useMainEvents';
@@ -49,7 +50,8 @@ export function TerminalTab({
   picked,
 }: TerminalTabProps) {
   const ptyKey = isCliPtyKey(givenKey) ? cliPtyKey(sessionId) : givenKey;
-  const waitForTarget = useWorkPanelStoreApi()?.getState().persistTarget;
+  const panel = useWorkPanelStoreApi();
+  const waitForTarget = panel?.getState().persistTarget;
   const lifecycle = useMemo(
     () => createTerminalLifecycle(sessionId, ptyKey, target, waitForTarget),
     [sessionId, ptyKey, target, waitForTarget],
@@ -80,6 +82,7 @@ export function TerminalTab({
         agent,
         onReady: setTerminal,
         onError: setError,
+        onLink: (url) => panel && openUrlInWorkPanel(panel.getState(), sessionId, url),
         onLeave: () => frame.current?.focus(),
       },
       shown.signal,
@@ -88,7 +91,7 @@ export function TerminalTab({
       shown.abort();
       setTerminal(null);
     };
-  }, [isReady, retries, sessionId, ptyKey, lifecycle, agent]);
+  }, [isReady, retries, sessionId, ptyKey, lifecycle, agent, panel]);
 
   // The frame takes the focus, and keeps it for a terminal that is still to come unless the user goes on elsewhere.
   useEffect(() => {

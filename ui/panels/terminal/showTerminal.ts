@@ -29,6 +29,8 @@ export interface TerminalView {
   onReady(terminal: Terminal): void;
   /** Null when the terminal is tried again. */
   onError(message: string | null): void;
+  /** A link in what it printed was clicked. */
+  onLink(url: string): void;
   /** The user asks to get out of the terminal by the keyboard. */
   onLeave(): void;
 }
@@ -61,7 +63,11 @@ export async function showTerminal(view: TerminalView, signal: AbortSignal): Pro
       document.fonts.load('13px "Geist Mono Variable"'),
     ]);
     if (signal.aborted) return;
-    const widget = createTerminalWidget(container, buildTerminalTheme(useUiStore.getState().resolvedTheme));
+    const widget = createTerminalWidget(
+      container,
+      buildTerminalTheme(useUiStore.getState().resolvedTheme),
+      view.onLink,
+    );
     signal.addEventListener('abort', () => widget.terminal.dispose());
     ({ fit } = widget);
     fit();

@@ -6,16 +6,18 @@ import { FitAddon } from '@xterm/addon-fit';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { type ITheme, Terminal } from '@xterm/xterm';
 
-/** Links are to open in the panel's browser tabs, of which there are none yet. */
-const openLink = (): void => {};
-
 export interface TerminalWidget {
   terminal: Terminal;
   /** Gives the terminal as many rows and columns as its container has room for. */
   fit(): void;
 }
 
-export function createTerminalWidget(container: HTMLElement, theme: ITheme): TerminalWidget {
+export function createTerminalWidget(
+  container: HTMLElement,
+  theme: ITheme,
+  onLink: (url: string) => void,
+): TerminalWidget {
+  const openLink = (_event: MouseEvent, url: string) => onLink(url);
   const terminal = new Terminal({
     fontFamily:
       '"Geist Mono Variable", "Geist Mono", Menlo, Monaco, Consolas, "Liberation Mono", "Courier New", monospace',
