@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { Diff } from '../steps';
 import type { Turn } from '../turn';
 import type { Scenes } from './scene';
+import { SITE_FILES } from './site';
 
 /** Changes the text of a file, or makes it, and shows the change. */
 const edit = (turn: Turn, file: string, change: (text: string) => string) =>
@@ -37,6 +38,13 @@ export const files: Scenes = {
 - [the deck](harbour/deck.pptx) for Monday
 
 The same report is in \`harbour/report.odt\`, \`harbour/report.rtf\`, \`harbour/report.doc\` and \`harbour/report.docm\`, and the tables of the port authority in \`harbour/long.pdf\`. \`harbour/locked.pdf\` wants a password.`),
+  },
+  'write site': {
+    about: 'Writes a small site with a form, for real, and names its page',
+    play: async (turn) => {
+      for (const [name, text] of Object.entries(SITE_FILES)) await edit(turn, `site/${name}`, () => text);
+      await turn.say('The harbour can be booked now: open `site/index.html`.');
+    },
   },
   'change files': {
     about: "Edits, adds, renames and deletes files of the demo's project, for real",
