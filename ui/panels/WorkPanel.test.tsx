@@ -3,17 +3,20 @@ import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testi
 import { afterEach, beforeEach, expect, it, vi, type Mock } from 'vitest';
 import type { SessionMetaView } from '@/bridge/events';
 import type { DirEntry } from '@/shared/types/files';
+import { browserViewId } from '@/shared/types/browserViews';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
-import { openDirInWorkPanel } from '@/ui/foundation/panel/openInWorkPanel';
+import { openDirInWorkPanel, openUrlInWorkPanel } from '@/ui/foundation/panel/openInWorkPanel';
 import { createWorkPanelStore, type WorkPanelStore } from '@/ui/foundation/panel/workPanelStore';
 import { WorkPanelStoreContext } from '@/ui/foundation/panel/workPanelStores';
+import type { WorkTabInstance } from '@/ui/foundation/panel/workTabs';
 import { ModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
 import { workTabEmptyMessage } from './tabs/tabKinds';
 import { WorkPanel } from './WorkPanel';
 
 // They have their own tests.
+vi.mock('./browser/BrowserPanel', () => ({ BrowserPanel: ({ tab }: { tab: WorkTabInstance }) => <p>{tab.url}</p> }));
 vi.mock('./changes/ChangesView', () => ({
   ChangesView: ({ active }: { active: boolean }) => <p>{active ? 'All changes' : 'Resting'}</p>,
 }));
@@ -37,14 +40,17 @@ let store: WorkPanelStore;
 let pickFiles: Mock<(defaultPath?: string) => Promise<string[]>>;
 let answerIsRepo: (isRepo: boolean) => void;
 let terminalClose: Mock<(sessionId: string, ptyKey: string) => void>;
+let browserClose: Mock<(viewId: string) => void>;
 beforeEach(() => {
   const isRepo = new Promise<boolean>((resolve) => {
     answerIsRepo = resolve;
   });
   pickFiles = vi.fn(async () => []);
   terminalClose = vi.fn();
+  browserClose = vi.fn();
   stubBridge({
     terminalClose,
+    browserClose,
     getUiState: () => ({}),
     gitStatus: () => [],
     gitRepoInfo: async () => ({ isRepo: await isRepo, branch: 'main' }),
@@ -57,7 +63,7 @@ beforeEach(() => {
     initiallyCollapsed: false,
     previewFileTabs: true,
     changesTab: true,
-    availableInstanceKinds: ['terminal'],
+    availableInstanceKinds: ['terminal', 'browser'],
   });
 });
 afterEach(cleanup);
@@ -87,7 +93,7 @@ it('begins with the changes as soon as a repository is found', async () => {
   fireEvent.click(button('Collapse work panel'));
   screen.getByText('Resting');
   fireEvent.click(button('Close Changes'));
-  screen.getByText('No tabs open. Use Files to pick one, or the + menu for a terminal.');
+  screen.getByText('No tabs open. Use Files to pick one, or the + menu for a terminal or browser.');
 });
 
 it('offers no files of a session that runs elsewhere', async () => {
@@ -162,9 +168,9 @@ it('finds the files that the agent made, and any other in one dialog', async () 
   const items = () => screen.getAllByRole('menuitem').map((item) => item.textContent);
   openMenu();
   screen.getByText('Recent');
-  expect(items()).toEqual(['Three.pdf', 'two.md', 'one.md', 'Changes', 'Terminal', 'Browse files…']);
+  expect(items()).toEqual(['Three.pdf', 'two.md', 'one.md', 'Changes', 'Terminal', 'Browser', 'Browse files…']);
   fireEvent.change(screen.getByPlaceholderText('Search'), { target: { value: ' THREE ' } });
-  expect(items()).toEqual(['Three.pdf', 'Changes', 'Terminal', 'Browse files…']);
+  expect(items()).toEqual(['Three.pdf', 'Changes', 'Terminal', 'Browser', 'Browse files…']);
   fireEvent.change(screen.getByPlaceholderText('Search'), { target: { value: 'four' } });
   screen.getByText('No files match');
 
@@ -195,4 +201,18 @@ it('closes a terminal before its tab, which stays when that fails', async () => 
   fireEvent.click(button('Close Terminal'));
   await waitFor(() => expect(strip()).toEqual([]));
   expect(terminalClose.mock.calls[1]).toEqual([test.id, terminalPtyKey(test.id, 'terminal-1')]);
+});
+
+it('shows the browser tab in front, and ends the view of one that closes', () => {
+  const urls = ['http://localhost:1/', 'http://localhost:2/'] as const;
+  store.getState().setCollapsed(test.id, true);
+  for (const url of urls) openUrlInWorkPanel(store.getState(), test.id, url);
+  show();
+  const shown = () => urls.map((url) => screen.queryByText(url) !== null);
+  expect(shown()).toEqual([false, true]);
+  fireEvent.click(button('Close localhost:2'));
+  expect(browserClose.mock.calls).toEqual([[browserViewId(test.id, 'browser-2')]]);
+  expect(shown()).toEqual([true, false]);
+  fireEvent.click(button('Collapse work panel'));
+  expect(shown()).toEqual([false, false]);
 });

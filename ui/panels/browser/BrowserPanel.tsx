@@ -65,7 +65,7 @@ export function BrowserPanel({ sessionId, cwd, tab, picked }: BrowserPanelProps)
             className="flex h-full flex-col items-center justify-center gap-2 px-6 text-center text-muted-foreground"
           >
             <Globe className="size-6 text-faint" />
-            {nav?.url === '' && !isLoading ? 'Enter an address to open a page.' : workTabLabel(tab)}
+            {tab.url || isLoading ? workTabLabel(tab) : 'Enter an address to open a page.'}
           </div>
         )}
       </div>

@@ -1,0 +1,187 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import { buildVexelFileUrl } from '@/shared/constants/schemes';
+import { type BrowserNavState, browserViewId } from '@/shared/types/browserViews';
+import { trackOverlay } from '@/ui/foundation/kit/overlayGuard';
+import { createWorkPanelStore, type WorkPanelStore } from '@/ui/foundation/panel/workPanelStore';
+import { useWorkPanelStore, WorkPanelStoreContext } from '@/ui/foundation/panel/workPanelStores';
+import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { BrowserPanel } from './BrowserPanel';
+
+const SESSION = 'session';
+const SITE = 'http://localhost:3000/';
+const PREVIEW = buildVexelFileUrl(SESSION, 'site/a b.html');
+
+let calls: ReturnType<typeof stubBridge>;
+let store: WorkPanelStore;
+/** What the main process answers of the view. */
+let view: BrowserNavState;
+let tell: (event: MainEvent) => void;
+let see: (fraction: number) => void;
+
+beforeEach(() => {
+  view = { url: '', canGoBack: false, canGoForward: false };
+  calls = stubBridge({
+    browserGetNavState: () => view,
+    fsReadFile: () => ({ content: '', size: 0, truncated: false }),
+  });
+  const operations = globalThis.vexel;
+  const onMessage = (listener: (event: MainEvent) => void) => {
+    tell = (event) => act(() => listener(event));
+    return () => {};
+  };
+  globalThis.vexel = new Proxy(operations, {
+    get: (target, name) => (name === 'onMessage' ? onMessage : Reflect.get(target, name)),
+  });
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      constructor(callback: (entries: { intersectionRatio: number }[]) => void) {
+        see = (intersectionRatio) => callback([{ intersectionRatio }]);
+      }
+      observe = () => see(1);
+      disconnect() {}
+    },
+  );
+  store = createWorkPanelStore({ initiallyCollapsed: false });
+});
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+const ActiveTab = () => {
+  const { instances, activeTabId } = useWorkPanelStore((state) => state.getTabs(SESSION));
+  const tab = instances.find(({ id }) => id === activeTabId)!;
+  return <BrowserPanel key={tab.id} sessionId={SESSION} cwd="/work" tab={tab} />;
+};
+/** Once the panel knows its view. */
+const show = async () => {
+  render(
+    <QueryClientProvider client={new QueryClient()}>
+      <WorkPanelStoreContext value={store}>
+        <ActiveTab />
+      </WorkPanelStoreContext>
+    </QueryClientProvider>,
+  );
+  await act(async () => {});
+};
+const openTab = (url?: string) => {
+  const id = store.getState().openTab(SESSION, 'browser')!;
+  if (url) store.getState().setBrowserUrl(SESSION, id, url);
+  return browserViewId(SESSION, id);
+};
+const tab = () => store.getState().getTabs(SESSION).instances[0]!;
+const called = (name: string) => calls.filter((call) => call[0] === name).map(([, ...args]) => args);
+const placing = () => calls.map(([name]) => name).filter((name) => /Show|Hide|Bounds/.test(name));
+const urlField = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Browser URL' });
+const at = (url: string, viewId: string, more: Partial<BrowserNavState> = {}): MainEvent => ({
+  type: 'browserNavState',
+  sessionId: viewId,
+  canGoBack: false,
+  canGoForward: false,
+  url,
+  ...more,
+});
+
+it('loads what is typed, and leaves the field alone while it is being edited', async () => {
+  const viewId = openTab();
+  await show();
+  fireEvent.submit(urlField());
+  expect(called('browserLoadURL')).toEqual([]);
+
+  act(() => urlField().focus());
+  fireEvent.change(urlField(), { target: { value: 'localhost:3000' } });
+  tell(at('http://elsewhere/', browserViewId(SESSION, 'browser-10')));
+  tell(at('http://late/', viewId, { canGoBack: true }));
+  expect(urlField().value).toBe('localhost:3000');
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Back' }).disabled).toBe(false);
+  fireEvent.submit(urlField());
+  expect(called('browserLoadURL')).toEqual([['localhost:3000']]);
+
+  tell({ type: 'browserLoading', sessionId: viewId, isLoading: true });
+  fireEvent.click(screen.getByRole('button', { name: 'Stop' }));
+  tell(at(SITE, viewId, { title: 'The shop' }));
+  tell({ type: 'browserLoading', sessionId: viewId, isLoading: false });
+  expect([urlField().value, tab().url, tab().title]).toEqual([SITE, SITE, 'The shop']);
+  screen.getByRole('button', { name: 'Reload' });
+
+  // The page went on while the field was looked at.
+  act(() => urlField().focus());
+  tell(at(`${SITE}cart`, viewId));
+  act(() => urlField().blur());
+  expect([urlField().value, tab().title]).toEqual([`${SITE}cart`, '']);
+});
+
+it.each<[string, BrowserNavState['url'], string[]]>([
+  ['gives a new view the page that the tab had', '', [SITE]],
+  ['leaves a view its page', `${SITE}cart`, []],
+])('%s', async (_, url, loaded) => {
+  openTab(SITE);
+  view = { ...view, url, title: 'The shop' };
+  await show();
+  expect(called('browserLoadURL').flat()).toEqual(loaded);
+  expect([tab().url, tab().title]).toEqual([url || SITE, 'The shop']);
+});
+
+it('shows the view only where nothing covers it and no edge cuts it off', async () => {
+  openTab(SITE);
+  view.url = SITE;
+  await show();
+  expect(placing().slice(-2)).toEqual(['browserShow', 'browserSetBounds']);
+  const steps: [() => void, string[]][] = [
+    [() => see(0.9), ['browserHide']],
+    [() => see(0.5), []],
+    [() => see(1), ['browserShow', 'browserSetBounds']],
+  ];
+  for (const [step, expected] of steps) {
+    calls.length = 0;
+    act(step);
+    expect(placing()).toEqual(expected);
+  }
+  calls.length = 0;
+  let overlay!: ReturnType<typeof trackOverlay>;
+  act(() => void (overlay = trackOverlay()));
+  expect(placing()).toEqual(['browserHide']);
+  act(() => overlay.close());
+  expect(placing().slice(1)).toEqual(['browserShow', 'browserSetBounds']);
+  cleanup();
+  expect(placing().at(-1)).toBe('browserHide');
+});
+
+it('previews a file until the view leaves it, and again when it is opened anew', async () => {
+  const { openHtmlPreviewTab } = store.getState();
+  openHtmlPreviewTab(SESSION, 'site/a b.html');
+  await show();
+  const viewId = browserViewId(SESSION, tab().id);
+  expect(called('browserLoadURL')).toEqual([[PREVIEW]]);
+  tell(at(`${PREVIEW}?x=1#top`, viewId));
+  screen.getByTitle('site/a b.html?x=1#top');
+  tell(at(buildVexelFileUrl(SESSION, 'site/b.html'), viewId));
+  screen.getByTitle('site/a b.html');
+
+  tell(at(SITE, viewId));
+  expect(urlField().value).toBe(SITE);
+  act(() => void openHtmlPreviewTab(SESSION, 'site/a b.html'));
+  // Told by the page that is about to go.
+  tell(at(SITE, viewId, { title: 'The shop' }));
+  screen.getByTitle('site/a b.html');
+  expect(called('browserLoadURL')).toEqual([[PREVIEW], [PREVIEW]]);
+});
+
+it("shows a previewed file's source in place of the view", async () => {
+  store.getState().openHtmlPreviewTab(SESSION, 'site/a b.html');
+  view.url = PREVIEW;
+  await show();
+  fireEvent.click(screen.getByRole('button', { name: 'Show source' }));
+  expect(placing().at(-1)).toBe('browserHide');
+  await waitFor(() => screen.getByText('This file has no readable text source.'));
+  fireEvent.keyDown(screen.getByRole('button', { name: 'File actions' }), { key: 'Enter' });
+  screen.getByText('Wrap lines');
+  fireEvent.click(screen.getByText('Open in external browser'));
+  expect(called('htmlPreviewOpenExternally')).toEqual([[SESSION, 'site/a b.html']]);
+  fireEvent.click(screen.getByRole('button', { name: 'Show browser' }));
+  expect(placing().at(-1)).toBe('browserSetBounds');
+});
