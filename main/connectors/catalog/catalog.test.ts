@@ -38,9 +38,8 @@ it.each([
   ['google-gmail', 'Gmail', 'app/packages/mcp-servers/google-workspace-server/dist/index.js'],
   ['computer-use', 'Computer use', `app/resources/agent-desktop/${process.platform}-${process.arch}/agent-desktop`],
 ])('installs nothing for %s when its program is missing', async (id, name, program) => {
-  const wrap = (message: string) => new TypeError(message);
-  await expect(buildConnectorServer(entryOf(id), wrap)).rejects.toThrow(
-    new TypeError(`${name} needs a program that is not part of this installation: ${at(program)}`),
+  await expect(buildConnectorServer(entryOf(id))).rejects.toThrow(
+    new Error(`${name} needs a program that is not part of this installation: ${at(program)}`),
   );
   expect(fs.existsSync(at('user-data'))).toBe(false);
 });

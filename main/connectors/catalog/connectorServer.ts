@@ -15,7 +15,7 @@ export async function buildConnectorServer(
   const program = entry.programPath?.();
   // Nothing is installed for a connector that could not start.
   if (program && !existsSync(program))
-    throw invalidEntryError(`${entry.name} needs a program that is not part of this installation: ${program}`);
+    throw new Error(`${entry.name} needs a program that is not part of this installation: ${program}`);
   const runtime = runtimeRefFor(entry.id);
   if (runtime) await ensureConnectorRuntime(runtime);
   return { ...baseServer(entry, invalidEntryError), ...entry.mcpOptions };
