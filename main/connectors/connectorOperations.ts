@@ -56,7 +56,10 @@ async function changeConnector(
   const { status, view } = result;
   if (status === 'conflict') return { status, view };
   adaptSkills(services.host.paths.harnessSkillsDir());
-  return { status, reload: await reloadHarness(services), view };
+  const reload = await reloadHarness(services);
+  // The page that asked may have been reloaded since, and the new one waits for no answer.
+  services.emit({ type: 'harnessMcpConfigChanged', view });
+  return { status, reload, view };
 }
 
 /** The connector's tools work without its skills. */
