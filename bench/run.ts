@@ -12,7 +12,7 @@ import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchSettings } from './settings';
 import { benchSidebar } from './sidebar';
 import { benchSavingSkill } from './skills';
-import { benchFullStart, benchIdle, benchSlowPeers, benchStart } from './start';
+import { benchConnectedStart, benchFullStart, benchIdle, benchSlowPeers, benchStart } from './start';
 import { benchChunks, benchDiagrams, benchFlood, benchGrowth, SHAPE_BENCHES } from './streaming';
 import { benchSortingTable } from './tables';
 import { benchRunningTask } from './tasks';
@@ -24,6 +24,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   start: benchStart,
   'start with slow peers': benchSlowPeers,
   'start with tasks and skills': benchFullStart,
+  'start with connectors': benchConnectedStart,
   idle: benchIdle,
   bridge: benchBridge,
   'streaming chunks': benchChunks,

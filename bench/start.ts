@@ -1,7 +1,10 @@
 // How long the user looks at an empty screen, and what the application costs while nothing happens.
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { getConnectorCatalog } from '@/main/connectors/catalog/catalog';
+import { connectorServerId } from '@/shared/mcp/servers';
 import { startApi } from '@/test/doubles/api/start';
+import { writeMcpServers } from '@/test/e2e/mcpSection';
 import { bestOf, inTemporaryFolder, median, type Measurement, wallClock } from './measurement';
 import { storeSkills } from './skills';
 import { storeTasks } from './tasks';
@@ -37,12 +40,11 @@ export function benchStart(): Promise<Measurement[]> {
 
 const MANY = 200;
 
-/** To the first painted content with so many scheduled tasks and skills, against none. */
-export function benchFullStart(): Promise<Measurement> {
+/** To the first painted content over what was stored, against the same over nothing. */
+function benchStartOver(name: string, store: (dir: string) => unknown): Promise<Measurement> {
   return inTemporaryFolder(async (dir) => {
     const [full, empty] = [path.join(dir, 'full'), path.join(dir, 'empty')];
-    storeSkills(full, MANY);
-    await storeTasks(full, MANY);
+    await store(full);
     const paint = (home: string) => withApplication(home, async ({ paintedAfter }) => paintedAfter);
     await Promise.all([paint(full), paint(empty)]);
     const times = await bestOf(
@@ -50,15 +52,21 @@ export function benchFullStart(): Promise<Measurement> {
       () => paint(full),
       () => paint(empty),
     );
-    return {
-      name: `the same with ${MANY} scheduled tasks and ${MANY} skills`,
-      unit: 'ms',
-      ...times,
-      aim: { ratio: 1.05 },
-      note: 'bare: with none',
-    };
+    return { name: `the same with ${name}`, unit: 'ms', ...times, aim: { ratio: 1.05 }, note: 'bare: with none' };
   });
 }
+
+export const benchFullStart = (): Promise<Measurement> =>
+  benchStartOver(`${MANY} scheduled tasks and ${MANY} skills`, (dir) => {
+    storeSkills(dir, MANY);
+    return storeTasks(dir, MANY);
+  });
+
+export const benchConnectedStart = (): Promise<Measurement> =>
+  benchStartOver('every connector', (dir) => {
+    const servers = getConnectorCatalog().map((entry) => [connectorServerId(entry), { url: 'https://mcp.invalid' }]);
+    writeMcpServers(path.join(dir, 'data/app-data'), Object.fromEntries(servers));
+  });
 
 /** Asked at every frame inside the page: from outside, the pauses between the questions would be measured too. */
 const until = (condition: string) =>
