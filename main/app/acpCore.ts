@@ -70,11 +70,17 @@ export interface AcpHandlerDeps extends AcpCoreDeps, Pick<AcpCore, 'sessionRegis
   terminalManager: TerminalManager;
   account: AccountService;
   credentials: Required<CredentialSource>;
+  /** Somebody has signed in or out, here or in a terminal. */
+  onIdentityChanged(): void;
 }
 
 export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
   const { configManager, terminalManager, host, emit, sessionStore, sessionRegistry, webviewMessenger } = deps;
   const { account, credentials } = deps;
+  const identityChanged = () => {
+    credentials.invalidate();
+    deps.onIdentityChanged();
+  };
   const handler = new AcpHandler(configManager, terminalManager, host, {
     registry: sessionRegistry,
     sessionStore,
@@ -87,7 +93,7 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
     onRestartFailed: (error) => emit({ type: 'harnessRestartFailed', error }),
     // A page that loads later must not get the commands of a session that is gone.
     onDiscoveryInvalidated: (cwd) => webviewMessenger.clearAvailableCommands(cwd),
-    onAuthenticationChanged: () => credentials.invalidate(),
+    onAuthenticationChanged: identityChanged,
     getCurrentOrganization: createCurrentOrganizationReader(account, credentials),
     createSessionStart: (handlerDeps) =>
       new SessionStartWorkflow(
@@ -101,7 +107,7 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
   });
   configManager.onConfigChanged(() => void handler.followConfig());
   // The user can also sign in or out in a terminal.
-  handler.onAuthStatusChanged(() => credentials.invalidate());
+  handler.onAuthStatusChanged(identityChanged);
   return handler;
 }
 

@@ -83,6 +83,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     host,
     emit,
     sessionStore,
+    onIdentityChanged: () => void organization.orgConnectors.dropForeignKey(),
   });
   const uiStateStore = new UiStateStore(host.paths.uiStateFile());
   const attachmentBlobStore = new AttachmentBlobStore(host.paths.attachmentsDir());
@@ -129,6 +130,14 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   const terminals = createInteractiveTerminals({ emit, sessionManager, projectStore, uiStateStore, getDefaultCwd });
   wirePtyStatusTracking({ ...core, ...terminals, emit, sessionStore });
   const harnessMcpConfigService = initHarnessMcp(host);
+  const organization = wireOrgConnectors({
+    ...norvex,
+    app: shell.app,
+    host,
+    emit,
+    acpHandler,
+    harnessMcpConfigService,
+  });
   const tavrinMcp: TavrinMcpHandle = wireTavrinMcp({
     stores: { scheduledTasks: scheduledTaskStore, projects: projectStore },
     runService: scheduledRuns.scheduledRunService,
@@ -139,6 +148,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     ...norvex,
     ...terminals,
     ...scheduledRuns,
+    ...organization,
     host,
     emit,
     configManager,
@@ -163,7 +173,6 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     harnessMcpConfigService,
     ...wireConnectors({ host, emit, acpHandler, harnessMcpConfigService }),
     tavrinMcp,
-    ...wireOrgConnectors({ ...norvex, app: shell.app, host, emit, acpHandler, harnessMcpConfigService }),
     ...wireSkills(host, emit),
     /** For each main window, the first one too. */
     reattachHarnessMcpFocus: (window: AppWindow) =>

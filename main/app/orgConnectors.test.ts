@@ -74,6 +74,10 @@ it('follows what was connected elsewhere, and leaves no key of somebody who has 
   await Promise.all([main.ask('getOrgConnectors'), main.ask('getOrgConnectors')]);
   expect([authorization(), restarts(main)]).toEqual([`Bearer ${readAccount().apiKey}`, before + 1]);
 
+  // Without a sign-out in between the status stays the same.
+  await main.ask('authenticate');
+  await expect.poll(gatewayEntry).toBeUndefined();
+  await main.ask('getOrgConnectors');
   await main.ask('logout');
   await expect.poll(gatewayEntry).toBeUndefined();
   await main.ask('authenticate');

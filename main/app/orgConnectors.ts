@@ -8,7 +8,6 @@ import { createGatewayEntryManager } from '@/main/connectors/organization/gatewa
 import { OrgConnectorFlowService } from '@/main/connectors/organization/orgConnectorFlows';
 import { OrgConnectorsService } from '@/main/connectors/organization/orgConnectorsService';
 import { OrgGatewayClient } from '@/main/connectors/organization/orgGatewayClient';
-import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { PlatformHost } from '@/main/core/platformHost';
 import { registerOrgConnectorCallbackSink } from '@/main/core/schemes/callbackUrls';
@@ -34,7 +33,7 @@ export interface OrgConnectorParts {
 }
 
 export function wireOrgConnectors(parts: OrgConnectorParts) {
-  const { app, host, acpHandler, account } = parts;
+  const { app, host, account } = parts;
   const shared = {
     client: new OrgGatewayClient({ norvexApi: parts.norvexApiClient }),
     gatewayEntry: createGatewayEntryManager({ config: parts.harnessMcpConfigService, credentials: parts.credentials }),
@@ -54,16 +53,9 @@ export function wireOrgConnectors(parts: OrgConnectorParts) {
   const orgConnectors = new OrgConnectorsService({
     ...shared,
     flowInFlight: () => orgConnectorFlows.hasFlowInFlight(),
+    notifyError: host.notify.error,
   });
   registerOrgConnectorCallbackSink((url) => orgConnectorFlows.handleCallbackUrl(url));
-  acpHandler.onAuthStatusChanged(() => {
-    orgConnectors.dropForeignKey().catch((error: unknown) => {
-      log.error('the gateway entry could not be removed after a change of the sign-in', error);
-      host.notify.error(
-        `The agent may still use your organization’s connectors with the former key: ${errorMessage(error)}`,
-      );
-    });
-  });
   return { orgConnectors, orgConnectorFlows };
 }
 

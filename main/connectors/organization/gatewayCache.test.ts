@@ -7,7 +7,7 @@ import { evictGatewayMetadataCache } from './gatewayCache';
 const dir = useTempDir();
 const gateway = { 'vexel-mcp-gateway': { tools: [] } };
 
-it.each([
+it.each<[stored: unknown, outcome: string, left?: unknown]>([
   [
     { version: 1, servers: { ...gateway, other: { tools: [1] } } },
     'evicted',

@@ -23,18 +23,16 @@ function organization(deps: Partial<OrgConnectorFlowDeps> = {}) {
     return { id, name: id, serverUri: 'https://s.example', oauthAppId, appName: oauthAppId, callerState };
   };
   vi.spyOn(client, 'listOrgConnectors').mockImplementation(async () => [row('a1', 'a'), row('a2', 'a'), row('c', 'c')]);
-  const listApps = vi
-    .spyOn(client, 'listOAuthApps')
-    .mockImplementation(async () =>
-      ['a', 'c'].map((id) => ({
-        id,
-        name: id,
-        clientId: id,
-        callerState: row('', id).callerState,
-        scopes: [],
-        hostPatterns: [],
-      })),
-    );
+  const listApps = vi.spyOn(client, 'listOAuthApps').mockImplementation(async () =>
+    ['a', 'c'].map((id) => ({
+      id,
+      name: id,
+      clientId: id,
+      callerState: row('', id).callerState,
+      scopes: [],
+      hostPatterns: [],
+    })),
+  );
   const redirects: string[] = [];
   const start = vi.spyOn(client, 'startOAuthLogin').mockImplementation(async (_organization, _app, redirectUri) => {
     redirects.push(redirectUri);
@@ -76,7 +74,11 @@ function organization(deps: Partial<OrgConnectorFlowDeps> = {}) {
     },
     ...deps,
   });
-  const service = new OrgConnectorsService({ ...shared, flowInFlight: () => flows.hasFlowInFlight() });
+  const service = new OrgConnectorsService({
+    ...shared,
+    flowInFlight: () => flows.hasFlowInFlight(),
+    notifyError: vi.fn(),
+  });
   return { flows, service, states, clock, entry, redirects, start, complete, listApps, openExternal, reloadGateway };
 }
 type Organization = ReturnType<typeof organization>;

@@ -26,6 +26,7 @@ export interface OrgConnectorsDeps {
   /** Whether the user is connecting or disconnecting a connector. */
   flowInFlight(): boolean;
   connectorSurface: OrgConnectorSurface;
+  notifyError(message: string): void;
 }
 
 export const isConnected = ({ callerState }: Pick<OrgConnectorSummary, 'callerState'>): boolean =>
@@ -75,10 +76,18 @@ export class OrgConnectorsService {
     }
   }
 
-  /** After a change of the sign-in. The next list writes the entry anew for whoever is signed in then. */
+  /**
+   * After every sign-in and sign-out. The next list writes the entry anew for whoever is signed in then.
+   * Never fails.
+   */
   async dropForeignKey(): Promise<void> {
-    const result = await this.deps.gatewayEntry.removeForeignKey();
-    if (result.status === 'error') throw new Error(result.message);
-    if (result.changed) await this.deps.reloadGateway();
+    try {
+      const result = await this.deps.gatewayEntry.removeForeignKey();
+      if (result.status === 'error') throw new Error(result.message);
+      if (result.changed) await this.deps.reloadGateway();
+    } catch (error) {
+      log.error('the former key could not be taken out of use', error);
+      this.deps.notifyError(`The agent may still use your organization’s connectors as before: ${errorMessage(error)}`);
+    }
   }
 }
