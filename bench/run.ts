@@ -5,6 +5,7 @@ import { benchSwitching, benchTyping } from './conversations';
 import { benchLineDiff } from './diff';
 import { benchAddingServer, benchListingServers } from './mcpServers';
 import { type Measurement, removeFolders, TABLE_HEAD, tableRow } from './measurement';
+import { benchOrgConnectors } from './orgConnectors';
 import { benchChanges, benchOpeningFile } from './panel';
 import { benchOpeningPdf } from './pdf';
 import { benchFileSearch } from './search';
@@ -44,6 +45,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   'interrupting in a terminal': benchInterrupting,
   'adding an mcp server': benchAddingServer,
   'listing mcp servers': benchListingServers,
+  "listing an organization's connectors": benchOrgConnectors,
   'saving a skill': benchSavingSkill,
   'running a task': benchRunningTask,
   'searching files': benchFileSearch,
