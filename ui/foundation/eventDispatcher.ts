@@ -169,7 +169,7 @@ export function route(event: MainEvent): void {
       return useHarnessMcpStore.getState().markRestartFailed(event.error);
     case 'harnessRestarted':
       useHarnessMcpStore.getState().markRestartComplete(event.restartGeneration);
-      useConnectorStore.getState().clearFailure();
+      useConnectorStore.getState().noteRestart();
       useSubagentStore.getState().clearRequests();
       // Answered by `globalCapabilities`. It is also what starts the next harness, for which probes wait.
       ipc.getCapabilities().catch(() => {});

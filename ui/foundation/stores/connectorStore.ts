@@ -1,14 +1,26 @@
 // What the main process tells of the connectors' sign-ins and sign-outs, and what the user has it do with a connector.
-// All but a failed sign-out is gone with the connector. The file that holds the connected ones is `harnessMcpStore`'s.
+// Which of them are connected, the MCP file says (`harnessMcpStore`).
 import { create } from 'zustand';
 import type { MainEventOf } from '@/bridge/events';
-import type { ConnectorAuthState, ConnectorCatalogView, ConnectorForgetState } from '@/shared/mcp/connectors';
+import type {
+  ConnectorAuthState,
+  ConnectorCatalogView,
+  ConnectorForgetState,
+  ConnectorOperationResult,
+} from '@/shared/mcp/connectors';
 import { connectorServerId } from '@/shared/mcp/servers';
 import { errorMessage } from '../errorMessage';
 import { ipc } from '../ipc';
-import { serverIn, useHarnessMcpStore } from './harnessMcpStore';
+import { restartFailedText, serverIn, useHarnessMcpStore } from './harnessMcpStore';
 
 type ById<T> = Readonly<Record<string, T | undefined>>;
+
+interface ConnectorFailure {
+  connectorId: string;
+  error: string;
+  /** The change was made, but the agent does not have it yet. */
+  ofRestart?: boolean;
+}
 
 interface ConnectorStoreState {
   authStates: ById<ConnectorAuthState>;
@@ -17,7 +29,7 @@ interface ConnectorStoreState {
   /** The connector that is being taken out of the configuration. */
   disconnecting: string | null;
   /** What went wrong last. It concerns no other connector. */
-  failure: { connectorId: string; error: string } | null;
+  failure: ConnectorFailure | null;
 }
 
 /** None of them rejects. */
@@ -29,7 +41,7 @@ interface ConnectorActions {
   retryConnectorForget(id: string): Promise<void>;
   applyAuthState(event: MainEventOf<'connectorAuthStateChanged'>): void;
   applyForgetState(event: MainEventOf<'connectorForgetStateChanged'>): void;
-  clearFailure(): void;
+  noteRestart(): void;
 }
 
 export const INITIAL_CONNECTOR_STATE: ConnectorStoreState = {
@@ -39,9 +51,21 @@ export const INITIAL_CONNECTOR_STATE: ConnectorStoreState = {
   failure: null,
 };
 
+function failureOf(connectorId: string, result: ConnectorOperationResult): ConnectorFailure | null {
+  if (result.status === 'error') return { connectorId, error: result.error };
+  if (result.status === 'conflict') return { connectorId, error: 'Configuration changed on disk. Try again.' };
+  const { reload } = result;
+  return reload.status === 'failed' ? { connectorId, error: restartFailedText(reload.error), ofRestart: true } : null;
+}
+
 export const useConnectorStore = create<ConnectorStoreState & ConnectorActions>()((set, get) => {
-  const fail = (connectorId: string, error: string | undefined) =>
-    set({ failure: error === undefined ? null : { connectorId, error } });
+  async function changeFile(id: string, operation: Promise<ConnectorOperationResult>): Promise<void> {
+    set({ failure: null });
+    const failure = failureOf(id, await useHarnessMcpStore.getState().followConnectorOperation(operation));
+    if (failure) set({ failure });
+  }
+
+  const fail = (connectorId: string, thrown: unknown) => set({ failure: { connectorId, error: errorMessage(thrown) } });
 
   const setRetrying = (id: string, retrying: boolean) =>
     set(({ forgetStates }) => {
@@ -52,15 +76,12 @@ export const useConnectorStore = create<ConnectorStoreState & ConnectorActions>(
   return {
     ...INITIAL_CONNECTOR_STATE,
 
-    async connectConnector(id) {
-      set({ failure: null });
-      fail(id, await useHarnessMcpStore.getState().followConnectorOperation(ipc.connectConnector(id)));
-    },
+    connectConnector: (id) => changeFile(id, ipc.connectConnector(id)),
 
     async disconnectConnector(entry) {
       const { id } = entry;
-      set({ failure: null, disconnecting: id });
-      fail(id, await useHarnessMcpStore.getState().followConnectorOperation(ipc.disconnectConnector(id)));
+      set({ disconnecting: id });
+      await changeFile(id, ipc.disconnectConnector(id));
       const { view } = useHarnessMcpStore.getState();
       const isGone = view && !serverIn(view, connectorServerId(entry));
       set(({ authStates }) => ({
@@ -71,14 +92,14 @@ export const useConnectorStore = create<ConnectorStoreState & ConnectorActions>(
 
     async retryConnectorAuth(id) {
       set({ failure: null });
-      await ipc.runConnectorAuth(id).catch((thrown: unknown) => fail(id, errorMessage(thrown)));
+      await ipc.runConnectorAuth(id).catch((thrown: unknown) => fail(id, thrown));
     },
 
     async retryConnectorForget(id) {
       set({ failure: null });
       setRetrying(id, true);
       await ipc.retryConnectorForget(id).catch((thrown: unknown) => {
-        fail(id, errorMessage(thrown));
+        fail(id, thrown);
         setRetrying(id, false);
       });
     },
@@ -91,6 +112,6 @@ export const useConnectorStore = create<ConnectorStoreState & ConnectorActions>(
         forgetStates: { ...get().forgetStates, [connectorId]: status === 'failed' ? { status, error } : undefined },
       }),
 
-    clearFailure: () => set({ failure: null }),
+    noteRestart: () => set(({ failure }) => (failure?.ofRestart ? { failure: null } : {})),
   };
 });

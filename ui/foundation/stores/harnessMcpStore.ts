@@ -54,8 +54,8 @@ interface HarnessMcpActions {
   markRestartComplete(restartGeneration?: number): void;
   markRestartFailed(error: string): void;
   runAction(request: Parameters<RunAction>[0]): Promise<ReturnType<RunAction>>;
-  /** Follows a change that the main process makes to the file by itself. Answers with the reason when it failed. */
-  followConnectorOperation(operation: Promise<ConnectorOperationResult>): Promise<string | undefined>;
+  /** Follows a change that the main process makes to the file by itself. */
+  followConnectorOperation(operation: Promise<ConnectorOperationResult>): Promise<ConnectorOperationResult>;
   detectLegacyMcp(): Promise<void>;
   dismissLegacyPreview(): void;
   confirmLegacyImport(): Promise<HarnessMcpApplyResult>;
@@ -92,7 +92,7 @@ const RELOAD_FAILED = { reloading: false, restartPending: false, reloadStatus: '
 const NO_CONFLICT = { conflictMode: false, conflictView: null, error: null } as const;
 
 const failure = (error: string): HarnessMcpApplyResult => ({ status: 'error', error });
-const restartFailedText = (error: string) => `Agent restart failed: ${error || 'unknown error'}`;
+export const restartFailedText = (error: string) => `Agent restart failed: ${error || 'unknown error'}`;
 
 function applyReloadResult(state: HarnessMcpState, result: HarnessReloadResult): Partial<HarnessMcpState> {
   if (result.status === 'failed') {
@@ -237,20 +237,14 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
         status: 'error',
         error: errorMessage(thrown),
       }));
-      if (result.status === 'error') {
-        set({ saving: false });
-        return result.error;
+      if (result.status === 'error') set({ saving: false });
+      else {
+        const { view } = result;
+        const reloaded = result.status === 'applied' ? applyReloadResult(get(), result.reload) : {};
+        // A rebase that waits starts from the newest file.
+        adoptNew(view, { ...reloaded, conflictView: get().conflictMode ? view : null, saving: false });
       }
-      const { view } = result;
-      // A rebase that waits starts from the newest file.
-      const conflictView = get().conflictMode ? view : null;
-      if (result.status === 'conflict') {
-        adoptNew(view, { conflictView, saving: false });
-        return 'Configuration changed on disk. Try again.';
-      }
-      const { reload } = result;
-      adoptNew(view, { ...applyReloadResult(get(), reload), conflictView, saving: false });
-      return reload.status === 'failed' ? restartFailedText(reload.error) : undefined;
+      return result;
     },
 
     async detectLegacyMcp() {

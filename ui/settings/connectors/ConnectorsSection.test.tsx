@@ -15,6 +15,8 @@ import { ConnectorsSectionPanel } from './ConnectorsSection';
 const main = vi.hoisted(() => ({
   onMessage: vi.fn(),
   getAcpReadiness: vi.fn(),
+  getCapabilities: vi.fn(),
+  getAgentCapabilities: vi.fn(),
   getConnectorCatalog: vi.fn(),
   getHarnessMcpConfig: vi.fn(),
   probeMcpServer: vi.fn(),
@@ -57,6 +59,8 @@ beforeEach(() => {
   sent = [];
   main.onMessage.mockReturnValue(() => {});
   main.getAcpReadiness.mockResolvedValue(true);
+  main.getCapabilities.mockResolvedValue(undefined);
+  main.getAgentCapabilities.mockResolvedValue(null);
   main.getConnectorCatalog.mockResolvedValue(CATALOG);
   main.probeMcpServer.mockImplementation(({ serverId, skipAuth }: { serverId: string; skipAuth?: boolean }) => {
     sent.push(skipAuth ? serverId : `${serverId}!`);
@@ -123,6 +127,12 @@ it('says in its own detail alone why a connector could not be connected or disco
   await disconnect();
   expect(screen.getByRole('alert').textContent).toBe('Configuration changed on disk. Try again.');
   expect(useHarnessMcpStore.getState()).toMatchObject({ conflictMode: false, saving: false });
+  const reload = { status: 'failed', error: 'crashed' };
+  main.disconnectConnector.mockResolvedValueOnce({ status: 'applied', view: viewOf(), reload });
+  await disconnect();
+  expect(screen.getByRole('alert').textContent).toBe('Agent restart failed: crashed');
+  await step(() => route({ type: 'harnessRestarted', restartGeneration: 1 }));
+  expect(screen.queryByRole('alert')).toBeNull();
 });
 
 it('forgets the sign-in of a connector that is gone, and never starts its server again', async () => {
