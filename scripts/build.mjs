@@ -12,7 +12,7 @@ const common = { configFile: false, root, logLevel: 'warn', resolve: { alias: { 
 /** Shared by several programs, which are built side by side. */
 const DOUBLES = 'dist/doubles';
 
-const nodeProgram = (entry, outDir, banner) => ({
+const nodeProgram = (entry, outDir, { chunkFileNames = '[name].js', banner } = {}) => ({
   ...common,
   // It finds its own native half beside it.
   ssr: { noExternal: true, external: ['@parcel/watcher'] },
@@ -24,7 +24,7 @@ const nodeProgram = (entry, outDir, banner) => ({
     minify: false,
     rolldownOptions: {
       input: entry,
-      output: { format: 'es', entryFileNames: '[name].js', chunkFileNames: '[name].js', banner },
+      output: { format: 'es', entryFileNames: '[name].js', chunkFileNames, banner },
     },
   },
 });
@@ -56,6 +56,12 @@ async function provideNode() {
   await rename(fresh, place);
 }
 
+/** Its chunks bear its name: one called like another double would take that one's place. */
+const double = (name, banner) =>
+  build(
+    nodeProgram({ [name]: `test/doubles/${name}/main.ts` }, DOUBLES, { chunkFileNames: `${name}-[name].js`, banner }),
+  );
+
 const targets = {
   ui: () => build({ configFile: `${root}/vite.config.ts`, logLevel: 'warn' }),
   main: () => Promise.all([build(nodeProgram('main/main.ts', 'dist/main')), provideNode()]),
@@ -66,12 +72,12 @@ const targets = {
       build(pageScript('shell/page/inside/inside.ts', 'inside', 'vexelInside')),
     ]),
   harness: async () => {
-    await build(nodeProgram({ harness: 'test/doubles/harness/main.ts' }, DOUBLES, RUN_WITH_NODE));
+    await double('harness', RUN_WITH_NODE);
     await chmod(`${root}/${DOUBLES}/harness.js`, 0o755);
   },
-  api: () => build(nodeProgram({ api: 'test/doubles/api/main.ts' }, DOUBLES)),
-  mcp: () => build(nodeProgram({ mcp: 'test/doubles/mcp/main.ts' }, DOUBLES)),
-  connectors: () => build(nodeProgram({ connectors: 'test/doubles/connectors/main.ts' }, DOUBLES)),
+  api: () => double('api'),
+  mcp: () => double('mcp'),
+  connectors: () => double('connectors'),
 };
 
 const names = process.argv.slice(2);
