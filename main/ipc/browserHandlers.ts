@@ -23,12 +23,14 @@ export function registerBrowserHandlers(services: BrowserServices): OperationNam
     registerHandler(channels, 'browserClose', (payload) =>
       views.closeSession(validate('browserClose', viewSchema, payload).sessionId),
     ),
-    registerHandler(channels, 'browserLoadURL', (payload) =>
-      views.active()?.loadURL(validate('browserLoadURL', urlSchema, payload).url),
-    ),
-    registerHandler(channels, 'browserSetBounds', (payload) =>
-      views.active()?.setBounds(validate('browserSetBounds', boundsSchema, payload)),
-    ),
+    registerHandler(channels, 'browserLoadURL', (payload) => {
+      const { url } = validate('browserLoadURL', urlSchema, payload);
+      views.active()?.loadURL(url);
+    }),
+    registerHandler(channels, 'browserSetBounds', (payload) => {
+      const bounds = validate('browserSetBounds', boundsSchema, payload);
+      views.active()?.setBounds(bounds);
+    }),
     registerPlainHandler(channels, 'browserGoBack', () => views.active()?.goBack()),
     registerPlainHandler(channels, 'browserGoForward', () => views.active()?.goForward()),
     registerPlainHandler(channels, 'browserReload', () => views.active()?.reload()),
