@@ -17,7 +17,8 @@ it("opens nothing outside but a page of the session's own folder", async () => {
   for (const file of ['site/page.html', 'site/run.sh', 'secret.html']) fs.writeFileSync(path.join(dir(), file), '');
   fs.symlinkSync(path.join(dir(), 'secret.html'), path.join(cwd, 'out.html'));
   fs.symlinkSync(path.join(cwd, 'run.sh'), path.join(cwd, 'script.html'));
-  const { id } = await main.root.sessionStore.createSession({ scope: 'code', cwd });
+  const { id } = await main.root.sessionStore.createSession({ scope: 'code' });
+  await main.root.sessionStore.update(id, { cwd });
   const open = vi.spyOn(main.root.host.editor, 'openFile').mockResolvedValue();
   for (const file of ['run.sh', 'out.html', 'script.html', '../secret.html', 'gone.html', 'page.html'])
     await main.ask('htmlPreviewOpenExternally', id, file);
@@ -29,7 +30,8 @@ it('answers for no view, and ends those of a deleted session', async () => {
   await main.ask('browserReload');
   expect(await main.ask('browserGetNavState')).toEqual({ url: '', canGoBack: false, canGoForward: false });
   await expect(main.ask('browserSetBounds', { x: NaN, y: 0, width: 1, height: 1 })).rejects.toThrow('x:');
-  const { id } = await main.root.sessionStore.createSession({ scope: 'code', acpSessionId: 'acp' });
+  const { id } = await main.root.sessionStore.createSession({ scope: 'code' });
+  await main.root.sessionStore.update(id, { acpSessionId: 'acp' });
   const close = vi.spyOn(main.root.browserViewManager, 'closeViewsForSession');
   await main.ask('deleteSession', '', id);
   expect(close.mock.calls).toEqual([[id], ['acp']]);
