@@ -143,6 +143,8 @@ const FEATURE_EVENTS: ReadonlySet<MainEventType> = new Set([
   'ptyData',
   'terminalData',
   'ptyExit',
+  'browserLoading',
+  'browserNavState',
 ]);
 
 export function route(event: MainEvent): void {
