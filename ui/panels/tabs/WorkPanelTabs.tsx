@@ -8,6 +8,7 @@ import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
@@ -206,7 +207,7 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
         <DropdownMenuContent
           align="start"
           onCloseAutoFocus={onMenuClosed}
-          className="w-64 max-w-[min(24rem,100vw-2rem)]"
+          className={cn('w-64 max-w-[min(24rem,100vw-2rem)]', CLOSES_AT_ONCE)}
         >
           <WorkPanelAddFileMenu {...menu} onOpen={(tabId) => (opened.current = tabId)} />
         </DropdownMenuContent>
