@@ -1,30 +1,33 @@
-// Hears the shell's own script within a view's documents. It runs in a world that the documents cannot see, so nothing
-// that arrives here was made up by a page; what it tells of a page is still that page's word.
+// Hears the shell's own script within a view's documents, those of frames included. It runs in a world that the
+// documents cannot see, so nothing that arrives here was made up by a page; what it tells of a page is still that
+// page's word.
 import { INSIDE_BINDING, INSIDE_WORLD, type InsideMessage, type InsideMessages } from '../../wire';
 import type { Session } from '../connection';
 
-type Listeners = { [Name in keyof InsideMessages]?: (value: InsideMessages[Name]) => void };
+/** Gets also the page or frame whose document spoke; frames of other sites have sessions of their own. */
+type Listener<Value> = (value: Value, session: Session) => void;
+type Listeners = { [Name in keyof InsideMessages]?: Listener<InsideMessages[Name]> };
 
 export class InsidePort {
   private readonly listeners: Listeners = {};
 
-  constructor(
-    private readonly session: Session,
-    private readonly script: string,
-  ) {
-    session.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name !== INSIDE_BINDING) return;
-      const message = JSON.parse(String(payload)) as InsideMessage;
-      (this.listeners[message.name] as ((value: unknown) => void) | undefined)?.(message.value);
-    });
-  }
+  constructor(private readonly script: string) {}
 
-  on<Name extends keyof InsideMessages>(name: Name, listener: (value: InsideMessages[Name]) => void): void {
+  on<Name extends keyof InsideMessages>(name: Name, listener: Listener<InsideMessages[Name]>): void {
     (this.listeners as Record<string, unknown>)[name] = listener;
   }
 
-  async open(): Promise<void> {
-    await this.session.send('Runtime.addBinding', { name: INSIDE_BINDING, executionContextName: INSIDE_WORLD });
-    await this.session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.script, worldName: INSIDE_WORLD });
+  /** For the view's page, and for each frame that has a session of its own. */
+  async open(session: Session): Promise<void> {
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name !== INSIDE_BINDING) return;
+      const message = JSON.parse(String(payload)) as InsideMessage;
+      (this.listeners[message.name] as Listener<unknown> | undefined)?.(message.value, session);
+    });
+    await Promise.all([
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: INSIDE_BINDING, executionContextName: INSIDE_WORLD }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.script, worldName: INSIDE_WORLD }),
+    ]);
   }
 }

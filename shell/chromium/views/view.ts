@@ -5,6 +5,7 @@ import { Emitter } from '../emitter';
 import type { SchemeRegistry } from '../requests';
 import type { ChromiumWindow } from '../window';
 import { InsidePort } from './insidePort';
+import { ViewFrames } from './viewFrames';
 import { ViewScreen } from './viewScreen';
 import type { ViewBrowser } from './viewBrowser';
 
@@ -154,12 +155,12 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
     const session = browser.sibling(String(sessionId));
     this.listen(session, String(targetId));
-    const inside = new InsidePort(session, this.context.insideScript());
+    const inside = new InsidePort(this.context.insideScript());
     inside.on('title', (title) => {
       this.title = String(title);
       this.emit('title-changed', { title: this.title });
     });
-    await Promise.all([session.send('Page.enable'), session.send('Runtime.enable'), inside.open()]);
+    await new ViewFrames((frame) => inside.open(frame)).open(session);
     await this.screen.connect(session, scaleFactor);
     return session;
   }

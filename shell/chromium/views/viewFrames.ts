@@ -1,0 +1,57 @@
+// The frames within a view. Those of other sites are targets of their own, which must be prepared like the page; and
+// for every frame it is known which document speaks through it, whatever that document says of its own address.
+import type { Params, Session } from '../connection';
+
+interface Frame {
+  parentId?: string;
+  /** Of the document that it committed last. */
+  url: string;
+}
+
+export class ViewFrames {
+  private readonly frames = new Map<string, Frame>();
+
+  /** `prepare` runs for the page and for each frame that has a session of its own, before its document begins. */
+  constructor(private readonly prepare: (session: Session) => Promise<unknown>) {}
+
+  async open(session: Session): Promise<void> {
+    session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
+      // A frame that moves to a session of its own is attached once more.
+      if (!this.frames.has(String(frameId))) {
+        this.frames.set(String(frameId), { parentId: String(parentFrameId), url: '' });
+      }
+    });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      const { id, parentId, url } = frame as Frame & { id: string };
+      if (parentId === undefined) this.frames.clear();
+      this.frames.set(id, { parentId, url });
+    });
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'remove') this.frames.delete(String(frameId));
+    });
+    session.on('Target.attachedToTarget', ({ sessionId }: Params) => {
+      const inner = session.sibling(String(sessionId));
+      // A frame that goes meanwhile needs nothing more.
+      this.open(inner).catch(() => {});
+      inner.tell('Runtime.runIfWaitingForDebugger');
+    });
+    session.on('Target.detachedFromTarget', ({ sessionId }) => session.forget(String(sessionId)));
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'iframe' }],
+      }),
+      this.prepare(session),
+    ]);
+  }
+
+  /** Frames that came without an address (blank, written by script) act for the document around them. */
+  documentOf(frameId: string): string | undefined {
+    const frame = this.frames.get(frameId);
+    if (!frame?.parentId || /^https?:/.test(frame.url)) return frame?.url;
+    return this.documentOf(frame.parentId);
+  }
+}
