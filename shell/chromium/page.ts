@@ -31,8 +31,8 @@ const WRITE_PNG = `async (base64) => {
   }
 }`;
 
-/** The reasons that Chromium gives, in its words. */
-const GONE_REASONS: Record<string, PageEvents['gone']['reason']> = {
+/** Why a page's process ended, by Chromium's words. */
+export const GONE_REASONS: Record<string, PageEvents['gone']['reason']> = {
   normal: 'clean-exit',
   abnormal: 'abnormal-exit',
   killed: 'killed',

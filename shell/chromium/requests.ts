@@ -101,19 +101,23 @@ export class RequestServer {
     const response = pathname.startsWith(BODY_PATH)
       ? this.answerBody(pathname)
       : await this.schemes.answer({ url: toAppUrl(request.url), method: request.method, headers: request.headers });
-    const body = typeof response.body === 'string' ? Buffer.from(response.body) : response.body;
-    session.tell('Fetch.fulfillRequest', {
-      requestId,
-      responseCode: response.status,
-      responseHeaders: headerList(response.headers),
-      body: toBase64(body),
-    });
+    fulfill(session, requestId, response);
   }
 
   private answerBody(path: string): SchemeResponse {
     const body = this.takeBody(path);
     return { status: body ? 200 : 404, headers: { 'content-type': 'application/octet-stream' }, body: body ?? '' };
   }
+}
+
+/** Answers a request that is being held. */
+export function fulfill(session: Session, requestId: string, { status, headers, body }: SchemeResponse): void {
+  session.tell('Fetch.fulfillRequest', {
+    requestId,
+    responseCode: status,
+    responseHeaders: headerList(headers),
+    body: toBase64(typeof body === 'string' ? Buffer.from(body) : body),
+  });
 }
 
 const headerList = (headers: Record<string, string>) =>

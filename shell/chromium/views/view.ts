@@ -2,34 +2,33 @@
 import type { Rectangle, Shortcut, Unsubscribe, View, ViewEvents } from '../../contract';
 import type { Session } from '../connection';
 import { Emitter } from '../emitter';
-import type { SchemeRegistry } from '../requests';
 import type { ChromiumWindow } from '../window';
+import { GONE_REASONS } from '../page';
 import { InsidePort } from './insidePort';
 import { ViewFrames } from './viewFrames';
+import { ViewNavigation } from './viewNavigation';
+import type { ViewRequestsContext } from './viewRequests';
 import { ViewScreen } from './viewScreen';
 import type { ViewBrowser } from './viewBrowser';
 
-export interface ViewContext {
-  schemes: SchemeRegistry;
+export interface ViewContext extends ViewRequestsContext {
   /** Runs in every document of a view, in a world that the document cannot see. */
   insideScript(): string;
-  warn(message: string, properties?: Record<string, unknown>): void;
 }
 
 const NOWHERE: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
 
 export class ChromiumView extends Emitter<ViewEvents> implements View {
   onDestroyed?: () => void;
-  /** The page in the views' browser; none before the first command, and after its browser ended. */
+  /** The page in the views' browser; none when that did not start or has died, until the next `load` or `reload`. */
   private page?: Promise<Session>;
-  /** Commands follow each other, also those that came before the page was there. */
-  private commands: Promise<unknown> = Promise.resolve();
+  private readonly navigation: ViewNavigation;
+  /** Its process ended; `reload` must name the address. */
+  private crashed = false;
   private readonly screen: ViewScreen;
   private bounds = NOWHERE;
   private shown = false;
   private destroyed = false;
-  private url = '';
-  private title = '';
 
   constructor(
     id: number,
@@ -39,8 +38,15 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   ) {
     super();
     this.screen = new ViewScreen(id, window.page);
+    this.navigation = new ViewNavigation(context.addresses, {
+      loading: (isLoading) => this.emit('loading', { isLoading }),
+      navigated: (url) => this.emit('navigated', { url }),
+      navigatedWithin: (url) => this.emit('navigated-within', { url }),
+      newWindow: (url) => this.emit('new-window', { url }),
+      allows: (url) => this.allows('will-navigate', { url }),
+    });
     // Begins now, so that the first page comes sooner.
-    this.command(() => {});
+    this.begin();
   }
 
   isDestroyed(): boolean {
@@ -48,35 +54,42 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   }
 
   getUrl(): string {
-    return this.url;
+    return this.navigation.url;
   }
 
   getTitle(): string {
-    return this.title;
+    return this.navigation.title;
   }
 
   canGoBack(): boolean {
-    return false;
+    return this.navigation.canGoBack;
   }
 
   canGoForward(): boolean {
-    return false;
+    return this.navigation.canGoForward;
   }
 
   load(url: string): void {
-    this.command((page) => page.send('Page.navigate', { url }));
+    this.begin();
+    this.crashed = false;
+    this.command((page) => page.tell('Page.navigate', { url: this.context.addresses.toBrowser(url) }));
   }
 
-  goBack(): void {}
+  goBack(): void {
+    this.command(() => this.navigation.go(-1));
+  }
 
-  goForward(): void {}
+  goForward(): void {
+    this.command(() => this.navigation.go(1));
+  }
 
   reload(): void {
-    this.command((page) => page.send('Page.reload'));
+    if (this.page && !this.crashed) this.command((page) => page.tell('Page.reload'));
+    else if (this.getUrl()) this.load(this.getUrl());
   }
 
   stop(): void {
-    this.command((page) => page.send('Page.stopLoading'));
+    this.command((page) => page.tell('Page.stopLoading'));
   }
 
   setBounds(bounds: Rectangle): void {
@@ -122,62 +135,60 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     if (this.destroyed) return;
     this.destroyed = true;
     this.screen.place(undefined);
-    void this.page?.then((page) => page.tell('Page.close')).catch(() => {});
+    this.command((page) => page.tell('Page.close'));
     this.onDestroyed?.();
   }
 
+  /** The browser of all views died or did not start. */
   onBrowserEnded(): void {
+    if (!this.page) return;
     this.page = undefined;
     this.screen.disconnect();
-    this.emit('gone', { reason: 'crashed', exitCode: 1 });
+    this.onGone('crashed', 1);
   }
 
-  private command(run: (page: Session) => unknown): void {
-    this.commands = this.commands.then(async () => {
-      if (this.destroyed) return;
-      try {
-        this.page ??= this.open();
-        await run(await this.page);
-      } catch (error) {
-        this.context.warn('view command failed', { error: String(error) });
-      }
-    });
+  protected override emit<Name extends keyof ViewEvents>(event: Name, details: ViewEvents[Name]): void {
+    if (!this.destroyed) super.emit(event, details);
+  }
+
+  private onGone(status: string, exitCode: number): void {
+    this.crashed = true;
+    this.navigation.disconnect();
+    this.emit('gone', { reason: GONE_REASONS[status] ?? 'crashed', exitCode });
+  }
+
+  private begin(): void {
+    this.page ??= this.open();
+    // What went wrong with it is told once, by the end of its browser.
+    this.page.catch(() => {});
+  }
+
+  /** Commands that came before the page was there are carried out in their order; with it they go. */
+  private command(run: (page: Session) => void): void {
+    this.page?.then(run).catch(() => {});
   }
 
   private async open(): Promise<Session> {
-    const { browser, browserContextId, scaleFactor } = await this.browser.open();
-    // With a window of its own each page gets a process of its own, and can be minimised by itself.
-    const { targetId } = await browser.send('Target.createTarget', {
-      url: 'about:blank',
-      browserContextId,
-      newWindow: true,
-    });
+    const { browser, requests, createPage, scaleFactor } = await this.browser.open();
+    const targetId = await createPage();
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
     const session = browser.sibling(String(sessionId));
-    this.listen(session, String(targetId));
+    this.navigation.connect(session, targetId);
     const inside = new InsidePort(this.context.insideScript());
     inside.on('title', (title) => {
-      this.title = String(title);
-      this.emit('title-changed', { title: this.title });
+      if (this.navigation.setTitle(String(title))) this.emit('title-changed', { title: this.getTitle() });
     });
-    await new ViewFrames((frame) => inside.open(frame)).open(session);
+    const frames = new ViewFrames((frame) => {
+      this.navigation.watchRequests(frame);
+      return inside.open(frame);
+    });
+    requests.add(targetId, {
+      documentOf: (frameId) => frames.documentOf(frameId),
+      mayNavigate: (url) => this.navigation.mayNavigate(url),
+      onCrashed: (status, exitCode) => this.onGone(status, exitCode),
+    });
+    await frames.open(session);
     await this.screen.connect(session, scaleFactor);
     return session;
-  }
-
-  private listen(session: Session, mainFrame: string): void {
-    session.on('Page.frameNavigated', ({ frame }) => {
-      const { parentId, url } = frame as { parentId?: string; url: string };
-      if (parentId !== undefined) return;
-      this.url = url;
-      this.title = '';
-      this.emit('navigated', { url });
-    });
-    session.on('Page.frameStartedLoading', ({ frameId }) => {
-      if (frameId === mainFrame) this.emit('loading', { isLoading: true });
-    });
-    session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId === mainFrame) this.emit('loading', { isLoading: false });
-    });
   }
 }

@@ -1,8 +1,10 @@
 // The browser of the embedded views: a second Chromium without a window. It starts with the first view, and anew with
 // the next page that is asked for after it has died.
+import { randomUUID } from 'node:crypto';
 import { viewArguments } from '../browserArguments';
 import { BrowserProcess } from '../browserProcess';
 import type { Session } from '../connection';
+import { ViewRequests, type ViewRequestsContext } from './viewRequests';
 
 export interface ViewBrowserOptions {
   program: string;
@@ -13,9 +15,10 @@ export interface ViewBrowserOptions {
 
 export interface OpenViewBrowser {
   browser: Session;
-  /** All views share it: their cookies and storage live in memory, and end with it. */
-  browserContextId: string;
   scaleFactor: number;
+  requests: ViewRequests;
+  /** A page of its own for a view; gives its id, which is also that of its main frame. */
+  createPage(): Promise<string>;
 }
 
 export class ViewBrowser {
@@ -25,6 +28,8 @@ export class ViewBrowser {
 
   constructor(
     private readonly options: () => ViewBrowserOptions,
+    private readonly context: ViewRequestsContext,
+    /** It has died, or did not start: every page is gone. */
     private readonly onEnded: (complaint: string) => void,
   ) {}
 
@@ -34,22 +39,42 @@ export class ViewBrowser {
     return this.opened;
   }
 
-  private async start(): Promise<OpenViewBrowser> {
+  private start(): Promise<OpenViewBrowser> {
     const { scaleFactor, ...options } = this.options();
-    this.process = BrowserProcess.start({ ...options, args: viewArguments(scaleFactor) });
-    const process = await this.process;
-    void process.ended.then((complaint) => {
-      this.process = undefined;
+    const process = BrowserProcess.start({ ...options, args: viewArguments(scaleFactor) });
+    const opened = this.prepare(process, scaleFactor);
+    const lose = (complaint: string) => {
+      if (this.opened !== opened) return;
       this.opened = undefined;
       if (!this.ending) this.onEnded(complaint);
+    };
+    this.process = process;
+    process.then(({ ended }) => ended.then(lose)).catch(() => {});
+    opened.catch(async (error: unknown) => {
+      lose(String(error));
+      await process.then((started) => started.end()).catch(() => {});
     });
-    const { browser } = process.connection;
-    const { browserContextId } = await browser.send('Target.createBrowserContext');
-    return { browser, browserContextId: String(browserContextId), scaleFactor };
+    return opened;
+  }
+
+  private async prepare(process: Promise<BrowserProcess>, scaleFactor: number): Promise<OpenViewBrowser> {
+    const { browser } = (await process).connection;
+    // All views share it: their cookies and storage live in memory, and end with it.
+    const browserContextId = String((await browser.send('Target.createBrowserContext')).browserContextId);
+    const requests = new ViewRequests(browser, this.context);
+    const startPage = `about:blank#${randomUUID()}`;
+    await Promise.all([
+      requests.open(browserContextId, startPage),
+      browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId }),
+    ]);
+    // With a window of its own each page gets a process of its own, and can be minimised by itself.
+    const page = { url: startPage, browserContextId, newWindow: true };
+    const createPage = async () => String((await browser.send('Target.createTarget', page)).targetId);
+    return { browser, scaleFactor, requests, createPage };
   }
 
   async end(): Promise<void> {
     this.ending = true;
-    await (await this.process)?.end();
+    await (await this.process?.catch(() => undefined))?.end();
   }
 }

@@ -2,9 +2,10 @@
 import type { AppWindow, Display, View, Views } from '../../contract';
 import type { ChromiumWindow } from '../window';
 import { ChromiumView, type ViewContext } from './view';
+import { ViewAddresses } from './viewAddresses';
 import { ViewBrowser } from './viewBrowser';
 
-export interface ViewsContext extends ViewContext {
+export interface ViewsContext extends Omit<ViewContext, 'addresses'> {
   program(): string;
   profileDir(): string;
   displays(): Display[];
@@ -13,15 +14,18 @@ export interface ViewsContext extends ViewContext {
 export class ChromiumViews implements Views {
   private readonly views = new Set<ChromiumView>();
   private readonly browser: ViewBrowser;
+  private readonly context: ViewContext;
   private lastId = 0;
 
-  constructor(private readonly context: ViewsContext) {
+  constructor(context: ViewsContext) {
+    this.context = { ...context, addresses: new ViewAddresses(context.schemes) };
     this.browser = new ViewBrowser(
       () => ({
         program: context.program(),
         profileDir: context.profileDir(),
         scaleFactor: Math.max(1, ...context.displays().map(({ scaleFactor }) => scaleFactor)),
       }),
+      this.context,
       (complaint) => {
         context.warn('the browser of the embedded views ended', { complaint });
         for (const view of this.views) view.onBrowserEnded();

@@ -1,0 +1,157 @@
+// Where a view's page is and was: kept here, so that every question is answered at once, and told in the order in which
+// it happened.
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Session } from '../connection';
+import type { ViewAddresses } from './viewAddresses';
+
+export interface NavigationListener {
+  loading(isLoading: boolean): void;
+  navigated(url: string): void;
+  navigatedWithin(url: string): void;
+  newWindow(url: string): void;
+  /** Whether the page may go where it wants to. */
+  allows(url: string): boolean;
+}
+
+/** How often the browser is asked for a document that it does not know yet. */
+const HISTORY_TRIES = 20;
+const HISTORY_PAUSE_MS = 5;
+
+interface Entry {
+  id: number;
+  url: string;
+}
+
+interface Frame {
+  id: string;
+  url: string;
+  urlFragment?: string;
+  /** Of a document that could not be loaded; an error page stands in its place. */
+  unreachableUrl?: string;
+}
+
+export class ViewNavigation {
+  url = '';
+  title = '';
+  private isLoading = false;
+  private hasFailed = false;
+  private entries: Entry[] = [];
+  private current = 0;
+  /** The first document stands there, and the blank page before it is forgotten. */
+  private hasBegun = false;
+  /** Where the page itself, not the application, wants to go. */
+  private wanted?: string;
+  private told: Promise<unknown> = Promise.resolve();
+  private session?: Session;
+
+  constructor(
+    private readonly addresses: ViewAddresses,
+    private readonly listener: NavigationListener,
+  ) {}
+
+  get canGoBack(): boolean {
+    return this.current > 0;
+  }
+
+  get canGoForward(): boolean {
+    return this.current < this.entries.length - 1;
+  }
+
+  setTitle(title: string): boolean {
+    // That of an error page is nobody's business.
+    if (this.hasFailed || title === this.title) return false;
+    this.title = title;
+    return true;
+  }
+
+  /** A new page, whose history begins with its first document. */
+  connect(session: Session, mainFrame: string): void {
+    this.session = session;
+    this.hasBegun = false;
+    this.entries = [];
+    this.current = 0;
+    session.on('Page.frameNavigated', ({ frame }) => {
+      const { id, url, urlFragment = '', unreachableUrl } = frame as Frame;
+      if (id !== mainFrame) return;
+      this.hasFailed = unreachableUrl !== undefined;
+      this.title = '';
+      const browserUrl = unreachableUrl ?? url + urlFragment;
+      const address = (this.url = this.addresses.toApp(browserUrl));
+      this.tell(() => this.listener.navigated(address), browserUrl);
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId !== mainFrame) return;
+      const address = (this.url = this.addresses.toApp(String(url)));
+      this.tell(() => this.listener.navigatedWithin(address), String(url));
+    });
+    session.on('Page.frameStartedLoading', ({ frameId }) => frameId === mainFrame && this.setLoading(true));
+    session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === mainFrame && this.setLoading(false));
+  }
+
+  /** What the page and its frames ask for; each has a session of its own. */
+  watchRequests(session: Session): void {
+    session.on('Page.windowOpen', ({ url }) => this.listener.newWindow(this.addresses.toApp(String(url))));
+    session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+      const address = this.addresses.toApp(String(url));
+      if (disposition === 'currentTab') this.wanted = withoutFragment(address);
+      else if (disposition !== 'download') this.listener.newWindow(address);
+    });
+  }
+
+  /** The next document is asked for; the page's own wish is put to the application. */
+  mayNavigate(browserUrl: string): boolean {
+    const url = this.addresses.toApp(browserUrl);
+    const isOwnWish = this.wanted === withoutFragment(url);
+    this.wanted = undefined;
+    return !isOwnWish || this.listener.allows(url);
+  }
+
+  go(steps: number): void {
+    const entry = this.entries[this.current + steps];
+    if (!entry) return;
+    // Two quick steps lead two documents back.
+    this.current += steps;
+    this.session?.tell('Page.navigateToHistoryEntry', { entryId: entry.id });
+  }
+
+  /** The page is gone, and with it what it was loading. */
+  disconnect(): void {
+    this.session = undefined;
+    this.setLoading(false);
+  }
+
+  private setLoading(isLoading: boolean): void {
+    if (isLoading === this.isLoading) return;
+    this.isLoading = isLoading;
+    this.tell(() => this.listener.loading(isLoading));
+  }
+
+  /** Events follow each other, each told when the history knows of its document. */
+  private tell(event: () => void, browserUrl?: string): void {
+    const { session } = this;
+    const history = browserUrl !== undefined && session ? this.readHistory(session, browserUrl) : undefined;
+    this.told = this.told.then(() => history).then(event);
+  }
+
+  private async readHistory(session: Session, browserUrl: string): Promise<void> {
+    // A page tells of its new document a moment before the browser has noted it, and while documents are being
+    // exchanged there is no answer.
+    for (let tries = 0; tries < HISTORY_TRIES && session === this.session; tries += 1) {
+      const history = await session.send('Page.getNavigationHistory').catch(() => undefined);
+      const entries = (history?.entries ?? []) as Entry[];
+      const current = Number(history?.currentIndex);
+      if (entries[current]?.url !== browserUrl) {
+        await delay(HISTORY_PAUSE_MS);
+        continue;
+      }
+      this.entries = entries;
+      this.current = current;
+      if (this.hasBegun) return;
+      // The browser begins with a blank page, and would go back to it.
+      this.hasBegun = true;
+      await session.send('Page.resetNavigationHistory').catch(() => {});
+    }
+  }
+}
+
+const withoutFragment = (url: string) => url.split('#')[0]!;

@@ -1,0 +1,120 @@
+// What the pages of embedded views may load, and the windows that they may not open. One place hears every request of
+// their browser, those of frames and workers too, so nothing gets past it.
+import type { Session } from '../connection';
+import { fulfill, type SchemeRegistry } from '../requests';
+import type { ViewAddresses } from './viewAddresses';
+
+/** A view's page, as its browser deals with it. */
+export interface BrowsedPage {
+  /** The document that speaks through a frame; nothing when the frame is not of this view. */
+  documentOf(frameId: string): string | undefined;
+  /** Whether the page may go to another document. */
+  mayNavigate(browserUrl: string): boolean;
+  /** Its process ended; the reason in Chromium's words. */
+  onCrashed(status: string, exitCode: number): void;
+}
+
+interface PausedRequest {
+  requestId: string;
+  request: { url: string; method: string; headers: Record<string, string> };
+  resourceType: string;
+  frameId: string;
+}
+
+interface TargetInfo {
+  targetId: string;
+  type: string;
+  url: string;
+  browserContextId: string;
+}
+
+export interface ViewRequestsContext {
+  schemes: SchemeRegistry;
+  addresses: ViewAddresses;
+  warn(message: string, properties?: Record<string, unknown>): void;
+}
+
+export class ViewRequests {
+  /** By their main frames. */
+  private readonly pages = new Map<string, BrowsedPage>();
+  /** Windows that pages opened; they are closed at once, and what they ask for is not sent. */
+  private readonly strangers = new Set<string>();
+
+  constructor(
+    private readonly browser: Session,
+    private readonly context: ViewRequestsContext,
+  ) {}
+
+  /** `startPage` is the first address of every view's page, and tells these from windows that pages open. */
+  async open(browserContextId: string, startPage: string): Promise<void> {
+    const { browser, context } = this;
+    browser.on('Fetch.requestPaused', (params) => {
+      const paused = params as unknown as PausedRequest;
+      this.answer(paused).catch((error: unknown) => {
+        context.warn('request of a view failed', {
+          url: context.addresses.toApp(paused.request.url),
+          error: String(error),
+        });
+        this.refuse(paused, 'Failed');
+      });
+    });
+    browser.on('Target.targetCreated', ({ targetInfo }) => {
+      const { targetId, type, url, browserContextId: owner } = targetInfo as TargetInfo;
+      if (type !== 'page' || owner !== browserContextId || url === startPage) return;
+      this.strangers.add(targetId);
+      browser.tell('Target.closeTarget', { targetId });
+    });
+    browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
+      this.pages.get(String(targetId))?.onCrashed(String(status), Number(errorCode)),
+    );
+    browser.on('Target.targetDestroyed', ({ targetId }) => {
+      this.strangers.delete(String(targetId));
+      this.pages.delete(String(targetId));
+    });
+    const patterns = [
+      { urlPattern: '*', resourceType: 'Document' },
+      ...context.addresses.patterns().map((urlPattern) => ({ urlPattern })),
+    ];
+    await Promise.all([
+      browser.send('Fetch.enable', { patterns }),
+      browser.send('Target.setDiscoverTargets', { discover: true }),
+    ]);
+  }
+
+  add(mainFrame: string, page: BrowsedPage): void {
+    this.pages.set(mainFrame, page);
+  }
+
+  private async answer(paused: PausedRequest): Promise<void> {
+    const { requestId, request, resourceType, frameId } = paused;
+    const { addresses, schemes } = this.context;
+    const page = resourceType === 'Document' ? this.pages.get(frameId) : undefined;
+    if (this.strangers.has(frameId) || page?.mayNavigate(request.url) === false) return this.refuse(paused, 'Aborted');
+
+    const url = addresses.toApp(request.url);
+    if (url === request.url) return this.browser.tell('Fetch.continueRequest', { requestId });
+    // A link to another top folder leads to the site of that one.
+    const rightPlace = addresses.toBrowser(url);
+    if (page && rightPlace !== request.url) {
+      return fulfill(this.browser, requestId, { status: 302, headers: { location: rightPlace }, body: '' });
+    }
+    const documentUrl = this.documentOf(frameId);
+    // Workers that outlive their document have none that could answer for them.
+    if (documentUrl === undefined) return this.refuse(paused, 'AccessDenied');
+    const view = { documentUrl: addresses.toApp(documentUrl), isNavigation: page !== undefined };
+    const { method, headers } = request;
+    fulfill(this.browser, requestId, await schemes.answer({ url, method, headers, view }));
+  }
+
+  private refuse({ requestId }: PausedRequest, errorReason: string): void {
+    this.browser.tell('Fetch.failRequest', { requestId, errorReason });
+  }
+
+  private documentOf(frameId: string): string | undefined {
+    for (const page of this.pages.values()) {
+      const url = page.documentOf(frameId);
+      if (url !== undefined) return url;
+    }
+    return undefined;
+  }
+}
