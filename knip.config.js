@@ -12,6 +12,7 @@ export default {
     'shell/page/testing/bridge.ts',
     'test/doubles/harness/main.ts',
     'test/doubles/api/main.ts',
+    'test/doubles/connectors/main.ts',
     'test/doubles/mcp/main.ts',
     'test/doubles/connectors/main.ts',
   ],
