@@ -52,6 +52,10 @@ it('gives the agent the tools of a connector, and takes them away with the last 
   });
   await main.send(`/script mcp ${ORG_GATEWAY_MCP_SERVER_ID} berths_search`);
   expect(JSON.stringify(main.events)).toContain('Berth Register: all quiet in the harbour.');
+  // The agent keeps what it has learnt of a server, and asks no more.
+  const listTools = () => main.send(`/script mcp list ${ORG_GATEWAY_MCP_SERVER_ID}`);
+  await listTools();
+  expect(JSON.stringify(main.events)).not.toContain('tides_search');
 
   const before = [fs.readFileSync(mcpFile(), 'utf8'), restarts(main)];
   await main.ask('getOrgConnectors');
@@ -59,6 +63,8 @@ it('gives the agent the tools of a connector, and takes them away with the last 
   expect([fs.readFileSync(mcpFile(), 'utf8'), restarts(main)]).toEqual(before);
 
   await connect(main, 'tides');
+  await listTools();
+  expect(JSON.stringify(main.events)).toContain('tides_search');
   expect(await main.ask('disconnectOrgConnector', 'tides')).toEqual({ status: 'ok' });
   expect(gatewayEntry()).toBeDefined();
   expect(await main.ask('disconnectOrgConnector', 'berths')).toEqual({ status: 'ok' });
