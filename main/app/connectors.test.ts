@@ -21,11 +21,9 @@ const configFile = () => path.join(dir(), 'data', 'harness', 'mcp.json');
 
 it('connects, signs in, and tells a page that loads later; a disconnect takes all of it back', async () => {
   const main = await start(signedIn);
-  expect(await main.ask('connectConnector', 'granola')).toMatchObject({
-    status: 'applied',
-    reload: { status: 'reloaded' },
-    view: { servers: [{ id: GRANOLA }] },
-  });
+  const asked = [main.ask('connectConnector', 'granola'), main.ask('connectConnector', 'granola')];
+  const applied = { status: 'applied', reload: { status: 'reloaded' }, view: { servers: [{ id: GRANOLA }] } };
+  expect(await Promise.all(asked)).toMatchObject([applied, applied]);
   await main.next('connectorAuthStateChanged', ({ status }) => status === 'authenticated');
   main.root.connectorAuth.announceToPage();
   expect(await main.next('connectorAuthStateChanged')).toMatchObject({

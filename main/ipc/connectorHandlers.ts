@@ -9,7 +9,7 @@ import {
   dispatchAuthOnConnect,
   dispatchForgetForConnector,
 } from '@/main/connectors/signIn/dispatch';
-import type { ConnectorCatalogView } from '@/shared/mcp/connectors';
+import type { ConnectorCatalogView, ConnectorOperationResult } from '@/shared/mcp/connectors';
 import { InvalidIpcPayloadError, registerHandler, registerPlainHandler, validate } from './registerHandler';
 import type { IpcServices } from './services';
 
@@ -37,14 +37,21 @@ function requestedEntry(operation: OperationName, payload: unknown): ConnectorCa
 
 export function registerConnectorHandlers(services: IpcServices): OperationName[] {
   const { channels, connectorAuth } = services;
+  /** A first connect takes minutes. A page that was reloaded meanwhile may ask for it again, and joins it. */
+  const connecting = new Map<string, Promise<ConnectorOperationResult>>();
+  async function connect(entry: ConnectorCatalogEntry): Promise<ConnectorOperationResult> {
+    const refuse = (issue: string) => new InvalidIpcPayloadError('connectConnector', [issue]);
+    const result = await connectConnector(entry, services, refuse);
+    if (result.status === 'applied') void dispatchAuthOnConnect(entry, services);
+    return result;
+  }
   return [
     registerPlainHandler(channels, 'getConnectorCatalog', () => getConnectorCatalog().map(toConnectorView)),
-    registerHandler(channels, 'connectConnector', async (payload) => {
+    registerHandler(channels, 'connectConnector', (payload) => {
       const entry = requestedEntry('connectConnector', payload);
-      const refuse = (issue: string) => new InvalidIpcPayloadError('connectConnector', [issue]);
-      const result = await connectConnector(entry, services, refuse);
-      if (result.status === 'applied') void dispatchAuthOnConnect(entry, services);
-      return result;
+      const running = connecting.get(entry.id) ?? connect(entry).finally(() => connecting.delete(entry.id));
+      connecting.set(entry.id, running);
+      return running;
     }),
     registerHandler(channels, 'disconnectConnector', async (payload) => {
       const entry = requestedEntry('disconnectConnector', payload);
