@@ -93,7 +93,7 @@ it('changes nothing for a connector that it does not know or cannot run, or when
   const main = await start(signedIn);
   const refused = (text: string) => new RegExp(`^Invalid IPC payload for channel "\\w+": ${text}`);
   await expect(main.ask('connectConnector', 'other')).rejects.toThrow(refused('unknown connector id: other$'));
-  await expect(main.ask('connectConnector', 'slack')).rejects.toThrow(refused('Slack needs a program'));
+  await expect(main.ask('connectConnector', 'slack')).rejects.toThrow(/^Slack needs a program/);
   await expect(main.ask('runConnectorAuth', 'computer-use')).rejects.toThrow(refused('.* has no auth command'));
   await expect(main.ask('retryConnectorForget', 'computer-use')).rejects.toThrow(refused('.* has no forget command'));
   expect(fs.existsSync(configFile())).toBe(false);
