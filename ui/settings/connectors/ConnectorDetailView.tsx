@@ -174,7 +174,7 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
       {failure && (
         <Alert variant="destructive">
           <CircleAlert aria-hidden />
-          <AlertDescription>{failure}</AlertDescription>
+          <AlertDescription className="whitespace-pre-wrap">{failure}</AlertDescription>
         </Alert>
       )}
       {!(failure && status.phase === 'disconnected') && <ConnectorStatusCard status={status} server={server} />}
