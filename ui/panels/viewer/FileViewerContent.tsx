@@ -7,6 +7,7 @@ import { copyPreviewToChat } from '@/ui/foundation/panel/copyToChat';
 import { PreviewUnavailableNotice, TruncatedFileNotice } from '@/ui/previews/notices';
 import { CodeEditorErrorBoundary } from '../editor/CodeEditorErrorBoundary';
 import { CodeViewer } from '../editor/CodeViewer';
+import { CopyToChatArea } from './CopyToChatArea';
 import { ImageFilePreview } from './ImageFilePreview';
 import { useFileReveal } from './useFileReveal';
 
@@ -60,7 +61,7 @@ export const FileViewerContent = (props: FileViewerContentProps) => (
 );
 
 function RenderedFile(props: FileViewerContentProps) {
-  const { renderer, file, filePath, cwd, inactive, wrap } = props;
+  const { renderer, file, filePath, sessionId, cwd, inactive, wrap } = props;
   const { truncated, size, failed, mimeType } = file;
   const previewed = { ...props, mimeType };
   // First those that read the file themselves: as a text, theirs are always cut.
@@ -72,7 +73,11 @@ function RenderedFile(props: FileViewerContentProps) {
   if (failed) return <TruncatedFileNotice />;
   if (truncated) return <TruncatedFileNotice size={size} missing={size === 0} />;
   if (renderer === 'markdown')
-    return <MarkdownFilePreview {...{ cwd, filePath, inactive, wrap }} content={file.content ?? ''} />;
+    return (
+      <CopyToChatArea {...{ sessionId, filePath, cwd }}>
+        <MarkdownFilePreview {...{ cwd, filePath, inactive, wrap }} content={file.content ?? ''} />
+      </CopyToChatArea>
+    );
   return <CodeFileView {...props} />;
 }
 
