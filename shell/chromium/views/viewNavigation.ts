@@ -39,8 +39,8 @@ export class ViewNavigation {
   private current = 0;
   /** The first document stands there, and the blank page before it is forgotten. */
   private hasBegun = false;
-  /** Where the page itself, not the application, wants to go. */
-  private wanted?: string;
+  /** Where the page itself, not the application, wants to go. It may change its mind before the first is asked for. */
+  private readonly wanted = new Set<string>();
   private told: Promise<unknown> = Promise.resolve();
   private session?: Session;
 
@@ -75,6 +75,7 @@ export class ViewNavigation {
       if (id !== mainFrame) return;
       this.hasFailed = unreachableUrl !== undefined;
       this.title = '';
+      this.wanted.clear();
       const browserUrl = unreachableUrl ?? url + urlFragment;
       const address = (this.url = this.addresses.toApp(browserUrl));
       this.tell(() => this.listener.navigated(address), browserUrl);
@@ -93,7 +94,7 @@ export class ViewNavigation {
     session.on('Page.windowOpen', ({ url }) => this.listener.newWindow(this.addresses.toApp(String(url))));
     session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
       const address = this.addresses.toApp(String(url));
-      if (disposition === 'currentTab') this.wanted = withoutFragment(address);
+      if (disposition === 'currentTab') this.wanted.add(withoutFragment(address));
       else if (disposition !== 'download') this.listener.newWindow(address);
     });
   }
@@ -101,8 +102,7 @@ export class ViewNavigation {
   /** The next document is asked for; the page's own wish is put to the application. */
   mayNavigate(browserUrl: string): boolean {
     const url = this.addresses.toApp(browserUrl);
-    const isOwnWish = this.wanted === withoutFragment(url);
-    this.wanted = undefined;
+    const isOwnWish = this.wanted.delete(withoutFragment(url));
     return !isOwnWish || this.listener.allows(url);
   }
 
