@@ -98,7 +98,8 @@ export class ViewRequests {
     if (page && rightPlace !== request.url) {
       return fulfill(this.browser, requestId, { status: 302, headers: { location: rightPlace }, body: '' });
     }
-    const documentUrl = this.documentOf(frameId);
+    // A new view has shown nothing that its first document could come from.
+    const documentUrl = this.documentOf(frameId) ?? (page && '');
     // Workers that outlive their document have none that could answer for them.
     if (documentUrl === undefined) return this.refuse(paused, 'AccessDenied');
     const view = { documentUrl: addresses.toApp(documentUrl), isNavigation: page !== undefined };
