@@ -4,7 +4,7 @@ import { createLogger } from '@/main/core/logging';
 import { openLink } from '@/main/core/openLink';
 import { VEXEL_FILE_SCHEME } from '@/shared/constants/schemes';
 import type { BrowserNavState, CssRectangle } from '@/shared/types/browserViews';
-import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
+import { isSafeExternalUrl, normalizeUrl } from '@/shared/utils/externalUrl';
 import type { AppWindow, Rectangle, Shell, Unsubscribe, View } from '@/shell/contract';
 import type { HtmlPreviewWatcher } from './htmlPreviewWatcher';
 import { attachViewContextMenu } from './viewContextMenu';
@@ -29,12 +29,6 @@ export interface Screenshot {
   /** Where the view stands in the window. */
   bounds: Rectangle;
   dataUrl: string;
-}
-
-/** What a user types has no scheme as often as not. */
-export function normalizeUrl(text: string): string {
-  const address = text.trim();
-  return /^[a-z][a-z\d+.-]*:\/\//i.test(address) ? address : `http://${address}`;
 }
 
 /** A preview stays what it is: the web that it leads to opens outside. */

@@ -3,6 +3,7 @@
 import { Globe } from 'lucide-react';
 import { useState } from 'react';
 import { buildVexelFileUrl } from '@/shared/constants/schemes';
+import { cn } from '@/ui/foundation/kit/cn';
 import { workTabLabel, type WorkTabInstance } from '@/ui/foundation/panel/workTabs';
 import { BrowserActionsMenu } from './BrowserActionsMenu';
 import { BrowserNavButtons } from './BrowserNavButtons';
@@ -26,8 +27,10 @@ export function BrowserPanel({ sessionId, cwd, tab, picked }: BrowserPanelProps)
   const { id: tabId, sourcePath, viewMode } = tab;
   const previewUrl = sourcePath === undefined ? undefined : buildVexelFileUrl(sessionId, sourcePath);
   const inSourceMode = sourcePath !== undefined && viewMode === 'source';
-  const [placeholder, setPlaceholder] = useState<HTMLElement | null>(null);
   const { nav, isLoading } = useBrowserView(sessionId, tabId, previewUrl);
+  /** The first page of a view takes a moment. */
+  const isComing = !nav?.url && (isLoading || tab.url !== undefined);
+  const [placeholder, setPlaceholder] = useState<HTMLElement | null>(null);
   // A view without a page would be a blank sheet.
   useBrowserBounds(nav?.url ? placeholder : null);
 
@@ -64,8 +67,8 @@ export function BrowserPanel({ sessionId, cwd, tab, picked }: BrowserPanelProps)
             ref={setPlaceholder}
             className="flex h-full flex-col items-center justify-center gap-2 px-6 text-center text-muted-foreground"
           >
-            <Globe className="size-6 text-faint" />
-            {tab.url || isLoading ? workTabLabel(tab) : 'Enter an address to open a page.'}
+            <Globe className={cn('size-6 text-faint', isComing && 'animate-pulse')} />
+            {workTabLabel(tab)}
           </div>
         )}
       </div>

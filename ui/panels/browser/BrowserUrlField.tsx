@@ -1,7 +1,9 @@
 // The address of the page in a browser tab, to read and to type another.
 import { useEffect, useRef, useState, type FormEvent } from 'react';
 import type { BrowserNavState } from '@/shared/types/browserViews';
+import { normalizeUrl } from '@/shared/utils/externalUrl';
 import { ipc } from '@/ui/foundation/ipc';
+import { showToast } from '@/ui/foundation/toast';
 
 interface BrowserUrlFieldProps {
   nav: BrowserNavState | null;
@@ -30,6 +32,7 @@ export function BrowserUrlField({ nav, picked }: BrowserUrlFieldProps) {
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (!text) return;
+    if (!URL.canParse(normalizeUrl(text))) return showToast('error', 'This is no address of a page.');
     void ipc.browserLoadURL(text);
     field.current?.blur();
   };
