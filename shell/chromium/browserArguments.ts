@@ -45,5 +45,8 @@ export const viewArguments = (scaleFactor: number): string[] => [
   ...WITHOUT_DISPLAY,
   // The frames of a page ignore a pixel ratio that is only emulated.
   `--force-device-scale-factor=${scaleFactor}`,
-  '--disable-features=Translate',
+  // Its own first window and the menu of its address bar would each cost a process.
+  '--no-startup-window',
+  // No page that comes back from memory, where the shell's script would not tell of it, or that loads ahead.
+  '--disable-features=Translate,BackForwardCache,Prerender2,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
 ];

@@ -8,6 +8,7 @@ import { InsidePort } from './insidePort';
 import { ViewFrames } from './viewFrames';
 import { ViewNavigation } from './viewNavigation';
 import type { ViewRequestsContext } from './viewRequests';
+import { ViewRest } from './viewRest';
 import { ViewScreen } from './viewScreen';
 import type { ViewBrowser } from './viewBrowser';
 
@@ -26,6 +27,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   /** Its process ended; `reload` must name the address. */
   private crashed = false;
   private readonly screen: ViewScreen;
+  private readonly rest = new ViewRest();
   private bounds = NOWHERE;
   private shown = false;
   private destroyed = false;
@@ -103,11 +105,13 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
 
   show(): void {
     this.shown = true;
+    this.rest.wake(true);
     this.screen.place(this.bounds);
   }
 
   hide(): void {
     this.shown = false;
+    this.rest.wake(false);
     this.screen.place(undefined);
   }
 
@@ -187,7 +191,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
       mayNavigate: (url) => this.navigation.mayNavigate(url),
       onCrashed: (status, exitCode) => this.onGone(status, exitCode),
     });
-    await frames.open(session);
+    await Promise.all([frames.open(session), this.rest.connect(browser, session, targetId)]);
     await this.screen.connect(session, scaleFactor);
     return session;
   }
