@@ -72,6 +72,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     program: () => program,
     profileDir: () => join(app.getUserDataDir(), 'views'),
     displays: () => displays,
+    headless: isHeadless,
     schemes,
     insideScript: () => readFileSync(options.insideScriptPath, 'utf8'),
     warn,

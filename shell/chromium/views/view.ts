@@ -5,8 +5,10 @@ import { Emitter } from '../emitter';
 import type { ChromiumWindow } from '../window';
 import { GONE_REASONS } from '../page';
 import { InsidePort } from './insidePort';
+import type { ViewDevTools } from './viewDevTools';
 import { ViewFrames } from './viewFrames';
 import { ViewNavigation } from './viewNavigation';
+import { ViewProcess } from './viewProcess';
 import type { ViewRequestsContext } from './viewRequests';
 import { ViewRest } from './viewRest';
 import { ViewScreen } from './viewScreen';
@@ -28,6 +30,9 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   private crashed = false;
   private readonly screen: ViewScreen;
   private readonly rest = new ViewRest();
+  private readonly process = new ViewProcess();
+  private devTools?: ViewDevTools;
+  private createDevTools?: () => ViewDevTools;
   private bounds = NOWHERE;
   private shown = false;
   private destroyed = false;
@@ -123,7 +128,12 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     return () => {};
   }
 
-  openDevTools(): void {}
+  openDevTools(): void {
+    this.command(() => {
+      if (this.devTools) return this.devTools.focus();
+      this.devTools = this.createDevTools?.();
+    });
+  }
 
   async capture(): Promise<Uint8Array> {
     if (!this.page) throw new Error('The view has no page.');
@@ -132,7 +142,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   }
 
   getPid(): number | undefined {
-    return undefined;
+    return this.process.read();
   }
 
   destroy(): void {
@@ -140,6 +150,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     this.destroyed = true;
     this.screen.place(undefined);
     this.command((page) => page.tell('Page.close'));
+    void this.devTools?.end();
     this.onDestroyed?.();
   }
 
@@ -148,6 +159,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     if (!this.page) return;
     this.page = undefined;
     this.screen.disconnect();
+    void this.devTools?.end();
     this.onGone('crashed', 1);
   }
 
@@ -158,6 +170,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   private onGone(status: string, exitCode: number): void {
     this.crashed = true;
     this.navigation.disconnect();
+    this.process.disconnect();
     this.emit('gone', { reason: GONE_REASONS[status] ?? 'crashed', exitCode });
   }
 
@@ -173,11 +186,14 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   }
 
   private async open(): Promise<Session> {
-    const { browser, requests, createPage, scaleFactor } = await this.browser.open();
-    const targetId = await createPage();
+    const opened = await this.browser.open();
+    const { browser, requests, scaleFactor } = opened;
+    const targetId = await opened.createPage();
+    this.createDevTools = () => opened.openDevTools(targetId, () => (this.devTools = undefined));
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
     const session = browser.sibling(String(sessionId));
     this.navigation.connect(session, targetId);
+    this.process.connect(session, targetId);
     const inside = new InsidePort(this.context.insideScript());
     inside.on('title', (title) => {
       if (this.navigation.setTitle(String(title))) this.emit('title-changed', { title: this.getTitle() });

@@ -4,11 +4,14 @@ import { randomUUID } from 'node:crypto';
 import { viewArguments } from '../browserArguments';
 import { BrowserProcess } from '../browserProcess';
 import type { Session } from '../connection';
+import { ViewDevTools } from './viewDevTools';
 import { ViewRequests, type ViewRequestsContext } from './viewRequests';
 
 export interface ViewBrowserOptions {
   program: string;
   profileDir: string;
+  /** No display is needed, not for the developer tools either. */
+  headless: boolean;
   /** The highest of the displays. */
   scaleFactor: number;
 }
@@ -19,12 +22,16 @@ export interface OpenViewBrowser {
   requests: ViewRequests;
   /** A page of its own for a view; gives its id, which is also that of its main frame. */
   createPage(): Promise<string>;
+  /** A window with the developer tools of such a page. */
+  openDevTools(pageId: string, onEnded: () => void): ViewDevTools;
 }
 
 export class ViewBrowser {
   private process?: Promise<BrowserProcess>;
   private opened?: Promise<OpenViewBrowser>;
   private ending = false;
+  /** Open developer tools by the profile that each of them uses, since no two browsers can share one. */
+  private readonly tools: (ViewDevTools | undefined)[] = [];
 
   constructor(
     private readonly options: () => ViewBrowserOptions,
@@ -70,11 +77,26 @@ export class ViewBrowser {
     // With a window of its own each page gets a process of its own, and can be minimised by itself.
     const page = { url: startPage, browserContextId, newWindow: true };
     const createPage = async () => String((await browser.send('Target.createTarget', page)).targetId);
-    return { browser, scaleFactor, requests, createPage };
+    const openDevTools = (pageId: string, onEnded: () => void) => this.openDevTools(browser, pageId, onEnded);
+    return { browser, scaleFactor, requests, createPage, openDevTools };
+  }
+
+  private openDevTools(browser: Session, pageId: string, onEnded: () => void): ViewDevTools {
+    const { program, profileDir, headless } = this.options();
+    const free = this.tools.indexOf(undefined);
+    const at = free < 0 ? this.tools.length : free;
+    const options = { program, headless, profileDir: `${profileDir}-tools-${at + 1}` };
+    const tools = new ViewDevTools(options, browser, pageId, () => {
+      this.tools[at] = undefined;
+      onEnded();
+    });
+    this.tools[at] = tools;
+    return tools;
   }
 
   async end(): Promise<void> {
     this.ending = true;
-    await (await this.process?.catch(() => undefined))?.end();
+    const process = await this.process?.catch(() => undefined);
+    await Promise.all([process?.end(), ...this.tools.map((tools) => tools?.end())]);
   }
 }

@@ -9,6 +9,7 @@ export interface ViewsContext extends Omit<ViewContext, 'addresses'> {
   program(): string;
   profileDir(): string;
   displays(): Display[];
+  headless: boolean;
 }
 
 export class ChromiumViews implements Views {
@@ -23,6 +24,7 @@ export class ChromiumViews implements Views {
       () => ({
         program: context.program(),
         profileDir: context.profileDir(),
+        headless: context.headless,
         scaleFactor: Math.max(1, ...context.displays().map(({ scaleFactor }) => scaleFactor)),
       }),
       this.context,

@@ -1,0 +1,63 @@
+// Which process of the operating system runs a view's page. Only a short trace of the page tells it, so it is looked for
+// in the background, when somebody asks.
+import type { Session } from '../connection';
+
+const TRACE = {
+  transferMode: 'ReportEvents',
+  traceConfig: { includedCategories: ['disabled-by-default-devtools.timeline'] },
+};
+
+interface TraceEvent {
+  name: string;
+  args: { data?: { frames?: { frame: string; processId: number }[] } };
+}
+
+/** The browser takes one trace at a time. */
+let traces: Promise<unknown> = Promise.resolve();
+
+export class ViewProcess {
+  private pid?: number;
+  private session?: Session;
+  private isLookedFor = false;
+  private endTrace?: () => void;
+
+  connect(session: Session, mainFrame: string): void {
+    this.disconnect();
+    this.session = session;
+    session.on('Tracing.dataCollected', ({ value }) => {
+      const start = (value as TraceEvent[]).find(({ name }) => name === 'TracingStartedInBrowser');
+      this.pid = start?.args.data?.frames?.find(({ frame }) => frame === mainFrame)?.processId ?? this.pid;
+    });
+    session.on('Tracing.tracingComplete', () => this.endTrace?.());
+    // Another document may have another process.
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if ((frame as { id: string }).id === mainFrame) this.isLookedFor = false;
+    });
+  }
+
+  disconnect(): void {
+    this.pid = undefined;
+    this.session = undefined;
+    this.isLookedFor = false;
+    this.endTrace?.();
+  }
+
+  /** The last one known. */
+  read(): number | undefined {
+    const { session } = this;
+    if (session && !this.isLookedFor) {
+      this.isLookedFor = true;
+      // Without an answer the next question asks again.
+      traces = traces.then(() => this.trace(session)).catch(() => (this.isLookedFor = false));
+    }
+    return this.pid;
+  }
+
+  private async trace(session: Session): Promise<void> {
+    if (session !== this.session) return;
+    const complete = new Promise<void>((resolve) => (this.endTrace = resolve));
+    await session.send('Tracing.start', TRACE);
+    await session.send('Tracing.end');
+    await complete;
+  }
+}
