@@ -127,6 +127,8 @@ export const OWN_CHANNEL = '#';
 export interface WatchedShortcut extends Shortcut {
   id: number;
   first: boolean;
+  /** Only while this embedded view has the focus. */
+  view?: number;
 }
 
 /** What the page sees of its window. */
@@ -196,17 +198,36 @@ export function splitBody(body: ArrayBuffer): { text: Uint8Array; bytes: Uint8Ar
 
 // --- Embedded views
 
-/** Where the window draws a view, in the page's own pixels; without bounds the view is hidden. */
+/** Where the window draws a view; without bounds it is hidden. */
 export interface ViewPlace {
   id: number;
+  /** In pixels of the desktop. */
   bounds?: Rectangle;
+  /** How many of these one of the page's own is wide. */
+  zoom: number;
 }
 
-/** A picture of a view, as base64 of a JPEG. */
-export interface ViewFrame {
+/** A picture of a view, as base64, and the size that the view had, in pixels of the desktop. */
+export interface ViewFrame extends Size {
   id: number;
   data: string;
 }
+
+/** On this channel the window tells what the user does to a view. */
+export const viewChannel = (id: number): string => `view:${id}`;
+
+/** What the clipboard holds, by type: `text/plain`, `text/html`. */
+export type Clip = Record<string, string>;
+
+export type ViewInput =
+  /** As the browser's protocol takes them: `Input.dispatchMouseEvent`, `Input.dispatchKeyEvent`. */
+  | { type: 'mouse'; event: Record<string, unknown> }
+  | { type: 'key'; event: Record<string, unknown> }
+  /** With the key that asked for it, if one did. */
+  | { type: 'paste'; clip: Clip; event?: Record<string, unknown> }
+  /** Text that an input method is still working on, and text that is complete. */
+  | { type: 'compose' | 'insert'; text: string }
+  | { type: 'focus'; focused: boolean };
 
 /** The world of the shell's script within a view's documents, and its way out. */
 export const INSIDE_WORLD = 'vexel.shell';
@@ -215,6 +236,10 @@ export const INSIDE_BINDING = 'vexelShellView';
 /** What that script tells, by name. */
 export interface InsideMessages {
   title: string;
+  /** The pointer's look, a keyword. */
+  cursor: string;
+  /** The page has put something on the clipboard. */
+  copied: null;
 }
 export type InsideMessage = {
   [Name in keyof InsideMessages]: { name: Name; value: InsideMessages[Name] };

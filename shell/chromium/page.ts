@@ -1,6 +1,15 @@
 // The document in the window: loading it, talking with it, and noticing when it dies or hangs.
 import type { MessageSender, Page, PageEvents, Shortcut, Unsubscribe } from '../contract';
-import { BINDING, INBOX, OWN_CHANNEL, unpack, type MessageToMain, type ViewFrame, type WatchedShortcut } from '../wire';
+import {
+  BINDING,
+  INBOX,
+  OWN_CHANNEL,
+  unpack,
+  type Clip,
+  type MessageToMain,
+  type ViewFrame,
+  type WatchedShortcut,
+} from '../wire';
 import { isAppPage, toAppUrl, toBrowserUrl } from './addresses';
 import type { ChannelRegistry } from './channels';
 import type { Params, Session } from './connection';
@@ -29,6 +38,11 @@ const WRITE_PNG = `async (base64) => {
     if (error.name === 'DataError') return false;
     throw error;
   }
+}`;
+
+const WRITE_CLIP = `(clip) => {
+  const blobs = Object.entries(clip).map(([type, text]) => [type, new Blob([text], { type })]);
+  return navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))]);
 }`;
 
 /** Why a page's process ended, by Chromium's words. */
@@ -232,10 +246,13 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     return this.watchShortcut(shortcut, true, handler);
   }
 
-  /** `first`: before the page, which then never sees the key; otherwise only where the page leaves the key alone. */
-  watchShortcut(shortcut: Shortcut, first: boolean, handler: () => void): Unsubscribe {
+  /**
+   * `first`: before the page, which then never sees the key; otherwise only where the page leaves the key alone. With an
+   * embedded view, only while that has the focus.
+   */
+  watchShortcut(shortcut: Shortcut, first: boolean, handler: () => void, view?: number): Unsubscribe {
     const id = ++this.lastShortcut;
-    this.shortcuts.set(id, { watched: { ...shortcut, first, id }, handler });
+    this.shortcuts.set(id, { watched: { ...shortcut, first, id, view }, handler });
     this.sendShortcuts();
     return () => {
       if (this.shortcuts.delete(id)) this.sendShortcuts();
@@ -257,8 +274,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.session?.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
 
-  async copy(text: string): Promise<void> {
-    await this.withClipboard('text', `navigator.clipboard.writeText(${JSON.stringify(text)})`);
+  async copy(clip: Clip): Promise<void> {
+    await this.withClipboard('text', `(${WRITE_CLIP})(${JSON.stringify(clip)})`);
   }
 
   /** False for bytes that are no PNG. */

@@ -149,7 +149,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     menus,
     dialogs,
     clipboard: {
-      writeText: async (text) => openWindow()?.page.copy(text),
+      writeText: async (text) => openWindow()?.page.copy({ 'text/plain': text }),
       writeImage: async (png) => openWindow()?.page.copyImage(png) ?? Promise.reject(new Error('No window is open.')),
     },
     notifications,

@@ -5,7 +5,7 @@ import type { WatchedShortcut, WindowReport } from '../wire';
 import { afterPage } from './after';
 import type { Port } from './port';
 
-const isMac = navigator.platform.startsWith('Mac');
+export const isMac = navigator.platform.startsWith('Mac');
 
 /** Keys with Ctrl or Cmd that open something of the browser's: tabs, windows, find bar, bookmarks, printing, tools. */
 const BROWSER_LETTERS = new Set([...'rpsutnwolkedjhfg123456789', 'tab', 'pageup', 'pagedown', 'f4', 'f5']);
@@ -51,8 +51,12 @@ function isBrowserKey(event: KeyboardEvent): boolean {
   return BROWSER_KEYS.has(key) || (key === 'escape' && event.shiftKey);
 }
 
-function matches(shortcut: Shortcut, event: KeyboardEvent): boolean {
+/** An embedded view that has the focus stands in the event by the element that shows it. */
+const viewOf = ({ target }: Event) => (target instanceof HTMLElement ? target.dataset.view : undefined);
+
+function matches(shortcut: Shortcut & { view?: number }, event: KeyboardEvent): boolean {
   return (
+    (shortcut.view === undefined || String(shortcut.view) === viewOf(event)) &&
     keyOf(event) === shortcut.key.toLowerCase() &&
     (shortcut.ctrlOrCmd ?? (event.ctrlKey || event.metaKey)) === (event.ctrlKey || event.metaKey) &&
     (shortcut.shift ?? event.shiftKey) === event.shiftKey &&
@@ -85,7 +89,8 @@ function guardKeys(port: Port | undefined): void {
   window.addEventListener(
     'keydown',
     (event) => {
-      const shortcut = watched.find((one) => one.first && matches(one, event));
+      // The last one: a view's own come after those of the window.
+      const shortcut = watched.findLast((one) => one.first && matches(one, event));
       if (!shortcut) return;
       event.preventDefault();
       event.stopImmediatePropagation();

@@ -11,8 +11,12 @@ const BASE = `
   }
 `;
 
-/** A root of its own for one element, with the base styles and the given ones. */
-export function createOverlay(element: HTMLElement, styles: string): HTMLElement {
+/** A root of its own for one element, with the base styles and the given ones; it stands last in its parent. */
+export function createOverlay(
+  element: HTMLElement,
+  styles: string,
+  parent: Element = document.documentElement,
+): HTMLElement {
   const host = document.createElement('div');
   const root = host.attachShadow({ mode: 'closed' });
   // A sheet made by script, since the page's policy may forbid inline styles.
@@ -20,6 +24,6 @@ export function createOverlay(element: HTMLElement, styles: string): HTMLElement
   sheet.replaceSync(BASE + styles);
   root.adoptedStyleSheets = [sheet];
   root.append(element);
-  document.documentElement.append(host);
+  parent.append(host);
   return host;
 }

@@ -11,6 +11,8 @@ import { ViewNavigation } from './viewNavigation';
 import { ViewProcess } from './viewProcess';
 import type { ViewRequestsContext } from './viewRequests';
 import { ViewRest } from './viewRest';
+import type { ViewClipboard } from './viewClipboard';
+import { ViewInput } from './viewInput';
 import { ViewScreen } from './viewScreen';
 import type { ViewBrowser } from './viewBrowser';
 
@@ -33,14 +35,16 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   private readonly process = new ViewProcess();
   private devTools?: ViewDevTools;
   private createDevTools?: () => ViewDevTools;
+  private readonly input: ViewInput;
   private bounds = NOWHERE;
   private shown = false;
   private destroyed = false;
 
   constructor(
-    id: number,
-    window: ChromiumWindow,
+    private readonly id: number,
+    private readonly window: ChromiumWindow,
     private readonly browser: ViewBrowser,
+    clipboard: ViewClipboard,
     private readonly context: ViewContext,
   ) {
     super();
@@ -52,6 +56,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
       newWindow: (url) => this.emit('new-window', { url }),
       allows: (url) => this.allows('will-navigate', { url }),
     });
+    this.input = new ViewInput(id, window.page, clipboard, () => this.emit('gesture', undefined));
     // Begins now, so that the first page comes sooner.
     this.begin();
   }
@@ -124,8 +129,13 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     return this.shown;
   }
 
-  interceptKey(_shortcut: Shortcut, _handler: () => void): Unsubscribe {
-    return () => {};
+  interceptKey(shortcut: Shortcut, handler: () => void): Unsubscribe {
+    return this.window.page.watchShortcut(shortcut, true, handler, this.id);
+  }
+
+  /** One of the standard editing commands, on whatever has the focus in the view. */
+  edit(command: string): void {
+    this.input.edit(command);
   }
 
   openDevTools(): void {
@@ -148,7 +158,8 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   destroy(): void {
     if (this.destroyed) return;
     this.destroyed = true;
-    this.screen.place(undefined);
+    this.screen.end();
+    this.input.end();
     this.command((page) => page.tell('Page.close'));
     void this.devTools?.end();
     this.onDestroyed?.();
@@ -198,6 +209,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     inside.on('title', (title) => {
       if (this.navigation.setTitle(String(title))) this.emit('title-changed', { title: this.getTitle() });
     });
+    this.input.connect(session, inside);
     const frames = new ViewFrames((frame) => {
       this.navigation.watchRequests(frame);
       return inside.open(frame);
@@ -208,7 +220,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
       onCrashed: (status, exitCode) => this.onGone(status, exitCode),
     });
     await Promise.all([frames.open(session), this.rest.connect(browser, session, targetId)]);
-    await this.screen.connect(session, scaleFactor);
+    this.screen.connect(session, scaleFactor);
     return session;
   }
 }

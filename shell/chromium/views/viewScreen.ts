@@ -1,37 +1,56 @@
-// Brings a view's picture into the window. Frames take a road of their own beside the stream of messages; the browser
-// sends the next one when the window has drawn the last.
-import type { Rectangle } from '../../contract';
+// Brings a view's picture into the window. Frames take a road of their own beside the stream of messages. The browser
+// has at most two of them on the way, so the window is never behind by more.
+import type { Rectangle, Unsubscribe } from '../../contract';
 import type { ViewFrame, ViewPlace } from '../../wire';
 import type { Session } from '../connection';
 import type { ChromiumPage } from '../page';
 
-/** Text must stay as sharp as the window's own. */
-const JPEG_QUALITY = 92;
+/** Keeps text as sharp as the window's own, and a page of text is smaller so than as JPEG. */
+const FORMAT = { format: 'png' };
+
+interface Frame {
+  picture: ViewFrame;
+  /** Asks for the next one. */
+  done(): void;
+}
 
 export class ViewScreen {
   private session?: Session;
   private scaleFactor = 1;
   private bounds?: Rectangle;
+  private isOn = false;
+  private drawing = false;
+  /** The newest that is not drawn yet. */
+  private next?: Frame;
+  private readonly stopWatchingZoom: Unsubscribe;
 
   constructor(
     private readonly id: number,
     private readonly page: ChromiumPage,
-  ) {}
+  ) {
+    this.stopWatchingZoom = page.on('zoom-changed', () => this.place(this.bounds));
+  }
 
   /** Where the view stands in the window; nowhere while it is hidden. */
   place(bounds: Rectangle | undefined): void {
-    this.bounds = bounds;
-    const place: ViewPlace = { id: this.id, bounds: bounds && this.toPagePixels(bounds) };
+    this.bounds = bounds && bounds.width > 0 && bounds.height > 0 ? bounds : undefined;
+    const place: ViewPlace = { id: this.id, bounds: this.bounds, zoom: this.page.getZoomFactor() };
     this.page.sendOwn('view', place);
     this.apply();
   }
 
-  async connect(session: Session, scaleFactor: number): Promise<void> {
+  connect(session: Session, scaleFactor: number): void {
     this.session = session;
     this.scaleFactor = scaleFactor;
-    session.on('Page.screencastFrame', ({ data, sessionId }) => {
-      const frame: ViewFrame = { id: this.id, data: String(data) };
-      void this.page.drawView(frame).finally(() => session.tell('Page.screencastFrameAck', { sessionId }));
+    this.isOn = false;
+    session.on('Page.screencastFrame', ({ data, metadata, sessionId }) => {
+      const { deviceWidth: width, deviceHeight: height } = metadata as { deviceWidth: number; deviceHeight: number };
+      this.next?.done();
+      this.next = {
+        picture: { id: this.id, data: String(data), width, height },
+        done: () => session.tell('Page.screencastFrameAck', { sessionId }),
+      };
+      if (!this.drawing) void this.draw();
     });
     this.apply();
   }
@@ -40,25 +59,33 @@ export class ViewScreen {
     this.session = undefined;
   }
 
+  end(): void {
+    this.disconnect();
+    this.stopWatchingZoom();
+    this.page.sendOwn('view-gone', this.id);
+  }
+
+  private async draw(): Promise<void> {
+    this.drawing = true;
+    for (let frame = this.next; frame; frame = this.next) {
+      this.next = undefined;
+      await this.page.drawView(frame.picture);
+      frame.done();
+    }
+    this.drawing = false;
+  }
+
   private apply(): void {
     const { session, bounds, scaleFactor } = this;
     if (!session) return;
-    if (!bounds || bounds.width === 0 || bounds.height === 0) {
-      session.tell('Page.stopScreencast');
-      return;
+    if (bounds) {
+      const { width, height } = bounds;
+      const metrics = { width, height, deviceScaleFactor: scaleFactor, mobile: false };
+      session.tell('Emulation.setDeviceMetricsOverride', metrics);
     }
-    const { width, height } = bounds;
-    session.tell('Emulation.setDeviceMetricsOverride', {
-      width,
-      height,
-      deviceScaleFactor: scaleFactor,
-      mobile: false,
-    });
-    session.tell('Page.startScreencast', { format: 'jpeg', quality: JPEG_QUALITY });
-  }
-
-  private toPagePixels({ x, y, width, height }: Rectangle): Rectangle {
-    const zoom = this.page.getZoomFactor();
-    return { x: x / zoom, y: y / zoom, width: width / zoom, height: height / zoom };
+    if (this.isOn === Boolean(bounds)) return;
+    this.isOn = Boolean(bounds);
+    if (this.isOn) session.tell('Page.startScreencast', FORMAT);
+    else session.tell('Page.stopScreencast');
   }
 }

@@ -3,6 +3,7 @@ import type { AppWindow, Display, View, Views } from '../../contract';
 import type { ChromiumWindow } from '../window';
 import { ChromiumView, type ViewContext } from './view';
 import { ViewAddresses } from './viewAddresses';
+import { ViewClipboard } from './viewClipboard';
 import { ViewBrowser } from './viewBrowser';
 
 export interface ViewsContext extends Omit<ViewContext, 'addresses'> {
@@ -16,6 +17,7 @@ export class ChromiumViews implements Views {
   private readonly views = new Set<ChromiumView>();
   private readonly browser: ViewBrowser;
   private readonly context: ViewContext;
+  private readonly clipboard: ViewClipboard;
   private lastId = 0;
 
   constructor(context: ViewsContext) {
@@ -33,10 +35,11 @@ export class ChromiumViews implements Views {
         for (const view of this.views) view.onBrowserEnded();
       },
     );
+    this.clipboard = new ViewClipboard(this.browser);
   }
 
   create(window: AppWindow): View {
-    const view = new ChromiumView(++this.lastId, window as ChromiumWindow, this.browser, this.context);
+    const view = new ChromiumView(++this.lastId, window as ChromiumWindow, this.browser, this.clipboard, this.context);
     this.views.add(view);
     view.onDestroyed = () => this.views.delete(view);
     return view;

@@ -1,6 +1,7 @@
 // The shell's script within every document of an embedded view, in a world that the document cannot see: tells the
 // shell what its protocol does not.
 import { INSIDE_BINDING, type InsideMessages } from '../../wire';
+import { watchPointer } from './pointer';
 
 const binding = (globalThis as unknown as Record<string, (message: string) => void>)[INSIDE_BINDING];
 
@@ -19,4 +20,14 @@ function watchTitle(): void {
   report();
 }
 
+function watchCopying(): void {
+  // Told when the event is over, and with it the copying.
+  const report = () => setTimeout(() => tell('copied', null));
+  for (const type of ['copy', 'cut'] as const) window.addEventListener(type, report);
+  // A page's own buttons copy without those events.
+  navigator.clipboard?.addEventListener('clipboardchange', report);
+}
+
 if (window === window.top) watchTitle();
+watchPointer((cursor) => tell('cursor', cursor));
+watchCopying();

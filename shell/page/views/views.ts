@@ -1,47 +1,85 @@
 // Draws the embedded views over the page, each where the main process wants it.
-import type { ViewFrame, ViewPlace } from '../../wire';
+import { OWN_CHANNEL, viewChannel, type ViewFrame, type ViewPlace } from '../../wire';
 import { fromBase64 } from '../base64';
 import { createOverlay } from '../overlay';
 import type { Port } from '../port';
+import { forwardKeys } from './keys';
+import { forwardMouse } from './mouse';
 
+// What the main process measures in pixels of the desktop becomes the page's own by the zoom.
 const STYLES = `
-  canvas { position: fixed; display: block; background: #fff; }
+  .view { position: fixed; left: calc(var(--x) / var(--zoom)); top: calc(var(--y) / var(--zoom));
+    width: calc(var(--width) / var(--zoom)); height: calc(var(--height) / var(--zoom));
+    overflow: hidden; user-select: none; touch-action: none; }
+  canvas { display: block; width: calc(var(--drawn-width) / var(--zoom)); height: calc(var(--drawn-height) / var(--zoom)); }
+  textarea { position: absolute; width: 1px; height: 20px; padding: 0; border: 0; outline: 0; opacity: 0;
+    resize: none; pointer-events: none; }
 `;
 
-interface DrawnView {
+export interface DrawnView {
+  /** Stands for the view in the page's events. */
   host: HTMLElement;
+  area: HTMLElement;
   canvas: HTMLCanvasElement;
+  /** Has the focus while the view has it, since only a field hears input methods and the clipboard. */
+  field: HTMLTextAreaElement;
+  place: ViewPlace;
 }
 
 export function drawViews(port: Port): void {
   const views = new Map<number, DrawnView>();
 
   port.subscribe('#view', (value) => {
-    const { id, bounds } = value as ViewPlace;
-    const view = views.get(id);
-    if (!bounds || bounds.width === 0 || bounds.height === 0) {
-      view?.host.remove();
-      views.delete(id);
-      return;
-    }
-    const { canvas } = view ?? open(id);
-    const { x, y, width, height } = bounds;
-    Object.assign(canvas.style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` });
+    const place = value as ViewPlace;
+    const view = views.get(place.id) ?? (place.bounds && open(place));
+    if (!view) return;
+    // A hidden one keeps its picture, which is there at once when it is shown again.
+    view.host.hidden = !place.bounds;
+    if (!place.bounds) return;
+    view.place = place;
+    view.area.style.setProperty('--zoom', String(place.zoom));
+    for (const [name, pixels] of Object.entries(place.bounds)) view.area.style.setProperty(`--${name}`, `${pixels}px`);
+  });
+  port.subscribe('#view-gone', (id) => {
+    views.get(id as number)?.host.remove();
+    views.delete(id as number);
+  });
+  port.subscribe('#view-cursor', (value) => {
+    const { id, cursor } = value as { id: number; cursor: string };
+    const area = views.get(id)?.area;
+    if (area) area.style.cursor = cursor;
   });
 
-  function open(id: number): DrawnView {
+  function open(place: ViewPlace): DrawnView {
+    const area = document.createElement('div');
+    area.className = 'view';
     const canvas = document.createElement('canvas');
-    const view = { canvas, host: createOverlay(canvas, STYLES) };
-    views.set(id, view);
+    const field = document.createElement('textarea');
+    field.setAttribute('aria-label', 'Web page');
+    area.append(canvas, field);
+    // In the page's first element, which holds all but what opens above it: dialogs, menus, notices.
+    const host = createOverlay(area, STYLES, document.body.firstElementChild ?? document.body);
+    host.dataset.view = String(place.id);
+    const view: DrawnView = { host, area, canvas, field, place };
+    views.set(place.id, view);
+    forwardMouse(view, (input) => port.send(OWN_CHANNEL + viewChannel(place.id), input));
     return view;
   }
 
-  port.onFrame = async ({ id, data }: ViewFrame) => {
-    const canvas = views.get(id)?.canvas;
-    if (!canvas) return;
-    const blob = new Blob([fromBase64(data)], { type: 'image/jpeg' });
-    const picture = await createImageBitmap(blob);
+  forwardKeys(
+    ({ target }) => [...views.values()].find(({ host }) => host === target),
+    ({ place }, input) => port.send(OWN_CHANNEL + viewChannel(place.id), input),
+  );
+
+  port.onFrame = async ({ id, data, width, height }: ViewFrame) => {
+    const view = views.get(id);
+    if (!view) return;
+    const picture = await createImageBitmap(new Blob([fromBase64(data)]));
+    const { canvas } = view;
     Object.assign(canvas, { width: picture.width, height: picture.height });
+    // After a resize a few frames still have the old size, and are not stretched.
+    canvas.style.setProperty('--drawn-width', `${width}px`);
+    canvas.style.setProperty('--drawn-height', `${height}px`);
     canvas.getContext('bitmaprenderer')!.transferFromImageBitmap(picture);
   };
 }

@@ -1,0 +1,78 @@
+// The clipboard of the views' browser, which is not the desktop's. A blank page of the shell reads and writes it, by
+// the plain editing commands: they need no permission.
+import type { Clip } from '../../wire';
+import type { Session } from '../connection';
+import type { OpenViewBrowser, ViewBrowser } from './viewBrowser';
+
+const PREPARE = `
+  var clip = {};
+  document.body.append(document.createElement('textarea'));
+  document.querySelector('textarea').focus();
+  addEventListener('copy', (event) => {
+    event.preventDefault();
+    for (const type in clip) event.clipboardData.setData(type, clip[type]);
+  });
+  addEventListener('paste', (event) => {
+    event.preventDefault();
+    clip = {};
+    for (const type of ['text/plain', 'text/html']) {
+      const text = event.clipboardData.getData(type);
+      if (text) clip[type] = text;
+    }
+  });
+`;
+
+export class ViewClipboard {
+  private opened?: { by: OpenViewBrowser; page: Promise<Session> };
+  /** Reading and writing take several steps each. */
+  private last: Promise<unknown> = Promise.resolve();
+  /** The views' pages notice this too. */
+  private written?: string;
+
+  constructor(private readonly browser: ViewBrowser) {}
+
+  /** It is wanted soon: what is copied should be there at once. */
+  prepare(): void {
+    void this.use(async () => {}).catch(() => {});
+  }
+
+  write(clip: Clip): Promise<void> {
+    return this.use(async (page) => {
+      this.written = JSON.stringify(clip);
+      await page.send('Runtime.evaluate', { expression: `void (clip = ${JSON.stringify(clip)})` });
+      await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: ['copy'] });
+    });
+  }
+
+  /** What a page has put there; nothing when it is only what was written last. */
+  readCopied(): Promise<Clip | undefined> {
+    return this.use(async (page) => {
+      await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: ['paste'] });
+      const { result } = await page.send('Runtime.evaluate', { expression: 'clip', returnByValue: true });
+      const clip = (result as { value: Clip }).value;
+      const isOurs = JSON.stringify(clip) === this.written;
+      this.written = undefined;
+      return isOurs || Object.keys(clip).length === 0 ? undefined : clip;
+    });
+  }
+
+  private use<T>(work: (page: Session) => Promise<T>): Promise<T> {
+    const done = this.last.then(async () => work(await this.open()));
+    this.last = done.catch(() => {});
+    return done;
+  }
+
+  private async open(): Promise<Session> {
+    const by = await this.browser.open();
+    if (this.opened?.by !== by) this.opened = { by, page: openPage(by) };
+    return this.opened.page;
+  }
+}
+
+async function openPage({ browser }: OpenViewBrowser): Promise<Session> {
+  const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', newWindow: true });
+  const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+  const page = browser.sibling(String(sessionId));
+  await page.send('Runtime.evaluate', { expression: PREPARE });
+  return page;
+}

@@ -1,0 +1,105 @@
+// Hands what the user does over a view's picture to its page, and brings back what the page copies.
+import { viewChannel, type ViewInput as Input } from '../../wire';
+import type { Session } from '../connection';
+import type { ChromiumPage } from '../page';
+import type { InsidePort } from './insidePort';
+import type { ViewClipboard } from './viewClipboard';
+
+const GESTURES: unknown[] = ['mousePressed', 'keyDown', 'rawKeyDown'];
+
+export class ViewInput {
+  private session?: Session;
+  /** What must have happened before the next key or click may arrive. */
+  private ready: Promise<unknown> = Promise.resolve();
+  /** The element that had the page's focus when the view lost the window's. */
+  private focusedElement?: string;
+  /** The user has clicked or pressed a key since the page last copied something. */
+  private mayCopy = false;
+
+  constructor(
+    private readonly id: number,
+    private readonly page: ChromiumPage,
+    private readonly clipboard: ViewClipboard,
+    private readonly onGesture: () => void,
+  ) {
+    page.own.set(viewChannel(id), (input: Input) => this.take(input));
+  }
+
+  connect(session: Session, inside: InsidePort): void {
+    this.session = session;
+    this.focusedElement = undefined;
+    inside.on('cursor', (cursor) => this.page.sendOwn('view-cursor', { id: this.id, cursor }));
+    inside.on('copied', () => void this.passOn().catch(() => {}));
+  }
+
+  end(): void {
+    this.session = undefined;
+    this.page.own.delete(viewChannel(this.id));
+  }
+
+  /** One of the standard editing commands. */
+  edit(command: string): void {
+    this.mayCopy = true;
+    // The window's clipboard opens to the window's page alone, which then hands over what it holds.
+    if (command === 'paste') this.page.edit(command);
+    else this.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+  }
+
+  private take(input: Input): void {
+    if (input.type === 'mouse' || input.type === 'key') {
+      this.send(input.type === 'mouse' ? 'Input.dispatchMouseEvent' : 'Input.dispatchKeyEvent', input.event);
+      if (GESTURES.includes(input.event.type)) this.gesture();
+    } else if (input.type === 'paste') {
+      this.wait(() => this.clipboard.write(input.clip));
+      this.send('Input.dispatchKeyEvent', input.event ?? { type: 'rawKeyDown', commands: ['paste'] });
+      this.gesture();
+    } else if (input.type === 'focus') {
+      if (input.focused) this.clipboard.prepare();
+      this.wait((session) => this.focus(session, input.focused));
+    } else if (input.type === 'insert') this.send('Input.insertText', { text: input.text });
+    else {
+      const end = input.text.length;
+      this.send('Input.imeSetComposition', { text: input.text, selectionStart: end, selectionEnd: end });
+    }
+  }
+
+  private gesture(): void {
+    this.mayCopy = true;
+    this.onGesture();
+  }
+
+  /** Without a wait for the answer: it comes when the page has handled the event, and the browser keeps their order. */
+  private send(method: string, params: Record<string, unknown>): void {
+    void this.ready.then(() => this.session?.tell(method, params));
+  }
+
+  private wait(work: (session: Session) => Promise<unknown>): void {
+    this.ready = this.ready.then(() => this.session && work(this.session)).catch(() => {});
+  }
+
+  /** To its own browser the page always has the focus, so the field in it loses it in the page's stead. */
+  private async focus(session: Session, focused: boolean): Promise<void> {
+    if (!focused) {
+      // What is copied from now on is not the user's doing.
+      this.mayCopy = false;
+      const expression = '(() => { const field = document.activeElement; field?.blur(); return field; })()';
+      const { result } = await session.send('Runtime.evaluate', { expression });
+      this.focusedElement = (result as { objectId?: string }).objectId;
+    } else if (this.focusedElement) {
+      const objectId = this.focusedElement;
+      this.focusedElement = undefined;
+      const code = 'function () { this.focus({ preventScroll: true }); }';
+      await session.send('Runtime.callFunctionOn', { objectId, functionDeclaration: code });
+      session.tell('Runtime.releaseObject', { objectId });
+    }
+  }
+
+  /** Once for each click or key: a page must not take the user's clipboard by itself. */
+  private async passOn(): Promise<void> {
+    if (!this.mayCopy) return;
+    this.mayCopy = false;
+    const clip = await this.clipboard.readCopied();
+    if (clip) await this.page.copy(clip);
+    else this.mayCopy = true;
+  }
+}

@@ -1,0 +1,114 @@
+// Keys, input methods and the clipboard while an embedded view has the focus: its page gets them, and the application's
+// page sees nothing of them.
+import type { Clip, ViewInput } from '../../wire';
+import { isMac } from '../input';
+import { macCommands } from './macCommands';
+import { modifiersOf } from './mouse';
+import type { DrawnView } from './views';
+
+type KeyEvent = Record<string, unknown>;
+
+/** The window's browser zooms by itself, and goes to full screen by F11. */
+const isForWindow = (event: KeyboardEvent): boolean =>
+  ((isMac ? event.metaKey : event.ctrlKey) && !event.altKey && ['+', '=', '-', '_', '0'].includes(event.key)) ||
+  event.key === 'F11';
+
+const isForInputMethod = ({ isComposing, keyCode, key }: KeyboardEvent): boolean =>
+  isComposing || keyCode === 229 || key === 'Dead';
+
+const asksToPaste = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean =>
+  ((isMac ? metaKey : ctrlKey) && !altKey && key.toLowerCase() === 'v') || (!isMac && shiftKey && key === 'Insert');
+
+function textOf(event: KeyboardEvent): string | undefined {
+  if (event.key === 'Enter') return '\r';
+  const writes = event.getModifierState('AltGraph') || !(event.ctrlKey || event.metaKey || (event.altKey && !isMac));
+  return writes && [...event.key].length === 1 ? event.key : undefined;
+}
+
+function describe(event: KeyboardEvent): KeyEvent {
+  const text = textOf(event);
+  const down = text === undefined ? 'rawKeyDown' : 'keyDown';
+  return {
+    type: event.type === 'keyup' ? 'keyUp' : down,
+    key: event.key,
+    code: event.code,
+    windowsVirtualKeyCode: event.keyCode,
+    location: event.location,
+    modifiers: event.getModifierState('AltGraph') ? 0 : modifiersOf(event),
+    autoRepeat: event.repeat,
+    isKeypad: event.location === KeyboardEvent.DOM_KEY_LOCATION_NUMPAD,
+    ...(event.type === 'keydown' && { text, commands: isMac ? macCommands(event) : [] }),
+  };
+}
+
+export function forwardKeys(
+  find: (event: Event) => DrawnView | undefined,
+  send: (view: DrawnView, input: ViewInput) => void,
+): void {
+  /** Heard before the page, which never learns of it. */
+  function own<Type extends keyof WindowEventMap>(
+    types: Type[],
+    handle?: (event: WindowEventMap[Type], view: DrawnView) => void,
+  ): void {
+    for (const type of types) {
+      window.addEventListener(
+        type,
+        (event) => {
+          const view = find(event);
+          if (!view) return;
+          handle?.(event, view);
+          event.stopImmediatePropagation();
+        },
+        true,
+      );
+    }
+  }
+
+  /** Waits for what the clipboard holds. */
+  let pasting: KeyEvent | undefined;
+
+  own(['keydown', 'keyup'], (event, view) => {
+    if (isForWindow(event) || isForInputMethod(event)) return;
+    if (event.type === 'keydown' && asksToPaste(event)) {
+      pasting = describe(event);
+      return;
+    }
+    event.preventDefault();
+    send(view, { type: 'key', event: describe(event) });
+  });
+  own(['paste'], (event, view) => {
+    event.preventDefault();
+    const clip: Clip = {};
+    for (const type of ['text/plain', 'text/html']) {
+      const text = event.clipboardData?.getData(type);
+      if (text) clip[type] = text;
+    }
+    send(view, { type: 'paste', clip, event: pasting });
+    pasting = undefined;
+  });
+
+  own(['compositionupdate'], ({ data }, view) => send(view, { type: 'compose', text: data }));
+  own(['compositionend'], ({ data }, view) => {
+    send(view, data ? { type: 'insert', text: data } : { type: 'compose', text: '' });
+    view.field.value = '';
+  });
+  // Without a key, as from a table of symbols.
+  own(['input'], (event, view) => {
+    const { isComposing, data } = event as InputEvent;
+    if (isComposing) return;
+    if (data) send(view, { type: 'insert', text: data });
+    view.field.value = '';
+  });
+  own(['keypress', 'beforeinput', 'compositionstart', 'copy', 'cut']);
+
+  for (const type of ['focus', 'blur'] as const) {
+    window.addEventListener(
+      type,
+      (event) => {
+        const view = find(event);
+        if (view) send(view, { type: 'focus', focused: type === 'focus' });
+      },
+      true,
+    );
+  }
+}
