@@ -7,11 +7,11 @@ import { showToast } from '@/ui/foundation/toast';
 
 interface BrowserUrlFieldProps {
   nav: BrowserNavState | null;
-  /** A new object each time that the user opens or picks the tab. */
-  picked?: object;
+  /** A new object each time that the user is to type the tab's first address. */
+  awaited?: object;
 }
 
-export function BrowserUrlField({ nav, picked }: BrowserUrlFieldProps) {
+export function BrowserUrlField({ nav, awaited }: BrowserUrlFieldProps) {
   const field = useRef<HTMLInputElement>(null);
   /** In place of the page's address: what the user has typed, or what stood there when they came. */
   const [draft, setDraft] = useState<{ text: string; isTyped: boolean } | null>(null);
@@ -26,8 +26,8 @@ export function BrowserUrlField({ nav, picked }: BrowserUrlFieldProps) {
   }
 
   useEffect(() => {
-    if (picked && field.current?.value === '') field.current.focus();
-  }, [picked]);
+    if (awaited) field.current?.focus();
+  }, [awaited]);
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
