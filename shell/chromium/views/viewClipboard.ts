@@ -32,8 +32,8 @@ export class ViewClipboard {
   constructor(private readonly browser: ViewBrowser) {}
 
   /** It is wanted soon: what is copied should be there at once. */
-  prepare(): void {
-    void this.use(async () => {}).catch(() => {});
+  prepare(): Promise<void> {
+    return this.use(async () => {}).catch(() => {});
   }
 
   write(clip: Clip): Promise<void> {

@@ -15,6 +15,8 @@ export class ViewInput {
   private focusedElement?: string;
   /** The user has clicked or pressed a key since the page last copied something. */
   private mayCopy = false;
+  /** Begins when the pointer first comes over the view. */
+  private prepared?: Promise<void>;
 
   constructor(
     private readonly id: number,
@@ -46,6 +48,7 @@ export class ViewInput {
   }
 
   private take(input: Input): void {
+    this.prepared ??= this.clipboard.prepare();
     if (input.type === 'mouse' || input.type === 'key') {
       this.send(input.type === 'mouse' ? 'Input.dispatchMouseEvent' : 'Input.dispatchKeyEvent', input.event);
       if (GESTURES.includes(input.event.type)) this.gesture();
@@ -54,7 +57,6 @@ export class ViewInput {
       this.send('Input.dispatchKeyEvent', input.event ?? { type: 'rawKeyDown', commands: ['paste'] });
       this.gesture();
     } else if (input.type === 'focus') {
-      if (input.focused) this.clipboard.prepare();
       this.wait((session) => this.focus(session, input.focused));
     } else if (input.type === 'insert') this.send('Input.insertText', { text: input.text });
     else {
