@@ -36,6 +36,9 @@ export const ORGANIZATION_HEADER = 'X-Norvex-Organization';
 
 /** The page of the maker's web console that completes a connector's sign-in. */
 export const CONSOLE_OAUTH_REDIRECT_URI = 'https://console.norvex.example/oauth/callback';
+/** Where an organization registers the connectors that it shares: its name in the console, and its page there. */
+export const CONNECTOR_REGISTRY_NAME = 'Connector Registry';
+export const CONNECTOR_REGISTRY_URL = 'https://console.norvex.example/connector-registry';
 
 /** The maker's own organization, whose members get the features in development. Empty matches nobody. */
 export const NORVEX_ORG_ID: string = '';

@@ -32,6 +32,9 @@ async function runShellAction(run: () => Promise<unknown>, errorMessage: string)
 export const openWithSystem = (path: string): Promise<void> =>
   runShellAction(() => ipc.openFile(path), 'Failed to open the file.');
 
+export const openInBrowser = (url: string): Promise<void> =>
+  runShellAction(() => ipc.openUrl(url), 'Failed to open the browser.');
+
 export const revealInFileManager = (path: string): Promise<void> =>
   runShellAction(() => ipc.showItemInFolder(path), 'Failed to open the file manager.');
 

@@ -1,10 +1,23 @@
 // A connector's logo on its brand's colour; one without a logo shows the first letter of its name.
+import type { ComponentProps } from 'react';
 import type { ConnectorCatalogView } from '@/shared/mcp/connectors';
 import { cn } from '@/ui/foundation/kit/cn';
 import { logoMap } from './logos';
 
 /** Black on a light colour, white on a dark one. */
 const inkOn = (colour: string) => `oklch(from ${colour} calc((0.65 - l) * infinity) 0 0)`;
+
+/** Holds a picture or a letter; the name beside it says the same. */
+export const Tile = ({ className, ...props }: ComponentProps<'span'>) => (
+  <span
+    aria-hidden
+    className={cn(
+      'grid size-9 shrink-0 place-items-center rounded-md text-lg font-semibold inset-ring inset-ring-foreground/10 select-none',
+      className,
+    )}
+    {...props}
+  />
+);
 
 interface ConnectorTileProps {
   entry: Pick<ConnectorCatalogView, 'id' | 'name' | 'brandColor'>;
@@ -14,14 +27,7 @@ interface ConnectorTileProps {
 export function ConnectorTile({ entry: { id, name, brandColor }, className }: ConnectorTileProps) {
   const logo = logoMap[id];
   return (
-    <span
-      aria-hidden
-      style={{ backgroundColor: brandColor, color: inkOn(brandColor) }}
-      className={cn(
-        'grid size-9 shrink-0 place-items-center rounded-md text-lg font-semibold inset-ring inset-ring-foreground/10 select-none',
-        className,
-      )}
-    >
+    <Tile style={{ backgroundColor: brandColor, color: inkOn(brandColor) }} className={className}>
       {logo ? (
         // Atlassian's mark is blue, and so is its tile.
         <img
@@ -33,6 +39,6 @@ export function ConnectorTile({ entry: { id, name, brandColor }, className }: Co
       ) : (
         name.charAt(0).toUpperCase()
       )}
-    </span>
+    </Tile>
   );
 }
