@@ -2,6 +2,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { ArrowLeft } from 'lucide-react';
 import { useEffect } from 'react';
+import { CONNECTOR_REGISTRY_NAME } from '@/shared/constants/build';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import { DialogDescription, DialogTitle } from '@/ui/foundation/kit/Dialog';
@@ -13,6 +14,7 @@ import { ConfigError } from '../mcp/ConfigError';
 import { ProbeCoordinatorProvider } from '../mcp/probes/ProbeCoordinator';
 import { ConnectorDetailView } from './ConnectorDetailView';
 import { ConnectorsGrid } from './ConnectorsGrid';
+import { OrgConnectorsSection } from './organization/OrgConnectorsSection';
 
 const { selectConnector } = useSettingsStore.getState();
 
@@ -39,7 +41,8 @@ export function ConnectorsSectionHeader({ onClose }: SectionHeaderProps) {
         <>
           <DialogTitle>Connectors</DialogTitle>
           <DialogDescription>
-            From your organization&apos;s Connector Registry in the Norvex console, plus curated local connectors.
+            From your organization&apos;s {CONNECTOR_REGISTRY_NAME} in the Norvex console, plus curated local
+            connectors.
           </DialogDescription>
         </>
       )}
@@ -55,8 +58,8 @@ const LocalConnectors = ({ catalog }: Pick<Parameters<typeof ConnectorsGrid>[0],
       </h3>
       <Hint>
         Curated connectors you configure on this device. Local connectors are personal — developer tools whose
-        configuration lives in your local MCP settings, and they coexist with the connectors of your organization&apos;s
-        Connector Registry.
+        configuration lives in your local MCP settings, and they coexist with the connectors of your organization&apos;s{' '}
+        {CONNECTOR_REGISTRY_NAME}.
       </Hint>
     </div>
     <ConnectorsGrid catalog={catalog} onOpen={selectConnector} />
@@ -101,7 +104,10 @@ function ConnectorsSettingsContent() {
       {selected ? (
         <ConnectorDetailView key={selected.id} entry={selected} configError={!!view?.error} />
       ) : (
-        <LocalConnectors catalog={catalog} />
+        <>
+          <OrgConnectorsSection />
+          <LocalConnectors catalog={catalog} />
+        </>
       )}
     </>
   );

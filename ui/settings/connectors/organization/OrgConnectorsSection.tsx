@@ -1,0 +1,134 @@
+// The connectors that the user's organization shares, above those that come with the application. Nothing of it shows
+// for somebody without an account, or whose organization has none.
+import { RefreshCw } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { CONNECTOR_REGISTRY_NAME, CONNECTOR_REGISTRY_URL } from '@/shared/constants/build';
+import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
+import { Button } from '@/ui/foundation/kit/Button';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { openInBrowser } from '@/ui/foundation/kit/shellActions';
+import { fullTimestamp } from '@/ui/foundation/kit/time';
+import { useAccountIdentity } from '../../account/useAccount';
+import { useAuthStatus } from '../../account/useAuthStatus';
+import { Hint } from '../../layout';
+import { OrgConnectorRow } from './OrgConnectorRow';
+import { orgConnectorReadErrorView } from './orgConnectorView';
+import { useOrgConnectorActions } from './useOrgConnectorActions';
+import { useOrgConnectors } from './useOrgConnectors';
+
+interface NoticeProps {
+  variant: 'destructive' | 'warning';
+  headline: string;
+  children: ReactNode;
+  onDismiss?: () => void;
+}
+
+const Notice = ({ variant, headline, children, onDismiss }: NoticeProps) => (
+  <Alert variant={variant} className="grid-cols-[1fr_auto] items-center gap-x-3">
+    <AlertDescription>
+      <strong className="font-semibold">{headline}</strong> {children}
+    </AlertDescription>
+    {onDismiss && (
+      <Button variant="link" size="xs" onClick={onDismiss}>
+        Dismiss
+      </Button>
+    )}
+  </Alert>
+);
+
+function OrgConnectorsSectionBody({ accountId }: { accountId: string }) {
+  const { connectors, activationError, error, readAt, refreshing, reload } = useOrgConnectors(accountId);
+  const actions = useOrgConnectorActions();
+  // A question about rows that have been read anew since is no longer open.
+  const [asked, setAsked] = useState<{ id: string; readAt: number }>();
+  const confirmingId = asked?.readAt === readAt ? asked.id : undefined;
+  if (connectors.length === 0) return null;
+
+  function connect(id: string): void {
+    setAsked(undefined);
+    actions.connect(id);
+  }
+
+  function disconnect(id: string): void {
+    const isConfirmed = id === confirmingId;
+    setAsked(isConfirmed ? undefined : { id, readAt });
+    if (isConfirmed) actions.disconnect(id);
+  }
+
+  const readError = error && orgConnectorReadErrorView(error.kind, error.message);
+  return (
+    <section aria-labelledby="org-connectors" className="mb-3 flex flex-col gap-3">
+      <div className="flex flex-col gap-0.5">
+        <div className="flex items-center gap-2">
+          <h3 id="org-connectors" className="font-semibold">
+            Connectors in Your Organization
+          </h3>
+          <span className="text-xs text-muted-foreground tabular-nums">{connectors.length}</span>
+          <IconButton
+            size="sm"
+            label="Refresh connectors"
+            icon={<RefreshCw aria-hidden className="size-3.5" />}
+            disabled={refreshing}
+            onClick={reload}
+            className="-my-0.5 ml-auto"
+          />
+        </div>
+        <Hint>
+          These are the connectors that your organization registers in its {CONNECTOR_REGISTRY_NAME} in the Norvex
+          console. The {CONNECTOR_REGISTRY_NAME} authenticates to each server on your behalf — credentials are never
+          displayed in Tavrin.{' '}
+          <button
+            type="button"
+            onClick={() => void openInBrowser(CONNECTOR_REGISTRY_URL)}
+            className="text-accent underline-offset-3 hover:underline"
+          >
+            Open {CONNECTOR_REGISTRY_NAME}
+          </button>
+        </Hint>
+        <Hint>
+          Status last checked <time dateTime={new Date(readAt).toISOString()}>{fullTimestamp(readAt)}</time>.
+        </Hint>
+      </div>
+      {actions.error && (
+        <Notice
+          variant="destructive"
+          headline={actions.error.kind === 'disconnect' ? "Couldn't disconnect." : "Couldn't connect."}
+          onDismiss={actions.dismissError}
+        >
+          {actions.error.message}
+        </Notice>
+      )}
+      {activationError && (
+        <Notice variant="warning" headline="Couldn't activate your organization's connectors.">
+          {activationError.message}
+        </Notice>
+      )}
+      {readError && (
+        <Notice variant="destructive" headline={readError.headline}>
+          {readError.detail} — showing the last loaded connectors.
+        </Notice>
+      )}
+      <ul className="flex flex-col gap-2">
+        {connectors.map((connector) => (
+          <OrgConnectorRow
+            key={connector.id}
+            connector={connector}
+            pending={actions.pending.get(connector.id)}
+            confirming={connector.id === confirmingId}
+            refreshing={refreshing}
+            onConnect={connect}
+            onDisconnectClick={disconnect}
+            onRetry={reload}
+          />
+        ))}
+      </ul>
+      <Hint>Missing a connector? Ask your admin to register it in the {CONNECTOR_REGISTRY_NAME}.</Hint>
+    </section>
+  );
+}
+
+export function OrgConnectorsSection() {
+  const { status } = useAuthStatus();
+  const { identity } = useAccountIdentity(status);
+  return identity?.email ? <OrgConnectorsSectionBody key={identity.id} accountId={identity.id} /> : null;
+}

@@ -1,0 +1,63 @@
+// The list of the organization's connectors, as it was last read. Connections are also made and ended elsewhere, so
+// whoever comes back to the window finds it read anew.
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useCallback, useEffect } from 'react';
+import type { OrgConnectorFailure, OrgConnectorSummary } from '@/shared/mcp/connectors';
+import { errorMessage } from '@/ui/foundation/errorMessage';
+import { ipc } from '@/ui/foundation/ipc';
+
+export const ORG_CONNECTORS_QUERY_KEY = ['orgConnectors'] as const;
+
+const NO_CONNECTORS: readonly OrgConnectorSummary[] = [];
+
+class OrgConnectorsReadError extends Error {
+  override name = 'OrgConnectorsReadError';
+
+  constructor(
+    readonly kind: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+interface OrgConnectorsRead {
+  connectors: readonly OrgConnectorSummary[];
+  activationError?: OrgConnectorFailure;
+}
+
+async function readOrgConnectors(): Promise<OrgConnectorsRead> {
+  const result = await ipc.getOrgConnectors().catch((error: unknown) => {
+    throw new OrgConnectorsReadError('unknown', errorMessage(error));
+  });
+  if (result.status === 'error') throw new OrgConnectorsReadError(result.kind, result.message);
+  const { connectors, activationError } = result;
+  return { connectors, activationError };
+}
+
+/** A failed read leaves the rows of the last good one. The rows of another account are never shown. */
+export function useOrgConnectors(accountId: string) {
+  const queryClient = useQueryClient();
+  const { data, dataUpdatedAt, error, isFetching } = useQuery<OrgConnectorsRead, OrgConnectorsReadError>({
+    queryKey: [...ORG_CONNECTORS_QUERY_KEY, accountId],
+    queryFn: readOrgConnectors,
+  });
+  const reload = useCallback(
+    () => void queryClient.invalidateQueries({ queryKey: ORG_CONNECTORS_QUERY_KEY }),
+    [queryClient],
+  );
+
+  useEffect(() => {
+    window.addEventListener('focus', reload);
+    return () => window.removeEventListener('focus', reload);
+  }, [reload]);
+
+  return {
+    connectors: data?.connectors ?? NO_CONNECTORS,
+    activationError: data?.activationError,
+    error,
+    refreshing: isFetching,
+    readAt: dataUpdatedAt,
+    reload,
+  };
+}
