@@ -1,6 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { setInstallation } from '@/main/sessionProvider/process/harnessLaunch';
 import { useTempDir } from '@/test/support/tempDir';
 import { ATLASSIAN_RUNTIME, ensureConnectorRuntime, installedEntryPath, SLACK_RUNTIME } from './connectorRuntimes';
@@ -31,7 +31,10 @@ beforeEach(() => {
   const places = { resourcesPath: at('res'), appPath: dir(), userDataDir: at('data') };
   setInstallation({ isPackaged: true, version: '1.0.0', ...places });
 });
-afterEach(() => vi.unstubAllEnvs());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+});
 
 it('installs once for all who ask, and again only for another version', async () => {
   vi.stubEnv('PATH', '/mine');
@@ -87,20 +90,41 @@ it('says what is wrong when there is no script runtime', async () => {
   );
 });
 
-it('leaves no installer behind at the end, nor what that one has started', async () => {
-  const started = at('started');
+describe('an installer that hangs, and does not listen', () => {
   const hangs = 'setInterval(() => {}, 1000)';
-  provideInstaller(`process.on('SIGTERM', () => {});
-const child = require('node:child_process').spawn(process.execPath, ['-e', '${hangs}'], { stdio: 'inherit' });
-fs.writeFileSync(${JSON.stringify(started)}, String(child.pid));
+
+  /** Gives a process that the installer has started. */
+  async function start() {
+    provideInstaller(`process.on('SIGTERM', () => {});
+const helper = ['-e', "process.on('SIGTERM', () => {}); console.error('up'); ${hangs}"];
+const child = require('node:child_process').spawn(process.execPath, helper, { stdio: ['ignore', 'ignore', 'pipe'] });
+child.stderr.once('data', () => fs.writeFileSync(${JSON.stringify(at('started'))}, String(child.pid)));
 ${hangs};`);
-  const install = ensureConnectorRuntime(ATLASSIAN_RUNTIME);
-  install.catch(() => {});
-  await expect.poll(() => fs.existsSync(started) && fs.readFileSync(started, 'utf8')).toBeTruthy();
-  const helper = Number(fs.readFileSync(started, 'utf8'));
-  disposeConnectorRuntimes();
-  await expect(install).rejects.toThrow('exit null');
-  await expect.poll(() => isAlive(helper)).toBe(false);
+    const install = ensureConnectorRuntime(ATLASSIAN_RUNTIME);
+    install.catch(() => {});
+    const helper = () => (fs.existsSync(at('started')) ? Number(fs.readFileSync(at('started'), 'utf8')) : 0);
+    await expect.poll(helper).toBeGreaterThan(0);
+    return { install, helper: helper() };
+  }
+
+  it('ends with the application, and so does what it has started', async () => {
+    const { install, helper } = await start();
+    disposeConnectorRuntimes();
+    await expect(install).rejects.toThrow('exit null');
+    await expect.poll(() => isAlive(helper)).toBe(false);
+  });
+
+  it('is given up after ten minutes, and ended two seconds later', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const { install, helper } = await start();
+    // Not by ten minutes: the wait for the start has moved the clock, too.
+    vi.advanceTimersToNextTimer();
+    await expect(install).rejects.toThrow('connector runtime install timed out after 600000ms: mcp-remote@0.15.1');
+    vi.advanceTimersByTime(1_999);
+    expect(isAlive(helper)).toBe(true);
+    vi.advanceTimersByTime(1);
+    await expect.poll(() => isAlive(helper)).toBe(false);
+  });
 });
 
 function isAlive(pid: number): boolean {
