@@ -66,7 +66,7 @@ it('keeps the page of a tab behind another, and brings its address back after a 
 
   visits = [];
   ({ page } = await start());
-  await page.getByText('Hello', { exact: true }).first().click();
+  await tab(page, 'Code').click();
   await tab(page, 'Shop /').waitFor();
   expect(visits).toEqual(['/']);
 });

@@ -44,7 +44,7 @@ export function BrowserPanel({ sessionId, cwd, tab, picked }: BrowserPanelProps)
         />
         {sourcePath === undefined || previewUrl === undefined ? (
           <>
-            <BrowserUrlField nav={nav} awaited={tab.url ? undefined : picked} />
+            <BrowserUrlField nav={nav} remembered={tab.url} awaited={tab.url ? undefined : picked} />
             <BrowserActionsMenu />
           </>
         ) : (

@@ -7,22 +7,23 @@ import { showToast } from '@/ui/foundation/toast';
 
 interface BrowserUrlFieldProps {
   nav: BrowserNavState | null;
+  /** Shown while the page that the tab had is on its way. */
+  remembered: string | undefined;
   /** A new object each time that the user is to type the tab's first address. */
   awaited?: object;
 }
 
-export function BrowserUrlField({ nav, awaited }: BrowserUrlFieldProps) {
+export function BrowserUrlField({ nav, remembered = '', awaited }: BrowserUrlFieldProps) {
   const field = useRef<HTMLInputElement>(null);
   /** In place of the page's address: what the user has typed, or what stood there when they came. */
   const [draft, setDraft] = useState<{ text: string; isTyped: boolean } | null>(null);
   const [isEditing, setEditing] = useState(false);
-  const url = nav?.url ?? '';
-  const text = draft?.text ?? url;
+  const text = draft?.text ?? (nav?.url || remembered);
 
   const [shown, setShown] = useState(nav);
   if (shown !== nav) {
     setShown(nav);
-    if (url && !isEditing) setDraft(null);
+    if (nav?.url && !isEditing) setDraft(null);
   }
 
   useEffect(() => {
