@@ -210,12 +210,12 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
       if (this.navigation.setTitle(String(title))) this.emit('title-changed', { title: this.getTitle() });
     });
     this.input.connect(session, inside);
-    const frames = new ViewFrames((frame) => {
+    const frames = new ViewFrames(targetId, (frame) => {
       this.navigation.watchRequests(frame);
       return inside.open(frame);
     });
     requests.add(targetId, {
-      documentOf: (frameId) => frames.documentOf(frameId),
+      frames,
       mayNavigate: (url) => this.navigation.mayNavigate(url),
       onCrashed: (status, exitCode) => this.onGone(status, exitCode),
     });

@@ -1,6 +1,10 @@
 // The frames within a view. Those of other sites are targets of their own, which must be prepared like the page; and
 // for every frame it is known which document speaks through it, whatever that document says of its own address.
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Params, Session } from '../connection';
+
+/** A document that is not there by then became a download, or was called off. */
+const ARRIVAL_MS = 1000;
 
 interface Frame {
   parentId?: string;
@@ -10,9 +14,17 @@ interface Frame {
 
 export class ViewFrames {
   private readonly frames = new Map<string, Frame>();
+  /** Settles when the page's next document, whose answer is on its way, has taken the place of the last. */
+  arrival: Promise<unknown> = Promise.resolve();
+  private onArrival?: () => void;
 
   /** `prepare` runs for the page and for each frame that has a session of its own, before its document begins. */
-  constructor(private readonly prepare: (session: Session) => Promise<unknown>) {}
+  constructor(
+    mainFrame: string,
+    private readonly prepare: (session: Session) => Promise<unknown>,
+  ) {
+    this.frames.set(mainFrame, { url: '' });
+  }
 
   async open(session: Session): Promise<void> {
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
@@ -25,6 +37,7 @@ export class ViewFrames {
       const { id, parentId, url } = frame as Frame & { id: string };
       if (parentId === undefined) this.frames.clear();
       this.frames.set(id, { parentId, url });
+      if (parentId === undefined) this.onArrival?.();
     });
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason === 'remove') this.frames.delete(String(frameId));
@@ -46,6 +59,15 @@ export class ViewFrames {
       }),
       this.prepare(session),
     ]);
+  }
+
+  /** The new document may ask for its pictures and scripts before the browser has told that it is there. */
+  expectDocument(): void {
+    this.arrival = Promise.race([new Promise<void>((resolve) => (this.onArrival = resolve)), delay(ARRIVAL_MS)]);
+  }
+
+  has(frameId: string): boolean {
+    return this.frames.has(frameId);
   }
 
   /** Frames that came without an address (blank, written by script) act for the document around them. */

@@ -17,6 +17,15 @@ export interface NavigationListener {
 const HISTORY_TRIES = 20;
 const HISTORY_PAUSE_MS = 5;
 
+const MISSING_FILE = `<!doctype html>
+<meta name="color-scheme" content="light dark">
+<style>
+  body { font: 15px/1.5 system-ui, sans-serif; margin: 20vh auto; max-width: 30em; padding: 0 2em; text-align: center }
+  p { opacity: 0.7 }
+</style>
+<h3>This file can't be shown</h3>
+<p>It may have been moved or deleted. "Reload" tries again.</p>`;
+
 interface Entry {
   id: number;
   url: string;
@@ -78,6 +87,10 @@ export class ViewNavigation {
       this.wanted.clear();
       const browserUrl = unreachableUrl ?? url + urlFragment;
       const address = (this.url = this.addresses.toApp(browserUrl));
+      // The browser would name the address by which it knows the file.
+      if (unreachableUrl !== undefined && address !== browserUrl) {
+        session.tell('Page.setDocumentContent', { frameId: mainFrame, html: MISSING_FILE });
+      }
       this.tell(() => this.listener.navigated(address), browserUrl);
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {

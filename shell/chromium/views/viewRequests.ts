@@ -3,11 +3,11 @@
 import type { Session } from '../connection';
 import { fulfill, type SchemeRegistry } from '../requests';
 import type { ViewAddresses } from './viewAddresses';
+import type { ViewFrames } from './viewFrames';
 
 /** A view's page, as its browser deals with it. */
 export interface BrowsedPage {
-  /** The document that speaks through a frame; nothing when the frame is not of this view. */
-  documentOf(frameId: string): string | undefined;
+  frames: ViewFrames;
   /** Whether the page may go to another document. */
   mayNavigate(browserUrl: string): boolean;
   /** Its process ended; the reason in Chromium's words. */
@@ -19,6 +19,9 @@ interface PausedRequest {
   request: { url: string; method: string; headers: Record<string, string> };
   resourceType: string;
   frameId: string;
+  /** Present when the answer of the network is being held. */
+  responseStatusCode?: number;
+  responseErrorReason?: string;
 }
 
 interface TargetInfo {
@@ -73,6 +76,7 @@ export class ViewRequests {
     });
     const patterns = [
       { urlPattern: '*', resourceType: 'Document' },
+      { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
       ...context.addresses.patterns().map((urlPattern) => ({ urlPattern })),
     ];
     await Promise.all([
@@ -89,6 +93,10 @@ export class ViewRequests {
     const { requestId, request, resourceType, frameId } = paused;
     const { addresses, schemes } = this.context;
     const page = resourceType === 'Document' ? this.pages.get(frameId) : undefined;
+    if (paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined) {
+      page?.frames.expectDocument();
+      return this.browser.tell('Fetch.continueRequest', { requestId });
+    }
     if (this.strangers.has(frameId) || page?.mayNavigate(request.url) === false) return this.refuse(paused, 'Aborted');
 
     const url = addresses.toApp(request.url);
@@ -98,24 +106,19 @@ export class ViewRequests {
     if (page && rightPlace !== request.url) {
       return fulfill(this.browser, requestId, { status: 302, headers: { location: rightPlace }, body: '' });
     }
-    // A new view has shown nothing that its first document could come from.
-    const documentUrl = this.documentOf(frameId) ?? (page && '');
+    const frames = [...this.pages.values()].map((one) => one.frames).find((one) => one.has(frameId));
+    if (!page) await frames?.arrival;
+    const documentUrl = frames?.documentOf(frameId);
     // Workers that outlive their document have none that could answer for them.
     if (documentUrl === undefined) return this.refuse(paused, 'AccessDenied');
     const view = { documentUrl: addresses.toApp(documentUrl), isNavigation: page !== undefined };
     const { method, headers } = request;
-    fulfill(this.browser, requestId, await schemes.answer({ url, method, headers, view }));
+    const response = await schemes.answer({ url, method, headers, view });
+    page?.frames.expectDocument();
+    fulfill(this.browser, requestId, response);
   }
 
   private refuse({ requestId }: PausedRequest, errorReason: string): void {
     this.browser.tell('Fetch.failRequest', { requestId, errorReason });
-  }
-
-  private documentOf(frameId: string): string | undefined {
-    for (const page of this.pages.values()) {
-      const url = page.documentOf(frameId);
-      if (url !== undefined) return url;
-    }
-    return undefined;
   }
 }
