@@ -75,9 +75,10 @@ export function drawViews(port: Port): void {
     const view = views.get(id);
     if (!view) return;
     const picture = await createImageBitmap(new Blob([fromBase64(data)]));
+    // After a resize a few pictures of the old size still come, squeezed into the new one.
+    if (Math.abs((picture.width / picture.height) * (height / width) - 1) > 0.01) return;
     const { canvas } = view;
     Object.assign(canvas, { width: picture.width, height: picture.height });
-    // After a resize a few frames still have the old size, and are not stretched.
     canvas.style.setProperty('--drawn-width', `${width}px`);
     canvas.style.setProperty('--drawn-height', `${height}px`);
     canvas.getContext('bitmaprenderer')!.transferFromImageBitmap(picture);
