@@ -38,7 +38,7 @@ function OrgConnectorTile({ letter, serverUri }: { letter: string; serverUri: st
           draggable={false}
           onError={() => giveUp(iconUrl)}
           // Many icons are dark on nothing.
-          className="absolute inset-0 size-full bg-white object-contain p-1"
+          className="absolute inset-0 light size-full rounded-md bg-surface object-contain p-1 inset-ring inset-ring-foreground/10"
         />
       )}
     </Tile>
@@ -75,7 +75,10 @@ function OrgConnectorButton(props: OrgConnectorRowProps) {
         size="sm"
         variant="outline"
         disabled={disabled}
-        className={cn('text-destructive', confirming && 'border-destructive/40 bg-destructive/10')}
+        className={cn(
+          'text-destructive',
+          confirming && 'border-destructive/40 bg-destructive/10 hover:bg-destructive/15',
+        )}
         // A double click is one click too many to be meant.
         {...oncePerGesture(() => onDisconnectClick(id))}
       >
@@ -116,7 +119,7 @@ export function OrgConnectorRow(props: OrgConnectorRowProps) {
           {tagline}
         </span>
       </div>
-      <div className="ml-auto flex items-center gap-3">
+      <div className="ml-auto flex items-center gap-3 [&>button]:min-w-24">
         <Tooltip content={orgConnectorStatusTooltip(status)}>
           <Badge variant={status.tone}>
             <span aria-hidden className="size-1.5 rounded-full bg-current" />

@@ -1,7 +1,7 @@
 // The connectors that the user's organization shares, above those that come with the application. Nothing of it shows
 // for somebody without an account, or whose organization has none.
 import { RefreshCw } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { CONNECTOR_REGISTRY_NAME, CONNECTOR_REGISTRY_URL } from '@/shared/constants/build';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -29,7 +29,7 @@ const Notice = ({ variant, headline, children, onDismiss }: NoticeProps) => (
       <strong className="font-semibold">{headline}</strong> {children}
     </AlertDescription>
     {onDismiss && (
-      <Button variant="link" size="xs" onClick={onDismiss}>
+      <Button variant="link" size="xs" className="-mr-2" onClick={onDismiss}>
         Dismiss
       </Button>
     )}
@@ -39,6 +39,10 @@ const Notice = ({ variant, headline, children, onDismiss }: NoticeProps) => (
 function OrgConnectorsSectionBody({ accountId }: { accountId: string }) {
   const { connectors, activationError, error, readAt, refreshing, reload } = useOrgConnectors(accountId);
   const actions = useOrgConnectorActions();
+  const { dismissError } = actions;
+  // Whoever leaves has read it; a later one waits for the user.
+  useEffect(() => dismissError, [dismissError]);
+
   // A question about rows that have been read anew since is no longer open.
   const [asked, setAsked] = useState<{ id: string; readAt: number }>();
   const confirmingId = asked?.readAt === readAt ? asked.id : undefined;
@@ -46,13 +50,13 @@ function OrgConnectorsSectionBody({ accountId }: { accountId: string }) {
 
   function connect(id: string): void {
     setAsked(undefined);
-    actions.connect(id);
+    void actions.connect(id);
   }
 
   function disconnect(id: string): void {
     const isConfirmed = id === confirmingId;
     setAsked(isConfirmed ? undefined : { id, readAt });
-    if (isConfirmed) actions.disconnect(id);
+    if (isConfirmed) void actions.disconnect(id);
   }
 
   const readError = error && orgConnectorReadErrorView(error.kind, error.message);
@@ -93,7 +97,7 @@ function OrgConnectorsSectionBody({ accountId }: { accountId: string }) {
         <Notice
           variant="destructive"
           headline={actions.error.kind === 'disconnect' ? "Couldn't disconnect." : "Couldn't connect."}
-          onDismiss={actions.dismissError}
+          onDismiss={dismissError}
         >
           {actions.error.message}
         </Notice>
@@ -108,7 +112,7 @@ function OrgConnectorsSectionBody({ accountId }: { accountId: string }) {
           {readError.detail} — showing the last loaded connectors.
         </Notice>
       )}
-      <ul className="flex flex-col gap-2">
+      <ul className="flex flex-col gap-3">
         {connectors.map((connector) => (
           <OrgConnectorRow
             key={connector.id}

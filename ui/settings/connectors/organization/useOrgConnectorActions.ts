@@ -1,42 +1,43 @@
 // Connecting and disconnecting the organization's connectors. A connect lasts as long as the user needs in the browser,
-// and several can run at once.
-import { useQueryClient } from '@tanstack/react-query';
-import { useState } from 'react';
+// which can be minutes: whoever looks at something else meanwhile finds it still running.
+import { create } from 'zustand';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import type { OrgConnectorActionKind } from './orgConnectorView';
-import { ORG_CONNECTORS_QUERY_KEY } from './useOrgConnectors';
+import { reloadOrgConnectors } from './useOrgConnectors';
 
-interface OrgConnectorActionError {
-  connectorId: string;
-  kind: OrgConnectorActionKind;
-  message: string;
+interface OrgConnectorActionState {
+  /** What is being done, by the connector's id. */
+  pending: ReadonlyMap<string, OrgConnectorActionKind>;
+  /** What went wrong last. */
+  error?: { connectorId: string; kind: OrgConnectorActionKind; message: string };
 }
 
-export function useOrgConnectorActions() {
-  const queryClient = useQueryClient();
-  const [pending, setPending] = useState<ReadonlyMap<string, OrgConnectorActionKind>>(new Map());
-  const [error, setError] = useState<OrgConnectorActionError>();
+/** None of them rejects. */
+interface OrgConnectorActions {
+  connect(id: string): Promise<void>;
+  disconnect(id: string): Promise<void>;
+  dismissError(): void;
+}
 
+export const useOrgConnectorActions = create<OrgConnectorActionState & OrgConnectorActions>()((set) => {
   async function run(connectorId: string, kind: OrgConnectorActionKind): Promise<void> {
-    const fail = (message: string) => setError({ connectorId, kind, message });
-    setError(undefined);
-    setPending((others) => new Map(others).set(connectorId, kind));
+    const fail = (message: string) => set({ error: { connectorId, kind, message } });
+    set(({ pending }) => ({ error: undefined, pending: new Map(pending).set(connectorId, kind) }));
     try {
       const result = await (kind === 'connect' ? ipc.connectOrgConnector : ipc.disconnectOrgConnector)(connectorId);
       if (result.status === 'error') fail(result.message);
     } catch (thrown) {
       fail(errorMessage(thrown));
     }
-    setPending((all) => new Map([...all].filter(([id]) => id !== connectorId)));
-    void queryClient.invalidateQueries({ queryKey: ORG_CONNECTORS_QUERY_KEY });
+    set(({ pending }) => ({ pending: new Map([...pending].filter(([id]) => id !== connectorId)) }));
+    reloadOrgConnectors();
   }
 
   return {
-    pending,
-    error,
-    connect: (id: string) => void run(id, 'connect'),
-    disconnect: (id: string) => void run(id, 'disconnect'),
-    dismissError: () => setError(undefined),
+    pending: new Map(),
+    connect: (id) => run(id, 'connect'),
+    disconnect: (id) => run(id, 'disconnect'),
+    dismissError: () => set({ error: undefined }),
   };
-}
+});

@@ -1,12 +1,13 @@
 // The list of the organization's connectors, as it was last read. Connections are also made and ended elsewhere, so
 // whoever comes back to the window finds it read anew.
-import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { useCallback, useEffect } from 'react';
+import { useQuery } from '@tanstack/react-query';
+import { useEffect } from 'react';
 import type { OrgConnectorFailure, OrgConnectorSummary } from '@/shared/mcp/connectors';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
+import { queryClient } from '@/ui/foundation/queryClient';
 
-export const ORG_CONNECTORS_QUERY_KEY = ['orgConnectors'] as const;
+const ORG_CONNECTORS_QUERY_KEY = ['orgConnectors'] as const;
 
 const NO_CONNECTORS: readonly OrgConnectorSummary[] = [];
 
@@ -35,22 +36,20 @@ async function readOrgConnectors(): Promise<OrgConnectorsRead> {
   return { connectors, activationError };
 }
 
+export const reloadOrgConnectors = (): void =>
+  void queryClient.invalidateQueries({ queryKey: ORG_CONNECTORS_QUERY_KEY });
+
 /** A failed read leaves the rows of the last good one. The rows of another account are never shown. */
 export function useOrgConnectors(accountId: string) {
-  const queryClient = useQueryClient();
-  const { data, dataUpdatedAt, error, isFetching } = useQuery<OrgConnectorsRead, OrgConnectorsReadError>({
-    queryKey: [...ORG_CONNECTORS_QUERY_KEY, accountId],
-    queryFn: readOrgConnectors,
-  });
-  const reload = useCallback(
-    () => void queryClient.invalidateQueries({ queryKey: ORG_CONNECTORS_QUERY_KEY }),
-    [queryClient],
+  const { data, dataUpdatedAt, error, isFetching } = useQuery<OrgConnectorsRead, OrgConnectorsReadError>(
+    { queryKey: [...ORG_CONNECTORS_QUERY_KEY, accountId], queryFn: readOrgConnectors },
+    queryClient,
   );
 
   useEffect(() => {
-    window.addEventListener('focus', reload);
-    return () => window.removeEventListener('focus', reload);
-  }, [reload]);
+    window.addEventListener('focus', reloadOrgConnectors);
+    return () => window.removeEventListener('focus', reloadOrgConnectors);
+  }, []);
 
   return {
     connectors: data?.connectors ?? NO_CONNECTORS,
@@ -58,6 +57,6 @@ export function useOrgConnectors(accountId: string) {
     error,
     refreshing: isFetching,
     readAt: dataUpdatedAt,
-    reload,
+    reload: reloadOrgConnectors,
   };
 }
