@@ -90,6 +90,8 @@ it('loads what is typed, and leaves the field alone while it is being edited', a
   const viewId = openTab();
   await show();
   fireEvent.submit(urlField());
+  fireEvent.change(urlField(), { target: { value: 'localhost:99999' } });
+  fireEvent.submit(urlField());
   expect(called('browserLoadURL')).toEqual([]);
 
   act(() => urlField().focus());
