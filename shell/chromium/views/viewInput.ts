@@ -5,6 +5,9 @@ import type { ChromiumPage } from '../page';
 import type { InsidePort } from './insidePort';
 import type { ViewClipboard } from './viewClipboard';
 
+/** For so long after a click or key the page may copy, once: it must not take the user's clipboard by itself. */
+const MAY_COPY_MS = 5000;
+
 const GESTURES: unknown[] = ['mousePressed', 'keyDown', 'rawKeyDown'];
 
 export class ViewInput {
@@ -13,8 +16,7 @@ export class ViewInput {
   private ready: Promise<unknown> = Promise.resolve();
   /** The element that had the page's focus when the view lost the window's. */
   private focusedElement?: string;
-  /** The user has clicked or pressed a key since the page last copied something. */
-  private mayCopy = false;
+  private mayCopyUntil = 0;
   /** Begins when the pointer first comes over the view. */
   private prepared?: Promise<void>;
 
@@ -41,7 +43,7 @@ export class ViewInput {
 
   /** One of the standard editing commands. */
   edit(command: string): void {
-    this.mayCopy = true;
+    this.allowCopying();
     // The window's clipboard opens to the window's page alone, which then hands over what it holds.
     if (command === 'paste') this.page.edit(command);
     else this.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
@@ -66,8 +68,12 @@ export class ViewInput {
   }
 
   private gesture(): void {
-    this.mayCopy = true;
+    this.allowCopying();
     this.onGesture();
+  }
+
+  private allowCopying(): void {
+    this.mayCopyUntil = performance.now() + MAY_COPY_MS;
   }
 
   /** Without a wait for the answer: it comes when the page has handled the event, and the browser keeps their order. */
@@ -82,8 +88,6 @@ export class ViewInput {
   /** To its own browser the page always has the focus, so the field in it loses it in the page's stead. */
   private async focus(session: Session, focused: boolean): Promise<void> {
     if (!focused) {
-      // What is copied from now on is not the user's doing.
-      this.mayCopy = false;
       const expression = '(() => { const field = document.activeElement; field?.blur(); return field; })()';
       const { result } = await session.send('Runtime.evaluate', { expression });
       this.focusedElement = (result as { objectId?: string }).objectId;
@@ -96,12 +100,12 @@ export class ViewInput {
     }
   }
 
-  /** Once for each click or key: a page must not take the user's clipboard by itself. */
   private async passOn(): Promise<void> {
-    if (!this.mayCopy) return;
-    this.mayCopy = false;
+    const until = this.mayCopyUntil;
+    if (performance.now() > until) return;
+    this.mayCopyUntil = 0;
     const clip = await this.clipboard.readCopied();
     if (clip) await this.page.copy(clip);
-    else this.mayCopy = true;
+    else this.mayCopyUntil = until;
   }
 }

@@ -2,11 +2,15 @@
 // has at most two of them on the way, so the window is never behind by more.
 import type { Rectangle, Unsubscribe } from '../../contract';
 import type { ViewFrame, ViewPlace } from '../../wire';
-import type { Session } from '../connection';
+import type { Params, Session } from '../connection';
 import type { ChromiumPage } from '../page';
 
-/** Keeps text as sharp as the window's own, and a page of text is smaller so than as JPEG. */
-const FORMAT = { format: 'png' };
+/** Keeps text as sharp as the window's own, and a page of text is even smaller so. */
+const LOSSLESS = { format: 'png' };
+/** For photos and films, which would be ten times as large. */
+const SMALL = { format: 'jpeg', quality: 92 };
+/** Characters of base64 for each pixel; dense text has 0.6, a photo 2. */
+const LARGE = 1;
 
 interface Frame {
   picture: ViewFrame;
@@ -19,6 +23,7 @@ export class ViewScreen {
   private scaleFactor = 1;
   private bounds?: Rectangle;
   private isOn = false;
+  private format: Params = LOSSLESS;
   private drawing = false;
   /** The newest that is not drawn yet. */
   private next?: Frame;
@@ -51,6 +56,10 @@ export class ViewScreen {
         done: () => session.tell('Page.screencastFrameAck', { sessionId }),
       };
       if (!this.drawing) void this.draw();
+      if (String(data).length > width * height * scaleFactor ** 2 * LARGE) this.setFormat(SMALL);
+    });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if ((frame as { parentId?: string }).parentId === undefined) this.setFormat(LOSSLESS);
     });
     this.apply();
   }
@@ -85,7 +94,13 @@ export class ViewScreen {
     }
     if (this.isOn === Boolean(bounds)) return;
     this.isOn = Boolean(bounds);
-    if (this.isOn) session.tell('Page.startScreencast', FORMAT);
+    if (this.isOn) session.tell('Page.startScreencast', this.format);
     else session.tell('Page.stopScreencast');
+  }
+
+  private setFormat(format: Params): void {
+    if (format === this.format) return;
+    this.format = format;
+    if (this.isOn) this.session?.tell('Page.startScreencast', format);
   }
 }

@@ -1,0 +1,163 @@
+// An embedded view under a person's hands: the events go into the window, and the view's page is asked what arrived.
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { View } from '../../contract';
+import { servePages } from '../testing/servePages';
+import { type ShellUnderTest, startShell } from '../testing/shellUnderTest';
+
+const DEBUG_PORT = 40_000 + (process.pid % 20_000);
+const PLACE = { x: 100, y: 50, width: 600, height: 400 };
+
+const SITE = `<!doctype html><title>Site</title>
+  <style>body { font: 16px/20px sans-serif } div { width: 80px; height: 40px; background: red }</style>
+  <input id="person"> <input id="town">
+  <button id="copy" onclick="navigator.clipboard.writeText('from the button')">Copy</button>
+  <p id="words">several words <a href="/">and a link</a></p>
+  <div id="box" draggable="true"></div> <div id="target"></div>
+  <p style="margin-top: 3000px">end</p>
+  <script>
+    const heard = [];
+    target.ondragover = (event) => event.preventDefault();
+    target.ondrop = () => heard.push('dropped');
+  </script>`;
+
+let test: ShellUnderTest;
+let server: Server;
+let browser: Browser;
+/** The window's own page. */
+let page: Page;
+let view: View;
+
+beforeAll(async () => {
+  server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(SITE));
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  test = await startShell({ VEXEL_DEBUG_PORT: String(DEBUG_PORT) });
+  servePages(test.shell, { 'index.html': '<!doctype html><main><textarea id="own"></textarea></main>' });
+  await test.window.page.load('vexel://app/index.html');
+  browser = await chromium.connectOverCDP(`http://127.0.0.1:${DEBUG_PORT}`);
+  page = browser.contexts()[0]!.pages()[0]!;
+  await page.evaluate(`globalThis.seen = [];
+    for (const type of ['keydown', 'keyup', 'input', 'paste']) addEventListener(type, () => seen.push(type), true)`);
+  view = test.shell.views.create(test.window);
+  view.setBounds(PLACE);
+  view.show();
+}, 60_000);
+
+afterAll(async () => {
+  await browser.close();
+  await (test.shell.views as unknown as { end(): Promise<void> }).end();
+  await test.end();
+  server.close();
+});
+
+/** Asks the view's page. */
+async function inside<T>(expression: string): Promise<T> {
+  const session = await (view as unknown as { page: Promise<{ send(method: string, params: object): unknown }> }).page;
+  const { result } = (await session.send('Runtime.evaluate', { expression, returnByValue: true })) as {
+    result: { value: T };
+  };
+  return result.value;
+}
+
+async function at(selector: string): Promise<[number, number]> {
+  const find = `(({ x, y }) => [x, y])(document.querySelector('${selector}').getBoundingClientRect())`;
+  const [x, y] = await inside<[number, number]>(find);
+  return [PLACE.x + x + 8, PLACE.y + y + 8];
+}
+const click = async (selector: string) => page.mouse.click(...(await at(selector)));
+const own = () => page.locator('#own').inputValue();
+
+beforeEach(async () => {
+  view.load(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  // The page of the last test says so too, until it is marked.
+  await expect.poll(() => inside('document.readyState + typeof used')).toBe('completeundefined');
+  await inside('globalThis.used = true');
+  await page.locator('#own').fill('');
+});
+
+it('takes keys and input methods, and keeps them from the page around it', async () => {
+  const onGesture = vi.fn();
+  const onKey = vi.fn();
+  view.on('gesture', onGesture);
+  view.interceptKey({ key: 'r', ctrlOrCmd: true }, onKey);
+  await page.evaluate('seen.length = 0');
+
+  await click('#person');
+  await page.keyboard.type('Ada Öst');
+  await page.keyboard.press('Tab');
+  const keyboard = await page.context().newCDPSession(page);
+  await keyboard.send('Input.imeSetComposition', { text: 'とう', selectionStart: 2, selectionEnd: 2 });
+  await expect.poll(() => inside('town.value')).toBe('とう');
+  await keyboard.send('Input.insertText', { text: '東京' });
+  await expect.poll(() => inside('[person.value, town.value]')).toEqual(['Ada Öst', '東京']);
+  await page.keyboard.press('Control+r');
+  await expect.poll(() => onKey.mock.calls.length).toBe(1);
+  expect(onGesture).toHaveBeenCalled();
+  expect(await page.evaluate('seen')).toEqual([]);
+
+  // The field in it no longer has the focus, and gets it back.
+  await page.locator('#own').focus();
+  await expect.poll(() => inside('document.activeElement.id')).toBe('');
+  await page.keyboard.type('outside');
+  expect([await own(), await inside('town.value')]).toEqual(['outside', '東京']);
+});
+
+it('shares the clipboard with the window, as far as the user acts', async () => {
+  await page.locator('#own').fill('from outside');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Control+c');
+  await click('#person');
+  await page.keyboard.press('Control+v');
+  await expect.poll(() => inside('person.value')).toBe('from outside');
+
+  const copied = async () => {
+    await page.locator('#own').fill('');
+    await page.locator('#own').press('Control+v');
+    return own();
+  };
+  await page.mouse.dblclick(...(await at('#words')));
+  await page.keyboard.press('Control+c');
+  await expect.poll(copied).toMatch(/^several ?$/);
+  await inside(`navigator.clipboard.writeText('by itself')`);
+  await click('#copy');
+  await expect.poll(copied).toBe('from the button');
+});
+
+it('takes the mouse: the wheel, selecting beyond its edge, dragging, and the look of the pointer', async () => {
+  const [x, y] = await at('#words');
+  await page.mouse.move(x - 7, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 40, y, { steps: 3 });
+  await page.mouse.move(PLACE.x + PLACE.width + 50, y, { steps: 3 });
+  await page.mouse.up();
+  await expect.poll(() => inside('String(getSelection())')).toBe('several words and a link');
+
+  await page.mouse.move(...(await at('#box')));
+  await page.mouse.down();
+  await page.mouse.move(...(await at('#target')), { steps: 5 });
+  await page.mouse.up();
+  await expect.poll(() => inside('heard')).toEqual(['dropped']);
+
+  const pointer = vi.spyOn(test.window.page as unknown as { sendOwn(name: string, value: unknown): void }, 'sendOwn');
+  for (const [selector, cursor] of [
+    ['a', 'pointer'],
+    ['#words', 'text'],
+    ['#target', 'default'],
+  ] as const) {
+    await page.mouse.move(...(await at(selector)));
+    await expect.poll(() => pointer.mock.lastCall).toEqual(['view-cursor', { id: 1, cursor }]);
+  }
+  await page.mouse.wheel(0, 200);
+  await expect.poll(() => inside('scrollY')).toBe(200);
+});
+
+it('shows its page pixel by pixel, also in another size', async () => {
+  for (const size of [PLACE, { ...PLACE, width: 421, height: 333 }]) {
+    view.setBounds(size);
+    await expect
+      .poll(async () => (await page.screenshot({ clip: size })).equals(Buffer.from(await view.capture())))
+      .toBe(true);
+  }
+});
