@@ -1,5 +1,5 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
 import type { HarnessMcpConfigView } from '@/shared/mcp/config';
@@ -14,6 +14,7 @@ import { ConnectorsSectionPanel } from './ConnectorsSection';
 
 const main = vi.hoisted(() => ({
   onMessage: vi.fn(),
+  getAuthStatus: vi.fn(),
   getAcpReadiness: vi.fn(),
   getCapabilities: vi.fn(),
   getAgentCapabilities: vi.fn(),
@@ -48,7 +49,7 @@ const RELOADED = { status: 'reloaded', restartGeneration: 1 };
 
 /** The probes that were sent; one that may sign in has "!" after its server. */
 let sent: string[];
-let answerProbe: (result: ProbeMcpServerResult) => void;
+let answerProbe: ((result: ProbeMcpServerResult) => void) | undefined;
 
 beforeEach(() => {
   vi.resetAllMocks();
@@ -57,7 +58,9 @@ beforeEach(() => {
   useServerStatusStore.setState({ results: new Map() });
   useSettingsStore.getState().reset();
   sent = [];
+  answerProbe = undefined;
   main.onMessage.mockReturnValue(() => {});
+  main.getAuthStatus.mockResolvedValue({ status: 'unauthenticated' });
   main.getAcpReadiness.mockResolvedValue(true);
   main.getCapabilities.mockResolvedValue(undefined);
   main.getAgentCapabilities.mockResolvedValue(null);
@@ -75,8 +78,13 @@ async function press(name: string | RegExp): Promise<void> {
   await step(() => fireEvent.click(button));
 }
 const open = (id: string | null) => step(() => useSettingsStore.getState().selectConnector(id));
-const answer = (...tools: string[]) =>
-  step(() => answerProbe({ tools: tools.map((name) => ({ name })), needsAuth: false, error: null }));
+/** The probe that was sent last, or is about to be. */
+async function answer(...tools: string[]): Promise<void> {
+  await waitFor(() => expect(answerProbe).toBeDefined());
+  const reply = answerProbe;
+  answerProbe = undefined;
+  await step(() => reply?.({ tools: tools.map((name) => ({ name })), needsAuth: false, error: null }));
+}
 const signIn = (connectorId: string, status: ConnectorAuthState['status']) =>
   step(() => route({ type: 'connectorAuthStateChanged', connectorId, status }));
 const status = () => screen.getByRole('status').textContent;
