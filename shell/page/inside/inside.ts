@@ -18,8 +18,6 @@ function watchTitle(): void {
   };
   new MutationObserver(report).observe(document, { subtree: true, childList: true, characterData: true });
   report();
-  // A page that comes back from the history as it was left. The shell has forgotten its title.
-  addEventListener('pageshow', ({ persisted }) => persisted && tell('title', document.title));
 }
 
 function watchCopying(): void {
