@@ -66,9 +66,10 @@ export class ViewDevTools {
     });
     const { sessionId } = await toolsBrowser.send('Target.attachToTarget', { targetId, flatten: true });
     const page = toolsBrowser.sibling(String(sessionId));
-    await this.relay(page);
     await Promise.all([
-      page.send('Page.enable'),
+      this.relay(page),
+      // Called away from its start page before that stands there, the browser would crash.
+      waitForStartPage(page),
       page.send('Runtime.enable'),
       page.send('Runtime.addBinding', { name: BINDING }),
       page.send('Page.addScriptToEvaluateOnNewDocument', { source: SOCKET }),
@@ -90,6 +91,13 @@ export class ViewDevTools {
       page.tell('Runtime.evaluate', { expression: `${INBOX}(${JSON.stringify(message)})` }),
     );
   }
+}
+
+async function waitForStartPage(page: Session): Promise<void> {
+  const navigated = new Promise((resolve) => page.on('Page.frameNavigated', resolve));
+  await page.send('Page.enable');
+  const { frameTree } = await page.send('Page.getFrameTree');
+  if ((frameTree as { frame: { url: string } }).frame.url !== START_PAGE) await navigated;
 }
 
 function findWindow(browser: Session): Promise<string> {

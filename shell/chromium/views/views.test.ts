@@ -1,0 +1,245 @@
+// Views over a real browser: where their pages may go, what they may read, and how they end.
+import { execFileSync } from 'node:child_process';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { SchemeRequest, View } from '../../contract';
+import { servePages } from '../testing/servePages';
+import { startShell, type ShellUnderTest } from '../testing/shellUnderTest';
+import type { Session } from '../connection';
+import { SchemeRegistry } from '../requests';
+import { ViewAddresses } from './viewAddresses';
+import { ViewBrowser } from './viewBrowser';
+
+const PAGES: Record<string, string> = {
+  '/a': '<title>A</title><a href="/b">Said by the page</a>',
+  '/b': '<title>B</title>',
+};
+
+let test: ShellUnderTest;
+let view: View;
+let web = '';
+let asked: string[] = [];
+const files: { url: string; view: SchemeRequest['view'] }[] = [];
+const server = createServer((request, response) => {
+  asked.push(request.url!);
+  response.setHeader('content-type', 'text/html').end(PAGES[request.url!] ?? '');
+});
+
+/** Everything that a view told, as `name value`. */
+function record(of: View): string[] {
+  const told: string[] = [];
+  const names = ['navigated', 'navigated-within', 'title-changed', 'new-window', 'will-navigate', 'gone'] as const;
+  for (const name of names) {
+    of.on(name, (details: Partial<Record<'url' | 'title' | 'reason', string>>) =>
+      told.push(`${name} ${details.url ?? details.title ?? details.reason}`),
+    );
+  }
+  return told;
+}
+
+/** What a page of nested components shows. */
+const deepText = `function text(node) {
+  return (node.data ?? '') + [...node.childNodes, ...(node.shadowRoot ? [node.shadowRoot] : [])].map(text).join('');
+}`;
+
+const pageOf = (of: View) => (of as unknown as { page: Promise<Session> }).page;
+
+/** As if the user had clicked. */
+async function run(expression: string): Promise<unknown> {
+  const script = { expression, userGesture: true, awaitPromise: true, returnByValue: true };
+  const { result } = await (await pageOf(view)).send('Runtime.evaluate', script);
+  return (result as { value?: unknown }).value;
+}
+
+async function load(url: string, title: string): Promise<void> {
+  view.load(url);
+  await expect.poll(() => [view.getUrl(), view.getTitle()], { timeout: 20_000 }).toEqual([url, title]);
+}
+
+const processes = (...marks: string[]) =>
+  execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' })
+    .split('\n')
+    .filter((line) => [test.dir, '/views', ...marks].every((mark) => line.includes(mark)))
+    .map((line) => Number.parseInt(line, 10));
+
+beforeAll(async () => {
+  vi.setConfig({ testTimeout: 60_000 });
+  await new Promise<void>((resolve) => server.listen(0, resolve));
+  web = `http://localhost:${(server.address() as AddressInfo).port}`;
+  test = await startShell();
+  servePages(test.shell, { 'index.html': '<title>Application</title>' });
+  test.shell.schemes.declare([{ scheme: 'files', privileges: { standard: true, views: true } }]);
+  test.shell.schemes.handle('files', (request) => {
+    if (!request.url.endsWith('.ico')) files.push({ url: request.url, view: request.view });
+    const isPage = new URL(request.url).pathname.endsWith('.html');
+    const type = isPage ? 'text/html' : 'text/javascript';
+    const body = isPage ? `<title>File</title><script src="beside.js"></script><a href="/two/b.html">two</a>` : '';
+    const isMissing = request.url.includes('missing');
+    return { status: isMissing ? 404 : 200, headers: { 'content-type': type }, body: isMissing ? '' : body };
+  });
+  await test.window.page.load('vexel://app/index.html');
+}, 60_000);
+
+afterAll(async () => {
+  await (test.shell.views as unknown as { end(): Promise<void> }).end();
+  await test.end();
+  server.close();
+});
+
+beforeEach(() => {
+  view?.destroy();
+  view = test.shell.views.create(test.window);
+  asked = [];
+  files.length = 0;
+});
+
+it('knows its address, title and history at once, and begins without any', async () => {
+  const told = record(view);
+  expect([view.getUrl(), view.getTitle(), view.canGoBack(), view.canGoForward()]).toEqual(['', '', false, false]);
+  const states: boolean[][] = [];
+  view.on('navigated', () => states.push([view.canGoBack(), view.canGoForward()]));
+  await load(`${web}/a`, 'A');
+  await run('document.links[0].click()');
+  await expect.poll(() => view.getTitle()).toBe('B');
+  await run('location.hash = "part"');
+  await expect.poll(() => told).toContain(`navigated-within ${web}/b#part`);
+  view.goBack();
+  view.goBack();
+  await expect.poll(() => [view.getUrl(), view.getTitle()]).toEqual([`${web}/a`, 'A']);
+  await expect
+    .poll(() => states)
+    .toEqual([
+      [false, false],
+      [true, false],
+      [false, true],
+    ]);
+  view.goBack();
+  view.goForward();
+  await expect.poll(() => view.getTitle()).toBe('B');
+});
+
+it('asks before the page goes elsewhere, and opens no window', async () => {
+  await load(`${web}/a`, 'A');
+  const told = record(view);
+  view.on('will-navigate', (event) => event.preventDefault());
+  await run('document.links[0].click()');
+  await expect.poll(() => told).toEqual([`will-navigate ${web}/b`]);
+  await run('window.open("/window"); window.open("mailto:a@b.example")');
+  await run('document.links[0].dispatchEvent(new MouseEvent("click", { ctrlKey: true, cancelable: true }))');
+  await expect
+    .poll(() => told.slice(1))
+    .toEqual([`new-window ${web}/window`, 'new-window mailto:a@b.example', `new-window ${web}/b`]);
+  // The page lives on, and nothing was asked for.
+  await expect(run('document.title')).resolves.toBe('A');
+  expect(asked.filter((url) => url !== '/favicon.ico')).toEqual(['/a']);
+});
+
+it("serves files by the view's true document, from a site for each top folder", async () => {
+  await load('files://local/one/a%20b.html?q=1#part', 'File');
+  const one = await run('localStorage.secret = 1, location.origin');
+  const page = 'files://local/one/a%20b.html?q=1';
+  expect(files.slice(0, 2)).toEqual([
+    { url: page, view: { documentUrl: '', isNavigation: true } },
+    { url: 'files://local/one/beside.js', view: { documentUrl: page, isNavigation: false } },
+  ]);
+  await run('history.replaceState(0, "", "/two/b.html"), fetch("/two/secret.js").then(() => {})');
+  expect(files.at(-1)).toMatchObject({ url: 'files://local/two/secret.js', view: { documentUrl: page } });
+  // A worker that outlives its document would speak for nobody.
+  await expect(run('navigator.serviceWorker.register("/one/w.js").then(() => "registered", () => "")')).resolves.toBe(
+    '',
+  );
+
+  await run('document.links[0].click()');
+  await expect.poll(() => files.at(-1)?.url).toBe('files://local/two/beside.js');
+  expect(files.at(-1)!.view!.documentUrl).toBe('files://local/two/b.html');
+  expect(await run('location.origin')).not.toBe(one);
+  await expect(run('String(localStorage.secret)')).resolves.toBe('undefined');
+
+  // Neither a web page nor the application's own address gets anywhere.
+  await load(`${web}/a`, 'A');
+  files.length = 0;
+  await run(`fetch("${String(one)}/one/a.js", { mode: "no-cors" }).catch(() => {})`);
+  expect(files).toMatchObject([{ view: { documentUrl: `${web}/a`, isNavigation: false } }]);
+  await expect(run('fetch("https://app.vexel.localhost/index.html").catch(() => "none")')).resolves.toBe('none');
+});
+
+it('keeps the address of a page that cannot be loaded', async () => {
+  const told = record(view);
+  await load('files://local/one/missing.html', '');
+  view.load('http://localhost:9/');
+  await expect.poll(() => told).toEqual(['navigated files://local/one/missing.html', 'navigated http://localhost:9/']);
+});
+
+it('stands nearly still while it is hidden', async () => {
+  await load(`${web}/a`, 'A');
+  view.setBounds({ x: 0, y: 0, width: 300, height: 200 });
+  const isStill = () => run('document.hidden && !document.hasFocus()');
+  await expect.poll(isStill).toBe(true);
+  view.show();
+  await expect.poll(isStill).toBe(false);
+  view.hide();
+  await expect.poll(isStill).toBe(true);
+});
+
+it('comes back after its process or the whole browser died, and leaves nothing behind', async () => {
+  const other = test.shell.views.create(test.window);
+  await load(`${web}/a`, 'A');
+  const told = record(view);
+  const otherTold = record(other);
+  await expect.poll(() => view.getPid(), { timeout: 10_000 }).toBeTypeOf('number');
+  process.kill(view.getPid()!, 'SIGKILL');
+  await expect.poll(() => told).toEqual(['gone killed']);
+  expect(otherTold).toEqual([]);
+  view.reload();
+  await expect.poll(() => told).toContain('title-changed A');
+
+  told.length = 0;
+  const [browser] = processes('--remote-debugging-pipe').filter((pid) => !processes('--type=').includes(pid));
+  process.kill(browser!, 'SIGKILL');
+  await expect.poll(() => [told, otherTold]).toEqual([['gone crashed'], ['gone crashed']]);
+  view.stop();
+  view.reload();
+  await expect.poll(() => told, { timeout: 20_000 }).toContain('title-changed A');
+  expect(otherTold).toHaveLength(1);
+
+  // Not even a page that never answers again stays.
+  const pid = await vi.waitUntil(() => view.getPid(), { timeout: 10_000 });
+  void run('for (;;);').catch(() => {});
+  view.destroy();
+  await expect.poll(() => processes('--type=renderer'), { timeout: 10_000 }).not.toContain(pid);
+  other.destroy();
+});
+
+it('tells once that its browser does not start, and tries again when it is asked again', async () => {
+  const complaints: string[] = [];
+  const options = { program: '/bin/false', profileDir: `${test.dir}/none`, headless: true, scaleFactor: 1 };
+  const schemes = new SchemeRegistry();
+  const context = { schemes, addresses: new ViewAddresses(schemes), warn: () => {} };
+  const browser = new ViewBrowser(
+    () => options,
+    context,
+    (complaint) => complaints.push(complaint),
+  );
+  await Promise.all([browser.open(), browser.open()].map((opened) => expect(opened).rejects.toThrow()));
+  await expect.poll(() => complaints).toHaveLength(1);
+  await expect(browser.open()).rejects.toThrow();
+  await expect.poll(() => complaints).toHaveLength(2);
+  await browser.end();
+});
+
+it('shows the developer tools in a window of their own, which closes with the view', async () => {
+  await load(`${web}/a`, 'A');
+  view.openDevTools();
+  const tools = await vi.waitUntil(
+    () => (view as unknown as { devTools?: { page: Promise<Session> } }).devTools?.page,
+    { timeout: 10_000 },
+  );
+  const read = async () => {
+    const { result } = await tools.send('Runtime.evaluate', { expression: `(${deepText})(document)` });
+    return (result as { value?: unknown }).value;
+  };
+  await expect.poll(read, { timeout: 20_000 }).toContain('Said by the page');
+  view.destroy();
+  await expect.poll(() => processes('-tools-'), { timeout: 10_000 }).toEqual([]);
+});
