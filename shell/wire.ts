@@ -1,7 +1,7 @@
 // How values travel between the main process and the page. Both are JSON speakers, and JSON knows neither bytes nor
 // undefined: such values become small tagged records, and their bytes travel beside the text.
 // Knows neither Node.js nor the page, since both halves use it.
-import type { Rectangle, Shortcut, Size } from './contract';
+import type { ContextMenuRequest, Rectangle, Shortcut, Size } from './contract';
 
 export interface Packed {
   /** JSON text of the value. */
@@ -213,15 +213,24 @@ export interface ViewFrame extends Size {
   data: string;
 }
 
+/** A point of a view, in pixels of the desktop. */
+export interface Point {
+  x: number;
+  y: number;
+}
+
 /** On this channel the window tells what the user does to a view. */
 export const viewChannel = (id: number): string => `view:${id}`;
+/** And on these a `PickerChoice` and a `BoxAnswer`. */
+export const pickerChannel = (id: number): string => `view-picker:${id}`;
+export const boxChannel = (id: number): string => `view-box:${id}`;
 
 /** What the clipboard holds, by type: `text/plain`, `text/html`. */
 export type Clip = Record<string, string>;
 
 export type ViewInput =
   /** As the browser's protocol takes them: `Input.dispatchMouseEvent`, `Input.dispatchKeyEvent`. */
-  | { type: 'mouse'; event: Record<string, unknown> }
+  | { type: 'mouse'; event: Record<string, unknown> & Point }
   | { type: 'key'; event: Record<string, unknown> }
   /** With the key that asked for it, if one did. */
   | { type: 'paste'; clip: Clip; event?: Record<string, unknown> }
@@ -229,9 +238,58 @@ export type ViewInput =
   | { type: 'compose' | 'insert'; text: string }
   | { type: 'focus'; focused: boolean };
 
+export interface PickerOption {
+  label: string;
+  isDisabled: boolean;
+  isHidden: boolean;
+  /** Of the group that it is in. */
+  group?: string;
+}
+
+/** A field that offers a choice, a date, a time or a colour in a pop-up, and how it looks. */
+export interface Picker extends Size {
+  /** Its top left; a frame may not know where it lies in the view. */
+  at?: Point;
+  /** As of an input field; `select` for a list of options, and the number of the chosen one is then the value. */
+  type: string;
+  value: string;
+  min: string;
+  max: string;
+  step: string;
+  options: PickerOption[];
+  style: Record<string, string>;
+}
+
+/** What the user chose, and the event by which the field tells its page. */
+export interface PickerChoice {
+  event: 'input' | 'change';
+  value: string;
+}
+
+/** A question by which a page holds everything until it is answered. */
+export interface ViewBox {
+  kind: 'alert' | 'confirm' | 'prompt';
+  /** Who asks. */
+  from: string;
+  message: string;
+  /** What stands in the field of a prompt at first. */
+  text: string;
+  /** The page has asked so often that the user may want to hear no more of it. */
+  canStop: boolean;
+}
+
+export interface BoxAnswer {
+  accept: boolean;
+  text?: string;
+  /** Let the page ask nothing more. */
+  stop?: boolean;
+}
+
 /** The world of the shell's script within a view's documents, and its way out. */
 export const INSIDE_WORLD = 'vexel.shell';
 export const INSIDE_BINDING = 'vexelShellView';
+/** By this function there the field whose pop-up was asked for last takes a `PickerChoice`. */
+export const INSIDE_CHOOSE = 'vexelShellChoose';
 
 /** What that script tells, by name. */
 export interface InsideMessages {
@@ -240,6 +298,9 @@ export interface InsideMessages {
   cursor: string;
   /** The page has put something on the clipboard. */
   copied: null;
+  /** The user asked for a context menu, and the page has none of its own there. `at` is missing as in `Picker`. */
+  menu: ContextMenuRequest & { at?: Point };
+  picker: Picker;
 }
 export type InsideMessage = {
   [Name in keyof InsideMessages]: { name: Name; value: InsideMessages[Name] };

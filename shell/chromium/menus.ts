@@ -1,7 +1,8 @@
 // Menus. A context menu is drawn by the page's half of the shell. The application's menu has no bar of its own over a
 // Chromium window; its keys work, and Chromium itself does the standard editing and zooming.
-import type { AppWindow, MenuItem, MenuRole, Menus, Shortcut, Unsubscribe } from '../contract';
+import type { AppWindow, MenuItem, MenuRole, Menus, Shortcut, Unsubscribe, View } from '../contract';
 import type { MenuView } from '../wire';
+import type { ChromiumView } from './views/view';
 import type { ChromiumWindow } from './window';
 
 const ROLE_LABELS: Partial<Record<MenuRole, string>> = {
@@ -42,13 +43,13 @@ export class ShellMenus implements Menus {
     window.once('closed', () => this.windows.delete(window));
   }
 
-  popup(window: AppWindow, template: MenuItem[], { x, y }: { x: number; y: number }): void {
+  popup(window: AppWindow, template: MenuItem[], { x, y }: { x: number; y: number }, within?: View): void {
     const target = window as ChromiumWindow;
     if (target.isDestroyed() || template.length === 0) return;
     const id = ++this.lastId;
     target.page.own.set('menu-choice', (choice: { id: number; item: number | null }) => {
       const item = choice.id === id && choice.item !== null ? template[choice.item] : undefined;
-      if (item) act(target, item);
+      if (item) act(target, item, within as ChromiumView | undefined);
     });
     const view: MenuView = { id, x, y, items: template.map(describe) };
     target.page.sendOwn('menu', view);
@@ -63,8 +64,8 @@ function describe(item: MenuItem): MenuView['items'][number] {
   return { label, enabled: item.enabled !== false, checked: item.checked === true };
 }
 
-function act(window: ChromiumWindow, { role, click }: MenuItem): void {
+function act(window: ChromiumWindow, { role, click }: MenuItem, view?: ChromiumView): void {
   if (role === 'toggleFullScreen') window.setFullScreen(!window.isFullScreen());
-  else if (role) window.page.edit(role);
+  else if (role) (view ?? window.page).edit(role);
   click?.();
 }

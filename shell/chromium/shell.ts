@@ -75,6 +75,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     headless: isHeadless,
     schemes,
     insideScript: () => readFileSync(options.insideScriptPath, 'utf8'),
+    chooseFiles: (options) => dialogs.showOpenDialog(options),
     warn,
   });
 

@@ -1,23 +1,15 @@
 // A plain dialog to pick files and folders, for desktops that offer none.
 import type { OpenDialogOptions } from '../contract';
 import type { FolderView } from '../wire';
-import { createOverlay } from './overlay';
+import { CONTROLS, createOverlay, line, make } from './overlay';
 import type { Port } from './port';
 
 type Entry = FolderView['entries'][number];
 
-const STYLES = `
+const STYLES = `${CONTROLS}
   dialog { width: min(560px, 90vw); height: min(460px, 90vh); padding: 16px; margin: auto; }
   dialog[open] { display: flex; flex-direction: column; gap: 12px; }
   dialog::backdrop { background: #00000080; }
-  h2 { font-size: 14px; font-weight: 600; }
-  .row { display: flex; gap: 8px; }
-  button, input { font: inherit; color: inherit; height: 30px; padding: 0 12px;
-    border: 1px solid var(--border-emphasis, #80808066); border-radius: 6px; background: none; }
-  input { flex: 1; min-width: 0; user-select: text; }
-  button:hover { background: var(--hover, #80808014); }
-  button.main { border-color: transparent; background: var(--accent, #4a5bd4); color: var(--on-accent, #fff); }
-  :focus-visible { outline: 2px solid var(--accent, #4a5bd4); outline-offset: 1px; }
   .list { flex: 1; overflow: auto; scrollbar-width: thin; scrollbar-color: var(--border-emphasis, #80808066) transparent;
     padding: 4px; border: 1px solid var(--border, #80808040); border-radius: 6px; }
   .entry { height: 26px; padding: 3px 8px; border-radius: 4px; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
@@ -133,17 +125,4 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
   show(folder);
   dialog.showModal();
   list.focus();
-}
-
-function make<Tag extends keyof HTMLElementTagNameMap>(
-  tag: Tag,
-  properties: Partial<HTMLElementTagNameMap[Tag]>,
-): HTMLElementTagNameMap[Tag] {
-  return Object.assign(document.createElement(tag), properties);
-}
-
-function line(...children: HTMLElement[]): HTMLElement {
-  const row = make('div', { className: 'row' });
-  row.append(...children);
-  return row;
 }

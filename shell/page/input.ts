@@ -1,8 +1,9 @@
 // Keeps the browser's own reactions to keys, links, dropped files and right clicks from showing, wherever the page has
 // no use of its own for them, and tells the main process what the user asked for.
-import type { ContextMenuRequest, Shortcut } from '../contract';
+import type { Shortcut } from '../contract';
 import type { WatchedShortcut, WindowReport } from '../wire';
 import { afterPage } from './after';
+import { describeMenuRequest, isEditable, linkAt } from './menuRequest';
 import type { Port } from './port';
 
 export const isMac = navigator.platform.startsWith('Mac');
@@ -165,50 +166,4 @@ function reportWindow(port: Port): void {
   for (const type of ['focus', 'blur', 'resize', 'pagehide'] as const) window.addEventListener(type, report);
   dark.addEventListener('change', report);
   report();
-}
-
-// --- What lies under the pointer
-
-function linkAt(event: MouseEvent): HTMLAnchorElement | undefined {
-  return event
-    .composedPath()
-    .find((node): node is HTMLAnchorElement => node instanceof HTMLAnchorElement && node.href !== '');
-}
-
-type Field = HTMLInputElement | HTMLTextAreaElement;
-
-const INPUTS_WITHOUT_TEXT = ['button', 'checkbox', 'color', 'file', 'image', 'radio', 'range', 'reset', 'submit'];
-
-const isField = (node: EventTarget | null): node is Field =>
-  node instanceof HTMLTextAreaElement || (node instanceof HTMLInputElement && !INPUTS_WITHOUT_TEXT.includes(node.type));
-
-const isEditable = (node: EventTarget | null): boolean =>
-  isField(node) || (node instanceof HTMLElement && node.isContentEditable);
-
-function selectedText(field: Field | undefined): string {
-  if (!field) return String(getSelection() ?? '');
-  return field.type === 'password' ? '' : field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
-}
-
-function describeMenuRequest(event: PointerEvent): ContextMenuRequest {
-  const target = event.composedPath()[0] ?? null;
-  const field = isField(target) ? target : undefined;
-  const selectionText = selectedText(field);
-  const canChange = isEditable(target) && !field?.readOnly && !field?.disabled;
-  const kinds: Record<string, ContextMenuRequest['inputKind']> = { mouse: 'mouse', touch: 'touch', pen: 'pen' };
-  return {
-    x: event.clientX,
-    y: event.clientY,
-    isEditable: isEditable(target),
-    editFlags: {
-      canCut: canChange && selectionText !== '',
-      canCopy: selectionText !== '',
-      canPaste: canChange,
-      canSelectAll: field?.value !== '',
-    },
-    selectionText,
-    linkUrl: linkAt(event)?.href ?? '',
-    pageUrl: location.href,
-    inputKind: kinds[event.pointerType] ?? 'keyboard',
-  };
 }

@@ -11,6 +11,18 @@ const BASE = `
   }
 `;
 
+/** Styles of what asks the user something. */
+export const CONTROLS = `
+  h2 { font-size: 14px; font-weight: 600; }
+  .row { display: flex; gap: 8px; }
+  button, input { font: inherit; color: inherit; height: 30px; padding: 0 12px;
+    border: 1px solid var(--border-emphasis, #80808066); border-radius: 6px; background: none; }
+  input { flex: 1; min-width: 0; user-select: text; }
+  button:hover { background: var(--hover, #80808014); }
+  button.main { border-color: transparent; background: var(--accent, #4a5bd4); color: var(--on-accent, #fff); }
+  :focus-visible { outline: 2px solid var(--accent, #4a5bd4); outline-offset: 1px; }
+`;
+
 /** A root of its own for one element, with the base styles and the given ones; it stands last in its parent. */
 export function createOverlay(
   element: HTMLElement,
@@ -26,4 +38,17 @@ export function createOverlay(
   root.append(element);
   parent.append(host);
   return host;
+}
+
+export function make<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  properties: Partial<HTMLElementTagNameMap[Tag]>,
+): HTMLElementTagNameMap[Tag] {
+  return Object.assign(document.createElement(tag), properties);
+}
+
+export function line(...children: HTMLElement[]): HTMLElement {
+  const row = make('div', { className: 'row' });
+  row.append(...children);
+  return row;
 }

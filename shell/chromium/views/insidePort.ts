@@ -4,8 +4,8 @@
 import { INSIDE_BINDING, INSIDE_WORLD, type InsideMessage, type InsideMessages } from '../../wire';
 import type { Session } from '../connection';
 
-/** Gets also the page or frame whose document spoke; frames of other sites have sessions of their own. */
-type Listener<Value> = (value: Value, session: Session) => void;
+/** Gets also a way to run code where the document spoke, as the user's doing. */
+type Listener<Value> = (value: Value, run: (expression: string) => void) => void;
 type Listeners = { [Name in keyof InsideMessages]?: Listener<InsideMessages[Name]> };
 
 export class InsidePort {
@@ -19,10 +19,12 @@ export class InsidePort {
 
   /** For the view's page, and for each frame that has a session of its own. */
   async open(session: Session): Promise<void> {
-    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId: contextId }) => {
       if (name !== INSIDE_BINDING) return;
       const message = JSON.parse(String(payload)) as InsideMessage;
-      (this.listeners[message.name] as Listener<unknown> | undefined)?.(message.value, session);
+      (this.listeners[message.name] as Listener<unknown> | undefined)?.(message.value, (expression) =>
+        session.tell('Runtime.evaluate', { expression, contextId, userGesture: true }),
+      );
     });
     await Promise.all([
       session.send('Runtime.enable'),

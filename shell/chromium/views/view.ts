@@ -1,13 +1,17 @@
 // One embedded view: a page of its own in the views' browser, its place in the window, and what is known of it.
 import type { Rectangle, Shortcut, Unsubscribe, View, ViewEvents } from '../../contract';
+import type { InsideMessages } from '../../wire';
 import type { Session } from '../connection';
 import { Emitter } from '../emitter';
 import type { ChromiumWindow } from '../window';
 import { GONE_REASONS } from '../page';
 import { InsidePort } from './insidePort';
+import { ViewBoxes } from './viewBoxes';
 import type { ViewDevTools } from './viewDevTools';
+import { ViewFiles, type ChooseFiles } from './viewFiles';
 import { ViewFrames } from './viewFrames';
 import { ViewNavigation } from './viewNavigation';
+import { ViewPickers } from './viewPickers';
 import { ViewProcess } from './viewProcess';
 import type { ViewRequestsContext } from './viewRequests';
 import { ViewRest } from './viewRest';
@@ -19,6 +23,7 @@ import type { ViewBrowser } from './viewBrowser';
 export interface ViewContext extends ViewRequestsContext {
   /** Runs in every document of a view, in a world that the document cannot see. */
   insideScript(): string;
+  chooseFiles: ChooseFiles;
 }
 
 const NOWHERE: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
@@ -36,6 +41,8 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   private devTools?: ViewDevTools;
   private createDevTools?: () => ViewDevTools;
   private readonly input: ViewInput;
+  private readonly pickers: ViewPickers;
+  private readonly boxes: ViewBoxes;
   private bounds = NOWHERE;
   private shown = false;
   private destroyed = false;
@@ -56,7 +63,12 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
       newWindow: (url) => this.emit('new-window', { url }),
       allows: (url) => this.allows('will-navigate', { url }),
     });
-    this.input = new ViewInput(id, window.page, clipboard, () => this.emit('gesture', undefined));
+    this.input = new ViewInput(id, window.page, clipboard, () => {
+      this.boxes.onGesture();
+      this.emit('gesture', undefined);
+    });
+    this.pickers = new ViewPickers(id, window.page, this.input);
+    this.boxes = new ViewBoxes(id, window.page, (url) => context.addresses.toApp(url));
     // Begins now, so that the first page comes sooner.
     this.begin();
   }
@@ -106,7 +118,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
 
   setBounds(bounds: Rectangle): void {
     this.bounds = bounds;
-    this.screen.place(this.shown ? bounds : undefined);
+    if (this.shown) this.place();
   }
 
   getBounds(): Rectangle {
@@ -116,7 +128,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   show(): void {
     this.shown = true;
     this.rest.wake(true);
-    this.screen.place(this.bounds);
+    this.place();
   }
 
   hide(): void {
@@ -160,6 +172,8 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     this.destroyed = true;
     this.screen.end();
     this.input.end();
+    this.pickers.end();
+    this.boxes.end();
     this.command((page) => page.tell('Page.close'));
     void this.devTools?.end();
     this.onDestroyed?.();
@@ -178,10 +192,27 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     if (!this.destroyed) super.emit(event, details);
   }
 
+  private place(): void {
+    this.screen.place(this.bounds);
+    this.boxes.draw();
+  }
+
+  private onMenu({ at = this.input.pointer, ...request }: InsideMessages['menu']): void {
+    const zoom = this.window.page.getZoomFactor();
+    this.emit('context-menu', {
+      ...request,
+      x: (this.bounds.x + at.x) / zoom,
+      y: (this.bounds.y + at.y) / zoom,
+      linkUrl: this.context.addresses.toApp(request.linkUrl),
+      pageUrl: this.getUrl(),
+    });
+  }
+
   private onGone(status: string, exitCode: number): void {
     this.crashed = true;
     this.navigation.disconnect();
     this.process.disconnect();
+    this.boxes.disconnect();
     this.emit('gone', { reason: GONE_REASONS[status] ?? 'crashed', exitCode });
   }
 
@@ -210,9 +241,13 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
       if (this.navigation.setTitle(String(title))) this.emit('title-changed', { title: this.getTitle() });
     });
     this.input.connect(session, inside);
+    this.pickers.connect(session, inside);
+    this.boxes.connect(session);
+    inside.on('menu', (request) => this.onMenu(request));
+    const files = new ViewFiles(this.context.chooseFiles);
     const frames = new ViewFrames(targetId, (frame) => {
       this.navigation.watchRequests(frame);
-      return inside.open(frame);
+      return Promise.all([inside.open(frame), files.open(frame)]);
     });
     requests.add(targetId, {
       frames,

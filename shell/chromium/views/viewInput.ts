@@ -1,5 +1,5 @@
 // Hands what the user does over a view's picture to its page, and brings back what the page copies.
-import { viewChannel, type ViewInput as Input } from '../../wire';
+import { viewChannel, type Point, type ViewInput as Input } from '../../wire';
 import type { Session } from '../connection';
 import type { ChromiumPage } from '../page';
 import type { InsidePort } from './insidePort';
@@ -11,6 +11,8 @@ const MAY_COPY_MS = 5000;
 const GESTURES: unknown[] = ['mousePressed', 'keyDown', 'rawKeyDown'];
 
 export class ViewInput {
+  /** Where the mouse was last. */
+  pointer: Point = { x: 0, y: 0 };
   private session?: Session;
   /** What must have happened before the next key or click may arrive. */
   private ready: Promise<unknown> = Promise.resolve();
@@ -51,6 +53,7 @@ export class ViewInput {
 
   private take(input: Input): void {
     this.prepared ??= this.clipboard.prepare();
+    if (input.type === 'mouse') this.pointer = { x: input.event.x, y: input.event.y };
     if (input.type === 'mouse' || input.type === 'key') {
       this.send(input.type === 'mouse' ? 'Input.dispatchMouseEvent' : 'Input.dispatchKeyEvent', input.event);
       if (GESTURES.includes(input.event.type)) this.gesture();

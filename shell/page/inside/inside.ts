@@ -1,6 +1,8 @@
 // The shell's script within every document of an embedded view, in a world that the document cannot see: tells the
 // shell what its protocol does not.
-import { INSIDE_BINDING, type InsideMessages } from '../../wire';
+import { INSIDE_BINDING, INSIDE_CHOOSE, type InsideMessages } from '../../wire';
+import { watchMenus } from './menu';
+import { choose, watchPickers } from './pickers';
 import { watchPointer } from './pointer';
 
 const binding = (globalThis as unknown as Record<string, (message: string) => void>)[INSIDE_BINDING];
@@ -31,3 +33,6 @@ function watchCopying(): void {
 if (window === window.top) watchTitle();
 watchPointer((cursor) => tell('cursor', cursor));
 watchCopying();
+watchMenus((request) => tell('menu', request));
+watchPickers((picker) => tell('picker', picker));
+Object.defineProperty(globalThis, INSIDE_CHOOSE, { value: choose });

@@ -1,16 +1,19 @@
 // Draws the embedded views over the page, each where the main process wants it.
 import { OWN_CHANNEL, viewChannel, type ViewFrame, type ViewPlace } from '../../wire';
 import { fromBase64 } from '../base64';
-import { createOverlay } from '../overlay';
+import { createOverlay, make } from '../overlay';
 import type { Port } from '../port';
+import { drawBoxes } from './boxes';
 import { forwardKeys } from './keys';
 import { forwardMouse } from './mouse';
+import { drawPickers } from './pickers';
 
 // What the main process measures in pixels of the desktop becomes the page's own by the zoom.
 const STYLES = `
   .view { position: fixed; left: calc(var(--x) / var(--zoom)); top: calc(var(--y) / var(--zoom));
     width: calc(var(--width) / var(--zoom)); height: calc(var(--height) / var(--zoom));
-    overflow: hidden; user-select: none; touch-action: none; }
+    overflow: hidden; }
+  .area { width: 100%; height: 100%; user-select: none; touch-action: none; }
   canvas { display: block; width: calc(var(--drawn-width) / var(--zoom)); height: calc(var(--drawn-height) / var(--zoom)); }
   textarea { position: absolute; width: 1px; height: 20px; padding: 0; border: 0; outline: 0; opacity: 0;
     resize: none; pointer-events: none; }
@@ -19,6 +22,8 @@ const STYLES = `
 export interface DrawnView {
   /** Stands for the view in the page's events. */
   host: HTMLElement;
+  /** Holds the area, and what the shell draws over it: children of the host. */
+  frame: HTMLElement;
   area: HTMLElement;
   canvas: HTMLCanvasElement;
   /** Has the focus while the view has it, since only a field hears input methods and the clipboard. */
@@ -37,8 +42,8 @@ export function drawViews(port: Port): void {
     view.host.hidden = !place.bounds;
     if (!place.bounds) return;
     view.place = place;
-    view.area.style.setProperty('--zoom', String(place.zoom));
-    for (const [name, pixels] of Object.entries(place.bounds)) view.area.style.setProperty(`--${name}`, `${pixels}px`);
+    view.frame.style.setProperty('--zoom', String(place.zoom));
+    for (const [name, pixels] of Object.entries(place.bounds)) view.frame.style.setProperty(`--${name}`, `${pixels}px`);
   });
   port.subscribe('#view-gone', (id) => {
     views.get(id as number)?.host.remove();
@@ -51,21 +56,24 @@ export function drawViews(port: Port): void {
   });
 
   function open(place: ViewPlace): DrawnView {
-    const area = document.createElement('div');
-    area.className = 'view';
+    const frame = make('div', { className: 'view' });
+    const area = make('div', { className: 'area' });
     const canvas = document.createElement('canvas');
     const field = document.createElement('textarea');
     field.setAttribute('aria-label', 'Web page');
     area.append(canvas, field);
+    frame.append(area, document.createElement('slot'));
     // In the page's first element, which holds all but what opens above it: dialogs, menus, notices.
-    const host = createOverlay(area, STYLES, document.body.firstElementChild ?? document.body);
+    const host = createOverlay(frame, STYLES, document.body.firstElementChild ?? document.body);
     host.dataset.view = String(place.id);
-    const view: DrawnView = { host, area, canvas, field, place };
+    const view: DrawnView = { host, frame, area, canvas, field, place };
     views.set(place.id, view);
     forwardMouse(view, (input) => port.send(OWN_CHANNEL + viewChannel(place.id), input));
     return view;
   }
 
+  drawBoxes(port, views);
+  drawPickers(port, views);
   forwardKeys(
     ({ target }) => [...views.values()].find(({ host }) => host === target),
     ({ place }, input) => port.send(OWN_CHANNEL + viewChannel(place.id), input),

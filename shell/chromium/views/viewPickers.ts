@@ -1,0 +1,33 @@
+// The pop-ups of a view's fields, which the window shows in place of the view's own browser.
+import { INSIDE_CHOOSE, pickerChannel, type PickerChoice } from '../../wire';
+import type { Session } from '../connection';
+import type { ChromiumPage } from '../page';
+import type { InsidePort } from './insidePort';
+import type { ViewInput } from './viewInput';
+
+const ESCAPE = { type: 'rawKeyDown', key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 };
+
+export class ViewPickers {
+  private choose?: (choice: PickerChoice) => void;
+
+  constructor(
+    private readonly id: number,
+    private readonly page: ChromiumPage,
+    private readonly input: ViewInput,
+  ) {
+    page.own.set(pickerChannel(id), (choice: PickerChoice) => this.choose?.(choice));
+  }
+
+  connect(session: Session, inside: InsidePort): void {
+    inside.on('picker', (picker, run) => {
+      // Closes the one that nobody sees; it takes the key before the page does.
+      session.tell('Input.dispatchKeyEvent', ESCAPE);
+      this.choose = (choice) => run(`${INSIDE_CHOOSE}(${JSON.stringify(choice)})`);
+      this.page.sendOwn('view-picker', { id: this.id, picker: { ...picker, at: picker.at ?? this.input.pointer } });
+    });
+  }
+
+  end(): void {
+    this.page.own.delete(pickerChannel(this.id));
+  }
+}

@@ -1,0 +1,80 @@
+// The pop-ups of fields: options, dates, times, colours. A page's browser opens them where nobody sees them; the shell
+// then shows the window's own in their place.
+import type { Picker, PickerChoice, PickerOption } from '../../wire';
+import { toViewPoint } from './place';
+
+type Field = HTMLSelectElement | HTMLInputElement;
+
+const OPEN = ':is(select, input):open';
+/** Only these, or keys and clicks that follow them, open something. */
+const GESTURES = ['mousedown', 'keydown'];
+
+/** What the pop-up takes over from its field. */
+const STYLES = ['font', 'color', 'backgroundColor', 'colorScheme', 'direction'] as const;
+
+/** The one whose pop-up was asked for last. */
+let field: Field | undefined;
+
+const isPicked = (element: EventTarget | undefined): element is Field =>
+  (element instanceof HTMLSelectElement || element instanceof HTMLInputElement) &&
+  element.matches(OPEN) &&
+  // The page draws the options itself.
+  getComputedStyle(element).appearance !== 'base-select';
+
+const describeOption = (option: HTMLOptionElement): PickerOption => {
+  const group = option.closest('optgroup');
+  return {
+    label: option.label,
+    isDisabled: option.disabled || group?.disabled === true,
+    isHidden: getComputedStyle(option).display === 'none',
+    group: group?.label,
+  };
+};
+
+function describe(element: Field): Picker {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  const style = getComputedStyle(element);
+  const isSelect = element instanceof HTMLSelectElement;
+  const { min, max, step } = isSelect ? { min: '', max: '', step: '' } : element;
+  return {
+    at: toViewPoint({ x, y }),
+    width,
+    height,
+    type: isSelect ? 'select' : element.type,
+    value: isSelect ? String(element.selectedIndex) : element.value,
+    min,
+    max,
+    step,
+    options: isSelect ? Array.from(element.options, describeOption) : [],
+    style: Object.fromEntries(STYLES.map((name) => [name, style[name]])),
+  };
+}
+
+export function watchPickers(tell: (picker: Picker) => void): void {
+  if (!CSS.supports('selector(:open)')) return;
+  let isTold = false;
+  for (const type of [...GESTURES, 'keypress', 'click']) {
+    window.addEventListener(
+      type,
+      (event) => {
+        if (GESTURES.includes(type)) isTold = false;
+        const [target] = event.composedPath();
+        // When the event is over, and with it what the browser or the page does at it.
+        setTimeout(() => {
+          const found = isTold ? undefined : [target, ...document.querySelectorAll(OPEN)].find(isPicked);
+          if (!found) return;
+          isTold = true;
+          field = found;
+          tell(describe(found));
+        });
+      },
+      true,
+    );
+  }
+}
+
+export function choose({ event, value }: PickerChoice): void {
+  if (field instanceof HTMLSelectElement) field.selectedIndex = Number(value);
+  else if (field) field.value = value;
+  field?.dispatchEvent(new Event(event, { bubbles: true, composed: event === 'input' }));
+}

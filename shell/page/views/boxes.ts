@@ -1,0 +1,98 @@
+// Draws what the page of an embedded view asks (alert, confirm, prompt) over that view alone.
+import { boxChannel, OWN_CHANNEL, type BoxAnswer, type ViewBox } from '../../wire';
+import { isEditable } from '../menuRequest';
+import { CONTROLS, createOverlay, line, make } from '../overlay';
+import type { Port } from '../port';
+import type { DrawnView } from './views';
+
+const STYLES = `${CONTROLS}
+  .cover { position: absolute; inset: 0; display: flex; padding: 16px; background: var(--overlay, #00000080); }
+  form { display: flex; flex-direction: column; gap: 12px; width: 400px; max-height: 100%; margin: auto; padding: 16px;
+    box-shadow: var(--shadow-dialog, 0 24px 64px -16px #0006); }
+  h2 { overflow-wrap: anywhere; }
+  p { overflow: auto; white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; }
+  input { flex: none; }
+  .row { flex-wrap: wrap; justify-content: flex-end; }
+  .stop { margin-right: auto; }
+`;
+
+interface DrawnBox {
+  host: HTMLElement;
+  close(): void;
+}
+
+export function drawBoxes(port: Port, views: Map<number, DrawnView>): void {
+  const drawn = new Map<number, DrawnBox>();
+
+  port.subscribe('#view-box', (message) => {
+    const { id, box } = message as { id: number; box?: ViewBox };
+    const view = views.get(id);
+    if (!box) {
+      drawn.get(id)?.close();
+      drawn.delete(id);
+    } else if (view && !drawn.has(id)) {
+      drawn.set(
+        id,
+        draw(view, box, (answer) => port.send(OWN_CHANNEL + boxChannel(id), answer)),
+      );
+    }
+  });
+
+  // Heard before the page, whose shortcuts would act.
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      const [id] = [...drawn].find(([, { host }]) => host === event.target) ?? [];
+      if (id === undefined) return;
+      event.stopImmediatePropagation();
+      if (event.key !== 'Escape' || event.isComposing) return;
+      event.preventDefault();
+      port.send(OWN_CHANNEL + boxChannel(id), { accept: false } satisfies BoxAnswer);
+    },
+    true,
+  );
+}
+
+function draw(view: DrawnView, box: ViewBox, answer: (answer: BoxAnswer) => void): DrawnBox {
+  const form = make('form', { className: 'panel', role: 'alertdialog', ariaLabel: `${box.from} says` });
+  const text = make('input', { type: 'text', value: box.text, ariaLabel: 'Answer' });
+  const accept = make('button', { textContent: 'OK', className: 'main' });
+  const button = (textContent: string, className: string, given: BoxAnswer) => {
+    const element = make('button', { type: 'button', textContent, className });
+    element.addEventListener('click', () => answer(given));
+    return element;
+  };
+  form.append(
+    make('h2', { textContent: `${box.from} says` }),
+    make('p', { textContent: box.message }),
+    ...(box.kind === 'prompt' ? [text] : []),
+    line(
+      ...(box.canStop ? [button('Stop asking', 'stop', { accept: false, stop: true })] : []),
+      ...(box.kind === 'alert' ? [] : [button('Cancel', '', { accept: false })]),
+      accept,
+    ),
+  );
+  form.addEventListener('submit', (event) => {
+    event.preventDefault();
+    answer({ accept: true, ...(box.kind === 'prompt' && { text: text.value }) });
+  });
+
+  const cover = make('div', { className: 'cover' });
+  cover.append(form);
+  const host = createOverlay(cover, STYLES, view.host);
+  // Whoever writes elsewhere in the window must not answer by a key that was meant for that.
+  if (document.activeElement === view.host || !isEditable(document.activeElement)) {
+    (box.kind === 'prompt' ? text : accept).focus();
+    text.select();
+  }
+  // The page would get its keys only after the answer.
+  view.field.disabled = true;
+  return {
+    host,
+    close: () => {
+      view.field.disabled = false;
+      if (document.activeElement === host) view.field.focus({ preventScroll: true });
+      host.remove();
+    },
+  };
+}

@@ -1,0 +1,62 @@
+// Pop-ups of the fields in embedded views. An invisible twin of the field stands over it in the window, so that the
+// window's browser shows the real pop-up there.
+import { OWN_CHANNEL, pickerChannel, type Picker, type PickerChoice } from '../../wire';
+import { createOverlay, make } from '../overlay';
+import type { Port } from '../port';
+import type { DrawnView } from './views';
+
+// The view measures in pixels of the desktop.
+const STYLES = `
+  input, select { position: absolute; zoom: calc(1 / var(--zoom)); opacity: 0; pointer-events: none; }
+`;
+
+type Twin = HTMLInputElement | HTMLSelectElement;
+
+export function drawPickers(port: Port, views: Map<number, DrawnView>): void {
+  /** Stays until the next one comes: nothing tells that a pop-up was closed without a choice. */
+  let last: HTMLElement | undefined;
+
+  port.subscribe('#view-picker', (message) => {
+    const { id, picker } = message as { id: number; picker: Picker };
+    const view = views.get(id);
+    last?.remove();
+    if (!view) return;
+    const twin = picker.type === 'select' ? makeSelect(picker) : makeInput(picker);
+    twin.tabIndex = -1;
+    const { at, width, height, style } = picker;
+    Object.assign(twin.style, style, {
+      left: `${at?.x}px`,
+      top: `${at?.y}px`,
+      width: `${width}px`,
+      height: `${height}px`,
+    });
+    for (const event of ['input', 'change'] as const) {
+      twin.addEventListener(event, () => {
+        const value = twin instanceof HTMLSelectElement ? String(twin.selectedIndex) : twin.value;
+        port.send(OWN_CHANNEL + pickerChannel(id), { event, value } satisfies PickerChoice);
+      });
+    }
+    last = createOverlay(twin, STYLES, view.host);
+    try {
+      twin.showPicker();
+    } catch {
+      // Some seconds after the user's click or key there is none any more. The field can still be changed by keys.
+    }
+  });
+}
+
+const makeInput = ({ type, min, max, step, value }: Picker): Twin => make('input', { type, min, max, step, value });
+
+function makeSelect({ options, value }: Picker): Twin {
+  const select = document.createElement('select');
+  let group: HTMLOptGroupElement | undefined;
+  for (const { label, isDisabled, isHidden, group: name } of options) {
+    if (name !== group?.label) {
+      group = name === undefined ? undefined : make('optgroup', { label: name });
+      if (group) select.append(group);
+    }
+    (group ?? select).append(make('option', { textContent: label, disabled: isDisabled, hidden: isHidden }));
+  }
+  select.selectedIndex = Number(value);
+  return select;
+}
