@@ -18,6 +18,7 @@ import { benchChunks, benchDiagrams, benchFlood, benchGrowth, SHAPE_BENCHES } fr
 import { benchSortingTable } from './tables';
 import { benchRunningTask } from './tasks';
 import { benchInterrupting, benchTerminalOutput } from './terminals';
+import { benchBesideView, benchViewInput } from './views';
 import { endWindows } from './windows';
 import { benchWorktrees } from './worktrees';
 
@@ -43,6 +44,8 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   'sorting a table': benchSortingTable,
   'output in a terminal': benchTerminalOutput,
   'interrupting in a terminal': benchInterrupting,
+  'using an embedded view': benchViewInput,
+  'streaming beside an embedded view': benchBesideView,
   'adding an mcp server': benchAddingServer,
   'listing mcp servers': benchListingServers,
   "listing an organization's connectors": benchOrgConnectors,

@@ -16,30 +16,34 @@ async function send(page: Page, prompt: string): Promise<void> {
 
 const CHUNKS = 150;
 
-/** From a chunk leaving the agent to the end of the frame that shows it. */
+/** From a chunk leaving the agent to the end of the frame that shows it, and the time between frames. */
+export async function timeChunks(page: Page, prompt: (text: string) => Promise<void>) {
+  await installFrames(page);
+  const shown = await observe<{ delays: number[]; intervals: number[] }>(
+    page,
+    `
+    const delays = [], intervals = [];
+    let shown = -1, last = 0;
+    await frames(conversationText, (text, now) => {
+      if (shown >= 0) intervals.push(now - last);
+      last = now;
+      for (const [, index, sent] of text.matchAll(/\\[(\\d+):([\\d.]+)\\]/g)) {
+        if (Number(index) <= shown) continue;
+        shown = Number(index);
+        delays.push(now - Number(sent));
+      }
+      return shown === ${CHUNKS - 1};
+    });
+    return { delays, intervals };
+  `,
+  );
+  await prompt(`ticks ${CHUNKS} 47`);
+  return shown();
+}
+
 export function benchChunks(): Promise<Measurement[]> {
   return withNewApplication(async ({ page }) => {
-    await installFrames(page);
-    const shown = await observe<{ delays: number[]; intervals: number[] }>(
-      page,
-      `
-      const delays = [], intervals = [];
-      let shown = -1, last = 0;
-      await frames(conversationText, (text, now) => {
-        if (shown >= 0) intervals.push(now - last);
-        last = now;
-        for (const [, index, sent] of text.matchAll(/\\[(\\d+):([\\d.]+)\\]/g)) {
-          if (Number(index) <= shown) continue;
-          shown = Number(index);
-          delays.push(now - Number(sent));
-        }
-        return shown === ${CHUNKS - 1};
-      });
-      return { delays, intervals };
-    `,
-    );
-    await send(page, `ticks ${CHUNKS} 47`);
-    const { delays, intervals } = await shown();
+    const { delays, intervals } = await timeChunks(page, (text) => send(page, text));
     // With the first ones the reply itself comes into being.
     const steady = delays.slice(10);
     const base = median(intervals);

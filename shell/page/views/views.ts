@@ -19,6 +19,9 @@ const STYLES = `
     resize: none; pointer-events: none; }
 `;
 
+/** Of every PNG, as base64. */
+const PNG_START = 'iVBOR';
+
 export interface DrawnView {
   /** Stands for the view in the page's events. */
   host: HTMLElement;
@@ -82,13 +85,24 @@ export function drawViews(port: Port): void {
   port.onFrame = async ({ id, data, width, height }: ViewFrame) => {
     const view = views.get(id);
     if (!view) return;
-    const picture = await createImageBitmap(new Blob([fromBase64(data)]));
+    // Ten times as fast here as `createImageBitmap`.
+    const decoder = new ImageDecoder({
+      data: fromBase64(data),
+      type: data.startsWith(PNG_START) ? 'image/png' : 'image/jpeg',
+    });
+    const { image } = await decoder.decode();
+    const { displayWidth, displayHeight } = image;
     // After a resize a few pictures of the old size still come, squeezed into the new one.
-    if (Math.abs((picture.width / picture.height) * (height / width) - 1) > 0.01) return;
-    const { canvas } = view;
-    Object.assign(canvas, { width: picture.width, height: picture.height });
-    canvas.style.setProperty('--drawn-width', `${width}px`);
-    canvas.style.setProperty('--drawn-height', `${height}px`);
-    canvas.getContext('bitmaprenderer')!.transferFromImageBitmap(picture);
+    if (Math.abs((displayWidth / displayHeight) * (height / width) - 1) < 0.01) {
+      const { canvas } = view;
+      // Setting its size empties a canvas, even if it stays the same.
+      if (canvas.width !== displayWidth) canvas.width = displayWidth;
+      if (canvas.height !== displayHeight) canvas.height = displayHeight;
+      canvas.style.setProperty('--drawn-width', `${width}px`);
+      canvas.style.setProperty('--drawn-height', `${height}px`);
+      canvas.getContext('2d', { alpha: false })!.drawImage(image, 0, 0);
+    }
+    image.close();
+    decoder.close();
   };
 }
