@@ -3,7 +3,7 @@ import { boxChannel, OWN_CHANNEL, type BoxAnswer, type ViewBox } from '../../wir
 import { isEditable } from '../menuRequest';
 import { CONTROLS, createOverlay, line, make } from '../overlay';
 import type { Port } from '../port';
-import type { DrawnView } from './views';
+import type { DrawnView } from './drawnView';
 
 const STYLES = `${CONTROLS}
   .cover { position: absolute; inset: 0; display: flex; padding: 16px; background: var(--overlay, #00000080); }

@@ -4,7 +4,7 @@ import type { Clip, ViewInput } from '../../wire';
 import { isMac } from '../input';
 import { macCommands } from './macCommands';
 import { modifiersOf } from './mouse';
-import type { DrawnView } from './views';
+import type { DrawnView } from './drawnView';
 
 type KeyEvent = Record<string, unknown>;
 

@@ -1,6 +1,6 @@
 // The mouse over the picture of an embedded view.
 import type { ViewInput } from '../../wire';
-import type { DrawnView } from './views';
+import type { DrawnView } from './drawnView';
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'];
 /** The button that is held during a move, by the lowest bit of `buttons`. */

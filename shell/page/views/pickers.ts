@@ -3,7 +3,7 @@
 import { OWN_CHANNEL, pickerChannel, type Picker, type PickerChoice } from '../../wire';
 import { createOverlay, make } from '../overlay';
 import type { Port } from '../port';
-import type { DrawnView } from './views';
+import type { DrawnView } from './drawnView';
 
 // The view measures in pixels of the desktop.
 const STYLES = `

@@ -4,6 +4,7 @@ import { fromBase64 } from '../base64';
 import { createOverlay, make } from '../overlay';
 import type { Port } from '../port';
 import { drawBoxes } from './boxes';
+import type { DrawnView } from './drawnView';
 import { forwardKeys } from './keys';
 import { forwardMouse } from './mouse';
 import { drawPickers } from './pickers';
@@ -21,18 +22,6 @@ const STYLES = `
 
 /** Of every PNG, as base64. */
 const PNG_START = 'iVBOR';
-
-export interface DrawnView {
-  /** Stands for the view in the page's events. */
-  host: HTMLElement;
-  /** Holds the area, and what the shell draws over it: children of the host. */
-  frame: HTMLElement;
-  area: HTMLElement;
-  canvas: HTMLCanvasElement;
-  /** Has the focus while the view has it, since only a field hears input methods and the clipboard. */
-  field: HTMLTextAreaElement;
-  place: ViewPlace;
-}
 
 export function drawViews(port: Port): void {
   const views = new Map<number, DrawnView>();
