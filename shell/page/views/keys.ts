@@ -8,8 +8,9 @@ import type { DrawnView } from './drawnView';
 
 type KeyEvent = Record<string, unknown>;
 
-/** The window's browser zooms by itself, and goes to full screen by F11. */
+/** The window's browser zooms by itself, and goes to full screen by F11. A command from a menu comes without a key. */
 const isForWindow = (event: KeyboardEvent): boolean =>
+  event.keyCode === 0 ||
   ((isMac ? event.metaKey : event.ctrlKey) && !event.altKey && ['+', '=', '-', '_', '0'].includes(event.key)) ||
   event.key === 'F11';
 
