@@ -1,14 +1,6 @@
-// An embedded view under a person's hands: the events go into the window, and the view's page is asked what arrived.
-import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { type Browser, chromium, type Page } from 'playwright-core';
+// What a person does to an embedded view with keys, clipboard and mouse, and what is seen of it.
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import type { View } from '../../contract';
-import { servePages } from '../testing/servePages';
-import { type ShellUnderTest, startShell } from '../testing/shellUnderTest';
-
-const DEBUG_PORT = 40_000 + (process.pid % 20_000);
-const PLACE = { x: 100, y: 50, width: 600, height: 400 };
+import { PLACE, startView, type ViewUnderTest } from '../testing/viewUnderTest';
 
 const SITE = `<!doctype html><title>Site</title>
   <style>body { font: 16px/20px sans-serif } div { width: 80px; height: 40px; background: red }</style>
@@ -23,57 +15,20 @@ const SITE = `<!doctype html><title>Site</title>
     target.ondrop = () => heard.push('dropped');
   </script>`;
 
-let test: ShellUnderTest;
-let server: Server;
-let browser: Browser;
-/** The window's own page. */
-let page: Page;
-let view: View;
-
-beforeAll(async () => {
-  server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(SITE));
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  test = await startShell({ VEXEL_DEBUG_PORT: String(DEBUG_PORT) });
-  servePages(test.shell, { 'index.html': '<!doctype html><main><textarea id="own"></textarea></main>' });
-  await test.window.page.load('vexel://app/index.html');
-  browser = await chromium.connectOverCDP(`http://127.0.0.1:${DEBUG_PORT}`);
-  page = browser.contexts()[0]!.pages()[0]!;
-  await page.evaluate(`globalThis.seen = [];
-    for (const type of ['keydown', 'keyup', 'input', 'paste']) addEventListener(type, () => seen.push(type), true)`);
-  view = test.shell.views.create(test.window);
-  view.setBounds(PLACE);
-  view.show();
-}, 60_000);
-
-afterAll(async () => {
-  await browser.close();
-  await (test.shell.views as unknown as { end(): Promise<void> }).end();
-  await test.end();
-  server.close();
-});
-
-/** Asks the view's page. */
-async function inside<T>(expression: string): Promise<T> {
-  const session = await (view as unknown as { page: Promise<{ send(method: string, params: object): unknown }> }).page;
-  const { result } = (await session.send('Runtime.evaluate', { expression, returnByValue: true })) as {
-    result: { value: T };
-  };
-  return result.value;
-}
-
-async function at(selector: string): Promise<[number, number]> {
-  const find = `(({ x, y }) => [x, y])(document.querySelector('${selector}').getBoundingClientRect())`;
-  const [x, y] = await inside<[number, number]>(find);
-  return [PLACE.x + x + 8, PLACE.y + y + 8];
-}
-const click = async (selector: string) => page.mouse.click(...(await at(selector)));
+let test: ViewUnderTest;
+let { page, view, inside, at, click } = {} as ViewUnderTest;
 const own = () => page.locator('#own').inputValue();
 
+beforeAll(async () => {
+  test = await startView(SITE);
+  ({ page, view, inside, at, click } = test);
+  await page.evaluate(`globalThis.seen = [];
+    for (const type of ['keydown', 'keyup', 'input', 'paste']) addEventListener(type, () => seen.push(type), true)`);
+}, 60_000);
+afterAll(() => test.end());
+
 beforeEach(async () => {
-  view.load(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
-  // The page of the last test says so too, until it is marked.
-  await expect.poll(() => inside('document.readyState + typeof used')).toBe('completeundefined');
-  await inside('globalThis.used = true');
+  await test.load();
   await page.locator('#own').fill('');
 });
 

@@ -1,0 +1,75 @@
+// An embedded view under a person's hands, for the shell's tests: the events go into the window, and the view's page is
+// asked what arrived.
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { chromium, type Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { View } from '../../contract';
+import { servePages } from './servePages';
+import { type ShellUnderTest, startShell } from './shellUnderTest';
+
+const DEBUG_PORT = 40_000 + (process.pid % 20_000);
+export const PLACE = { x: 100, y: 50, width: 600, height: 400 };
+
+export interface ViewUnderTest extends ShellUnderTest {
+  view: View;
+  /** The window's own page, with the field `#own`. */
+  page: Page;
+  /** Loads the site anew. */
+  load(): Promise<void>;
+  /** Asks the view's page. */
+  inside<T>(expression: string): Promise<T>;
+  /** A point of an element in the view, as one of the window. */
+  at(selector: string): Promise<[number, number]>;
+  click(selector: string, button?: 'left' | 'right'): Promise<void>;
+}
+
+/** `site` answers every address. */
+export async function startView(site: string, env: Record<string, string> = {}): Promise<ViewUnderTest> {
+  const server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(site));
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const test = await startShell({ VEXEL_DEBUG_PORT: String(DEBUG_PORT), ...env });
+  servePages(test.shell, { 'index.html': '<!doctype html><main><textarea id="own"></textarea></main>' });
+  await test.window.page.load('vexel://app/index.html');
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${DEBUG_PORT}`);
+  const page = browser.contexts()[0]!.pages()[0]!;
+  await page.locator('#own').waitFor();
+  const view = test.shell.views.create(test.window);
+  view.setBounds(PLACE);
+  view.show();
+
+  async function inside<T>(expression: string): Promise<T> {
+    const session = await (view as unknown as { page: Promise<{ send(method: string, params: object): unknown }> })
+      .page;
+    const { result } = (await session.send('Runtime.evaluate', { expression, returnByValue: true })) as {
+      result: { value: T };
+    };
+    return result.value;
+  }
+  async function at(selector: string): Promise<[number, number]> {
+    const find = `(({ x, y }) => [x, y])(document.querySelector('${selector}').getBoundingClientRect())`;
+    const [x, y] = await inside<[number, number]>(find);
+    return [PLACE.x + x + 8, PLACE.y + y + 8];
+  }
+
+  return {
+    ...test,
+    view,
+    page,
+    inside,
+    at,
+    click: async (selector, button) => page.mouse.click(...(await at(selector)), { button }),
+    load: async () => {
+      view.load(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+      // The page before it says so too, until it is marked.
+      await expect.poll(() => inside('document.readyState + typeof used')).toBe('completeundefined');
+      await inside('globalThis.used = true');
+    },
+    end: async () => {
+      await browser.close();
+      await (test.shell.views as unknown as { end(): Promise<void> }).end();
+      await test.end();
+      server.close();
+    },
+  };
+}
