@@ -53,6 +53,19 @@ it('signs out between two sign-ins, however fast the user is', async () => {
   expect(states(main).slice(2)).toEqual(['forgotten', 'authenticating', 'authenticated']);
 });
 
+it('leaves a server its sign-in until the agent has let go of it', async () => {
+  const gate = gateIn(dir());
+  const main = await start({ methods: { [PROBE]: { ...signedIn.methods[PROBE], gate: gate.file } } });
+  const probe = main.ask('probeMcpServer', { serverId: GRANOLA, server: { url: 'https://mcp.example' } });
+  await expect.poll(() => received(PROBE)).toHaveLength(1);
+  await main.ask('disconnectConnector', 'granola');
+  gate.open();
+  await probe;
+  await main.next('connectorForgetStateChanged');
+  const order = main.events.map(({ type }) => type).filter((type) => /^harnessRestarted|Forget/.test(type));
+  expect(order).toEqual(['harnessRestarted', 'connectorForgetStateChanged']);
+});
+
 it('does not sign in for a connector that was disconnected again while its sign-out ran', async () => {
   const gate = gateIn(dir());
   const main = await start({ ...signedIn, forgetGrant: { gate: gate.file } });

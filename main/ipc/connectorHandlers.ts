@@ -58,7 +58,8 @@ export function registerConnectorHandlers(services: IpcServices): OperationName[
       const result = await disconnectConnector(entry, services);
       if (result.status === 'applied') {
         connectorAuth.cancel(entry.id);
-        dispatchForgetForConnector(entry, services);
+        const serverStopped = result.reload.status === 'busy' ? services.acpHandler.nextStop() : undefined;
+        dispatchForgetForConnector(entry, services, serverStopped);
       }
       return result;
     }),

@@ -20,11 +20,12 @@ export class ConnectorForgetService {
     private readonly runCommand = runAuthCommand,
   ) {}
 
-  /** Joins a sign-out of the same connector that is under way. Never fails. */
-  run(entry: ForgetEntry): Promise<void> {
+  /** Begins after `before`. Joins a sign-out of the same connector that is under way or waits. Never fails. */
+  run(entry: ForgetEntry, before: Promise<unknown> = Promise.resolve()): Promise<void> {
     const running = this.inFlight.get(entry.id);
     if (running) return running;
-    const run = this.doRun(entry).then((state) => {
+    const signOut = before.then(() => this.doRun(entry));
+    const run = signOut.then((state) => {
       this.inFlight.delete(entry.id);
       this.lastStates.set(entry.id, state);
       this.emit({ type: 'connectorForgetStateChanged', connectorId: entry.id, ...state });

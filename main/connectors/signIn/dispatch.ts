@@ -66,13 +66,20 @@ function resolveForgetDispatch(
   return { id, forgetCommand: () => harnessForgetGrantCommand(connectorServerId(entry), configManager.executablePath) };
 }
 
-/** After a disconnect, and to try a failed sign-out again. False for a connector that has none. */
-export function dispatchForgetForConnector(entry: ConnectorCatalogEntry, services: SignInServices): boolean {
+/**
+ * After a disconnect, and to try a failed sign-out again. False for a connector that has none. `serverStopped` is for
+ * a harness that still runs the connector's server: without its sign-in, that would open the browser for a new one.
+ */
+export function dispatchForgetForConnector(
+  entry: ConnectorCatalogEntry,
+  services: SignInServices,
+  serverStopped?: Promise<void>,
+): boolean {
   const { connectorAuth, connectorForget } = services;
   const signOut = resolveForgetDispatch(entry, services);
   if (!signOut) return false;
   connectorAuth.invalidateVerify(entry.id);
-  void connectorAuth.settlement(entry.id).then(() => connectorForget.run(signOut));
+  void connectorForget.run(signOut, Promise.all([connectorAuth.settlement(entry.id), serverStopped]));
   return true;
 }
 

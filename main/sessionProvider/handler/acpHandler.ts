@@ -84,6 +84,7 @@ export class AcpHandler {
   private readonly permissions = new PermissionRequests();
   private readonly steering = new Steering();
   private sessionStreamFactory: SessionStreamFactory | null = null;
+  private waitingForStop: (() => void)[] = [];
 
   constructor(
     configManager: ConfigReader,
@@ -600,10 +601,19 @@ export class AcpHandler {
     await this.gate.maybeFirePendingRestart();
   }
 
+  /** Settles when the harness is stopped next: by a restart, or by the end of the application. */
+  nextStop(): Promise<void> {
+    return new Promise((resolve) => this.waitingForStop.push(resolve));
+  }
+
   /** Stops the harness and forgets every binding; what is needed afterwards starts anew. */
-  dispose(): Promise<void> {
+  async dispose(): Promise<void> {
     // At once: a single sign-on that begins while the process ends belongs to the next one.
     this.signIn.ssoFlow.clear();
-    return this.harness.dispose();
+    try {
+      await this.harness.dispose();
+    } finally {
+      for (const resolve of this.waitingForStop.splice(0)) resolve();
+    }
   }
 }
