@@ -45,6 +45,8 @@ it('gives the agent the tools of a connector, and takes them away with the last 
     connectors: [{ id: 'berths', callerState: 'CONNECTION_STATE_UNSPECIFIED' }, { id: 'dues' }, { id: 'tides' }],
   });
   await connect(main, 'dues');
+  // The settings of MCP servers would else take it for somebody else's change.
+  expect(main.events).toContainEqual({ type: 'harnessMcpConfigChanged', view: await main.ask('getHarnessMcpConfig') });
   expect(gatewayEntry()).toEqual({
     type: 'http',
     url: `${main.api.url}/mcp`,

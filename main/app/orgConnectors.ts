@@ -36,7 +36,7 @@ export function wireOrgConnectors(parts: OrgConnectorParts) {
   const { app, host, account } = parts;
   const shared = {
     client: new OrgGatewayClient({ norvexApi: parts.norvexApiClient }),
-    gatewayEntry: createGatewayEntryManager({ config: parts.harnessMcpConfigService, credentials: parts.credentials }),
+    gatewayEntry: createGatewayEntryManager({ ...parts, config: parts.harnessMcpConfigService }),
     connectorSurface: createOrgConnectorSurface(),
     resolveOrganization: () => account.getCurrentOrganization(),
     async reloadGateway() {

@@ -28,7 +28,8 @@ function entryOver(stored: unknown, credential?: Credential) {
     writeFileSync(file(), JSON.stringify({ mcpServers: { other, 'vexel-mcp-gateway': server } }));
   if (stored !== undefined) write(stored);
   const config = createHarnessMcpConfigService({ filePath: file(), revealPath: async () => {} });
-  const manager = createGatewayEntryManager({ config, credentials: { current: async () => credential } });
+  const credentials = { current: async () => credential };
+  const manager = createGatewayEntryManager({ config, credentials, emit: () => {} });
   const left = () =>
     existsSync(file()) ? JSON.parse(readFileSync(file(), 'utf8')).mcpServers['vexel-mcp-gateway'] : undefined;
   return { manager, config, left, write };

@@ -1,6 +1,7 @@
 // The one entry of the harness's MCP file behind which all connectors of the organization stand. It works with the
 // user's own credential, so it follows whoever is signed in.
 import { isDeepStrictEqual } from 'node:util';
+import type { Emit } from '@/bridge/events';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { apiBaseUrlForCredential } from '@/main/remote/api/regions';
@@ -33,6 +34,7 @@ export type GatewayEntryResult = { status: 'ok'; changed: boolean } | GatewayEnt
 export interface GatewayEntryOptions {
   config: Pick<HarnessMcpConfigService, 'getConfig' | 'getRawServer' | 'applyChanges'>;
   credentials: Pick<CredentialSource, 'current'>;
+  emit: Emit;
 }
 
 export type GatewayEntryManager = ReturnType<typeof createGatewayEntryManager>;
@@ -80,7 +82,7 @@ function authorizationOf(server: unknown): unknown {
   return Object.entries(server.headers).find(([name]) => name.toLowerCase() === AUTHORIZATION)?.[1];
 }
 
-export function createGatewayEntryManager({ config, credentials }: GatewayEntryOptions) {
+export function createGatewayEntryManager({ config, credentials, emit }: GatewayEntryOptions) {
   async function gatewayEntryChanges(view: HarnessMcpConfigView, credential: Credential): Promise<HarnessMcpChange[]> {
     const add = (server: HarnessMcpServer): HarnessMcpChange => ({ op: 'add', id: ORG_GATEWAY_MCP_SERVER_ID, server });
     if (!entryPresent(view)) return [add(gatewayServer(credential))];
@@ -104,7 +106,11 @@ export function createGatewayEntryManager({ config, credentials }: GatewayEntryO
       if (!changes) return noCredential();
       if (changes.length === 0) return { status: 'ok', changed: false };
       const result = await config.applyChanges({ baseRevision: view.revision, changes });
-      if (result.status === 'applied') return { status: 'ok', changed: true };
+      if (result.status === 'applied') {
+        // Or the user's next change to a server would meet a file that somebody else has changed.
+        emit({ type: 'harnessMcpConfigChanged', view: result.view });
+        return { status: 'ok', changed: true };
+      }
       if (result.status === 'error') return failure('config-write', result.error);
       log.info(`mcp.json revision conflict ${doing} the gateway entry; retrying`);
     }
