@@ -6,6 +6,11 @@ import { send, turnEnded, useChats } from './conversation';
 
 const { dir, start } = useChats();
 
+const ITS_WORKER = `
+  const statusOf = async (url) => (await fetch(url)).status;
+  Promise.all(['a.txt', '../.ssh/key'].map(statusOf)).then(postMessage);
+`;
+
 /** What it found out stands in its address, which the panel shows. */
 const HOSTILE_PAGE = `<script type="module">
   const found = [typeof window.vexel];
@@ -19,6 +24,8 @@ const HOSTILE_PAGE = `<script type="module">
     await read(new URL('.ssh/key', here));
   }
   history.replaceState(null, '', here);
+  const worker = new Worker('site/worker.js');
+  await new Promise((resolve) => (worker.onmessage = ({ data }) => resolve(found.push(...data))));
   for (let round = 0; round < 5; round++) {
     window.open('https://a.example/' + round);
     location.href = 'https://b.example/' + round;
@@ -34,12 +41,13 @@ it('gives a previewed page nothing but its own files, and lets it go nowhere by 
   writeFileSync(path.join(home, 'site/a.txt'), 'mine');
   writeFileSync(path.join(dir(), 'outside'), 'secret');
   symlinkSync(path.join(dir(), 'outside'), path.join(home, 'site/link'));
+  writeFileSync(path.join(home, 'site/worker.js'), ITS_WORKER);
   writeFileSync(path.join(home, 'page.html'), HOSTILE_PAGE);
 
   const { page, opened } = await start({ prompts: [[{ say: 'See `page.html`.' }]] });
   await send(page, 'Hello');
   await turnEnded(page);
   await page.getByRole('link', { name: 'page.html' }).click();
-  await page.getByText('#undefined,200,403,403,403,failed,403,403,403,403').waitFor();
+  await page.getByText('#undefined,200,403,403,403,failed,403,403,403,403,200,403').waitFor();
   expect(opened()).toEqual([]);
 });

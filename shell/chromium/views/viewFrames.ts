@@ -42,10 +42,10 @@ export class ViewFrames {
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason === 'remove') this.frames.delete(String(frameId));
     });
-    session.on('Target.attachedToTarget', ({ sessionId }: Params) => {
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }: Params) => {
       const inner = session.sibling(String(sessionId));
       // A frame that goes meanwhile needs nothing more.
-      this.open(inner).catch(() => {});
+      if ((targetInfo as { type: string }).type === 'iframe') this.open(inner).catch(() => {});
       inner.tell('Runtime.runIfWaitingForDebugger');
     });
     session.on('Target.detachedFromTarget', ({ sessionId }) => session.forget(String(sessionId)));
@@ -55,7 +55,8 @@ export class ViewFrames {
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
-        filter: [{ type: 'iframe' }],
+        // Workers wait too, named here or not.
+        filter: [{ type: 'iframe' }, { type: 'worker' }],
       }),
       this.prepare(session),
     ]);
