@@ -47,6 +47,7 @@ export const viewArguments = (scaleFactor: number): string[] => [
   `--force-device-scale-factor=${scaleFactor}`,
   // Its own first window and the menu of its address bar would each cost a process.
   '--no-startup-window',
+  // Asks in a dialog that nobody sees, and until it is answered the page gets no input.
   '--disable-blink-features=GetDisplayMedia',
   // No page that comes back from memory, where the shell's script would not tell of it, or that loads ahead.
   '--disable-features=Translate,BackForwardCache,Prerender2,WebUIOmniboxPopup,WebUIOmniboxAimPopup',

@@ -254,6 +254,8 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
       mayNavigate: (url) => this.navigation.mayNavigate(url),
       onCrashed: (status, exitCode) => this.onGone(status, exitCode),
     });
+    // Without devices to sign in with, no dialog asks for one where nobody sees it, which would keep the input away.
+    session.tell('WebAuthn.enable');
     await Promise.all([frames.open(session), this.rest.connect(browser, session, targetId)]);
     this.screen.connect(session, scaleFactor);
     return session;

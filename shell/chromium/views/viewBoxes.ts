@@ -51,13 +51,8 @@ export class ViewBoxes {
     if (this.box) this.show(this.box);
   }
 
-  /** The user goes on without an answer. */
-  dismiss(): void {
-    if (this.box) this.answer({ accept: false });
-  }
-
   end(): void {
-    this.dismiss();
+    this.disconnect();
     this.page.own.delete(boxChannel(this.id));
   }
 

@@ -13,7 +13,7 @@ const STYLES = `
 type Twin = HTMLInputElement | HTMLSelectElement;
 
 export function drawPickers(port: Port, views: Map<number, DrawnView>): void {
-  /** Stays until the next one comes: nothing tells that a pop-up was closed without a choice. */
+  /** Stays until a choice is made or the next one comes: nothing tells that a pop-up was closed without a choice. */
   let last: HTMLElement | undefined;
 
   port.subscribe('#view-picker', (message) => {
@@ -34,6 +34,7 @@ export function drawPickers(port: Port, views: Map<number, DrawnView>): void {
       twin.addEventListener(event, () => {
         const value = twin instanceof HTMLSelectElement ? String(twin.selectedIndex) : twin.value;
         port.send(OWN_CHANNEL + pickerChannel(id), { event, value } satisfies PickerChoice);
+        if (event === 'change') last?.remove();
       });
     }
     last = createOverlay(twin, STYLES, view.host);

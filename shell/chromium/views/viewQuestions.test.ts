@@ -1,0 +1,139 @@
+// What the page of an embedded view asks of the user: choices, answers, files and menus.
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { ContextMenuRequest, MenuRole } from '../../contract';
+import { PLACE, startView, type ViewUnderTest } from '../testing/viewUnderTest';
+
+const SITE = `<!doctype html><title>Site</title>
+  <select id="fruit"><option>Apple<optgroup label="More"><option disabled>Pear<option>Plum</optgroup></select>
+  <input id="day" type="date" value="2026-03-04"> <input id="files" type="file" multiple accept=".txt">
+  <iframe id="frame" style="border: 0" srcdoc="<body style='margin: 0'><select><option>One<option>Two</select>"></iframe>
+  <p><input id="person" value="Ada"> <a id="link" href="/there">there</a> <b id="kept">no menu here</b></p>
+  <script>
+    const heard = [];
+    for (const type of ['input', 'change', 'keydown']) addEventListener(type, ({ target }) => heard.push(type + ' ' + target.id));
+    kept.oncontextmenu = () => false;
+    const ask = (how, ...words) => void setTimeout(() => heard.push(String(window[how](...words))));
+  </script>`;
+
+const dir = mkdtempSync(join(tmpdir(), 'view-questions-'));
+const answers = join(dir, 'answers.json');
+let test: ViewUnderTest;
+let { page, view, inside, click } = {} as ViewUnderTest;
+
+/** What the window shows over the view: a box, or the twin of a field with its pop-up. */
+const shown = () => page.evaluate(`document.querySelector('[data-view]').childElementCount`);
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+
+beforeAll(async () => {
+  test = await startView(SITE, { VEXEL_TEST_DIALOGS: answers });
+  ({ page, view, inside, click } = test);
+}, 60_000);
+afterAll(async () => {
+  await test.end();
+  rmSync(dir, { recursive: true });
+});
+beforeEach(() => test.load());
+
+it('shows the pop-ups of fields in the window, and writes the choice back', async () => {
+  await click('#fruit');
+  await expect.poll(shown).toBe(1);
+  // Past the one that cannot be chosen.
+  await press('ArrowDown', 'Enter');
+  await expect.poll(() => inside('[fruit.value, ...heard]')).toEqual(['Plum', 'input fruit', 'change fruit']);
+
+  await click('#day');
+  await press('Alt+ArrowDown');
+  await expect.poll(shown).toBe(1);
+  await press('ArrowRight', 'Enter');
+  await expect.poll(() => inside('day.value')).toBe('2026-03-05');
+
+  await click('#frame');
+  await expect.poll(shown).toBe(1);
+  await press('ArrowDown', 'Enter');
+  await expect.poll(() => inside(`frames[0].document.querySelector('select').value`)).toBe('Two');
+});
+
+it('asks what the page asks, over the view alone', async () => {
+  const heard = () => inside('heard.at(-1)');
+  for (const [call, keys, answer] of [
+    [`ask('alert', 'Done')`, ['Enter'], 'undefined'],
+    [`ask('confirm', 'Sure?')`, ['Enter'], 'true'],
+    [`ask('confirm', 'Sure?')`, ['Escape'], 'false'],
+    [`ask('prompt', 'Who?', 'Ada')`, ['Escape'], 'null'],
+  ] as const) {
+    await inside(call);
+    await expect.poll(shown).toBe(1);
+    await press(...keys);
+    await expect.poll(heard).toBe(answer);
+  }
+
+  // What was typed is still there when the view comes back, and the rest of the window can be used meanwhile.
+  await inside(`ask('prompt', 'Who?', 'Ada')`);
+  await expect.poll(shown).toBe(1);
+  await page.keyboard.type('Grace');
+  view.hide();
+  await page.locator('#own').fill('outside');
+  view.show();
+  // Not for a box that comes while the user writes elsewhere.
+  await page.mouse.click(PLACE.x + PLACE.width / 2, PLACE.y + PLACE.height / 2);
+  await press('Enter');
+  await expect.poll(heard).toBe('Grace');
+
+  await inside(`ask('alert', 'Never answered')`);
+  await expect.poll(shown).toBe(1);
+  await test.load();
+  await expect.poll(shown).toBe(0);
+});
+
+it('lets the user silence a page that asks without end', async () => {
+  const told = vi.spyOn(test.window.page as unknown as { sendOwn(name: string, value: unknown): void }, 'sendOwn');
+  const boxes = () =>
+    told.mock.calls.filter(([name, value]) => name === 'view-box' && (value as { box?: unknown }).box);
+  await inside(`void setTimeout(() => { for (let at = 0; at < 6; at += 1) alert(at); heard.push('end'); })`);
+  for (const count of [1, 2, 3]) {
+    await expect.poll(() => boxes().length).toBe(count);
+    await expect.poll(shown).toBe(1);
+    // The third one can be the last.
+    await press(...(count === 3 ? ['Shift+Tab'] : []), 'Enter');
+  }
+  await expect.poll(() => inside('heard.at(-1)')).toBe('end');
+  expect(boxes()).toHaveLength(3);
+});
+
+it('fills a file field from the dialog of the desktop', async () => {
+  const files = ['a.txt', 'b.txt'].map((name) => join(dir, name));
+  for (const file of files) writeFileSync(file, 'text');
+  writeFileSync(answers, JSON.stringify([files]));
+  await click('#files');
+  await expect.poll(() => inside('Array.from(files.files, ({ name }) => name)')).toEqual(['a.txt', 'b.txt']);
+  expect(JSON.parse(readFileSync(`${answers}.log`, 'utf8'))).toMatchObject({
+    multiple: true,
+    filters: [{ extensions: ['txt'] }],
+  });
+});
+
+it('tells of context menus that the page leaves to the shell, whose commands act on the view', async () => {
+  const requests: ContextMenuRequest[] = [];
+  view.on('context-menu', (request) => requests.push(request));
+  await click('#kept', 'right');
+  await click('#link', 'right');
+  const [x, y] = (await test.at('#link')).map(Math.floor) as [number, number];
+  await expect.poll(() => requests).toMatchObject([{ x, y, linkUrl: `${view.getUrl()}there`, isEditable: false }]);
+
+  await click('#person', 'right');
+  await expect.poll(() => requests.length).toBe(2);
+  const choose = async (role: MenuRole) => {
+    test.shell.menus.popup(test.window, [{ role }], { x, y }, view);
+    await expect.poll(() => page.evaluate('document.documentElement.childElementCount')).toBe(3);
+    await press('ArrowDown', 'Enter');
+  };
+  for (const role of ['selectAll', 'cut'] as const) await choose(role);
+  await expect.poll(() => inside('person.value')).toBe('');
+  await choose('paste');
+  await expect.poll(() => inside('person.value')).toBe('Ada');
+});
