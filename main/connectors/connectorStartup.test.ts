@@ -1,11 +1,11 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { setInstallation } from '@/main/sessionProvider/process/harnessLaunch';
 import { connectorId } from '@/shared/mcp/servers';
 import { useTempDir } from '@/test/support/tempDir';
 import { refreshConnectorsAtStart } from './connectorStartup';
-import { createHarnessMcpConfigService } from './mcpConfig/configService';
+import { createHarnessMcpConfigService, HarnessMcpConfigService } from './mcpConfig/configService';
 import { ATLASSIAN_RUNTIME } from './runtimes/connectorRuntimes';
 
 const dir = useTempDir();
@@ -64,6 +64,15 @@ it('leaves every other entry alone, and a folder that the user has chosen for th
   expect(await start(others)).toMatchObject({ steps: [], servers: others });
   const { servers } = await start({ [ATLASSIAN]: { ...old, env: { [DATA_DIR]: '/mine' } } });
   expect(servers[ATLASSIAN].env).toEqual({ [DATA_DIR]: '/mine' });
+});
+
+it('goes by the file as it is when the new program has been installed', async () => {
+  const server = { command: 'npx', args: ['mcp-remote'] };
+  const before = { revision: 'old', filePath: '', servers: [{ id: ATLASSIAN, kind: 'stdio' as const, server }] };
+  vi.spyOn(HarnessMcpConfigService.prototype, 'getConfig').mockResolvedValueOnce(before);
+  const { steps, skills } = await start({ [ATLASSIAN]: server, [COMPUTER_USE]: { command: '/agent-desktop' } });
+  expect(steps).toEqual(['harnessMcpConfigChanged', 'restart']);
+  expect(skills).toHaveLength(2);
 });
 
 it('keeps the old entry when the new program cannot be installed', async () => {

@@ -31,12 +31,12 @@ export async function refreshConnectorsAtStart({
   skillsDir,
 }: ConnectorStartupDeps): Promise<void> {
   try {
-    const { view, migrated } = await migrateLegacyAtlassianServer(await config.getConfig(), config);
+    const migrated = await migrateLegacyAtlassianServer(config);
     if (migrated) {
-      emit({ type: 'harnessMcpConfigChanged', view });
+      emit({ type: 'harnessMcpConfigChanged', view: migrated });
       await reloadHarness();
     }
-    refreshConnectorSkillsIfEnabled(view, skillsDir);
+    refreshConnectorSkillsIfEnabled(await config.getConfig(), skillsDir);
   } catch (error) {
     log.warn(`connector startup refresh failed: ${errorMessage(error)}`);
   }
@@ -52,34 +52,35 @@ function isLegacyAtlassianNpxServer({ id, server }: HarnessMcpServerView): boole
   return runsNpx && args.some((arg) => typeof arg === 'string' && /^mcp-remote($|@)/.test(arg));
 }
 
+/** Gives the rewritten file, or nothing when it stays as it is. */
 async function migrateLegacyAtlassianServer(
-  view: HarnessMcpConfigView,
   config: HarnessMcpConfigService,
-): Promise<{ view: HarnessMcpConfigView; migrated: boolean }> {
-  const unchanged = { view, migrated: false };
-  const legacy = view.servers.find(isLegacyAtlassianNpxServer);
-  if (!legacy) return unchanged;
+): Promise<HarnessMcpConfigView | undefined> {
+  if (!(await config.getConfig()).servers.some(isLegacyAtlassianNpxServer)) return undefined;
   try {
     const entry = getConnectorCatalog().find(({ id }) => id === ATLASSIAN_ID);
     if (!entry) throw new Error('Atlassian catalog entry is missing');
     const server = await buildConnectorServer(entry);
+    // That can take minutes, in which the user may have changed the file.
+    const { revision, servers } = await config.getConfig();
+    const legacy = servers.find(isLegacyAtlassianNpxServer);
+    if (!legacy) return undefined;
     const dataDir = server.env?.[ATLASSIAN_DATA_DIR_VARIABLE];
     const hasDataDir = legacy.env?.some(
       ({ name, hasStoredValue }) => name === ATLASSIAN_DATA_DIR_VARIABLE && hasStoredValue,
     );
     const env = hasDataDir ? [] : [{ name: ATLASSIAN_DATA_DIR_VARIABLE, hasStoredValue: false, replacement: dataDir }];
     const result = await config.applyChanges({
-      baseRevision: view.revision,
+      baseRevision: revision,
       changes: [{ op: 'update', id: legacy.id, server, env }],
     });
-    if (result.status === 'applied') return { view: result.view, migrated: true };
+    if (result.status === 'applied') return result.view;
     const reason = result.status === 'error' ? `: ${result.error}` : '';
     log.warn(`Atlassian runtime migration skipped (${result.status})${reason}`);
-    return result.status === 'conflict' ? { view: result.view, migrated: false } : unchanged;
   } catch (error) {
     log.warn(`Atlassian runtime migration failed: ${errorMessage(error)}`);
-    return unchanged;
   }
+  return undefined;
 }
 
 function refreshConnectorSkillsIfEnabled({ servers, error }: HarnessMcpConfigView, skillsDir: string): void {
