@@ -60,15 +60,15 @@ function ConnectorStatusCard({ status, server }: { status: ConnectorStatusInfo; 
   const isFailure = status.variant === 'destructive';
   return (
     status.detail && (
-      <p
+      <div
         className={cn(
-          // The end of a command's output has lines of its own.
-          'max-h-48 overflow-y-auto wrap-anywhere whitespace-pre-wrap',
+          // The end of a command's output has lines of its own, of which the last says most: it is in view at first.
+          'flex max-h-48 flex-col-reverse overflow-y-auto wrap-anywhere whitespace-pre-wrap',
           isFailure ? 'text-destructive' : 'text-muted-foreground',
         )}
       >
-        {status.detail}
-      </p>
+        <p>{status.detail}</p>
+      </div>
     )
   );
 }
@@ -178,7 +178,8 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
         </Alert>
       )}
       {!(failure && status.phase === 'disconnected') && <ConnectorStatusCard status={status} server={server} />}
-      <ForgetFailure id={id} />
+      {/* Signed in again, nobody waits for an earlier sign-out: the next one takes this sign-in away too. */}
+      {status.phase !== 'connected' && <ForgetFailure id={id} />}
       <ConfirmDialog
         open={isAsking}
         title="Disconnect connector"
