@@ -62,6 +62,12 @@ it.each([
   });
 });
 
+it('gives up a list whose pages lead in a circle', async () => {
+  const { client, readJson } = gateway([], []);
+  readJson.mockImplementation(async (path) => ({ items: [], nextPageCursor: path.endsWith('=a') ? 'b' : 'a' }));
+  await expect(client.listOAuthApps('o')).rejects.toMatchObject({ kind: 'invalid-response' });
+});
+
 it.each([
   [[], 'MCP gateway response malformed (login:start): '],
   [{ authorizeUri: 'https://sign-in.example' }, 'MCP gateway login:start missing authorizeUri or state: '],

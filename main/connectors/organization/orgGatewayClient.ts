@@ -101,8 +101,12 @@ export class OrgGatewayClient {
 
   private async listAll(organizationId: string, pathSuffix: string): Promise<unknown[]> {
     const items: unknown[] = [];
+    const read = new Set<string | undefined>();
     let cursor: string | undefined;
     do {
+      // Such a list would never end.
+      if (read.has(cursor)) throw malformed('pages repeat', pathSuffix);
+      read.add(cursor);
       const query = new URLSearchParams({ 'page.limit': String(PAGE_SIZE), ...(cursor && { 'page.cursor': cursor }) });
       const path = `${organizationPath(organizationId)}${pathSuffix}?${query}`;
       const page = listPageSchema.safeParse(await this.options.norvexApi.readJson(path)).data;
