@@ -112,6 +112,17 @@ it.each<[string, (given: Organization) => unknown, object, string[], number]>([
     [CALLBACK],
     0,
   ],
+  [
+    'is declined',
+    (given) =>
+      given.openExternal.mockImplementation(async () => {
+        given.flows.handleCallbackUrl(`${CALLBACK}?error=access_denied&state=foreign`);
+        given.flows.handleCallbackUrl(`${CALLBACK}?error=access_denied&state=state-1`);
+      }),
+    { kind: 'unknown', message: 'the sign-in was declined or failed in the browser' },
+    [CALLBACK],
+    0,
+  ],
   ['does not come back', isPolled, { status: 'ok' }, [CALLBACK, CONSOLE], 10 * MINUTE_MS + 10_000],
   [
     'may not come back here',

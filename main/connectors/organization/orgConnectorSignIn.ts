@@ -2,7 +2,11 @@
 // application, or the maker's console takes it and the application asks the gateway until it knows.
 import { setTimeout as delay } from 'node:timers/promises';
 import { createLogger } from '@/main/core/logging';
-import { ORG_CONNECTOR_CALLBACK_URL, parseOrgConnectorCallbackUrl } from '@/main/core/schemes/callbackUrls';
+import {
+  ORG_CONNECTOR_CALLBACK_URL,
+  parseFailedCallbackUrl,
+  parseOrgConnectorCallbackUrl,
+} from '@/main/core/schemes/callbackUrls';
 import { isNorvexApiError, NorvexApiError } from '@/main/remote/api/norvexApiError';
 import { CONSOLE_OAUTH_REDIRECT_URI } from '@/shared/constants/build';
 import type { OrgConnectorActionResult, OrgConnectorSummary } from '@/shared/mcp/connectors';
@@ -26,7 +30,7 @@ export interface OrgConnectorSignInDeps {
   sleep?(ms: number, signal?: AbortSignal): Promise<unknown>;
 }
 
-type OAuthCallback = NonNullable<ReturnType<typeof parseOrgConnectorCallbackUrl>>;
+type OAuthCallback = NonNullable<ReturnType<typeof parseOrgConnectorCallbackUrl>> | 'failed';
 
 const loginExpired = (message: string): OrgConnectorActionResult => ({
   status: 'error',
@@ -84,6 +88,7 @@ export function createOrgConnectorSignIn({
       log.info('no oauth callback within the login state lifetime; falling back to callerState polling');
       return 'blocked';
     }
+    if (callback === 'failed') throw new Error('the sign-in was declined or failed in the browser');
     try {
       await client.completeOAuthLogin(callback.code, callback.state);
     } catch (error) {
@@ -121,7 +126,10 @@ export function createOrgConnectorSignIn({
     /** True when a sign-in was waiting for it. Any program can send such an address, so a foreign one changes nothing. */
     handleCallbackUrl(url: string): boolean {
       const callback = parseOrgConnectorCallbackUrl(url);
-      if (!callback) return false;
+      if (!callback) {
+        pending.get(parseFailedCallbackUrl(url) ?? '')?.('failed');
+        return false;
+      }
       const wake = pending.get(callback.state);
       if (!wake) log.info('oauth callback ignored: no pending sign-in matches its state');
       wake?.(callback);

@@ -21,6 +21,12 @@ export function parseOrgConnectorCallbackUrl(url: string): { code: string; state
   return code && state ? { code, state } : undefined;
 }
 
+/** The `state` of a sign-in that brings an error in place of its outcome: mostly, the user has declined it. */
+export function parseFailedCallbackUrl(url: string): string | undefined {
+  const params = isOrgConnectorCallbackUrl(url) ? new URL(url).searchParams : undefined;
+  return (params?.has('error') && params.get('state')) || undefined;
+}
+
 type Sink = (url: string) => void;
 
 let sink: Sink | undefined;
