@@ -22,7 +22,8 @@ function organization(deps: Partial<OrgConnectorFlowDeps> = {}) {
     const callerState = states[oauthAppId] ?? 'CONNECTION_STATE_UNSPECIFIED';
     return { id, name: id, serverUri: 'https://s.example', oauthAppId, appName: oauthAppId, callerState };
   };
-  vi.spyOn(client, 'listOrgConnectors').mockImplementation(async () => [row('a1', 'a'), row('a2', 'a'), row('c', 'c')]);
+  const list = vi.spyOn(client, 'listOrgConnectors');
+  list.mockImplementation(async () => [row('a1', 'a'), row('a2', 'a'), row('c', 'c')]);
   const listApps = vi.spyOn(client, 'listOAuthApps').mockImplementation(async () =>
     ['a', 'c'].map((id) => ({
       id,
@@ -79,7 +80,20 @@ function organization(deps: Partial<OrgConnectorFlowDeps> = {}) {
     flowInFlight: () => flows.hasFlowInFlight(),
     notifyError: vi.fn(),
   });
-  return { flows, service, states, clock, entry, redirects, start, complete, listApps, openExternal, reloadGateway };
+  return {
+    flows,
+    service,
+    states,
+    clock,
+    entry,
+    redirects,
+    list,
+    start,
+    complete,
+    listApps,
+    openExternal,
+    reloadGateway,
+  };
 }
 type Organization = ReturnType<typeof organization>;
 
@@ -166,6 +180,21 @@ it('keeps the entry while another sign-in needs it, and knows that two connector
   await flows.disconnectOrgConnector('a2');
   expect(entry.isThere).toBe(false);
   expect(await flows.disconnectOrgConnector('gone')).toMatchObject({ kind: 'not-found' });
+});
+
+it('lets no late answer undo what has happened since', async () => {
+  const { flows, service, states, entry, list } = organization();
+  states.c = 'CONNECTION_STATE_CONNECTED';
+  const connectors = await list('o');
+  let answer = (): void => {};
+  list.mockReturnValueOnce(new Promise((resolve) => (answer = () => resolve(connectors))));
+  const late = service.listOrgConnectors();
+  await new Promise(setImmediate);
+  await flows.disconnectOrgConnector('c');
+  await service.listOrgConnectors();
+  answer();
+  await late;
+  expect(entry.isThere).toBe(false);
 });
 
 it('reloads again with the next list when a reload has failed, and only then', async () => {

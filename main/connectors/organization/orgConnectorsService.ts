@@ -36,6 +36,8 @@ export const connectedConnectorIds = (connectors: readonly OrgConnectorSummary[]
   connectors.filter(isConnected).map(({ id }) => id);
 
 export class OrgConnectorsService {
+  private lastRead = 0;
+
   constructor(private readonly deps: OrgConnectorsDeps) {}
 
   async listOrgConnectors(): Promise<OrgConnectorsResult> {
@@ -43,6 +45,7 @@ export class OrgConnectorsService {
     const organization = await resolveOrganization();
     if (!organization) return NO_ORGANIZATION;
     const wasInFlight = flowInFlight();
+    const read = ++this.lastRead;
     let connectors: OrgConnectorSummary[];
     try {
       connectors = await client.listOrgConnectors(organization.id);
@@ -50,8 +53,9 @@ export class OrgConnectorsService {
       if (!isNorvexApiError(error)) throw error;
       return { status: 'error', kind: error.kind, message: error.message };
     }
-    // A flow leaves the agent as it should be, and what was read meanwhile may be older than its outcome.
-    if (wasInFlight || flowInFlight()) return { status: 'ok', connectors };
+    // A flow leaves the agent as it should be, and what was read meanwhile may be older than its outcome. So may be what
+    // comes after a later read has begun.
+    if (wasInFlight || flowInFlight() || read !== this.lastRead) return { status: 'ok', connectors };
     const activationError = await this.reconcileGatewayEntry(connectors);
     return { status: 'ok', connectors, ...(activationError && { activationError }) };
   }
