@@ -14,7 +14,10 @@ const NOTICE_TEST_ID = 'notify-toast';
 
 export function showToast(level: NoticeLevel, message: string): void {
   const { prefix, show } = NOTICES[level];
-  show(`${prefix}${message}`, {
+  const text = `${prefix}${message}`;
+  show(text, {
+    // What is told again while it still shows is not stacked.
+    id: text,
     duration: 5000,
     closeButton: true,
     dismissible: true,
