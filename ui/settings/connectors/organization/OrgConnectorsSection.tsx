@@ -26,7 +26,8 @@ interface NoticeProps {
 const Notice = ({ variant, headline, children, onDismiss }: NoticeProps) => (
   <Alert variant={variant} className="grid-cols-[1fr_auto] items-center gap-x-3">
     <AlertDescription>
-      <strong className="font-semibold">{headline}</strong> {children}
+      <strong className="font-semibold">{headline}</strong>{' '}
+      <span className="inline-block first-letter:uppercase">{children}</span>
     </AlertDescription>
     {onDismiss && (
       <Button variant="link" size="xs" className="-mr-2" onClick={onDismiss}>
