@@ -91,4 +91,5 @@ it('says what keeps it from writing, the file first', async () => {
   writeFileSync(file(), '{');
   const unreadable = expect.stringMatching(/^the harness MCP config is unreadable: malformed JSON: /);
   expect(await manager.reconcile(true)).toMatchObject({ kind: 'config-write', message: unreadable });
+  expect(await manager.removeForeignKey()).toEqual({ status: 'ok', changed: false });
 });

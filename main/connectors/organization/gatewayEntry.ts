@@ -133,12 +133,16 @@ export function createGatewayEntryManager({ config, credentials, emit }: Gateway
     },
 
     /** Removes an entry that holds the key of somebody who is signed in no more. */
-    removeForeignKey: (): Promise<GatewayEntryResult> =>
-      bringInStep('removing', async () => {
-        const stored = authorizationOf(await config.getRawServer(ORG_GATEWAY_MCP_SERVER_ID));
+    async removeForeignKey(): Promise<GatewayEntryResult> {
+      const storedKey = async () => authorizationOf(await config.getRawServer(ORG_GATEWAY_MCP_SERVER_ID));
+      // Nor is there one in a malformed file, of which the harness takes nothing either.
+      if ((await storedKey()) === undefined) return { status: 'ok', changed: false };
+      return bringInStep('removing', async () => {
+        const stored = await storedKey();
         if (stored === undefined) return [];
         const credential = await credentials.current();
         return credential && authorizationOf(gatewayServer(credential)) === stored ? [] : [REMOVAL];
-      }),
+      });
+    },
   };
 }
