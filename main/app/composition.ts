@@ -83,7 +83,10 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     host,
     emit,
     sessionStore,
-    onIdentityChanged: () => void organization.orgConnectors.dropForeignKey(),
+    onIdentityChanged: () => {
+      organization.orgConnectorFlows.abandonSignIns();
+      void organization.orgConnectors.dropForeignKey();
+    },
   });
   const uiStateStore = new UiStateStore(host.paths.uiStateFile());
   const attachmentBlobStore = new AttachmentBlobStore(host.paths.attachmentsDir());

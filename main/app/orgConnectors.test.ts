@@ -104,3 +104,11 @@ it('leaves the file alone while a sign-in is under way', async () => {
   await consent(main, 1);
   expect(await connected).toEqual({ status: 'ok' });
 });
+
+it('ends a sign-in to a connector when the user signs out', async () => {
+  const main = await startSignedIn();
+  const abandoned = main.ask('connectOrgConnector', 'tides');
+  await expect.poll(() => main.opened).toHaveLength(1);
+  await main.ask('logout');
+  expect(await abandoned).toMatchObject({ kind: 'unknown', message: expect.stringContaining('connect again') });
+});

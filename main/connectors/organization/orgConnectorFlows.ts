@@ -46,6 +46,11 @@ export class OrgConnectorFlowService {
     return this.signIn.handleCallbackUrl(url);
   }
 
+  /** For when the user has signed in or out. */
+  abandonSignIns(): void {
+    this.signIn.abandon();
+  }
+
   /** Lasts as long as the user needs in the browser. */
   connectOrgConnector(id: string): Promise<OrgConnectorActionResult> {
     const busy = 'a sign-in flow is already running for this connector';

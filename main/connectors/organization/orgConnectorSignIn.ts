@@ -30,7 +30,7 @@ export interface OrgConnectorSignInDeps {
   sleep?(ms: number, signal?: AbortSignal): Promise<unknown>;
 }
 
-type OAuthCallback = NonNullable<ReturnType<typeof parseOrgConnectorCallbackUrl>> | 'failed';
+type OAuthCallback = NonNullable<ReturnType<typeof parseOrgConnectorCallbackUrl>>;
 
 const loginExpired = (message: string): OrgConnectorActionResult => ({
   status: 'error',
@@ -45,8 +45,8 @@ export function createOrgConnectorSignIn({
   now = Date.now,
   sleep = (ms, signal) => delay(ms, undefined, { signal }),
 }: OrgConnectorSignInDeps) {
-  /** Who waits for a callback, by the `state` that it will name. */
-  const pending = new Map<string, (callback: OAuthCallback) => void>();
+  /** Who waits for a callback, or for why there will be none, by the `state` that it will name. */
+  const pending = new Map<string, (outcome: OAuthCallback | Error) => void>();
 
   async function openBrowser(authorizeUri: string): Promise<void> {
     if (!URL.canParse(authorizeUri) || new URL(authorizeUri).protocol !== 'https:') {
@@ -59,10 +59,12 @@ export function createOrgConnectorSignIn({
   async function awaitCallback(state: string, authorizeUri: string): Promise<OAuthCallback | undefined> {
     const timer = new AbortController();
     // The browser can be back before its opener has ended.
-    const arrived = new Promise<OAuthCallback>((resolve) => pending.set(state, resolve));
+    const arrived = new Promise<OAuthCallback | Error>((resolve) => pending.set(state, resolve));
     try {
       await openBrowser(authorizeUri);
-      return await Promise.race([arrived, sleep(CALLBACK_WAIT_MS, timer.signal).then(() => undefined)]);
+      const outcome = await Promise.race([arrived, sleep(CALLBACK_WAIT_MS, timer.signal).then(() => undefined)]);
+      if (outcome instanceof Error) throw outcome;
+      return outcome;
     } finally {
       pending.delete(state);
       timer.abort();
@@ -88,7 +90,6 @@ export function createOrgConnectorSignIn({
       log.info('no oauth callback within the login state lifetime; falling back to callerState polling');
       return 'blocked';
     }
-    if (callback === 'failed') throw new Error('the sign-in was declined or failed in the browser');
     try {
       await client.completeOAuthLogin(callback.code, callback.state);
     } catch (error) {
@@ -127,13 +128,19 @@ export function createOrgConnectorSignIn({
     handleCallbackUrl(url: string): boolean {
       const callback = parseOrgConnectorCallbackUrl(url);
       if (!callback) {
-        pending.get(parseFailedCallbackUrl(url) ?? '')?.('failed');
+        const failure = new Error('the sign-in was declined or failed in the browser');
+        pending.get(parseFailedCallbackUrl(url) ?? '')?.(failure);
         return false;
       }
       const wake = pending.get(callback.state);
       if (!wake) log.info('oauth callback ignored: no pending sign-in matches its state');
       wake?.(callback);
       return wake !== undefined;
+    },
+
+    /** Nobody waits for a callback any more: it would connect whoever is signed in by then. */
+    abandon(): void {
+      for (const wake of pending.values()) wake(new Error('you signed in or out meanwhile; connect again'));
     },
   };
 }
