@@ -42,6 +42,8 @@ export function forwardMouse(view: DrawnView, send: (input: ViewInput) => void):
     if (pressed || event.buttons === 0) forward('mouseMoved', event, { button: heldButton(event) });
   });
   area.addEventListener('mouseup', (event) => {
+    // On Linux the middle button pastes, which the view's own browser does too.
+    event.preventDefault();
     if (pressed) forward('mouseReleased', event, withButton(event));
     pressed = event.buttons !== 0;
   });
