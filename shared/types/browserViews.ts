@@ -15,6 +15,8 @@ export interface BrowserNavState {
   canGoForward: boolean;
   /** Only where the page has one. */
   title?: string;
+  /** Its page has died, or never came. Reloading begins anew. */
+  isGone?: true;
 }
 
 /** Names the view of a browser tab. */

@@ -46,6 +46,7 @@ export class BrowserViewController {
   private navSeq = 0;
   /** A script could open addresses without end: each click or key of the user is good for one. */
   private mayOpenOutside = false;
+  private isGone = false;
 
   constructor(
     private readonly emit: (event: ViewEvent) => void,
@@ -81,13 +82,18 @@ export class BrowserViewController {
       if (!isLoading) this.emitNavState();
     });
     view.on('navigated', ({ url }) => {
+      this.isGone = false;
       void this.followPreview(url);
       this.emitNavState();
     });
     view.on('navigated-within', () => this.emitNavState());
     view.on('title-changed', () => this.emitNavState());
-    // Nobody would say any more that the loading has ended.
-    view.on('gone', () => this.emit({ type: 'browserLoading', isLoading: false }));
+    view.on('gone', () => {
+      this.isGone = true;
+      // Nobody would say any more that the loading has ended.
+      this.emit({ type: 'browserLoading', isLoading: false });
+      this.emitNavState();
+    });
     view.on('gesture', () => {
       this.mayOpenOutside = true;
     });
@@ -152,7 +158,10 @@ export class BrowserViewController {
 
   /** How it went, the page learns from the events. */
   loadURL(text: string): void {
-    this.view?.load(normalizeUrl(text));
+    if (!this.view) return;
+    // A view without a page takes a moment until that tells of its loading.
+    if (this.isGone || !this.view.getUrl()) this.emit({ type: 'browserLoading', isLoading: true });
+    this.view.load(normalizeUrl(text));
   }
 
   goBack(): void {
@@ -164,6 +173,7 @@ export class BrowserViewController {
   }
 
   reload(): void {
+    if (this.isGone) this.emit({ type: 'browserLoading', isLoading: true });
     this.view?.reload();
   }
 
@@ -183,6 +193,7 @@ export class BrowserViewController {
       canGoBack: this.view.canGoBack(),
       canGoForward: this.view.canGoForward(),
       ...(title && { title }),
+      ...(this.isGone && { isGone: true }),
     };
   }
 

@@ -136,6 +136,9 @@ it('takes typed text for an address, and tells the page under the id of the view
   const view = show('s1:a');
   for (const text of [' localhost:3000 ', 'https://a.example', 'about:blank']) manager.active()!.loadURL(text);
   view.raise('loading', { isLoading: false });
+  view.raise('gone', { reason: 'crashed', exitCode: 1 });
+  manager.active()!.reload();
+  const loading = (isLoading: boolean) => ({ type: 'browserLoading', isLoading, sessionId: 's1:a' });
   const state = (url: string) => ({
     type: 'browserNavState',
     sessionId: 's1:a',
@@ -144,10 +147,15 @@ it('takes typed text for an address, and tells the page under the id of the view
     canGoForward: false,
   });
   expect(events).toEqual([
+    loading(true),
     state('http://localhost:3000'),
     state('https://a.example'),
     state('http://about:blank'),
-    { type: 'browserLoading', isLoading: false, sessionId: 's1:a' },
+    loading(false),
+    state('http://about:blank'),
+    loading(false),
+    { ...state('http://about:blank'), isGone: true },
+    loading(true),
     state('http://about:blank'),
   ]);
 });

@@ -35,6 +35,8 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   private readonly navigation: ViewNavigation;
   /** Its process ended; `reload` must name the address. */
   private crashed = false;
+  /** Asked for, and not reached yet. */
+  private wanted = '';
   private readonly screen: ViewScreen;
   private readonly rest = new ViewRest();
   private readonly process = new ViewProcess();
@@ -58,7 +60,10 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     this.screen = new ViewScreen(id, window.page);
     this.navigation = new ViewNavigation(context.addresses, {
       loading: (isLoading) => this.emit('loading', { isLoading }),
-      navigated: (url) => this.emit('navigated', { url }),
+      navigated: (url) => {
+        this.wanted = '';
+        this.emit('navigated', { url });
+      },
       navigatedWithin: (url) => this.emit('navigated-within', { url }),
       newWindow: (url) => this.emit('new-window', { url }),
       allows: (url) => this.allows('will-navigate', { url }),
@@ -94,6 +99,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   }
 
   load(url: string): void {
+    this.wanted = url;
     this.begin();
     this.crashed = false;
     this.command((page) => page.tell('Page.navigate', { url: this.context.addresses.toBrowser(url) }));
@@ -108,8 +114,8 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   }
 
   reload(): void {
-    if (this.page && !this.crashed) this.command((page) => page.tell('Page.reload'));
-    else if (this.getUrl()) this.load(this.getUrl());
+    if (this.page && !this.crashed && this.getUrl()) this.command((page) => page.tell('Page.reload'));
+    else if (this.wanted || this.getUrl()) this.load(this.wanted || this.getUrl());
   }
 
   stop(): void {
@@ -179,7 +185,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     this.onDestroyed?.();
   }
 
-  /** The browser of all views died or did not start. */
+  /** The browser of all views died, or gave no page. */
   onBrowserEnded(): void {
     if (!this.page) return;
     this.page = undefined;
@@ -210,16 +216,18 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
 
   private onGone(status: string, exitCode: number): void {
     this.crashed = true;
-    this.navigation.disconnect();
     this.process.disconnect();
     this.boxes.disconnect();
-    this.emit('gone', { reason: GONE_REASONS[status] ?? 'crashed', exitCode });
+    void this.navigation.disconnect().then(() => {
+      // Nobody misses a page before the first address, and that is a new try.
+      if (this.wanted || this.getUrl()) this.emit('gone', { reason: GONE_REASONS[status] ?? 'crashed', exitCode });
+    });
   }
 
   private begin(): void {
-    this.page ??= this.open();
-    // What went wrong with it is told once, by the end of its browser.
-    this.page.catch(() => {});
+    if (this.page) return;
+    const page = (this.page = this.open());
+    page.catch(() => page === this.page && this.onBrowserEnded());
   }
 
   /** Commands that came before the page was there are carried out in their order; with it they go. */

@@ -127,10 +127,11 @@ export class ViewNavigation {
     this.session?.tell('Page.navigateToHistoryEntry', { entryId: entry.id });
   }
 
-  /** The page is gone, and with it what it was loading. */
-  disconnect(): void {
+  /** The page is gone, and with it what it was loading. Settles when all that happened before has been told. */
+  disconnect(): Promise<unknown> {
     this.session = undefined;
     this.setLoading(false);
+    return this.told;
   }
 
   private setLoading(isLoading: boolean): void {

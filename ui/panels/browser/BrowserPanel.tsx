@@ -14,6 +14,9 @@ import { previewSuffix } from './previewSuffix';
 import { useBrowserBounds } from './useBrowserBounds';
 import { useBrowserView } from './useBrowserView';
 
+const STOPPED = 'This page has stopped. "Reload" brings it back.';
+const NOT_OPENED = 'This page could not be opened. "Reload" tries again.';
+
 interface BrowserPanelProps {
   sessionId: string;
   cwd: string | null;
@@ -27,12 +30,11 @@ export function BrowserPanel({ sessionId, cwd, tab, picked }: BrowserPanelProps)
   const { id: tabId, sourcePath, viewMode } = tab;
   const previewUrl = sourcePath === undefined ? undefined : buildVexelFileUrl(sessionId, sourcePath);
   const inSourceMode = sourcePath !== undefined && viewMode === 'source';
-  const { nav, isLoading } = useBrowserView(sessionId, tabId, previewUrl);
-  /** The first page of a view takes a moment. */
-  const isComing = !nav?.url && (isLoading || tab.url !== undefined);
+  const { nav, isLoading, load } = useBrowserView(sessionId, tabId, previewUrl);
+  const isGone = nav?.isGone && !isLoading;
   const [placeholder, setPlaceholder] = useState<HTMLElement | null>(null);
-  // A view without a page would be a blank sheet.
-  useBrowserBounds(nav?.url ? placeholder : null);
+  // A view without a page would be a blank sheet, or show what has died.
+  useBrowserBounds(nav?.url && !nav.isGone ? placeholder : null);
 
   return (
     <div className="flex h-full min-w-0 flex-col">
@@ -44,7 +46,7 @@ export function BrowserPanel({ sessionId, cwd, tab, picked }: BrowserPanelProps)
         />
         {sourcePath === undefined || previewUrl === undefined ? (
           <>
-            <BrowserUrlField nav={nav} remembered={tab.url} awaited={tab.url ? undefined : picked} />
+            <BrowserUrlField nav={nav} remembered={tab.url} awaited={tab.url ? undefined : picked} onSubmit={load} />
             <BrowserActionsMenu />
           </>
         ) : (
@@ -67,8 +69,8 @@ export function BrowserPanel({ sessionId, cwd, tab, picked }: BrowserPanelProps)
             ref={setPlaceholder}
             className="flex h-full flex-col items-center justify-center gap-2 px-6 text-center text-muted-foreground"
           >
-            <Globe className={cn('size-6 text-faint', isComing && 'animate-pulse')} />
-            {workTabLabel(tab)}
+            <Globe className={cn('size-6 text-faint', isLoading && 'animate-pulse')} />
+            {isGone ? <p role="alert">{nav.url ? STOPPED : NOT_OPENED}</p> : workTabLabel(tab)}
           </div>
         )}
       </div>

@@ -2,7 +2,6 @@
 import { useEffect, useRef, useState, type FormEvent } from 'react';
 import type { BrowserNavState } from '@/shared/types/browserViews';
 import { normalizeUrl } from '@/shared/utils/externalUrl';
-import { ipc } from '@/ui/foundation/ipc';
 import { showToast } from '@/ui/foundation/toast';
 
 interface BrowserUrlFieldProps {
@@ -11,9 +10,10 @@ interface BrowserUrlFieldProps {
   remembered: string | undefined;
   /** A new object each time that the user is to type the tab's first address. */
   awaited?: object;
+  onSubmit(text: string): void;
 }
 
-export function BrowserUrlField({ nav, remembered = '', awaited }: BrowserUrlFieldProps) {
+export function BrowserUrlField({ nav, remembered = '', awaited, onSubmit }: BrowserUrlFieldProps) {
   const field = useRef<HTMLInputElement>(null);
   /** In place of the page's address: what the user has typed, or what stood there when they came. */
   const [draft, setDraft] = useState<{ text: string; isTyped: boolean } | null>(null);
@@ -34,7 +34,7 @@ export function BrowserUrlField({ nav, remembered = '', awaited }: BrowserUrlFie
     event.preventDefault();
     if (!text) return;
     if (!URL.canParse(normalizeUrl(text))) return showToast('error', 'This is no address of a page.');
-    void ipc.browserLoadURL(text);
+    onSubmit(text);
     field.current?.blur();
   };
 

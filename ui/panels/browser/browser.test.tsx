@@ -101,7 +101,8 @@ it('loads what is typed, and leaves the field alone while it is being edited', a
   expect(urlField().value).toBe('localhost:3000');
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Back' }).disabled).toBe(false);
   fireEvent.submit(urlField());
-  expect(called('browserLoadURL')).toEqual([['localhost:3000']]);
+  // Also for a tab that is left before its page is there.
+  expect([called('browserLoadURL'), tab().url]).toEqual([[['localhost:3000']], 'http://localhost:3000']);
 
   tell({ type: 'browserLoading', sessionId: viewId, isLoading: true });
   fireEvent.click(screen.getByRole('button', { name: 'Stop' }));
@@ -151,6 +152,18 @@ it('shows the view only where nothing covers it and no edge cuts it off', async 
   expect(placing().slice(1)).toEqual(['browserShow', 'browserSetBounds']);
   cleanup();
   expect(placing().at(-1)).toBe('browserHide');
+});
+
+it('says that a page has died, and reloads one that died behind another tab', async () => {
+  const viewId = openTab(SITE);
+  view = { ...view, url: SITE, isGone: true };
+  await show();
+  expect(called('browserReload')).toHaveLength(1);
+  tell(at(SITE, viewId));
+  expect([screen.queryByRole('alert'), placing().at(-1)]).toEqual([null, 'browserSetBounds']);
+  tell(at(SITE, viewId, { isGone: true }));
+  screen.getByRole('alert');
+  expect([called('browserReload').length, placing().at(-1)]).toEqual([1, 'browserHide']);
 });
 
 it('previews a file until the view leaves it, and again when it is opened anew', async () => {

@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { MainEvent } from '@/bridge/events';
 import { type BrowserNavState, browserViewId } from '@/shared/types/browserViews';
+import { normalizeUrl } from '@/shared/utils/externalUrl';
 import { ipc } from '@/ui/foundation/ipc';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { useMainEvents } from '@/ui/foundation/useMainEvents';
@@ -49,8 +50,16 @@ export function useBrowserView(sessionId: string, tabId: string, previewUrl: str
     });
   }, [viewId, sessionId, tabId, setBrowserTitle]);
 
+  const load = (text: string) => {
+    // The tab may be left, or the application ended, before the page is there.
+    setBrowserUrl(sessionId, tabId, normalizeUrl(text));
+    void ipc.browserLoadURL(text);
+  };
+
   const join = useEffectEvent(() => {
     if (!nav) return;
+    // It died behind another tab.
+    if (nav.isGone) return void ipc.browserReload();
     const remembered = getTabs(sessionId).instances.find(({ id }) => id === tabId)?.url;
     const hasLeftFile = previewUrl !== undefined && previewSuffix(nav.url, previewUrl) === null;
     // A view that has its page keeps it, with what was filled in and scrolled to.
@@ -61,5 +70,5 @@ export function useBrowserView(sessionId: string, tabId: string, previewUrl: str
   const isKnown = nav !== null;
   useEffect(() => join(), [isKnown, previewUrl]);
 
-  return { nav, isLoading };
+  return { nav, isLoading, load };
 }
