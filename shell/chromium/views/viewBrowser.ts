@@ -1,11 +1,15 @@
 // The browser of the embedded views: a second Chromium without a window. It starts with the first view, and anew with
 // the next page that is asked for after it has died.
 import { randomUUID } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
 import { viewArguments } from '../browserArguments';
 import { BrowserProcess } from '../browserProcess';
 import type { Session } from '../connection';
 import { ViewDevTools } from './viewDevTools';
 import { ViewRequests, type ViewRequestsContext } from './viewRequests';
+
+/** One that is not ready by then never will be. */
+const START_MS = 30_000;
 
 export interface ViewBrowserOptions {
   program: string;
@@ -37,7 +41,7 @@ export class ViewBrowser {
     private readonly options: () => ViewBrowserOptions,
     private readonly context: ViewRequestsContext,
     /** It has died, or did not start: every page is gone. */
-    private readonly onEnded: (complaint: string) => void,
+    private readonly onEnded: () => void,
   ) {}
 
   open(): Promise<OpenViewBrowser> {
@@ -49,17 +53,22 @@ export class ViewBrowser {
   private start(): Promise<OpenViewBrowser> {
     const { scaleFactor, ...options } = this.options();
     const process = BrowserProcess.start({ ...options, args: viewArguments(scaleFactor) });
-    const opened = this.prepare(process, scaleFactor);
-    const lose = (complaint: string) => {
+    const late = delay(START_MS, undefined, { ref: false }).then(() => Promise.reject(new Error('It did not start.')));
+    const opened = Promise.race([this.prepare(process, scaleFactor), late]);
+    const lose = () => {
       if (this.opened !== opened) return;
       this.opened = undefined;
-      if (!this.ending) this.onEnded(complaint);
+      if (!this.ending) this.onEnded();
     };
     this.process = process;
-    process.then(({ ended }) => ended.then(lose)).catch(() => {});
-    opened.catch(async (error: unknown) => {
-      lose(String(error));
-      await process.then((started) => started.end()).catch(() => {});
+    opened.catch(() => {
+      lose();
+      process.then((started) => started.end()).catch(() => {});
+    });
+    const ended = process.then((started) => started.ended, String);
+    void ended.then((complaint) => {
+      lose();
+      if (!this.ending) this.context.warn('the browser of the embedded views ended', { complaint });
     });
     return opened;
   }

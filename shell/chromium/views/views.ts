@@ -30,8 +30,7 @@ export class ChromiumViews implements Views {
         scaleFactor: Math.max(1, ...context.displays().map(({ scaleFactor }) => scaleFactor)),
       }),
       this.context,
-      (complaint) => {
-        context.warn('the browser of the embedded views ended', { complaint });
+      () => {
         for (const view of this.views) view.onBrowserEnded();
       },
     );

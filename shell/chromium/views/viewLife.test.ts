@@ -1,0 +1,51 @@
+// What becomes of a view when its browser fails. A script stands in for that, and starts the real one or not.
+import { existsSync } from 'node:fs';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { View } from '../../contract';
+import { findBrowser } from '../findBrowser.mjs';
+import { type ShellUnderTest, startShell } from '../testing/shellUnderTest';
+
+const PAGE = 'data:text/html,<title>Here</title>';
+
+let dir: string;
+let test: ShellUnderTest;
+let view: View;
+
+beforeAll(async () => {
+  dir = await mkdtemp(join(tmpdir(), 'view-life-'));
+  const program = join(dir, 'browser');
+  const script = `#!/bin/sh
+    case "$*" in *data/views*) echo $$ > '${dir}/pid'; [ -e '${dir}/broken' ] && exit 1;; esac
+    exec '${findBrowser()}' "$@"`;
+  await writeFile(program, script, { mode: 0o700 });
+  await writeFile(join(dir, 'broken'), '');
+  test = await startShell({ VEXEL_BROWSER_PATH: program });
+  view = test.shell.views.create(test.window);
+}, 60_000);
+
+afterAll(async () => {
+  await (test.shell.views as unknown as { end(): Promise<void> }).end();
+  await test.end();
+  await rm(dir, { recursive: true });
+});
+
+it('tells once that there is no page, and brings the wanted one at the next try', async () => {
+  const told: string[] = [];
+  view.on('gone', () => told.push('gone'));
+  view.on('navigated', ({ url }) => told.push(url));
+  // Nobody has asked for anything yet.
+  await expect.poll(() => existsSync(join(dir, 'pid'))).toBe(true);
+  view.load(PAGE);
+  await expect.poll(() => told).toEqual(['gone']);
+  await rm(join(dir, 'broken'));
+  view.reload();
+  await expect.poll(() => told, { timeout: 20_000 }).toEqual(['gone', PAGE]);
+
+  process.kill(Number(await readFile(join(dir, 'pid'), 'utf8')), 'SIGKILL');
+  await expect.poll(() => told, { timeout: 5_000 }).toEqual(['gone', PAGE, 'gone']);
+  view.reload();
+  await expect.poll(() => told, { timeout: 20_000 }).toEqual(['gone', PAGE, 'gone', PAGE]);
+}, 60_000);
