@@ -212,19 +212,15 @@ it('comes back after its process or the whole browser died, and leaves nothing b
 });
 
 it('tells once that its browser does not start, and tries again when it is asked again', async () => {
-  const complaints: string[] = [];
+  const onEnded = vi.fn();
   const options = { program: '/bin/false', profileDir: `${test.dir}/none`, headless: true, scaleFactor: 1 };
   const schemes = new SchemeRegistry();
   const context = { schemes, addresses: new ViewAddresses(schemes), warn: () => {} };
-  const browser = new ViewBrowser(
-    () => options,
-    context,
-    (complaint) => complaints.push(complaint),
-  );
+  const browser = new ViewBrowser(() => options, context, onEnded);
   await Promise.all([browser.open(), browser.open()].map((opened) => expect(opened).rejects.toThrow()));
-  await expect.poll(() => complaints).toHaveLength(1);
+  await expect.poll(() => onEnded).toHaveBeenCalledTimes(1);
   await expect(browser.open()).rejects.toThrow();
-  await expect.poll(() => complaints).toHaveLength(2);
+  await expect.poll(() => onEnded).toHaveBeenCalledTimes(2);
   await browser.end();
 });
 
