@@ -7,7 +7,7 @@ import type { DrawnView } from './drawnView';
 
 const STYLES = `${CONTROLS}
   .cover { position: absolute; inset: 0; display: flex; padding: 16px; background: var(--overlay, #00000080); }
-  form { display: flex; flex-direction: column; gap: 12px; width: 400px; max-height: 100%; margin: auto; padding: 16px;
+  form { outline: none; display: flex; flex-direction: column; gap: 12px; width: 400px; max-height: 100%; margin: auto; padding: 16px;
     box-shadow: var(--shadow-dialog, 0 24px 64px -16px #0006); }
   h2 { overflow-wrap: anywhere; }
   p { overflow: auto; white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; }
@@ -54,7 +54,8 @@ export function drawBoxes(port: Port, views: Map<number, DrawnView>): void {
 }
 
 function draw(view: DrawnView, box: ViewBox, answer: (answer: BoxAnswer) => void): DrawnBox {
-  const form = make('form', { className: 'panel', role: 'alertdialog', ariaLabel: `${box.from} says` });
+  // Takes the focus at a click on its text, so that Escape still reaches it.
+  const form = make('form', { tabIndex: -1, className: 'panel', role: 'alertdialog', ariaLabel: `${box.from} says` });
   const text = make('input', { type: 'text', value: box.text, ariaLabel: 'Answer' });
   const accept = make('button', { textContent: 'OK', className: 'main' });
   const button = (textContent: string, className: string, given: BoxAnswer) => {
@@ -77,12 +78,19 @@ function draw(view: DrawnView, box: ViewBox, answer: (answer: BoxAnswer) => void
     answer({ accept: true, ...(box.kind === 'prompt' && { text: text.value }) });
   });
 
+  const first = box.kind === 'prompt' ? text : accept;
   const cover = make('div', { className: 'cover' });
   cover.append(form);
+  // A click on the page behind it leads back to the question.
+  cover.addEventListener('mousedown', (event) => {
+    if (event.target !== cover) return;
+    event.preventDefault();
+    first.focus();
+  });
   const host = createOverlay(cover, STYLES, view.host);
   // Whoever writes elsewhere in the window must not answer by a key that was meant for that.
   if (document.activeElement === view.host || !isEditable(document.activeElement)) {
-    (box.kind === 'prompt' ? text : accept).focus();
+    first.focus();
     text.select();
   }
   // The page would get its keys only after the answer.
