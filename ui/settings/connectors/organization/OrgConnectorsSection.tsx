@@ -25,7 +25,7 @@ interface NoticeProps {
 
 const Notice = ({ variant, headline, children, onDismiss }: NoticeProps) => (
   <Alert variant={variant} className="grid-cols-[1fr_auto] items-center gap-x-3">
-    <AlertDescription>
+    <AlertDescription className="max-h-40 overflow-y-auto">
       <strong className="font-semibold">{headline}</strong>{' '}
       <span className="inline-block first-letter:uppercase">{children}</span>
     </AlertDescription>

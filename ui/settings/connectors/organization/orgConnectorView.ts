@@ -38,7 +38,8 @@ export const orgConnectorRowView = ({ id, name, serverUri }: OrgConnectorSummary
   id,
   name,
   tagline: URL.parse(serverUri)?.host || serverUri,
-  tile: name.charAt(0).toUpperCase(),
+  // An emoji is one character in two halves.
+  tile: ([...name][0] ?? '').toUpperCase(),
 });
 
 export function connectLabel(action: OrgConnectorStatus['action'], pending?: OrgConnectorActionKind): string {
