@@ -8,6 +8,7 @@ const main = vi.hoisted(() => ({
   onMessage: () => () => {},
   getAuthStatus: vi.fn(),
   getUserProfile: vi.fn(),
+  getCurrentOrganization: vi.fn(),
   getOrgConnectors: vi.fn<() => Promise<OrgConnectorsResult>>(),
   connectOrgConnector: vi.fn<(id: string) => Promise<OrgConnectorActionResult>>(),
   disconnectOrgConnector: vi.fn<(id: string) => Promise<OrgConnectorActionResult>>(),
@@ -39,6 +40,7 @@ beforeEach(() => {
   queryClient.clear();
   main.getAuthStatus.mockResolvedValue({ status: 'authenticated' });
   main.getUserProfile.mockResolvedValue({ id: 'robin', email: 'robin@harbor.example', name: '' });
+  main.getCurrentOrganization.mockResolvedValue({ id: 'harbor', name: 'Harbor' });
   main.getOrgConnectors.mockResolvedValue(LIST);
 });
 afterEach(cleanup);
@@ -121,11 +123,14 @@ it('knows a connect that still runs when the user comes back, and then tells how
   await shows(['Disconnect'], ["Couldn't connect. too lateDismiss"]);
 });
 
-it('shows no rows of the account that was signed in before', async () => {
+it.each([
+  ['account', () => main.getUserProfile.mockResolvedValue({ id: 'kim', email: 'kim@quay.example', name: '' })],
+  ['organization', () => main.getCurrentOrganization.mockResolvedValue({ id: 'quay', name: 'Quay' })],
+])('shows no rows of the %s that was signed in before', async (_name, change) => {
   await open();
   await shows(ALL);
   cleanup();
-  main.getUserProfile.mockResolvedValue({ id: 'kim', email: 'kim@quay.example', name: '' });
+  change();
   main.getOrgConnectors.mockResolvedValue({ status: 'error', kind: 'unreachable', message: '' });
   await open();
   await waitFor(() => expect(queryClient.isFetching()).toBe(0));

@@ -8,7 +8,7 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { openInBrowser } from '@/ui/foundation/kit/shellActions';
 import { fullTimestamp } from '@/ui/foundation/kit/time';
-import { useAccountIdentity } from '../../account/useAccount';
+import { useAccountIdentity, useOrganization } from '../../account/useAccount';
 import { useAuthStatus } from '../../account/useAuthStatus';
 import { Hint } from '../../layout';
 import { OrgConnectorRow } from './OrgConnectorRow';
@@ -37,8 +37,8 @@ const Notice = ({ variant, headline, children, onDismiss }: NoticeProps) => (
   </Alert>
 );
 
-function OrgConnectorsSectionBody({ accountId }: { accountId: string }) {
-  const { connectors, activationError, error, readAt, refreshing, reload } = useOrgConnectors(accountId);
+function OrgConnectorsSectionBody({ membership }: { membership: string }) {
+  const { connectors, activationError, error, readAt, refreshing, reload } = useOrgConnectors(membership);
   const actions = useOrgConnectorActions();
   const { dismissError } = actions;
   // Whoever leaves has read it; a later one waits for the user.
@@ -135,5 +135,8 @@ function OrgConnectorsSectionBody({ accountId }: { accountId: string }) {
 export function OrgConnectorsSection() {
   const { status } = useAuthStatus();
   const { identity } = useAccountIdentity(status);
-  return identity?.email ? <OrgConnectorsSectionBody key={identity.id} accountId={identity.id} /> : null;
+  const { organization, resolved } = useOrganization(status);
+  if (!identity?.email || !resolved) return null;
+  const membership = `${identity.id} ${organization?.id}`;
+  return <OrgConnectorsSectionBody key={membership} membership={membership} />;
 }

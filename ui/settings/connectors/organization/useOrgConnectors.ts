@@ -39,10 +39,10 @@ async function readOrgConnectors(): Promise<OrgConnectorsRead> {
 export const reloadOrgConnectors = (): void =>
   void queryClient.invalidateQueries({ queryKey: ORG_CONNECTORS_QUERY_KEY });
 
-/** A failed read leaves the rows of the last good one. The rows of another account are never shown. */
-export function useOrgConnectors(accountId: string) {
+/** A failed read leaves the rows of the last good one, but never those of another account or organization. */
+export function useOrgConnectors(membership: string) {
   const { data, dataUpdatedAt, error, isFetching } = useQuery<OrgConnectorsRead, OrgConnectorsReadError>(
-    { queryKey: [...ORG_CONNECTORS_QUERY_KEY, accountId], queryFn: readOrgConnectors },
+    { queryKey: [...ORG_CONNECTORS_QUERY_KEY, membership], queryFn: readOrgConnectors },
     queryClient,
   );
 
