@@ -37,6 +37,7 @@ export const connectedConnectorIds = (connectors: readonly OrgConnectorSummary[]
 
 export class OrgConnectorsService {
   private lastRead = 0;
+  private dropping: Promise<void> | undefined;
 
   constructor(private readonly deps: OrgConnectorsDeps) {}
 
@@ -84,7 +85,16 @@ export class OrgConnectorsService {
    * After every sign-in and sign-out. The next list writes the entry anew for whoever is signed in then.
    * Never fails.
    */
-  async dropForeignKey(): Promise<void> {
+  dropForeignKey(): Promise<void> {
+    // One sign-in or sign-out can be told of twice at once, and the user needs to read of its trouble only once.
+    this.dropping ??= Promise.resolve().then(() => {
+      this.dropping = undefined;
+      return this.dropForeignKeyNow();
+    });
+    return this.dropping;
+  }
+
+  private async dropForeignKeyNow(): Promise<void> {
     try {
       const result = await this.deps.gatewayEntry.removeForeignKey();
       if (result.status === 'error') throw new Error(result.message);
