@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
@@ -44,11 +45,13 @@ it('serves a session only the files of its working directory', async () => {
   fs.symlinkSync(path.join(dir(), 'secret'), path.join(root, 'out.txt'));
   fs.symlinkSync(path.join(root, 'gone'), path.join(root, 'dangling'));
   fs.symlinkSync(path.join(root, 'sub dir', 'page.html'), path.join(root, 'in.css'));
+  execFileSync('mkfifo', [path.join(root, 'pipe')]);
   const cases: [string, number, string?][] = [
     ['local/s1/sub%20dir/page.html', 200, 'text/html; charset=utf-8'],
     ['local/s1/sub%20dir%2F..%2Fin.css', 200, 'text/css; charset=utf-8'],
     ['local/s1/sub%20dir', 404],
     ['local/s1/dangling', 404],
+    ['local/s1/pipe', 404],
     ['local/s1/out.txt', 403],
     ['local/s1/..%2Fsecret', 403],
     ['local/s1/sub%5C..%5C..%5Csecret', 403],

@@ -42,6 +42,9 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
 };
 const UNKNOWN_TYPE = 'application/octet-stream';
 
+/** A file goes to the view in one piece, and a page can ask for several at once. */
+const MAX_BYTES = 100 * 1024 * 1024;
+
 export function contentTypeFor(file: string): string {
   const extension = /\.([^./\\]*)$/.exec(file)?.[1]?.toLowerCase() ?? '';
   return Object.hasOwn(CONTENT_TYPES, extension) ? CONTENT_TYPES[extension]! : UNKNOWN_TYPE;
@@ -92,6 +95,9 @@ export async function handleVexelFileRequest(
   try {
     const file = await realPathWithin(root, target.relPath);
     if (!file || (page && (await isClosedTo(page.relPath, root, file)))) return answer(403, 'Forbidden');
+    const stats = await fs.stat(file);
+    // A pipe would never end, and a few of them hold up every file of the application.
+    if (!stats.isFile() || stats.size > MAX_BYTES) return answer(404, 'Not found');
     return answer(200, await fs.readFile(file), contentTypeFor(target.relPath));
   } catch {
     return answer(404, 'Not found');
