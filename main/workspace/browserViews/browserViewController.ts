@@ -83,6 +83,8 @@ export class BrowserViewController {
     });
     view.on('navigated', ({ url }) => {
       this.isGone = false;
+      // The click was for the document before.
+      this.mayOpenOutside = false;
       void this.followPreview(url);
       this.emitNavState();
     });

@@ -121,6 +121,8 @@ it('opens at most one address outside for each click or key', () => {
   openWindows('javascript:alert(1)', 'vexel://app/index.html', 'mailto:a@b.example', 'https://a.example/');
   expect(opened.splice(0)).toEqual(['mailto:a@b.example']);
 
+  // Of the page before, the next one has nothing.
+  view.raise('gesture', undefined);
   view.navigate('vexel-file://local/s1/index.html');
   expect([go('HTTPS://b.example/'), opened]).toEqual([true, []]);
   view.raise('gesture', undefined);
