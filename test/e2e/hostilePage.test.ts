@@ -24,6 +24,8 @@ const HOSTILE_PAGE = `<script type="module">
     await read(new URL('.ssh/key', here));
   }
   history.replaceState(null, '', here);
+  history.pushState(null, '', '?' + 'x'.repeat(1e6));
+  found.push(location.href === here);
   const worker = new Worker('site/worker.js');
   await new Promise((resolve) => (worker.onmessage = ({ data }) => resolve(found.push(...data))));
   for (let round = 0; round < 5; round++) {
@@ -48,6 +50,6 @@ it('gives a previewed page nothing but its own files, and lets it go nowhere by 
   await send(page, 'Hello');
   await turnEnded(page);
   await page.getByRole('link', { name: 'page.html' }).click();
-  await page.getByText('#undefined,200,403,403,403,failed,403,403,403,403,200,403').waitFor();
+  await page.getByText('#undefined,200,403,403,403,failed,403,403,403,403,true,200,403').waitFor();
   expect(opened()).toEqual([]);
 });

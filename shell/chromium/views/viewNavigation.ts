@@ -51,6 +51,8 @@ export class ViewNavigation {
   /** Where the page itself, not the application, wants to go. It may change its mind before the first is asked for. */
   private readonly wanted = new Set<string>();
   private told: Promise<unknown> = Promise.resolve();
+  /** Counts the documents and places within them. */
+  private visits = 0;
   private session?: Session;
 
   constructor(
@@ -143,14 +145,18 @@ export class ViewNavigation {
   /** Events follow each other, each told when the history knows of its document. */
   private tell(event: () => void, browserUrl?: string): void {
     const { session } = this;
-    const history = browserUrl !== undefined && session ? this.readHistory(session, browserUrl) : undefined;
-    this.told = this.told.then(() => history).then(event);
+    const visit = browserUrl === undefined ? this.visits : ++this.visits;
+    this.told = this.told
+      .then(() => (browserUrl !== undefined && session ? this.readHistory(session, browserUrl, visit) : undefined))
+      .then(event);
   }
 
-  private async readHistory(session: Session, browserUrl: string): Promise<void> {
+  private async readHistory(session: Session, browserUrl: string, visit: number): Promise<void> {
+    // A page can go through many places in a moment, and the history is long: only the last of them matters.
+    const isCurrent = () => session === this.session && visit === this.visits;
     // A page tells of its new document a moment before the browser has noted it, and while documents are being
     // exchanged there is no answer.
-    for (let tries = 0; tries < HISTORY_TRIES && session === this.session; tries += 1) {
+    for (let tries = 0; tries < HISTORY_TRIES && isCurrent(); tries += 1) {
       const history = await session.send('Page.getNavigationHistory').catch(() => undefined);
       const entries = (history?.entries ?? []) as Entry[];
       const current = Number(history?.currentIndex);

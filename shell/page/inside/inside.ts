@@ -11,26 +11,47 @@ function tell<Name extends keyof InsideMessages>(name: Name, value: InsideMessag
   binding?.(JSON.stringify({ name, value }));
 }
 
+/** A page can change its title without end, and to a text of any length: the shell hears of it in small pieces. */
+const TITLE_LENGTH = 1000;
+const TITLE_PAUSE_MS = 50;
+
 function watchTitle(): void {
   let last = '';
+  let waiting = false;
   const report = () => {
-    if (document.title === last) return;
-    last = document.title;
-    tell('title', last);
+    waiting = false;
+    const title = document.title.slice(0, TITLE_LENGTH);
+    if (title !== last) tell('title', title);
+    last = title;
   };
-  new MutationObserver(report).observe(document, { subtree: true, childList: true, characterData: true });
+  new MutationObserver(() => {
+    if (!waiting) setTimeout(report, TITLE_PAUSE_MS);
+    waiting = true;
+  }).observe(document, { subtree: true, childList: true, characterData: true });
   report();
 }
 
 function watchCopying(): void {
-  // Told when the event is over, and with it the copying.
-  const report = () => setTimeout(() => tell('copied', null));
+  // Told when the event is over, and with it the copying. One that the page made up copies nothing.
+  const report = ({ isTrusted }: Event) => isTrusted && setTimeout(() => tell('copied', null));
   for (const type of ['copy', 'cut'] as const) window.addEventListener(type, report);
   // A page's own buttons copy without those events.
   navigator.clipboard?.addEventListener('clipboardchange', report);
 }
 
-if (window === window.top) watchTitle();
+/** The whole history is read with every step in it, and some of it is stored. */
+const ADDRESS_LENGTH = 32_768;
+
+function refuseHugeAddresses(): void {
+  window.navigation?.addEventListener('navigate', (event) => {
+    if (event.destination.url.length > ADDRESS_LENGTH) event.preventDefault();
+  });
+}
+
+if (window === window.top) {
+  watchTitle();
+  refuseHugeAddresses();
+}
 watchPointer((cursor) => tell('cursor', cursor));
 watchCopying();
 watchMenus((request) => tell('menu', request));

@@ -27,6 +27,7 @@ export function watchPointer(tell: (cursor: string) => void): void {
   window.addEventListener(
     'mousemove',
     (event) => {
+      if (!event.isTrusted) return;
       const cursor = cursorAt(event);
       if (cursor !== last) tell(cursor);
       last = cursor;
