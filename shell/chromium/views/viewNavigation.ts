@@ -54,6 +54,7 @@ export class ViewNavigation {
   /** Counts the documents and places within them. */
   private visits = 0;
   private session?: Session;
+  private mainFrame = '';
 
   constructor(
     private readonly addresses: ViewAddresses,
@@ -78,6 +79,7 @@ export class ViewNavigation {
   /** A new page, whose history begins with its first document. */
   connect(session: Session, mainFrame: string): void {
     this.session = session;
+    this.mainFrame = mainFrame;
     this.hasBegun = false;
     this.entries = [];
     this.current = 0;
@@ -107,10 +109,12 @@ export class ViewNavigation {
   /** What the page and its frames ask for; each has a session of its own. */
   watchRequests(session: Session): void {
     session.on('Page.windowOpen', ({ url }) => this.listener.newWindow(this.addresses.toApp(String(url))));
-    session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+    session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
       const address = this.addresses.toApp(String(url));
-      if (disposition === 'currentTab') this.wanted.add(withoutFragment(address));
-      else if (disposition !== 'download') this.listener.newWindow(address);
+      if (disposition === 'currentTab') {
+        // Where a frame within it goes is not asked.
+        if (frameId === this.mainFrame) this.wanted.add(withoutFragment(address));
+      } else if (disposition !== 'download') this.listener.newWindow(address);
     });
   }
 
