@@ -48,8 +48,8 @@ export function ResizableSplit({
     right,
   });
 
-  // The room is known only once the panes stand: taking it is no move.
-  const moves = useDeferredValue(Number.isFinite(room)) && paneTransition && !dragging;
+  // Taking another room, as when the panes first stand or the window is resized, is no move.
+  const moves = useDeferredValue(room) === room && Number.isFinite(room) && paneTransition && !dragging;
 
   const panes = [
     <div
