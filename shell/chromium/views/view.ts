@@ -33,8 +33,6 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   /** The page in the views' browser; none when that did not start or has died, until the next `load` or `reload`. */
   private page?: Promise<Session>;
   private readonly navigation: ViewNavigation;
-  /** Its process ended; `reload` must name the address. */
-  private crashed = false;
   /** Asked for, and not reached yet. */
   private wanted = '';
   private readonly screen: ViewScreen;
@@ -101,8 +99,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   load(url: string): void {
     this.wanted = url;
     this.begin();
-    this.crashed = false;
-    this.command((page) => page.tell('Page.navigate', { url: this.context.addresses.toBrowser(url) }));
+    this.command(() => this.navigation.load(url));
   }
 
   goBack(): void {
@@ -114,7 +111,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   }
 
   reload(): void {
-    if (this.page && !this.crashed && this.getUrl()) this.command((page) => page.tell('Page.reload'));
+    if (this.page && !this.navigation.isDead && this.getUrl()) this.command(() => this.navigation.reload());
     else if (this.wanted || this.getUrl()) this.load(this.wanted || this.getUrl());
   }
 
@@ -215,10 +212,9 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   }
 
   private onGone(status: string, exitCode: number): void {
-    this.crashed = true;
-    this.process.disconnect();
+    this.process.forget();
     this.boxes.disconnect();
-    void this.navigation.disconnect().then(() => {
+    void this.navigation.end().then(() => {
       // Nobody misses a page before the first address, and that is a new try.
       if (this.wanted || this.getUrl()) this.emit('gone', { reason: GONE_REASONS[status] ?? 'crashed', exitCode });
     });
@@ -260,7 +256,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     requests.add(targetId, {
       frames,
       mayNavigate: (url) => this.navigation.mayNavigate(url),
-      onCrashed: (status, exitCode) => this.onGone(status, exitCode),
+      onCrashed: (status, exitCode) => this.navigation.onCrashed() || this.onGone(status, exitCode),
     });
     // Without devices to sign in with, no dialog asks for one where nobody sees it, which would keep the input away.
     session.tell('WebAuthn.enable');

@@ -9,6 +9,7 @@ import { findBrowser } from '../findBrowser.mjs';
 import { type ShellUnderTest, startShell } from '../testing/shellUnderTest';
 
 const PAGE = 'data:text/html,<title>Here</title>';
+const ENDLESS = 'data:text/html,<script>setInterval(() => { for (;;); })</script>';
 
 let dir: string;
 let test: ShellUnderTest;
@@ -48,4 +49,14 @@ it('tells once that there is no page, and brings the wanted one at the next try'
   await expect.poll(() => told, { timeout: 5_000 }).toEqual(['gone', PAGE, 'gone']);
   view.reload();
   await expect.poll(() => told, { timeout: 20_000 }).toEqual(['gone', PAGE, 'gone', PAGE]);
+}, 60_000);
+
+it('leaves a page whose script never ends', async () => {
+  const told: string[] = [];
+  view.on('gone', () => told.push('gone'));
+  view.on('navigated', ({ url }) => told.push(url));
+  view.load(ENDLESS);
+  await expect.poll(() => told, { timeout: 10_000 }).toHaveLength(1);
+  view.load(PAGE);
+  await expect.poll(() => told, { timeout: 20_000 }).toEqual([ENDLESS, PAGE]);
 }, 60_000);

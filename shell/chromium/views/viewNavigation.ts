@@ -1,7 +1,7 @@
 // Where a view's page is and was: kept here, so that every question is answered at once, and told in the order in which
 // it happened.
 import { setTimeout as delay } from 'node:timers/promises';
-import type { Session } from '../connection';
+import type { Params, Session } from '../connection';
 import type { ViewAddresses } from './viewAddresses';
 
 export interface NavigationListener {
@@ -16,6 +16,9 @@ export interface NavigationListener {
 /** How often the browser is asked for a document that it does not know yet. */
 const HISTORY_TRIES = 20;
 const HISTORY_PAUSE_MS = 5;
+
+/** A page that has not answered by then runs a script without end. */
+const HUNG_MS = 1000;
 
 const MISSING_FILE = `<!doctype html>
 <meta name="color-scheme" content="light dark">
@@ -42,6 +45,10 @@ interface Frame {
 export class ViewNavigation {
   url = '';
   title = '';
+  /** The page has no process until its next document. */
+  isDead = false;
+  /** Present while the page's process is being ended for the next document. */
+  private onKilled?: () => void;
   private isLoading = false;
   private hasFailed = false;
   private entries: Entry[] = [];
@@ -81,11 +88,13 @@ export class ViewNavigation {
     this.session = session;
     this.mainFrame = mainFrame;
     this.hasBegun = false;
+    this.isDead = false;
     this.entries = [];
     this.current = 0;
     session.on('Page.frameNavigated', ({ frame }) => {
       const { id, url, urlFragment = '', unreachableUrl } = frame as Frame;
       if (id !== mainFrame) return;
+      this.isDead = false;
       this.hasFailed = unreachableUrl !== undefined;
       this.title = '';
       this.wanted.clear();
@@ -125,17 +134,48 @@ export class ViewNavigation {
     return !isOwnWish || this.listener.allows(url);
   }
 
+  load(url: string): void {
+    void this.leave('Page.navigate', { url: this.addresses.toBrowser(url) });
+  }
+
+  reload(): void {
+    void this.leave('Page.reload');
+  }
+
   go(steps: number): void {
     const entry = this.entries[this.current + steps];
     if (!entry) return;
     // Two quick steps lead two documents back.
     this.current += steps;
-    this.session?.tell('Page.navigateToHistoryEntry', { entryId: entry.id });
+    void this.leave('Page.navigateToHistoryEntry', { entryId: entry.id });
+  }
+
+  /** A script that never ends would not let the next document in, so its process ends first. */
+  private async leave(method: string, params?: Params): Promise<void> {
+    const { session } = this;
+    if (!session) return;
+    // The question would wait for whatever is still on its way.
+    session.tell('Page.stopLoading');
+    const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+    if (!this.isDead && (await Promise.race([answer, delay(HUNG_MS, 'late', { ref: false })])) === 'late') {
+      if (!this.onKilled) session.tell('Page.crash');
+      // Of several wishes the last one counts.
+      await new Promise<void>((resolve) => (this.onKilled = resolve));
+    }
+    session.tell(method, params);
+  }
+
+  /** The page's process has ended. Tells whether that was wanted here. */
+  onCrashed(): boolean {
+    const { onKilled } = this;
+    this.isDead = true;
+    this.onKilled = undefined;
+    onKilled?.();
+    return onKilled !== undefined;
   }
 
   /** The page is gone, and with it what it was loading. Settles when all that happened before has been told. */
-  disconnect(): Promise<unknown> {
-    this.session = undefined;
+  end(): Promise<unknown> {
     this.setLoading(false);
     return this.told;
   }

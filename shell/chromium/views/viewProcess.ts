@@ -22,7 +22,7 @@ export class ViewProcess {
   private endTrace?: () => void;
 
   connect(session: Session, mainFrame: string): void {
-    this.disconnect();
+    this.forget();
     this.session = session;
     session.on('Tracing.dataCollected', ({ value }) => {
       const start = (value as TraceEvent[]).find(({ name }) => name === 'TracingStartedInBrowser');
@@ -35,9 +35,8 @@ export class ViewProcess {
     });
   }
 
-  disconnect(): void {
+  forget(): void {
     this.pid = undefined;
-    this.session = undefined;
     this.isLookedFor = false;
     this.endTrace?.();
   }
