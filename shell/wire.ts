@@ -298,6 +298,8 @@ export interface InsideMessages {
   cursor: string;
   /** The page has put something on the clipboard. */
   copied: null;
+  /** The Tab key has gone beyond the last thing in the page that takes the focus, or back beyond the first. */
+  left: 'forward' | 'backward';
   /** The user asked for a context menu, and the page has none of its own there. `at` is missing as in `Picker`. */
   menu: ContextMenuRequest & { at?: Point };
   picker: Picker;

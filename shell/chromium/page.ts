@@ -20,6 +20,9 @@ import { PageStream, toBase64 } from './pageStream';
 const HEARTBEAT_MS = 1000;
 const MISSED_BEATS = 5;
 
+/** Among the modifiers of a key. */
+const WITH_SHIFT = 8;
+
 /** Takes the page's inbox off its global object. */
 const TAKE_INBOX = `(() => {
   const key = Symbol.for(${JSON.stringify(INBOX)});
@@ -272,6 +275,12 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   /** One of the standard editing commands, on whatever has the focus. */
   edit(command: string): void {
     this.session?.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+  }
+
+  /** To what comes next, as by the Tab key. */
+  moveFocus(direction: 'forward' | 'backward'): void {
+    const modifiers = direction === 'backward' ? WITH_SHIFT : 0;
+    this.session?.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Tab', modifiers });
   }
 
   async copy(clip: Clip): Promise<void> {

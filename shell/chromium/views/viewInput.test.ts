@@ -59,6 +59,19 @@ it('takes keys and input methods, and keeps them from the page around it', async
   expect([await own(), await inside('town.value')]).toEqual(['outside', '東京']);
 });
 
+it('gives the focus back beyond its first field, and keeps no key pressed', async () => {
+  await click('#person');
+  await inside(`addEventListener('keyup', ({ key }) => heard.push(key))`);
+  await page.keyboard.down('ArrowLeft');
+  await page.locator('#own').focus();
+  await expect.poll(() => inside('heard')).toEqual(['ArrowLeft']);
+  await page.keyboard.up('ArrowLeft');
+
+  await click('#person');
+  await page.keyboard.press('Shift+Tab');
+  await page.locator('#own:focus').waitFor();
+});
+
 it('shares the clipboard with the window, as far as the user acts', async () => {
   await page.locator('#own').fill('from outside');
   await page.keyboard.press('Control+a');

@@ -35,6 +35,7 @@ export class ViewInput {
     this.session = session;
     this.focusedElement = undefined;
     inside.on('cursor', (cursor) => this.page.sendOwn('view-cursor', { id: this.id, cursor }));
+    inside.on('left', (direction) => this.page.moveFocus(direction));
     inside.on('copied', () => void this.passOn().catch(() => {}));
   }
 

@@ -48,9 +48,26 @@ function refuseHugeAddresses(): void {
   });
 }
 
+/** There a browser goes on to what is around the page. */
+function watchLeaving(): void {
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      const { key, ctrlKey, altKey, metaKey, shiftKey, isTrusted } = event;
+      if (key !== 'Tab' || ctrlKey || altKey || metaKey || !isTrusted) return;
+      setTimeout(() => {
+        const isNowhere = document.activeElement === document.body;
+        if (isNowhere && !event.defaultPrevented) tell('left', shiftKey ? 'backward' : 'forward');
+      });
+    },
+    true,
+  );
+}
+
 if (window === window.top) {
   watchTitle();
   refuseHugeAddresses();
+  watchLeaving();
 }
 watchPointer((cursor) => tell('cursor', cursor));
 watchCopying();

@@ -67,6 +67,8 @@ export function forwardKeys(
 
   /** Waits for what the clipboard holds. */
   let pasting: KeyEvent | undefined;
+  /** By their places on the keyboard; whoever leaves the view lets go of them elsewhere. */
+  const held = new Map<string, KeyEvent>();
 
   own(['keydown', 'keyup'], (event, view) => {
     if (isForWindow(event) || isForInputMethod(event)) return;
@@ -75,7 +77,10 @@ export function forwardKeys(
       return;
     }
     event.preventDefault();
-    send(view, { type: 'key', event: describe(event) });
+    const described = describe(event);
+    if (event.type === 'keydown') held.set(event.code, described);
+    else held.delete(event.code);
+    send(view, { type: 'key', event: described });
   });
   own(['paste'], (event, view) => {
     event.preventDefault();
@@ -107,7 +112,11 @@ export function forwardKeys(
       type,
       (event) => {
         const view = find(event);
-        if (view) send(view, { type: 'focus', focused: type === 'focus' });
+        if (!view) return;
+        for (const { key, code, windowsVirtualKeyCode } of held.values())
+          send(view, { type: 'key', event: { type: 'keyUp', key, code, windowsVirtualKeyCode } });
+        held.clear();
+        send(view, { type: 'focus', focused: type === 'focus' });
       },
       true,
     );
