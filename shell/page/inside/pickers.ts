@@ -57,6 +57,8 @@ export function watchPickers(tell: (picker: Picker) => void): void {
     window.addEventListener(
       type,
       (event) => {
+        // A page could have the pop-up of an open field shown without end.
+        if (!event.isTrusted) return;
         if (GESTURES.includes(type)) isTold = false;
         const [target] = event.composedPath();
         // When the event is over, and with it what the browser or the page does at it.
