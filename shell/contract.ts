@@ -295,6 +295,8 @@ export interface ViewEvents {
 export interface Views {
   /** A view without a page and without a place, hidden. Its page shares nothing with the window's, and views have cookies in memory only. */
   create(window: AppWindow): View;
+  /** What the pages are told that the user prefers. */
+  setAppearance(appearance: AppearanceName): void;
 }
 
 /** Commands that come before the page is there wait for it, in their order; what is asked is answered at once. */

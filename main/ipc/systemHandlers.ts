@@ -18,7 +18,8 @@ function liveWindow() {
   return window && !window.isDestroyed() ? window : null;
 }
 
-export function registerSystemHandlers({ channels, clipboard, host, appearanceTracker }: IpcServices): string[] {
+export function registerSystemHandlers(services: IpcServices): string[] {
+  const { appearanceTracker, browserViewManager, channels, clipboard, host } = services;
   return [
     registerHandler(channels, 'ping', () => 'pong'),
     registerHandler(channels, 'toggleFullscreen', () => {
@@ -27,9 +28,10 @@ export function registerSystemHandlers({ channels, clipboard, host, appearanceTr
     }),
     registerHandler(channels, 'isFullScreen', () => liveWindow()?.isFullScreen() ?? false),
     registerHandler(channels, 'getAppearance', () => appearanceTracker.getAppearance()),
-    // The system draws the window's frame here. But the next window opens in the colour of this theme.
+    // The system draws the window's frame here. But embedded pages follow this theme, and the next window opens in it.
     registerHandler(channels, 'setWindowOverlayTheme', async (payload) => {
       const { resolvedTheme } = validate('setWindowOverlayTheme', overlayThemeSchema, payload);
+      browserViewManager.setAppearance(resolvedTheme);
       const chosen = resolvedTheme === appearanceTracker.getAppearance() ? undefined : resolvedTheme;
       if (host.state.get(CHOSEN_THEME_KEY) !== chosen) await host.state.set(CHOSEN_THEME_KEY, chosen);
     }),

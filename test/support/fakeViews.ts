@@ -19,6 +19,7 @@ export function fakeViews() {
       created.push(view);
       return view;
     },
+    setAppearance() {},
   };
   return { views, created };
 }

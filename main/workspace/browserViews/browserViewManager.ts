@@ -2,7 +2,7 @@
 // give way.
 import type { Emit } from '@/bridge/events';
 import type { ResolveSessionRoot } from '@/main/core/schemes/sessionFileScheme';
-import type { AppWindow } from '@/shell/contract';
+import type { AppearanceName, AppWindow } from '@/shell/contract';
 import { BrowserViewController, type ViewShell } from './browserViewController';
 import { HtmlPreviewWatcher } from './htmlPreviewWatcher';
 
@@ -87,6 +87,10 @@ export class BrowserViewManager {
   closeViewsForSession(sessionId: string): void {
     for (const id of [...this.controllers.keys()])
       if (id === sessionId || id.startsWith(`${sessionId}:`)) this.closeSession(id);
+  }
+
+  setAppearance(appearance: AppearanceName): void {
+    this.deps.shell.views.setAppearance(appearance);
   }
 
   disposePreviewWatches(): void {

@@ -1,5 +1,5 @@
 // One embedded view: a page of its own in the views' browser, its place in the window, and what is known of it.
-import type { Rectangle, Shortcut, Unsubscribe, View, ViewEvents } from '../../contract';
+import type { AppearanceName, Rectangle, Shortcut, Unsubscribe, View, ViewEvents } from '../../contract';
 import type { InsideMessages } from '../../wire';
 import type { Session } from '../connection';
 import { Emitter } from '../emitter';
@@ -44,6 +44,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   private readonly pickers: ViewPickers;
   private readonly boxes: ViewBoxes;
   private bounds = NOWHERE;
+  private appearance: AppearanceName = 'light';
   private shown = false;
   private destroyed = false;
 
@@ -142,6 +143,15 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
 
   isShown(): boolean {
     return this.shown;
+  }
+
+  setAppearance(appearance: AppearanceName): void {
+    this.appearance = appearance;
+    this.command((page) => this.tellAppearance(page));
+  }
+
+  private tellAppearance(page: Session): void {
+    page.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: this.appearance }] });
   }
 
   interceptKey(shortcut: Shortcut, handler: () => void): Unsubscribe {
@@ -262,6 +272,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     session.tell('WebAuthn.enable');
     await Promise.all([frames.open(session), this.rest.connect(browser, session, targetId)]);
     this.screen.connect(session, scaleFactor);
+    this.tellAppearance(session);
     return session;
   }
 }

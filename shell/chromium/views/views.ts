@@ -1,5 +1,5 @@
 // The embedded views of the window: pages of others, which run in a browser of their own and are drawn by the window.
-import type { AppWindow, Display, View, Views } from '../../contract';
+import type { AppearanceName, AppWindow, Display, View, Views } from '../../contract';
 import type { ChromiumWindow } from '../window';
 import { ChromiumView, type ViewContext } from './view';
 import { ViewAddresses } from './viewAddresses';
@@ -18,6 +18,7 @@ export class ChromiumViews implements Views {
   private readonly browser: ViewBrowser;
   private readonly context: ViewContext;
   private readonly clipboard: ViewClipboard;
+  private appearance: AppearanceName = 'light';
   private lastId = 0;
 
   constructor(context: ViewsContext) {
@@ -39,9 +40,15 @@ export class ChromiumViews implements Views {
 
   create(window: AppWindow): View {
     const view = new ChromiumView(++this.lastId, window as ChromiumWindow, this.browser, this.clipboard, this.context);
+    view.setAppearance(this.appearance);
     this.views.add(view);
     view.onDestroyed = () => this.views.delete(view);
     return view;
+  }
+
+  setAppearance(appearance: AppearanceName): void {
+    this.appearance = appearance;
+    for (const view of this.views) view.setAppearance(appearance);
   }
 
   end(): Promise<void> {
