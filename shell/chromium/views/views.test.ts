@@ -197,11 +197,12 @@ it('comes back after its process or the whole browser died, and leaves nothing b
   told.length = 0;
   const [browser] = processes('--remote-debugging-pipe').filter((pid) => !processes('--type=').includes(pid));
   process.kill(browser!, 'SIGKILL');
-  await expect.poll(() => [told, otherTold]).toEqual([['gone crashed'], ['gone crashed']]);
+  await expect.poll(() => told).toEqual(['gone crashed']);
   view.stop();
   view.reload();
   await expect.poll(() => told, { timeout: 20_000 }).toContain('title-changed A');
-  expect(otherTold).toHaveLength(1);
+  // Nobody misses a page that had no address yet.
+  expect(otherTold).toEqual([]);
 
   // Not even a page that never answers again stays.
   const pid = await vi.waitUntil(() => view.getPid(), { timeout: 10_000 });
