@@ -208,7 +208,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   /** For the shell's own features, which work on every document of the window. */
   sendOwn(name: string, value: unknown): void {
-    this.stream.push(OWN_CHANNEL + name, value);
+    (this.nextStream ?? this.stream).push(OWN_CHANNEL + name, value);
   }
 
   getZoomFactor(): number {

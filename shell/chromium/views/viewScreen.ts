@@ -1,7 +1,7 @@
 // Brings a view's picture into the window. Frames take a road of their own beside the stream of messages. The browser
 // has at most two of them on the way, so the window is never behind by more.
 import type { Rectangle, Unsubscribe } from '../../contract';
-import type { ViewFrame, ViewPlace } from '../../wire';
+import type { ViewPlace } from '../../wire';
 import type { Params, Session } from '../connection';
 import type { ChromiumPage } from '../page';
 
@@ -12,21 +12,12 @@ const SMALL = { format: 'jpeg', quality: 92 };
 /** Characters of base64 for each pixel; dense text has 0.6, a photo 2. */
 const LARGE = 1;
 
-interface Frame {
-  picture: ViewFrame;
-  /** Asks for the next one. */
-  done(): void;
-}
-
 export class ViewScreen {
   private session?: Session;
   private scaleFactor = 1;
   private bounds?: Rectangle;
   private isOn = false;
   private format: Params = LOSSLESS;
-  private drawing = false;
-  /** The newest that is not drawn yet. */
-  private next?: Frame;
   private readonly stopWatchingZoom: Unsubscribe;
 
   constructor(
@@ -50,12 +41,8 @@ export class ViewScreen {
     this.isOn = false;
     session.on('Page.screencastFrame', ({ data, metadata, sessionId }) => {
       const { deviceWidth: width, deviceHeight: height } = metadata as { deviceWidth: number; deviceHeight: number };
-      this.next?.done();
-      this.next = {
-        picture: { id: this.id, data: String(data), width, height },
-        done: () => session.tell('Page.screencastFrameAck', { sessionId }),
-      };
-      if (!this.drawing) void this.draw();
+      const drawn = this.page.drawView({ id: this.id, data: String(data), width, height });
+      void drawn.then(() => session.tell('Page.screencastFrameAck', { sessionId }));
       if (String(data).length > width * height * scaleFactor ** 2 * LARGE) this.setFormat(SMALL);
     });
     session.on('Page.frameNavigated', ({ frame }) => {
@@ -72,16 +59,6 @@ export class ViewScreen {
     this.disconnect();
     this.stopWatchingZoom();
     this.page.sendOwn('view-gone', this.id);
-  }
-
-  private async draw(): Promise<void> {
-    this.drawing = true;
-    for (let frame = this.next; frame; frame = this.next) {
-      this.next = undefined;
-      await this.page.drawView(frame.picture);
-      frame.done();
-    }
-    this.drawing = false;
   }
 
   private apply(): void {
