@@ -59,7 +59,13 @@ async function measure(shown: Shown, url: string): Promise<Figures> {
   for (let count = 0; count < KEYS; count++) {
     const start = performance.now();
     const came = new Promise<void>((resolve) => (shown.onFrame = resolve));
-    void shown.session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a', code: 'KeyA' });
+    void shown.session.send('Input.dispatchKeyEvent', {
+      type: 'keyDown',
+      key: 'a',
+      text: 'a',
+      code: 'KeyA',
+      windowsVirtualKeyCode: 65,
+    });
     await came;
     times.push(performance.now() - start);
     await delay(40 + Math.random() * 20);
@@ -100,6 +106,15 @@ const measureBare = (url: string): Promise<Figures> =>
     }
   });
 
+/** At the end of the window's own frame. */
+const TELL_OF_DRAWING = `{
+  const { drawImage } = CanvasRenderingContext2D.prototype;
+  CanvasRenderingContext2D.prototype.drawImage = function (...drawn) {
+    drawImage.apply(this, drawn);
+    requestAnimationFrame(() => setTimeout(() => bridge.send('drawn')));
+  };
+}`;
+
 async function measureView(url: string): Promise<Figures> {
   const { shell, window, end } = await startShell();
   try {
@@ -109,12 +124,8 @@ async function measureView(url: string): Promise<Figures> {
     const { session } = page as unknown as { session: Session };
     const view = shell.views.create(window);
     const shown: Shown = { session, load: async (to) => view.load(to), onFrame: () => {} };
-    const draw = page.drawView.bind(page);
-    page.drawView = async (frame) => {
-      await draw(frame);
-      // To the end of the window's own frame, without holding up the next picture.
-      void page.evaluate('new Promise((done) => requestAnimationFrame(() => setTimeout(done)))').then(shown.onFrame);
-    };
+    shell.channels.on('drawn', () => shown.onFrame());
+    await page.evaluate(TELL_OF_DRAWING);
     view.setBounds({ x: 20, y: 20, ...SIZE });
     view.show();
     await delay(500);

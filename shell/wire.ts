@@ -183,9 +183,9 @@ export function joinBody(text: Uint8Array, bytes: Uint8Array[]): Uint8Array {
   return body;
 }
 
-export function splitBody(body: ArrayBuffer): { text: Uint8Array; bytes: Uint8Array[] } {
+export function splitBody(body: ArrayBuffer): { text: Uint8Array; bytes: Uint8Array<ArrayBuffer>[] } {
   const view = new DataView(body);
-  const parts: Uint8Array[] = [];
+  const parts: Uint8Array<ArrayBuffer>[] = [];
   for (let at = 0; at < body.byteLength;) {
     const length = view.getUint32(at);
     // A copy, so that one kept part does not keep the whole message in memory.
@@ -205,12 +205,13 @@ export interface ViewPlace {
   bounds?: Rectangle;
   /** How many of these one of the page's own is wide. */
   zoom: number;
+  /** The path under which the next picture can be fetched. */
+  pictures: string;
 }
 
-/** A picture of a view, as base64, and the size that the view had, in pixels of the desktop. */
-export interface ViewFrame extends Size {
-  id: number;
-  data: string;
+/** Stands before a picture of a view: the size that the view had, in pixels of the desktop, and a count. */
+export interface PictureHead extends Size {
+  number: number;
 }
 
 /** A point of a view, in pixels of the desktop. */

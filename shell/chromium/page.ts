@@ -1,15 +1,6 @@
 // The document in the window: loading it, talking with it, and noticing when it dies or hangs.
 import type { MessageSender, Page, PageEvents, Shortcut, Unsubscribe } from '../contract';
-import {
-  BINDING,
-  INBOX,
-  OWN_CHANNEL,
-  unpack,
-  type Clip,
-  type MessageToMain,
-  type ViewFrame,
-  type WatchedShortcut,
-} from '../wire';
+import { BINDING, INBOX, OWN_CHANNEL, unpack, type Clip, type MessageToMain, type WatchedShortcut } from '../wire';
 import { isAppPage, toAppUrl, toBrowserUrl } from './addresses';
 import type { ChannelRegistry } from './channels';
 import type { Params, Session } from './connection';
@@ -80,6 +71,8 @@ export interface PageContext {
 export class ChromiumPage extends Emitter<PageEvents> implements Page {
   /** Messages of the shell's page half that the window, the menus and the dialogs take care of. */
   readonly own = new Map<string, (payload: never) => unknown>();
+  /** The next picture of each embedded view, by the path under which the page asks for it. */
+  readonly pictures = new Map<string, () => Promise<Uint8Array | undefined>>();
   private session?: Session;
   private attach!: (session: Session) => void;
   private readonly attached = new Promise<Session>((resolve) => (this.attach = resolve));
@@ -208,7 +201,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   /** For the shell's own features, which work on every document of the window. */
   sendOwn(name: string, value: unknown): void {
-    (this.nextStream ?? this.stream).push(OWN_CHANNEL + name, value);
+    this.stream.push(OWN_CHANNEL + name, value);
   }
 
   getZoomFactor(): number {
@@ -219,15 +212,6 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     if (factor === this.zoomFactor) return;
     this.zoomFactor = factor;
     this.emit('zoom-changed', { factor });
-  }
-
-  /** Settles when the page has drawn the picture of an embedded view, or has no place for it. */
-  async drawView(frame: ViewFrame): Promise<void> {
-    if (!this.session || !this.inbox) return;
-    // A page that goes meanwhile needs no picture.
-    await callOn(this.session, this.inbox, 'function (frame) { return this.frame(frame); }', frame, true).catch(
-      () => {},
-    );
   }
 
   async evaluate(script: string): Promise<unknown> {
@@ -314,8 +298,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.emit('new-window', { url: toAppUrl(browserUrl) });
   }
 
-  takeBody(path: string): Uint8Array | undefined {
-    return this.stream.takeBody(path);
+  takeBody(path: string): Uint8Array | undefined | Promise<Uint8Array | undefined> {
+    return this.pictures.get(path)?.() ?? this.stream.takeBody(path);
   }
 
   private newStream(): PageStream {

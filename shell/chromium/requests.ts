@@ -54,7 +54,7 @@ export class RequestServer {
     devServerUrl: string | undefined,
     /** Requests are answered after it has settled; the page may begin to load before. */
     private readonly ready: Promise<unknown>,
-    private readonly takeBody: (path: string) => Uint8Array | undefined,
+    private readonly takeBody: (path: string) => Uint8Array | undefined | Promise<Uint8Array | undefined>,
     private readonly warn: (message: string, properties: Record<string, unknown>) => void,
   ) {
     if (devServerUrl) this.devOrigin = new URL(devServerUrl).origin;
@@ -99,13 +99,13 @@ export class RequestServer {
     }
     const { pathname } = new URL(request.url);
     const response = pathname.startsWith(BODY_PATH)
-      ? this.answerBody(pathname)
+      ? await this.answerBody(pathname)
       : await this.schemes.answer({ url: toAppUrl(request.url), method: request.method, headers: request.headers });
     fulfill(session, requestId, response);
   }
 
-  private answerBody(path: string): SchemeResponse {
-    const body = this.takeBody(path);
+  private async answerBody(path: string): Promise<SchemeResponse> {
+    const body = await this.takeBody(path);
     return { status: body ? 200 : 404, headers: { 'content-type': 'application/octet-stream' }, body: body ?? '' };
   }
 }

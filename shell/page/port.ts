@@ -1,5 +1,5 @@
 // The page's connection to the main process: requests with their answers, pushes in their order, and large bodies.
-import { OWN_CHANNEL, pack, splitBody, unpack, type MessageToMain, type MessageToPage, type ViewFrame } from '../wire';
+import { OWN_CHANNEL, pack, splitBody, unpack, type MessageToMain, type MessageToPage } from '../wire';
 import { fromBase64, toBase64 } from './base64';
 
 type Fetched = Extract<MessageToPage, { fetch: string }>;
@@ -29,9 +29,6 @@ export class Port {
   // Taken now, since the page may wrap it later.
   private readonly fetch = window.fetch.bind(window);
 
-  /** Draws a picture of an embedded view. */
-  onFrame?: (frame: ViewFrame) => Promise<void>;
-
   constructor(private readonly binding: (message: string) => void) {}
 
   /** What the main process gets hold of: takes a batch of messages, or gives a file that it asks for. */
@@ -42,8 +39,6 @@ export class Port {
       return this.taking;
     },
     file: (id: number): File | undefined => this.files.get(id),
-    /** Beside the stream of messages, which must not wait for pictures. */
-    frame: (frame: ViewFrame): Promise<void> | undefined => this.onFrame?.(frame),
   });
 
   invoke(channel: string, payload: unknown): Promise<unknown> {
@@ -109,12 +104,18 @@ export class Port {
     return undefined;
   }
 
+  /** Something large that the main process holds ready under this path. */
+  async fetchBody(path: string): Promise<{ head: unknown; bytes: Uint8Array<ArrayBuffer>[] }> {
+    const response = await this.fetch(path);
+    if (!response.ok) throw new Error(`status ${response.status}`);
+    const { text, bytes } = splitBody(await response.arrayBuffer());
+    return { head: JSON.parse(new TextDecoder().decode(text)), bytes };
+  }
+
   private async fetchMessage({ fetch: path, reply }: Fetched): Promise<void> {
     try {
-      const response = await this.fetch(path);
-      if (!response.ok) throw new Error(`status ${response.status}`);
-      const { text, bytes } = splitBody(await response.arrayBuffer());
-      this.receive(JSON.parse(new TextDecoder().decode(text)), bytes);
+      const { head, bytes } = await this.fetchBody(path);
+      this.receive(head as Exclude<MessageToPage, Fetched>, bytes);
     } catch (error) {
       console.error('[shell] a large message from the main process was lost', error);
       if (reply !== undefined) this.settle(reply)?.reject(new Error('The reply could not be read.'));

@@ -129,3 +129,18 @@ it('shows its page pixel by pixel, also in another size', async () => {
       .toBe(true);
   }
 });
+
+it('shows the last of many changes also when the window had no time for all', async () => {
+  const [x, y] = await at('#box');
+  const seen = async () => (await page.screenshot({ clip: { x, y, width: 9, height: 9 } })).toString('base64');
+  const red = await seen();
+  await inside(`box.style.background = 'blue'`);
+  await expect.poll(seen).not.toBe(red);
+  const busy = page.evaluate('for (const end = Date.now() + 500; Date.now() < end; );');
+  await inside(`(function change(left) {
+    box.style.background = left > 0 ? 'rgb(0, 0, ' + left * 10 + ')' : 'red';
+    if (left > 0) requestAnimationFrame(() => change(left - 1));
+  })(9)`);
+  await busy;
+  await expect.poll(seen).toBe(red);
+});

@@ -1,16 +1,17 @@
-// Brings a view's picture into the window. Frames take a road of their own beside the stream of messages. The browser
-// has at most two of them on the way, so the window is never behind by more.
+// Brings a view's picture into the window. The browser sends no more while two pictures wait for their word of receipt,
+// and never again what has changed meanwhile: so each gets it at once.
 import type { Rectangle, Unsubscribe } from '../../contract';
 import type { ViewPlace } from '../../wire';
 import type { Params, Session } from '../connection';
 import type { ChromiumPage } from '../page';
+import { ViewPictures } from './viewPictures';
 
 /** Keeps text as sharp as the window's own, and a page of text is even smaller so. */
 const LOSSLESS = { format: 'png' };
 /** For photos and films, which would be ten times as large. */
 const SMALL = { format: 'jpeg', quality: 92 };
-/** Characters of base64 for each pixel; dense text has 0.6, a photo 2. */
-const LARGE = 1;
+/** Bytes for each pixel; dense text has 0.45, a photo 1.5. */
+const LARGE = 0.75;
 
 export class ViewScreen {
   private session?: Session;
@@ -18,20 +19,25 @@ export class ViewScreen {
   private bounds?: Rectangle;
   private isOn = false;
   private format: Params = LOSSLESS;
-  private readonly stopWatchingZoom: Unsubscribe;
+  private readonly pictures: ViewPictures;
+  private readonly stopWatching: Unsubscribe[];
 
   constructor(
     private readonly id: number,
     private readonly page: ChromiumPage,
   ) {
-    this.stopWatchingZoom = page.on('zoom-changed', () => this.place(this.bounds));
+    this.pictures = new ViewPictures(page);
+    const placeAnew = () => this.place(this.bounds);
+    // A new page knows of no view.
+    this.stopWatching = [page.on('zoom-changed', placeAnew), page.on('navigated', placeAnew)];
   }
 
   /** Where the view stands in the window; nowhere while it is hidden. */
   place(bounds: Rectangle | undefined): void {
     this.bounds = bounds && bounds.width > 0 && bounds.height > 0 ? bounds : undefined;
-    const place: ViewPlace = { id: this.id, bounds: this.bounds, zoom: this.page.getZoomFactor() };
-    this.page.sendOwn('view', place);
+    const { id, page, pictures } = this;
+    const place: ViewPlace = { id, bounds: this.bounds, zoom: page.getZoomFactor(), pictures: pictures.path };
+    page.sendOwn('view', place);
     this.apply();
   }
 
@@ -40,14 +46,14 @@ export class ViewScreen {
     this.scaleFactor = scaleFactor;
     this.isOn = false;
     session.on('Page.screencastFrame', ({ data, metadata, sessionId }) => {
+      session.tell('Page.screencastFrameAck', { sessionId });
       const { deviceWidth: width, deviceHeight: height } = metadata as { deviceWidth: number; deviceHeight: number };
-      const drawn = this.page.drawView({ id: this.id, data: String(data), width, height });
-      void drawn.then(() => session.tell('Page.screencastFrameAck', { sessionId }));
-      if (String(data).length > width * height * scaleFactor ** 2 * LARGE) this.setFormat(SMALL);
+      const picture = Buffer.from(String(data), 'base64');
+      this.pictures.add({ width, height }, picture);
+      if (picture.length > width * height * scaleFactor ** 2 * LARGE) this.setFormat(SMALL);
     });
-    session.on('Page.frameNavigated', ({ frame }) => {
-      if ((frame as { parentId?: string }).parentId === undefined) this.setFormat(LOSSLESS);
-    });
+    // Not sooner: a picture that is asked for while documents are being exchanged may never come.
+    session.on('Page.loadEventFired', () => this.setFormat(LOSSLESS));
     this.apply();
   }
 
@@ -57,7 +63,8 @@ export class ViewScreen {
 
   end(): void {
     this.disconnect();
-    this.stopWatchingZoom();
+    for (const stop of this.stopWatching) stop();
+    this.pictures.end();
     this.page.sendOwn('view-gone', this.id);
   }
 
@@ -75,9 +82,12 @@ export class ViewScreen {
     else session.tell('Page.stopScreencast');
   }
 
+  /** What is on its way keeps its format; the browser begins anew with a picture of what stands there now. */
   private setFormat(format: Params): void {
     if (format === this.format) return;
     this.format = format;
-    if (this.isOn) this.session?.tell('Page.startScreencast', format);
+    if (!this.isOn) return;
+    this.session?.tell('Page.stopScreencast');
+    this.session?.tell('Page.startScreencast', format);
   }
 }

@@ -1,6 +1,5 @@
 // Draws the embedded views over the page, each where the main process wants it.
-import { OWN_CHANNEL, viewChannel, type ViewFrame, type ViewPlace } from '../../wire';
-import { fromBase64 } from '../base64';
+import { OWN_CHANNEL, viewChannel, type ViewPlace } from '../../wire';
 import { createOverlay, make } from '../overlay';
 import type { Port } from '../port';
 import { drawBoxes } from './boxes';
@@ -8,6 +7,7 @@ import type { DrawnView } from './drawnView';
 import { forwardKeys } from './keys';
 import { forwardMouse } from './mouse';
 import { drawPickers } from './pickers';
+import { showPictures } from './pictures';
 
 // What the main process measures in pixels of the desktop becomes the page's own by the zoom.
 const STYLES = `
@@ -19,9 +19,6 @@ const STYLES = `
   textarea { position: absolute; width: 1px; height: 20px; padding: 0; border: 0; outline: 0; opacity: 0;
     resize: none; pointer-events: none; }
 `;
-
-/** Of every PNG, as base64. */
-const PNG_START = 'iVBOR';
 
 export function drawViews(port: Port): void {
   const views = new Map<number, DrawnView>();
@@ -60,6 +57,7 @@ export function drawViews(port: Port): void {
     host.dataset.view = String(place.id);
     const view: DrawnView = { host, frame, area, canvas, field, place };
     views.set(place.id, view);
+    showPictures(view, port);
     forwardMouse(view, (input) => port.send(OWN_CHANNEL + viewChannel(place.id), input));
     return view;
   }
@@ -70,28 +68,4 @@ export function drawViews(port: Port): void {
     ({ target }) => [...views.values()].find(({ host }) => host === target),
     ({ place }, input) => port.send(OWN_CHANNEL + viewChannel(place.id), input),
   );
-
-  port.onFrame = async ({ id, data, width, height }: ViewFrame) => {
-    const view = views.get(id);
-    if (!view) return;
-    // Ten times as fast here as `createImageBitmap`.
-    const decoder = new ImageDecoder({
-      data: fromBase64(data),
-      type: data.startsWith(PNG_START) ? 'image/png' : 'image/jpeg',
-    });
-    const { image } = await decoder.decode();
-    const { displayWidth, displayHeight } = image;
-    // After a resize a few pictures of the old size still come, squeezed into the new one.
-    if (Math.abs((displayWidth / displayHeight) * (height / width) - 1) < 0.01) {
-      const { canvas } = view;
-      // Setting its size empties a canvas, even if it stays the same.
-      if (canvas.width !== displayWidth) canvas.width = displayWidth;
-      if (canvas.height !== displayHeight) canvas.height = displayHeight;
-      canvas.style.setProperty('--drawn-width', `${width}px`);
-      canvas.style.setProperty('--drawn-height', `${height}px`);
-      canvas.getContext('2d', { alpha: false })!.drawImage(image, 0, 0);
-    }
-    image.close();
-    decoder.close();
-  };
 }

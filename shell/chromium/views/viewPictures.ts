@@ -1,0 +1,43 @@
+// Hands a view's pictures to the window's page, which asks for one after the other. So they take half the time of a
+// message, hold up none, and a busy page gets the newest alone.
+import { randomUUID } from 'node:crypto';
+import type { Size, Unsubscribe } from '../../contract';
+import { BODY_PATH, joinBody, type PictureHead } from '../../wire';
+import type { ChromiumPage } from '../page';
+
+export class ViewPictures {
+  /** Known to the window's page alone. */
+  readonly path = BODY_PATH + randomUUID();
+  private count = 0;
+  /** Nobody has asked for it yet. */
+  private newest?: Uint8Array;
+  private asked: ((picture?: Uint8Array) => void)[] = [];
+  private readonly stopWatching: Unsubscribe;
+
+  constructor(private readonly page: ChromiumPage) {
+    page.pictures.set(this.path, () => this.next());
+    // A page that has gone would take a picture with it.
+    this.stopWatching = page.on('navigated', () => (this.asked = []));
+  }
+
+  /** `size` is that of the view, in pixels of the desktop. */
+  add(size: Size, data: Uint8Array): void {
+    const head: PictureHead = { ...size, number: ++this.count };
+    const picture = joinBody(Buffer.from(JSON.stringify(head)), [data]);
+    const hand = this.asked.shift();
+    if (hand) hand(picture);
+    else this.newest = picture;
+  }
+
+  end(): void {
+    this.stopWatching();
+    this.page.pictures.delete(this.path);
+    for (const hand of this.asked) hand();
+  }
+
+  private next(): Promise<Uint8Array | undefined> {
+    const { newest } = this;
+    this.newest = undefined;
+    return newest ? Promise.resolve(newest) : new Promise((resolve) => this.asked.push(resolve));
+  }
+}
