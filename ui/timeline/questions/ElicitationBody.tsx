@@ -110,7 +110,8 @@ function Options({ label, several, options, chosen, onPick }: OptionsProps) {
 function isUserWriting(): boolean {
   const focused = document.activeElement;
   if (focused?.matches('[contenteditable=true]')) return focused.textContent !== '';
-  return focused?.matches('input, textarea') ?? false;
+  // The last one is a page in a browser tab, whose fields are out of sight.
+  return focused?.matches('input, textarea, [data-view]') ?? false;
 }
 
 function takeFocus(field: HTMLTextAreaElement | null): void {
