@@ -68,7 +68,6 @@ export class ViewDevTools {
     const page = toolsBrowser.sibling(String(sessionId));
     await Promise.all([
       this.relay(page),
-      // Called away from its start page before that stands there, the browser would crash.
       waitForStartPage(page),
       page.send('Runtime.enable'),
       page.send('Runtime.addBinding', { name: BINDING }),
@@ -93,11 +92,14 @@ export class ViewDevTools {
   }
 }
 
+/** Called away from its start page before that has been drawn, the browser crashes. */
 async function waitForStartPage(page: Session): Promise<void> {
   const navigated = new Promise((resolve) => page.on('Page.frameNavigated', resolve));
   await page.send('Page.enable');
   const { frameTree } = await page.send('Page.getFrameTree');
   if ((frameTree as { frame: { url: string } }).frame.url !== START_PAGE) await navigated;
+  const drawn = 'new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))';
+  await page.send('Runtime.evaluate', { expression: drawn, awaitPromise: true });
 }
 
 function findWindow(browser: Session): Promise<string> {
