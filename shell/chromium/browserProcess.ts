@@ -1,5 +1,5 @@
-// One running Chromium, that of the window or that of the embedded views. It ends with the main process, whatever that process dies of: its
-// debugging pipe closes then.
+// One running Chromium: that of the window, of the embedded views, or of a view's developer tools. It ends with the main
+// process, whatever that process dies of: its debugging pipe closes then.
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
 import { mkdirSync, readlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -68,6 +68,7 @@ export class BrowserProcess {
       this.complaint = text.trim().split('\n').at(-1) || this.complaint;
     });
     this.connection = new Connection(output, input);
+    guard(this.child);
     this.ended = new Promise((resolve) => {
       this.child.once('error', (error) => resolve(error.message));
       this.child.once('exit', () => resolve(this.complaint));
@@ -89,6 +90,19 @@ export class BrowserProcess {
     }
     timeout.abort();
   }
+}
+
+/**
+ * A page that floods its browser keeps it from ever noticing that the pipe has closed, while it takes all the memory. So
+ * a shell waits for the end of the main process too, and kills a browser that is still there a moment later.
+ */
+function guard(browser: ChildProcess): void {
+  if (process.platform === 'win32' || browser.pid === undefined) return;
+  const script = `read line; sleep ${GRACE_MS / 1000}; kill -9 -${browser.pid}`;
+  const waiting = spawn('/bin/sh', ['-c', script], { stdio: ['pipe', 'ignore', 'ignore'], detached: true });
+  waiting.on('error', () => {});
+  waiting.unref();
+  browser.once('exit', () => waiting.kill());
 }
 
 /** Settings for which Chromium has no switch: it offers to save no passwords, addresses or translations. */

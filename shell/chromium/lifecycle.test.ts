@@ -99,11 +99,15 @@ it('hands a second start over to the first, and starts anew after one that was k
   await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 3000 });
 });
 
-it('ends with the main process when that is killed', async () => {
-  const run = await startRunning();
-  run.child.kill('SIGKILL');
-  await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 5000 });
-});
+it.each(['', ', also a browser that no longer answers'])(
+  'ends with the main process when that is killed%s',
+  async (busy) => {
+    const run = await startRunning();
+    if (busy) process.kill(run.browser, 'SIGSTOP');
+    run.child.kill('SIGKILL');
+    await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 5000 });
+  },
+);
 
 it.each([
   ['no display', { VEXEL_HEADLESS: undefined, DISPLAY: undefined, WAYLAND_DISPLAY: undefined }, /needs a display/],
