@@ -6,6 +6,7 @@ type Listener = (params: Params) => void;
 
 interface Waiting {
   method: string;
+  sessionId: string;
   resolve(result: Params): void;
   reject(error: Error): void;
 }
@@ -46,15 +47,11 @@ export class Connection {
     return known;
   }
 
-  forget(id: string): void {
-    this.sessions.delete(id);
-  }
-
   send(method: string, params: Params, sessionId: string): Promise<Params> {
     if (this.ended) return Promise.reject(new Error(`${method}: the browser has ended`));
     return new Promise((resolve, reject) => {
       const id = ++this.lastId;
-      this.waiting.set(id, { method, resolve, reject });
+      this.waiting.set(id, { method, sessionId, resolve, reject });
       this.output.write(`${JSON.stringify({ id, method, params, ...(sessionId && { sessionId }) })}\0`);
     });
   }
@@ -75,6 +72,7 @@ export class Connection {
     if (message.id === undefined) {
       const session = message.sessionId ? this.sessions.get(message.sessionId) : this.browser;
       session?.receive(message.method ?? '', message.params ?? {});
+      if (message.method === 'Target.detachedFromTarget') this.forget(String(message.params?.sessionId));
       return;
     }
     const call = this.waiting.get(message.id);
@@ -83,11 +81,24 @@ export class Connection {
     else call?.resolve(message.result ?? {});
   }
 
+  /** The browser leaves the commands of a page that goes without an answer. */
+  private forget(sessionId: string): void {
+    this.sessions.delete(sessionId);
+    this.refuse('the page has gone', (call) => call.sessionId === sessionId);
+  }
+
   private end(): void {
     if (this.ended) return;
     this.ended = true;
-    for (const call of this.waiting.values()) call.reject(new Error(`${call.method}: the browser has ended`));
-    this.waiting.clear();
+    this.refuse('the browser has ended', () => true);
+  }
+
+  private refuse(reason: string, concerns: (call: Waiting) => boolean): void {
+    for (const [id, call] of this.waiting) {
+      if (!concerns(call)) continue;
+      this.waiting.delete(id);
+      call.reject(new Error(`${call.method}: ${reason}`));
+    }
   }
 }
 
@@ -128,9 +139,5 @@ export class Session {
   /** Another session of the same browser. */
   sibling(id: string): Session {
     return this.connection.session(id);
-  }
-
-  forget(id: string): void {
-    this.connection.forget(id);
   }
 }

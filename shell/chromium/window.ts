@@ -174,7 +174,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
       this.watchInnerDocuments(inner, requests);
       inner.tell('Runtime.runIfWaitingForDebugger');
     });
-    session.on('Target.detachedFromTarget', ({ sessionId }) => session.forget(String(sessionId)));
     session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
   }
 

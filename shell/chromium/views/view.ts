@@ -187,6 +187,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     this.input.end();
     this.pickers.end();
     this.boxes.end();
+    this.process.forget();
     this.command((page) => page.tell('Page.close'));
     void this.devTools?.end();
     this.onDestroyed?.();

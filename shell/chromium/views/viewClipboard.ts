@@ -64,15 +64,20 @@ export class ViewClipboard {
 
   private async open(): Promise<Session> {
     const by = await this.browser.open();
-    if (this.opened?.by !== by) this.opened = { by, page: openPage(by) };
+    if (this.opened?.by !== by) this.opened = { by, page: openPage(by, () => (this.opened = undefined)) };
     return this.opened.page;
   }
 }
 
-async function openPage({ browser }: OpenViewBrowser): Promise<Session> {
+async function openPage({ browser }: OpenViewBrowser, onCrashed: () => void): Promise<Session> {
   const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', newWindow: true });
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
   const page = browser.sibling(String(sessionId));
+  page.on('Inspector.targetCrashed', () => {
+    onCrashed();
+    // Whoever waits for it learns that it has gone: the user's keys come after a paste.
+    browser.tell('Target.closeTarget', { targetId });
+  });
   await page.send('Runtime.evaluate', { expression: PREPARE });
   return page;
 }

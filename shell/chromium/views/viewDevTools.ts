@@ -45,7 +45,6 @@ export class ViewDevTools {
     const ended = this.process.then((process) => process.ended).catch(() => {});
     void ended.then(() => {
       if (this.port) this.browser.tell('Target.detachFromTarget', { sessionId: this.port.id });
-      this.port?.forget(this.port.id);
       onEnded();
     });
   }

@@ -48,7 +48,6 @@ export class ViewFrames {
       if ((targetInfo as { type: string }).type === 'iframe') this.open(inner).catch(() => {});
       inner.tell('Runtime.runIfWaitingForDebugger');
     });
-    session.on('Target.detachedFromTarget', ({ sessionId }) => session.forget(String(sessionId)));
     await Promise.all([
       session.send('Page.enable'),
       session.send('Target.setAutoAttach', {

@@ -89,6 +89,7 @@ export class ViewNavigation {
     this.mainFrame = mainFrame;
     this.hasBegun = false;
     this.isDead = false;
+    this.onKilled = undefined;
     this.entries = [];
     this.current = 0;
     session.on('Page.frameNavigated', ({ frame }) => {
@@ -154,8 +155,9 @@ export class ViewNavigation {
   private async leave(method: string, params?: Params): Promise<void> {
     const { session } = this;
     if (!session) return;
-    // The question would wait for whatever is still on its way.
+    // The question would wait for whatever is still on its way, and for the answer to a box.
     session.tell('Page.stopLoading');
+    session.tell('Page.handleJavaScriptDialog', { accept: false });
     const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
     if (!this.isDead && (await Promise.race([answer, delay(HUNG_MS, 'late', { ref: false })])) === 'late') {
       if (!this.onKilled) session.tell('Page.crash');

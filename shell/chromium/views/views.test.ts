@@ -187,6 +187,12 @@ it('comes back after its process or the whole browser died, and leaves nothing b
   await load(`${web}/a`, 'A');
   const told = record(view);
   const otherTold = record(other);
+  // One that closes while its process is looked for keeps no other from being told.
+  const closing = test.shell.views.create(test.window);
+  closing.load(`${web}/b`);
+  await expect.poll(() => closing.getTitle()).toBe('B');
+  closing.getPid();
+  closing.destroy();
   await expect.poll(() => view.getPid(), { timeout: 10_000 }).toBeTypeOf('number');
   process.kill(view.getPid()!, 'SIGKILL');
   await expect.poll(() => told).toEqual(['gone killed']);
