@@ -43,6 +43,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   private readonly input: ViewInput;
   private readonly pickers: ViewPickers;
   private readonly boxes: ViewBoxes;
+  private readonly keys: Unsubscribe[] = [];
   private bounds = NOWHERE;
   private appearance: AppearanceName = 'light';
   private shown = false;
@@ -155,7 +156,9 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   }
 
   interceptKey(shortcut: Shortcut, handler: () => void): Unsubscribe {
-    return this.window.page.watchShortcut(shortcut, true, handler, this.id);
+    const stop = this.window.page.watchShortcut(shortcut, true, handler, this.id);
+    this.keys.push(stop);
+    return stop;
   }
 
   /** One of the standard editing commands, on whatever has the focus in the view. */
@@ -188,6 +191,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     this.pickers.end();
     this.boxes.end();
     this.process.forget();
+    for (const stop of this.keys) stop();
     this.command((page) => page.tell('Page.close'));
     void this.devTools?.end();
     this.onDestroyed?.();
