@@ -133,7 +133,6 @@ async function measureView(url: string): Promise<Figures> {
       await session.send('Input.dispatchMouseEvent', { type, x: 300, y: 300, button: 'left', clickCount: 1 });
     return await measure(shown, url);
   } finally {
-    await (shell.views as unknown as { end(): Promise<void> }).end();
     await end();
   }
 }

@@ -5,7 +5,8 @@ import { isAppPage, toAppUrl, toBrowserUrl } from './addresses';
 import type { ChannelRegistry } from './channels';
 import type { Params, Session } from './connection';
 import { Emitter } from './emitter';
-import { PageStream, toBase64 } from './pageStream';
+import { copyClip, copyPng } from './pageClipboard';
+import { PageStream } from './pageStream';
 
 /** How often the page is asked for a sign of life, and how many are missed until it counts as hung. */
 const HEARTBEAT_MS = 1000;
@@ -21,23 +22,6 @@ const TAKE_INBOX = `(() => {
   delete globalThis[key];
   return inbox;
 })()`;
-
-const WRITE_PNG = `async (base64) => {
-  const text = atob(base64);
-  const png = new Blob([new Uint8Array(text.length).map((_, at) => text.charCodeAt(at))], { type: 'image/png' });
-  try {
-    await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })]);
-    return true;
-  } catch (error) {
-    if (error.name === 'DataError') return false;
-    throw error;
-  }
-}`;
-
-const WRITE_CLIP = `(clip) => {
-  const blobs = Object.entries(clip).map(([type, text]) => [type, new Blob([text], { type })]);
-  return navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))]);
-}`;
 
 /** Why a page's process ended, by Chromium's words. */
 export const GONE_REASONS: Record<string, PageEvents['gone']['reason']> = {
@@ -268,25 +252,12 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   async copy(clip: Clip): Promise<void> {
-    await this.withClipboard('text', `(${WRITE_CLIP})(${JSON.stringify(clip)})`);
+    await copyClip(await this.attached, clip);
   }
 
   /** False for bytes that are no PNG. */
   async copyImage(png: Uint8Array): Promise<boolean> {
-    return (await this.withClipboard('image', `(${WRITE_PNG})("${toBase64(png)}")`)) === true;
-  }
-
-  /** Chromium opens the clipboard only to a focused page that the user acts on. */
-  private async withClipboard(what: string, expression: string): Promise<unknown> {
-    const session = await this.attached;
-    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
-    try {
-      const answer = await session.send('Runtime.evaluate', { expression, userGesture: true, awaitPromise: true });
-      if (answer.exceptionDetails) throw new Error(`The ${what} could not be copied.`);
-      return (answer.result as { value?: unknown }).value;
-    } finally {
-      session.tell('Emulation.setFocusEmulationEnabled', { enabled: false });
-    }
+    return copyPng(await this.attached, png);
   }
 
   bringToFront(): void {

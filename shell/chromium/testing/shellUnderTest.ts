@@ -57,6 +57,7 @@ export async function startShell(env: Record<string, string> = {}): Promise<Shel
     window,
     dir,
     end: async () => {
+      await (shell.views as unknown as { end(): Promise<void> }).end();
       window.close();
       await (window as unknown as { gone: Promise<void> }).gone;
       await rm(dir, { recursive: true, force: true, maxRetries: 5 });

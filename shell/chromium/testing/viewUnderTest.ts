@@ -67,7 +67,6 @@ export async function startView(site: string, env: Record<string, string> = {}):
     },
     end: async () => {
       await browser.close();
-      await (test.shell.views as unknown as { end(): Promise<void> }).end();
       await test.end();
       server.close();
     },

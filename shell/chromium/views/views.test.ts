@@ -82,7 +82,6 @@ beforeAll(async () => {
 }, 60_000);
 
 afterAll(async () => {
-  await (test.shell.views as unknown as { end(): Promise<void> }).end();
   await test.end();
   server.close();
 });
