@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { setInstallation } from '@/main/sessionProvider/process/harnessLaunch';
+import { isRunning } from '@/test/support/processes';
 import { useTempDir } from '@/test/support/tempDir';
 import { ATLASSIAN_RUNTIME, ensureConnectorRuntime, installedEntryPath, SLACK_RUNTIME } from './connectorRuntimes';
 import { disposeConnectorRuntimes } from './runInstall';
@@ -111,7 +112,7 @@ ${hangs};`);
     const { install, helper } = await start();
     disposeConnectorRuntimes();
     await expect(install).rejects.toThrow('exit null');
-    await expect.poll(() => isAlive(helper)).toBe(false);
+    await expect.poll(() => isRunning(helper)).toBe(false);
   });
 
   it('is given up after ten minutes, and ended two seconds later', async () => {
@@ -121,17 +122,8 @@ ${hangs};`);
     vi.advanceTimersToNextTimer();
     await expect(install).rejects.toThrow('connector runtime install timed out after 600000ms: mcp-remote@0.15.1');
     vi.advanceTimersByTime(1_999);
-    expect(isAlive(helper)).toBe(true);
+    expect(isRunning(helper)).toBe(true);
     vi.advanceTimersByTime(1);
-    await expect.poll(() => isAlive(helper)).toBe(false);
+    await expect.poll(() => isRunning(helper)).toBe(false);
   });
 });
-
-function isAlive(pid: number): boolean {
-  try {
-    // A process that has ended may wait for its parent to notice.
-    return !/^State:\s+Z/m.test(fs.readFileSync(`/proc/${pid}/status`, 'utf8'));
-  } catch {
-    return false;
-  }
-}

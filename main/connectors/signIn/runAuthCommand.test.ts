@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
+import { isRunning } from '@/test/support/processes';
 import { useTempDir } from '@/test/support/tempDir';
 import { killStoppingAuthCommands, runAuthCommand } from './runAuthCommand';
 
@@ -15,14 +16,6 @@ const stubborn = (pidFile: string) => ({
     setInterval(() => {}, 1000);`),
   env: { PID_FILE: pidFile },
 });
-
-const isRunning = (pid: number): boolean => {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-};
 
 it.each([
   ['a success', `console.error('noise'); console.log('done')`, { outcome: 'authenticated', stdoutTail: 'done\n' }],

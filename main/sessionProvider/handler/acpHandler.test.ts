@@ -10,6 +10,7 @@ import { cloneDefaultConfig } from '@/shared/types/config';
 import { harnessExecutable } from '@/test/doubles/harness/executable';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
+import { isRunning } from '@/test/support/processes';
 import { sessionCallbackSpies } from '@/test/support/sessionCallbackSpies';
 import type { LocalSessionProvider, SessionCallbacks, SessionState } from '../types';
 import { AcpHandler } from './acpHandler';
@@ -173,7 +174,7 @@ describe('sessions and prompts', () => {
     expect(harnessPids()).toHaveLength(2);
     await handler.dispose();
     // Both are gone, the one that the change had stopped as well.
-    for (const pid of harnessPids()) expect(isAlive(pid)).toBe(false);
+    for (const pid of harnessPids()) expect(isRunning(pid)).toBe(false);
   });
 
   it('passes permission requests on, and cancels those that wait when the turn is cancelled', async () => {
@@ -418,12 +419,3 @@ describe('discovery sessions', () => {
     expect(registry.getDiscovery(home)).toBeNull();
   });
 });
-
-function isAlive(pid: number): boolean {
-  try {
-    // A process that nobody has waited for yet still answers signals.
-    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
-  } catch {
-    return false;
-  }
-}
