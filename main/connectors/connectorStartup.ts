@@ -13,8 +13,6 @@ import type { HarnessMcpConfigService } from './mcpConfig/configService';
 const log = createLogger('harnessMcp');
 
 const ATLASSIAN_ID = 'atlassian';
-/** Where its server keeps the sign-in. Elsewhere no sign-out would delete it. */
-const ATLASSIAN_DATA_DIR_VARIABLE = 'MCP_REMOTE_CONFIG_DIR';
 
 interface ConnectorStartupDeps {
   emit: Emit;
@@ -65,11 +63,11 @@ async function migrateLegacyAtlassianServer(
     const { revision, servers } = await config.getConfig();
     const legacy = servers.find(isLegacyAtlassianNpxServer);
     if (!legacy) return undefined;
-    const dataDir = server.env?.[ATLASSIAN_DATA_DIR_VARIABLE];
-    const hasDataDir = legacy.env?.some(
-      ({ name, hasStoredValue }) => name === ATLASSIAN_DATA_DIR_VARIABLE && hasStoredValue,
-    );
-    const env = hasDataDir ? [] : [{ name: ATLASSIAN_DATA_DIR_VARIABLE, hasStoredValue: false, replacement: dataDir }];
+    // What the user has set stays. Without the folder for its sign-in, no sign-out would find that.
+    const isSet = (wanted: string) => legacy.env?.some(({ name, hasStoredValue }) => name === wanted && hasStoredValue);
+    const env = Object.entries(server.env ?? {})
+      .filter(([name]) => !isSet(name))
+      .map(([name, replacement]) => ({ name, hasStoredValue: false, replacement }));
     const result = await config.applyChanges({
       baseRevision: revision,
       changes: [{ op: 'update', id: legacy.id, server, env }],

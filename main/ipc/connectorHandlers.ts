@@ -18,14 +18,8 @@ const connectorSchema = z.object({ id: z.string().min(1).max(256) });
 /** What runs in the main process stays there. */
 function toConnectorView(entry: ConnectorCatalogEntry): ConnectorCatalogView {
   const { id, name, tagline, description, setupNote, brandColor, serverId, authMode } = entry;
-  const hasAuthCommand = authMode === 'harness-managed' || (authMode === 'server-managed' && !!entry.authCommand);
-  return {
-    ...{ id, name, tagline, description },
-    ...(setupNote && { setupNote }),
-    brandColor,
-    ...(serverId && { serverId }),
-    ...{ authMode, hasAuthCommand },
-  };
+  const hasAuthCommand = authMode === 'harness-managed' || !!entry.authCommand;
+  return { id, name, tagline, description, setupNote, brandColor, serverId, authMode, hasAuthCommand };
 }
 
 function requestedEntry(operation: OperationName, payload: unknown): ConnectorCatalogEntry {

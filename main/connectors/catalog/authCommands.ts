@@ -2,7 +2,13 @@
 import { resolveNodeExecutable } from '@/main/sessionProvider/process/harnessLaunch';
 import { IS_PACKAGED } from '@/shared/constants/build';
 import { ATLASSIAN_RUNTIME, installedEntryPath } from '../runtimes/connectorRuntimes';
-import { assertDeletableConnectorDataDir, atlassianDataDir, GOOGLE_DATA_DIR_ENV, googleDataDir } from './dataDirs';
+import {
+  assertDeletableConnectorDataDir,
+  atlassianDataDir,
+  atlassianEnv,
+  GOOGLE_DATA_DIR_ENV,
+  googleDataDir,
+} from './dataDirs';
 import { ATLASSIAN_TOKEN_STORE_CHECK_SCRIPT, CONNECTOR_DATA_DIR_FORGET_SCRIPT } from './dataDirScripts';
 import { ATLASSIAN_MCP_URL } from './endpoints';
 import { googleServerPath, slackWrapperPath } from './programs';
@@ -36,9 +42,7 @@ function scriptCommand(args: string[], env: Record<string, string> = {}): AuthCo
 
 export const atlassianAuthCommand = (): AuthCommand =>
   testCommand() ??
-  scriptCommand([installedEntryPath(ATLASSIAN_RUNTIME, 'dist/client.js'), ATLASSIAN_MCP_URL], {
-    MCP_REMOTE_CONFIG_DIR: atlassianDataDir(),
-  });
+  scriptCommand([installedEntryPath(ATLASSIAN_RUNTIME, 'dist/client.js'), ATLASSIAN_MCP_URL], atlassianEnv());
 
 export const atlassianCheckCommand = (): AuthCommand =>
   testCommand('verify') ?? scriptCommand(['-e', ATLASSIAN_TOKEN_STORE_CHECK_SCRIPT, atlassianDataDir()]);

@@ -16,7 +16,7 @@ import {
   slackCheckCommand,
   slackForgetCommand,
 } from './authCommands';
-import { atlassianDataDir, GOOGLE_DATA_DIR_ENV, googleDataDir } from './dataDirs';
+import { atlassianEnv, GOOGLE_DATA_DIR_ENV, googleDataDir } from './dataDirs';
 import {
   ATLASSIAN_MCP_URL,
   GRANOLA_MCP_URL,
@@ -74,10 +74,7 @@ export function getConnectorCatalog(isPackaged = IS_PACKAGED): ConnectorCatalogE
         'Atlassian Rovo brings your Atlassian cloud workspace into Vexel, letting agents query Jira issues, search Confluence pages, and surface team context without leaving the chat. Connect once and let Vexel reason across your project backlog, documentation, and knowledge base through the official Rovo MCP bridge.',
       authMode: 'server-managed',
       brandColor: '#0052cc',
-      mcpConfig: () =>
-        runtimeMcpConfig(ATLASSIAN_RUNTIME, 'dist/proxy.js', ATLASSIAN_MCP_URL, {
-          MCP_REMOTE_CONFIG_DIR: atlassianDataDir(),
-        }),
+      mcpConfig: () => runtimeMcpConfig(ATLASSIAN_RUNTIME, 'dist/proxy.js', ATLASSIAN_MCP_URL, atlassianEnv()),
       authCommand: atlassianAuthCommand,
       checkCommand: atlassianCheckCommand,
       forgetCommand: atlassianForgetCommand,

@@ -12,6 +12,9 @@ const resolveConnectorDataDir = (name: string, overrideEnv: string): string =>
 
 export const atlassianDataDir = (): string => resolveConnectorDataDir('atlassian', 'VEXEL_DESKTOP_ATLASSIAN_DATA_DIR');
 
+/** For the programs that keep the sign-in there. */
+export const atlassianEnv = () => ({ MCP_REMOTE_CONFIG_DIR: atlassianDataDir() });
+
 export const googleDataDir = (catalogId: string): string => resolveConnectorDataDir(catalogId, GOOGLE_DATA_DIR_ENV);
 
 export function assertDeletableConnectorDataDir(dir: string): void {
