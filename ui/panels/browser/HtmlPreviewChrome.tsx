@@ -1,14 +1,11 @@
 // The head of a tab that previews an HTML file: its path, the way to its source and back, and what can be done with it.
-import { MoreHorizontal } from 'lucide-react';
 import { buildCopyPaths, toAbsolutePath } from '@/shared/utils/filePaths';
 import { ipc } from '@/ui/foundation/ipc';
 import { Button } from '@/ui/foundation/kit/Button';
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
-import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { PathText } from '@/ui/foundation/kit/PathText';
-import { revealInFileManager, revealInFileManagerLabel } from '@/ui/foundation/kit/shellActions';
+import { revealInFileManager } from '@/ui/foundation/kit/shellActions';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
-import { FileActionsMenuItems } from '../viewer/FileActionsMenuItems';
+import { FileActionsMenu } from '../viewer/FileActionsMenu';
 import { selectWrapForFile, useFilePreferencesStore } from '../viewer/filePreferences';
 
 interface HtmlPreviewChromeProps {
@@ -48,26 +45,18 @@ export function HtmlPreviewChrome({
       >
         {inSourceMode ? 'Show browser' : 'Show source'}
       </Button>
-      <DropdownMenu>
-        <DropdownMenuTrigger asChild>
-          <IconButton label="File actions" icon={<MoreHorizontal />} size="sm" withTooltip={false} />
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="end">
-          <FileActionsMenuItems
-            wrap={
-              inSourceMode
-                ? { checked: wrap, onCheckedChange: (next) => setWrapPreference(sessionId, sourcePath, next) }
-                : undefined
-            }
-            copyPaths={buildCopyPaths(cwd, absolutePath)}
-            revealLabel={revealInFileManagerLabel()}
-            onRevealInFileManager={() => cwd && void revealInFileManager(absolutePath)}
-            onOpenExternal={() => void ipc.htmlPreviewOpenExternally(sessionId, sourcePath)}
-            openExternalLabel="Open in external browser"
-            onShowDevTools={() => void ipc.browserOpenDevTools()}
-          />
-        </DropdownMenuContent>
-      </DropdownMenu>
+      <FileActionsMenu
+        wrap={
+          inSourceMode
+            ? { checked: wrap, onCheckedChange: (next) => setWrapPreference(sessionId, sourcePath, next) }
+            : undefined
+        }
+        copyPaths={buildCopyPaths(cwd, absolutePath)}
+        onRevealInFileManager={() => cwd && void revealInFileManager(absolutePath)}
+        onOpenExternal={() => void ipc.htmlPreviewOpenExternally(sessionId, sourcePath)}
+        openExternalLabel="Open in external browser"
+        onShowDevTools={() => void ipc.browserOpenDevTools()}
+      />
     </>
   );
 }

@@ -1,16 +1,15 @@
 // The bar of one changed file. It stays at the top of the list while the file's diff scrolls below it.
-import { ArrowDown, ArrowUp, ChevronRight, Ellipsis } from 'lucide-react';
+import { ArrowDown, ArrowUp, ChevronRight } from 'lucide-react';
 import type { MouseEvent, RefObject } from 'react';
 import { toAbsolutePath } from '@/shared/utils/filePaths';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { cn } from '@/ui/foundation/kit/cn';
 import { CopyIconButton } from '@/ui/foundation/kit/CopyIconButton';
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
-import { openWithSystem, revealInFileManager, revealInFileManagerLabel } from '@/ui/foundation/kit/shellActions';
+import { openWithSystem, revealInFileManager } from '@/ui/foundation/kit/shellActions';
 import { useWorkPanelStoreApi } from '@/ui/foundation/panel/workPanelStores';
 import type { DiffViewerHandle } from '../editor/CodeDiffViewer';
-import { FileActionsMenuItems } from '../viewer/FileActionsMenuItems';
+import { FileActionsMenu } from '../viewer/FileActionsMenu';
 import { LineCountBadges } from '../widgets/LineCountBadges';
 import { ChangesFileLabel, splitPath } from './ChangesFileLabel';
 
@@ -117,19 +116,12 @@ function ChangesHeaderActions({ cwd, sessionId, path }: ChangesHeaderActionsProp
   const panel = useWorkPanelStoreApi();
   const absolute = toAbsolutePath(cwd, path);
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger asChild>
-        <IconButton size="sm" label="File actions" withTooltip={false} icon={<Ellipsis className="size-3.5" />} />
-      </DropdownMenuTrigger>
-      <DropdownMenuContent align="end">
-        <FileActionsMenuItems
-          openFile={panel ? { onOpenFile: () => panel.getState().openFileTab(sessionId, path, 'pinned') } : undefined}
-          copyPaths={{ absolute, relative: path }}
-          revealLabel={revealInFileManagerLabel()}
-          onRevealInFileManager={() => void revealInFileManager(absolute)}
-          onOpenExternal={() => void openWithSystem(absolute)}
-        />
-      </DropdownMenuContent>
-    </DropdownMenu>
+    <FileActionsMenu
+      iconClassName="size-3.5"
+      openFile={panel ? { onOpenFile: () => panel.getState().openFileTab(sessionId, path, 'pinned') } : undefined}
+      copyPaths={{ absolute, relative: path }}
+      onRevealInFileManager={() => void revealInFileManager(absolute)}
+      onOpenExternal={() => void openWithSystem(absolute)}
+    />
   );
 }

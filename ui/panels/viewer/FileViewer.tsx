@@ -1,14 +1,11 @@
 // One file of a session: its path, what can be done with it, and its content.
-import { MoreHorizontal } from 'lucide-react';
 import { buildCopyPaths, fileBaseName, toAbsolutePath } from '@/shared/utils/filePaths';
 import { getAvailableRenderers, type RendererId } from '@/ui/components/workspace/fileKinds';
 import { useViewedFile } from '@/ui/components/workspace/fileQueries';
 import { Button } from '@/ui/foundation/kit/Button';
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
-import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { PathText } from '@/ui/foundation/kit/PathText';
-import { openWithSystem, revealInFileManager, revealInFileManagerLabel } from '@/ui/foundation/kit/shellActions';
-import { FileActionsMenuItems } from './FileActionsMenuItems';
+import { openWithSystem, revealInFileManager } from '@/ui/foundation/kit/shellActions';
+import { FileActionsMenu } from './FileActionsMenu';
 import { FileViewerContent } from './FileViewerContent';
 import { selectRendererForFile, selectWrapForFile, useFilePreferencesStore } from './filePreferences';
 
@@ -60,24 +57,16 @@ export function FileViewer({ cwd, sessionId, filePath, inactive }: FileViewerPro
             {renderer === 'code' ? 'Show preview' : 'Show raw file'}
           </Button>
         )}
-        <DropdownMenu>
-          <DropdownMenuTrigger asChild>
-            <IconButton label="File actions" icon={<MoreHorizontal />} size="sm" withTooltip={false} />
-          </DropdownMenuTrigger>
-          <DropdownMenuContent align="end">
-            <FileActionsMenuItems
-              wrap={
-                WRAPPABLE.includes(renderer)
-                  ? { checked: wrap, onCheckedChange: (next) => setWrapPreference(sessionId, filePath, next) }
-                  : undefined
-              }
-              copyPaths={buildCopyPaths(cwd, absolutePath)}
-              revealLabel={revealInFileManagerLabel()}
-              onRevealInFileManager={() => void revealInFileManager(absolutePath)}
-              onOpenExternal={openExternal}
-            />
-          </DropdownMenuContent>
-        </DropdownMenu>
+        <FileActionsMenu
+          wrap={
+            WRAPPABLE.includes(renderer)
+              ? { checked: wrap, onCheckedChange: (next) => setWrapPreference(sessionId, filePath, next) }
+              : undefined
+          }
+          copyPaths={buildCopyPaths(cwd, absolutePath)}
+          onRevealInFileManager={() => void revealInFileManager(absolutePath)}
+          onOpenExternal={openExternal}
+        />
       </div>
       <div className="min-h-0 flex-1">
         <FileViewerContent
