@@ -14,6 +14,7 @@ import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
 import type { ServerStatusResult } from '../mcp/probes/useServerStatus';
 import { type ConnectorPhase, type ConnectorStatusInfo, deriveConnectorStatus } from './connectorStatus';
 import { ConnectorTile } from './ConnectorTile';
+import { Notice } from './Notice';
 import { useConnectorServer } from './useConnectorServer';
 
 const ICONS = {
@@ -77,20 +78,22 @@ function ForgetFailure({ id }: { id: string }) {
   const state = useConnectorStore(({ forgetStates }) => forgetStates[id]);
   if (!state) return null;
   return (
-    <Alert variant="destructive" className="grid-cols-[1fr_auto] items-center gap-x-3">
-      <AlertDescription>
-        <strong className="font-semibold">Sign-out failed.</strong>{' '}
-        {state.error ?? 'The connector may still be signed in. Retry signing out.'}
-      </AlertDescription>
-      <Button
-        size="sm"
-        variant="outline"
-        disabled={state.retrying}
-        onClick={() => void useConnectorStore.getState().retryConnectorForget(id)}
-      >
-        {state.retrying ? 'Retrying…' : 'Retry sign-out'}
-      </Button>
-    </Alert>
+    <Notice
+      variant="destructive"
+      headline="Sign-out failed."
+      button={
+        <Button
+          size="sm"
+          variant="outline"
+          disabled={state.retrying}
+          onClick={() => void useConnectorStore.getState().retryConnectorForget(id)}
+        >
+          {state.retrying ? 'Retrying…' : 'Retry sign-out'}
+        </Button>
+      }
+    >
+      {state.error ?? 'The connector may still be signed in. Retry signing out.'}
+    </Notice>
   );
 }
 

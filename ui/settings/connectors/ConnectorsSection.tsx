@@ -3,6 +3,7 @@ import { useQuery } from '@tanstack/react-query';
 import { ArrowLeft } from 'lucide-react';
 import { useEffect } from 'react';
 import { CONNECTOR_REGISTRY_NAME } from '@/shared/constants/build';
+import type { ConnectorCatalogView } from '@/shared/mcp/connectors';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import { DialogDescription, DialogTitle } from '@/ui/foundation/kit/Dialog';
@@ -50,7 +51,7 @@ export function ConnectorsSectionHeader({ onClose }: SectionHeaderProps) {
   );
 }
 
-const LocalConnectors = ({ catalog }: Pick<Parameters<typeof ConnectorsGrid>[0], 'catalog'>) => (
+const LocalConnectors = ({ catalog }: { catalog: readonly ConnectorCatalogView[] }) => (
   <section aria-labelledby="local-connectors" className="flex flex-col gap-3">
     <div className="flex flex-col gap-0.5">
       <h3 id="local-connectors" className="font-semibold">

@@ -1,9 +1,8 @@
 // The connectors that the user's organization shares, above those that come with the application. Nothing of it shows
 // for somebody without an account, or whose organization has none.
 import { RefreshCw } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { CONNECTOR_REGISTRY_NAME, CONNECTOR_REGISTRY_URL } from '@/shared/constants/build';
-import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { openInBrowser } from '@/ui/foundation/kit/shellActions';
@@ -11,31 +10,11 @@ import { fullTimestamp } from '@/ui/foundation/kit/time';
 import { useAccountIdentity, useOrganization } from '../../account/useAccount';
 import { useAuthStatus } from '../../account/useAuthStatus';
 import { Hint } from '../../layout';
+import { Notice } from '../Notice';
 import { OrgConnectorRow } from './OrgConnectorRow';
 import { orgConnectorReadErrorView } from './orgConnectorView';
 import { useOrgConnectorActions } from './useOrgConnectorActions';
 import { useOrgConnectors } from './useOrgConnectors';
-
-interface NoticeProps {
-  variant: 'destructive' | 'warning';
-  headline: string;
-  children: ReactNode;
-  onDismiss?: () => void;
-}
-
-const Notice = ({ variant, headline, children, onDismiss }: NoticeProps) => (
-  <Alert variant={variant} className="grid-cols-[1fr_auto] items-center gap-x-3">
-    <AlertDescription className="max-h-40 overflow-y-auto">
-      <strong className="font-semibold">{headline}</strong>{' '}
-      <span className="inline-block first-letter:uppercase">{children}</span>
-    </AlertDescription>
-    {onDismiss && (
-      <Button variant="link" size="xs" className="-mr-2" onClick={onDismiss}>
-        Dismiss
-      </Button>
-    )}
-  </Alert>
-);
 
 function OrgConnectorsSectionBody({ membership }: { membership: string }) {
   const { connectors, activationError, error, readAt, refreshing, reload } = useOrgConnectors(membership);
@@ -98,7 +77,11 @@ function OrgConnectorsSectionBody({ membership }: { membership: string }) {
         <Notice
           variant="destructive"
           headline={actions.error.kind === 'disconnect' ? "Couldn't disconnect." : "Couldn't connect."}
-          onDismiss={dismissError}
+          button={
+            <Button variant="link" size="xs" className="-mr-2" onClick={dismissError}>
+              Dismiss
+            </Button>
+          }
         >
           {actions.error.message}
         </Notice>
