@@ -26,15 +26,21 @@ interface CheckResult {
   isOpen?: boolean;
 }
 
+interface Flow {
+  /** Aborted when the sign-in is cancelled. Its work can go on for a while after that. */
+  handle: AbortController;
+  work: Promise<void>;
+}
+
 export class ConnectorAuthService {
-  private readonly inFlight = new Map<string, AbortController>();
-  /** The work of each connector's latest sign-in, which can go on for a while after it was cancelled. */
-  private readonly flows = new Map<string, Promise<void>>();
+  /** The latest sign-in of each connector, until its work has ended. */
+  private readonly flows = new Map<string, Flow>();
   private readonly checks = new Set<AbortController>();
-  /** Connectors whose state has been learnt, or is being asked for, in this run of the application. */
-  private readonly observed = new Set<string>();
-  /** Raised by whatever makes the answer to a running check old. */
-  private readonly epochs = new Map<string, number>();
+  /**
+   * Connectors whose state has been learnt, or is being asked for, in this run of the application. The answer to a check
+   * counts only while the connector's epoch is the one in which it was asked.
+   */
+  private readonly epochs = new Map<string, symbol>();
   private readonly lastStates = new Map<string, ConnectorAuthState>();
   private isDisposed = false;
 
@@ -72,36 +78,32 @@ export class ConnectorAuthService {
   private start(id: string, signIn: (signal: AbortSignal) => Promise<ConnectorAuthState>): void {
     if (this.isDisposed) return;
     this.cancel(id);
-    const handle = new AbortController();
-    this.inFlight.set(id, handle);
     this.emitState(id, { status: 'authenticating' });
-    const flow = signIn(handle.signal)
+    const handle = new AbortController();
+    const work = signIn(handle.signal)
       .catch((): ConnectorAuthState => ({ status: 'failed' }))
       .then((state) => {
-        if (this.flows.get(id) === flow) this.flows.delete(id);
-        if (this.inFlight.get(id) !== handle) return;
-        this.inFlight.delete(id);
-        this.emitState(id, state);
+        if (this.flows.get(id)?.handle === handle) this.flows.delete(id);
+        if (!handle.signal.aborted) this.emitState(id, state);
       });
-    this.flows.set(id, flow);
+    this.flows.set(id, { handle, work });
   }
 
   /** When the work of the connector's sign-in has ended: what it stores can be removed from then on. */
   settlement(id: string): Promise<void> {
-    return this.flows.get(id) ?? Promise.resolve();
+    return this.flows.get(id)?.work ?? Promise.resolve();
   }
 
   cancel(id: string): void {
-    const handle = this.inFlight.get(id);
-    if (!handle) return;
-    this.inFlight.delete(id);
+    const handle = this.flows.get(id)?.handle;
+    if (!handle || handle.signal.aborted) return;
     handle.abort();
     this.emitState(id, { status: 'cancelled' });
   }
 
   /** For a sign-out: what was known of the connector's sign-in is true no more. */
   invalidateVerify(id: string): void {
-    this.raiseEpoch(id);
+    this.beginEpoch(id);
     this.lastStates.delete(id);
   }
 
@@ -155,14 +157,13 @@ export class ConnectorAuthService {
   }
 
   private async verify(id: string, check: () => Promise<CheckResult>): Promise<void> {
-    if (this.isDisposed || this.observed.has(id) || this.inFlight.has(id)) return;
-    this.observed.add(id);
-    const epoch = this.epochs.get(id);
+    if (this.isDisposed || this.epochs.has(id)) return;
+    const epoch = this.beginEpoch(id);
     const { problem, isOpen } = await check();
     if (this.isDisposed || this.epochs.get(id) !== epoch) return;
     if (problem) log.info(`${id} ${problem}`);
     else this.emitState(id, { status: 'authenticated' });
-    if (isOpen) this.observed.delete(id);
+    if (isOpen) this.epochs.delete(id);
   }
 
   /** A page that has just loaded knows of no sign-in. */
@@ -174,22 +175,24 @@ export class ConnectorAuthService {
 
   dispose(): void {
     this.isDisposed = true;
-    const [flows, checks] = [this.inFlight.size, this.checks.size];
-    for (const handle of [...this.inFlight.values(), ...this.checks]) handle.abort();
-    this.inFlight.clear();
-    if (flows + checks > 0) log.info(`dispose: aborted ${flows} in-flight sign-in flow(s), ${checks} check(s)`);
+    const flows = [...this.flows.values()].map(({ handle }) => handle).filter(({ signal }) => !signal.aborted);
+    const checks = [...this.checks];
+    for (const handle of [...flows, ...checks]) handle.abort();
+    if (flows.length + checks.length === 0) return;
+    log.info(`dispose: aborted ${flows.length} in-flight sign-in flow(s), ${checks.length} check(s)`);
   }
 
   private emitState(id: string, state: ConnectorAuthState): void {
     log.info(`${id} -> ${state.status}${state.error ? `: ${state.error}` : ''}`);
-    this.observed.add(id);
-    this.raiseEpoch(id);
+    this.beginEpoch(id);
     this.lastStates.set(id, state);
     this.emit({ type: 'connectorAuthStateChanged', connectorId: id, ...state });
   }
 
-  private raiseEpoch(id: string): void {
-    this.epochs.set(id, (this.epochs.get(id) ?? 0) + 1);
+  private beginEpoch(id: string): symbol {
+    const epoch = Symbol();
+    this.epochs.set(id, epoch);
+    return epoch;
   }
 }
 
