@@ -55,46 +55,34 @@ it('writes for each connector what the harness needs to reach it', async () => {
     fs.mkdirSync(at('user-data/connector-runtime', name), { recursive: true });
     fs.writeFileSync(at('user-data/connector-runtime', name, '.vexel-connector-version'), spec);
   }
-  const built = async (id: string) => [connectorServerId(entryOf(id)), await buildConnectorServer(entryOf(id))];
+  const server = (id: string) => buildConnectorServer(entryOf(id));
   const flags = { exposeResources: false, debug: false };
-  const allFlags = { ...flags, directTools: false };
-  const command = node();
-  expect(await built('atlassian')).toEqual([
-    '__vexel-tavrin-connector__atlassian',
-    {
-      command,
-      args: [
+  const program = (args: unknown[], env: object) => ({ command: node(), args, env, ...flags, directTools: false });
+  expect(await server('atlassian')).toEqual(
+    program(
+      [
         at('user-data/connector-runtime/atlassian/node_modules/mcp-remote/dist/proxy.js'),
         expect.stringMatching(/^https:.*\/v2\/mcp\?tools=all$/),
       ],
-      env: { MCP_REMOTE_CONFIG_DIR: at('data/connectors/atlassian') },
-      ...allFlags,
-    },
+      { MCP_REMOTE_CONFIG_DIR: at('data/connectors/atlassian') },
+    ),
+  );
+  expect(await server('slack')).toEqual(
+    program([path.join(resources, 'mcp-servers/slack-wrapper/dist/index.js')], {
+      SLACK_MCP_SERVER_ENTRY: at('user-data/connector-runtime/slack/node_modules/slack-mcp-server/bin/index.js'),
+    }),
+  );
+  expect(await server('google-drive')).toEqual(
+    program([path.join(resources, 'mcp-servers/google-workspace-server/dist/index.js')], {
+      WORKSPACE_ENABLED_SERVICES: 'drive',
+      VEXEL_DESKTOP_GOOGLE_WORKSPACE_DATA_DIR: at('google/google-drive'),
+    }),
+  );
+  expect(await server('norvex-eu')).toEqual({ url: expect.stringMatching(/\/mcp$/), ...flags });
+  expect(['atlassian', 'norvex-eu'].map((id) => connectorServerId(entryOf(id)))).toEqual([
+    '__vexel-tavrin-connector__atlassian',
+    'norvex-eu',
   ]);
-  expect(await built('slack')).toEqual([
-    '__vexel-tavrin-connector__slack',
-    {
-      command,
-      args: [path.join(resources, 'mcp-servers/slack-wrapper/dist/index.js')],
-      env: {
-        SLACK_MCP_SERVER_ENTRY: at('user-data/connector-runtime/slack/node_modules/slack-mcp-server/bin/index.js'),
-      },
-      ...allFlags,
-    },
-  ]);
-  expect(await built('google-drive')).toEqual([
-    '__vexel-tavrin-connector__google-drive',
-    {
-      command,
-      args: [path.join(resources, 'mcp-servers/google-workspace-server/dist/index.js')],
-      env: {
-        WORKSPACE_ENABLED_SERVICES: 'drive',
-        VEXEL_DESKTOP_GOOGLE_WORKSPACE_DATA_DIR: at('google/google-drive'),
-      },
-      ...allFlags,
-    },
-  ]);
-  expect(await built('norvex-eu')).toEqual(['norvex-eu', { url: expect.stringMatching(/\/mcp$/), ...flags }]);
 });
 
 it('brings the skills for this system, and takes those for every system away', () => {
