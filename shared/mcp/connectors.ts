@@ -11,6 +11,7 @@ export interface ConnectorCatalogView {
   description: string;
   /** Shown before the user connects it. */
   setupNote?: string;
+  /** Behind its logo. */
   brandColor: string;
   /** Where the id of its server differs from the usual one (`connectorServerId`). */
   serverId?: string;

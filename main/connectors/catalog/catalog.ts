@@ -1,7 +1,7 @@
 // The connectors that come with the application: what the user reads of each, its server, and how it is signed in to.
 import { resolveAgentDesktopExecutable, resolveNodeExecutable } from '@/main/sessionProvider/process/harnessLaunch';
 import { IS_PACKAGED } from '@/shared/constants/build';
-import type { ConnectorAuthMode } from '@/shared/mcp/connectors';
+import type { ConnectorCatalogView } from '@/shared/mcp/connectors';
 import type { HarnessMcpServer } from '@/shared/mcp/servers';
 import { ATLASSIAN_RUNTIME, installedEntryPath, runtimeMcpConfig, SLACK_RUNTIME } from '../runtimes/connectorRuntimes';
 import {
@@ -28,17 +28,7 @@ import {
 import { GOOGLE_SERVER, googleServerPath, slackWrapperPath } from './programs';
 
 /** Whatever depends on the machine is a function, called when it is needed. */
-export interface ConnectorCatalogEntry {
-  id: string;
-  /** Where the id of its server differs from the usual one (`connectorServerId`). */
-  serverId?: string;
-  name: string;
-  tagline: string;
-  description: string;
-  setupNote?: string;
-  authMode: ConnectorAuthMode;
-  /** Behind its logo. */
-  brandColor: string;
+export interface ConnectorCatalogEntry extends Omit<ConnectorCatalogView, 'hasAuthCommand'> {
   /** An entry has either this or `mcpServerRef`. */
   mcpConfig?: HarnessMcpServer | (() => HarnessMcpServer);
   /** One of the installed MCP servers, by its folder's name. */
@@ -63,7 +53,6 @@ export const COMPUTER_USE_ID = 'computer-use';
 const defaultMcpOptions = { exposeResources: false, debug: false, directTools: false } as const;
 const urlServer = (url: string): HarnessMcpServer => ({ url, exposeResources: false, debug: false });
 
-/** In the order in which the page shows them. */
 export function getConnectorCatalog(isPackaged = IS_PACKAGED): ConnectorCatalogEntry[] {
   return [
     {
