@@ -45,6 +45,11 @@ it('finds a log by its session id, behind any prefix, but no link and no other s
 const timestamp = '2025-01-01T00:00:00.000Z';
 it.each<[string, object | string, object | null]>([
   ['no JSON', '{"type": "mess', null],
+  [
+    'a record behind one that was cut off',
+    `{"type":"message","message":{"content":[{"type":"text","text":"x"}],"ti${JSON.stringify({ type: 'custom', timestamp, customType: 'x' })}`,
+    { customType: 'x' },
+  ],
   ['no date', { type: 'message', timestamp: 'soon' }, null],
   ['null as data', { type: 'custom', timestamp, customType: 'x', data: null }, { customType: 'x', data: null }],
   ['a text for a number', { type: 'compaction', timestamp, tokensBefore: '9' }, { tokensBefore: undefined }],

@@ -104,14 +104,24 @@ const readMessage = (raw: Record<string, unknown>, role: string): HarnessMessage
   timestamp: asEpochMs(raw.timestamp),
 });
 
+/** How the harness begins a record. Within a text the quotes would be escaped. */
+const RECORD_START = '{"type":"';
+
+/** A full disk or a kill can cut a record off; then the harness puts the next one, which is whole, on the same line. */
+function parseLastRecord(line: string): unknown {
+  for (let start = 0; start >= 0; start = line.indexOf(RECORD_START, start + 1)) {
+    try {
+      return JSON.parse(line.slice(start));
+    } catch {
+      // It is cut off, or begins within another.
+    }
+  }
+  return undefined;
+}
+
 /** One line of a log; null for a line that is too deep, no JSON, or without type or time, as while it is written. */
 export function parseEvent(line: string): HarnessLogEvent | null {
-  let raw: unknown;
-  try {
-    raw = JSON.parse(line);
-  } catch {
-    return null;
-  }
+  const raw = parseLastRecord(line);
   if (!isRecord(raw) || typeof raw.type !== 'string' || typeof raw.timestamp !== 'string') return null;
   const time = Date.parse(raw.timestamp);
   if (Number.isNaN(time) || isTooDeep(raw)) return null;
