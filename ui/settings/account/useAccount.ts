@@ -1,4 +1,5 @@
-// Whose account it is, and for which organization: read once for each time that the user is seen signed in.
+// Whose account it is, and for which organization: read once for each time that the user is seen signed in. What could
+// not be read, as without a network, is read anew when the user comes back to the window.
 import { useEffect, useState } from 'react';
 import type { AuthStatus } from '@/shared/acp/results';
 import { ipc } from '@/ui/foundation/ipc';
@@ -8,13 +9,21 @@ function useSignedInRead<Value>(status: AuthStatus, read: () => Promise<Value | 
   useEffect(() => {
     if (status !== 'authenticated') return;
     let gone = false;
-    read().then(
-      (value) => !gone && setAnswer({ value }),
-      // The card says that it doesn't know.
-      () => !gone && setAnswer({}),
-    );
+    let known = false;
+    async function refresh(): Promise<void> {
+      if (known) return;
+      // Without an answer the card says that it doesn't know.
+      const value = await read().catch(() => undefined);
+      if (gone || known) return;
+      known = value !== undefined;
+      setAnswer({ value });
+    }
+    const onFocus = () => void refresh();
+    window.addEventListener('focus', onFocus);
+    onFocus();
     return () => {
       gone = true;
+      window.removeEventListener('focus', onFocus);
       setAnswer(undefined);
     };
   }, [status, read]);

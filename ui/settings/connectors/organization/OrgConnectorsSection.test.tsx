@@ -75,6 +75,15 @@ it('shows nothing without an account or without connectors', async () => {
   await shows(ALL);
 });
 
+it('appears once the account can be read again', async () => {
+  main.getUserProfile.mockResolvedValueOnce(undefined);
+  main.getCurrentOrganization.mockRejectedValueOnce(new Error('closed'));
+  await open();
+  expect(rows()).toEqual([]);
+  await comeBack();
+  await shows(ALL);
+});
+
 it('disconnects only what was clicked twice, with no news between the clicks', async () => {
   main.disconnectOrgConnector.mockResolvedValue({ status: 'ok' });
   await open();
