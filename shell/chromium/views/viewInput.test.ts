@@ -144,3 +144,14 @@ it('shows the last of many changes also when the window had no time for all', as
   await busy;
   await expect.poll(seen).toBe(red);
 });
+
+it('comes back above what the page has drawn anew', async () => {
+  view.hide();
+  await page.evaluate(`document.querySelector('main').insertAdjacentHTML('beforeend',
+    '<div id="screen" style="position: fixed; inset: 0"></div>')`);
+  view.show();
+  await click('#person');
+  await page.keyboard.type('seen');
+  await expect.poll(() => inside('person.value')).toBe('seen');
+  await page.locator('#screen').evaluate((screen) => screen.remove());
+});

@@ -27,6 +27,8 @@ export function drawViews(port: Port): void {
     const place = value as ViewPlace;
     const view = views.get(place.id) ?? (place.bounds && open(place));
     if (!view) return;
+    // What the page has drawn anew since would lie above it, as after a sign-in.
+    if (view.host.hidden && place.bounds) view.host.parentElement?.append(view.host);
     // A hidden one keeps its picture, which is there at once when it is shown again.
     view.host.hidden = !place.bounds;
     if (!place.bounds) return;
