@@ -153,5 +153,5 @@ it('comes back above what the page has drawn anew', async () => {
   await click('#person');
   await page.keyboard.type('seen');
   await expect.poll(() => inside('person.value')).toBe('seen');
-  await page.locator('#screen').evaluate((screen) => screen.remove());
+  await page.evaluate(`document.querySelector('#screen').remove()`);
 });
