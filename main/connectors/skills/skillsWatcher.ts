@@ -4,6 +4,7 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { Emit } from '@/bridge/events';
 import { backoffLadder } from '@/main/core/backoffLadder';
+import { isEnoent } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { DebouncedEntryEmitter } from '@/main/workspace/watch/debouncedEntryEmitter';
 import { backendForPlatform, type Subscribe, type WatchCallback } from '@/main/workspace/watch/nativeWatch';
@@ -88,7 +89,8 @@ export class SkillsWatcher {
       this.watch(root);
       return;
     }
-    if (!this.hasWarned) log.warn({ root }, ROOT_UNREACHABLE_MSG, trouble);
+    // That there is none yet needs no trace of the call: every new user's log begins with it.
+    if (!this.hasWarned) log.warn({ root }, ROOT_UNREACHABLE_MSG, ...(isEnoent(trouble) ? [] : [trouble]));
     this.hasWarned = true;
     this.pollTimer = setTimeout(() => void this.awaitRoot(root), this.pollDelays.next());
   }
