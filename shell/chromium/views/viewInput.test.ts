@@ -8,6 +8,7 @@ const SITE = `<!doctype html><title>Site</title>
   <button id="copy" onclick="navigator.clipboard.writeText('from the button')">Copy</button>
   <p id="words">several words <a href="/">and a link</a></p>
   <div id="box" draggable="true"></div> <div id="target"></div>
+  <iframe id="frame" srcdoc="<body style='margin: 0'><input id='person'>"></iframe>
   <p style="margin-top: 3000px">end</p>
   <script>
     const heard = [];
@@ -91,6 +92,15 @@ it('shares the clipboard with the window, as far as the user acts', async () => 
   await inside(`navigator.clipboard.writeText('by itself')`);
   await click('#copy');
   await expect.poll(copied).toBe('from the button');
+
+  // A frame that gets the focus hears of what it missed, and the user has copied something else since.
+  await page.locator('#own').fill('copied since');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Control+c');
+  await click('#frame');
+  await page.keyboard.press('Control+v');
+  await expect.poll(() => inside('frames[0].person.value')).toBe('copied since');
+  expect(await copied()).toBe('copied since');
 });
 
 it('takes the mouse: the wheel, selecting beyond its edge, dragging, and the look of the pointer', async () => {

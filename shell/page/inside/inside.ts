@@ -35,8 +35,14 @@ function watchCopying(): void {
   // Told when the event is over, and with it the copying. One that the page made up copies nothing.
   const report = ({ isTrusted }: Event) => isTrusted && setTimeout(() => tell('copied', null));
   for (const type of ['copy', 'cut'] as const) window.addEventListener(type, report);
+  // With the focus a document hears of what it missed, and the user may have copied something elsewhere since.
+  let hasJustFocus = false;
+  window.addEventListener('focus', () => {
+    hasJustFocus = true;
+    setTimeout(() => (hasJustFocus = false));
+  });
   // A page's own buttons copy without those events.
-  navigator.clipboard?.addEventListener('clipboardchange', report);
+  navigator.clipboard?.addEventListener('clipboardchange', (event) => hasJustFocus || report(event));
 }
 
 /** The whole history is read with every step in it, and some of it is stored. */
