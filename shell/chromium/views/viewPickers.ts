@@ -1,5 +1,5 @@
 // The pop-ups of a view's fields, which the window shows in place of the view's own browser.
-import { INSIDE_CHOOSE, pickerChannel, type PickerChoice } from '../../wire';
+import { INSIDE_CHOOSE, pickerChannel, type Picker, type PickerChoice } from '../../wire';
 import type { Session } from '../connection';
 import type { ChromiumPage } from '../page';
 import type { InsidePort } from './insidePort';
@@ -23,8 +23,15 @@ export class ViewPickers {
       // Closes the one that nobody sees; it takes the key before the page does.
       session.tell('Input.dispatchKeyEvent', ESCAPE);
       this.choose = (choice) => run(`${INSIDE_CHOOSE}(${JSON.stringify(choice)})`);
-      this.page.sendOwn('view-picker', { id: this.id, picker: { ...picker, at: picker.at ?? this.input.pointer } });
+      this.show({ ...picker, at: picker.at ?? this.input.pointer });
     });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if ((frame as { parentId?: string }).parentId === undefined) this.show(undefined);
+    });
+  }
+
+  private show(picker: Picker | undefined): void {
+    this.page.sendOwn('view-picker', { id: this.id, picker });
   }
 
   end(): void {

@@ -42,6 +42,7 @@ beforeEach(() => test.load());
 it('shows the pop-ups of fields in the window, and writes the choice back', async () => {
   await click('#fruit');
   await expect.poll(shown).toBe(1);
+  await inside(`fruit.prepend(new Option('Came meanwhile'))`);
   // Past the one that cannot be chosen.
   await press('ArrowDown', 'Enter');
   await expect.poll(() => inside('[fruit.value, ...heard]')).toEqual(['Plum', 'input fruit', 'change fruit']);

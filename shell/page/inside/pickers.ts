@@ -12,8 +12,14 @@ const GESTURES = ['mousedown', 'keydown'];
 /** What the pop-up takes over from its field. */
 const STYLES = ['font', 'color', 'backgroundColor', 'colorScheme', 'direction'] as const;
 
+/** A longer list would hold up the window for seconds. What is left out is reached by typing in the closed field. */
+const MAX_OPTIONS = 5000;
+const LABEL_LENGTH = 1000;
+
 /** The one whose pop-up was asked for last. */
 let field: Field | undefined;
+/** What that pop-up offers, whatever the page does to its list meanwhile. */
+let offered: HTMLOptionElement[] = [];
 
 const isPicked = (element: EventTarget | undefined): element is Field =>
   (element instanceof HTMLSelectElement || element instanceof HTMLInputElement) &&
@@ -24,28 +30,35 @@ const isPicked = (element: EventTarget | undefined): element is Field =>
 const describeOption = (option: HTMLOptionElement): PickerOption => {
   const group = option.closest('optgroup');
   return {
-    label: option.label,
+    label: option.label.slice(0, LABEL_LENGTH),
     isDisabled: option.disabled || group?.disabled === true,
     isHidden: getComputedStyle(option).display === 'none',
-    group: group?.label,
+    group: group?.label.slice(0, LABEL_LENGTH),
   };
 };
+
+/** Those around the chosen one, if there are too many. */
+function offer({ options, selectedIndex }: HTMLSelectElement): HTMLOptionElement[] {
+  const start = Math.min(selectedIndex - MAX_OPTIONS / 2, options.length - MAX_OPTIONS);
+  return Array.from(options).slice(Math.max(0, start)).slice(0, MAX_OPTIONS);
+}
 
 function describe(element: Field): Picker {
   const { x, y, width, height } = element.getBoundingClientRect();
   const style = getComputedStyle(element);
   const isSelect = element instanceof HTMLSelectElement;
+  offered = isSelect ? offer(element) : [];
   const { min, max, step } = isSelect ? { min: '', max: '', step: '' } : element;
   return {
     at: toViewPoint({ x, y }),
     width,
     height,
     type: isSelect ? 'select' : element.type,
-    value: isSelect ? String(element.selectedIndex) : element.value,
+    value: isSelect ? String(offered.findIndex(({ selected }) => selected)) : element.value,
     min,
     max,
     step,
-    options: isSelect ? Array.from(element.options, describeOption) : [],
+    options: offered.map(describeOption),
     style: Object.fromEntries(STYLES.map((name) => [name, style[name]])),
   };
 }
@@ -76,7 +89,11 @@ export function watchPickers(tell: (picker: Picker) => void): void {
 }
 
 export function choose({ event, value }: PickerChoice): void {
-  if (field instanceof HTMLSelectElement) field.selectedIndex = Number(value);
-  else if (field) field.value = value;
+  // The first of the two events brings the value; what the page then makes of it stays.
+  if (event === 'input' && field instanceof HTMLSelectElement) {
+    const option = offered[Number(value)];
+    if (option && Array.from(field.options).includes(option)) option.selected = true;
+    else field = undefined;
+  } else if (event === 'input' && field) field.value = value;
   field?.dispatchEvent(new Event(event, { bubbles: true, composed: event === 'input' }));
 }

@@ -17,10 +17,11 @@ export function drawPickers(port: Port, views: Map<number, DrawnView>): void {
   let last: HTMLElement | undefined;
 
   port.subscribe('#view-picker', (message) => {
-    const { id, picker } = message as { id: number; picker: Picker };
+    const { id, picker } = message as { id: number; picker?: Picker };
     const view = views.get(id);
-    last?.remove();
-    if (!view) return;
+    // A page that goes takes along its own pop-up alone.
+    if (picker || view?.host.contains(last ?? null)) last?.remove();
+    if (!view || !picker) return;
     const twin = picker.type === 'select' ? makeSelect(picker) : makeInput(picker);
     twin.tabIndex = -1;
     const { at, width, height, style } = picker;
