@@ -10,8 +10,7 @@ const STYLES = `${CONTROLS}
   dialog { width: min(560px, 90vw); height: min(460px, 90vh); padding: 16px; margin: auto; }
   dialog[open] { display: flex; flex-direction: column; gap: 12px; }
   dialog::backdrop { background: #00000080; }
-  .list { flex: 1; overflow: auto; scrollbar-width: thin; scrollbar-color: var(--border-emphasis, #80808066) transparent;
-    padding: 4px; border: 1px solid var(--border, #80808040); border-radius: 6px; }
+  .list { flex: 1; overflow: auto; padding: 4px; border: 1px solid var(--border, #80808040); border-radius: 6px; }
   .entry { height: 26px; padding: 3px 8px; border-radius: 4px; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
   .entry[aria-selected=true] { background: var(--selected, #80808029); }
   .end { justify-content: flex-end; }

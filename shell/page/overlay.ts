@@ -2,7 +2,8 @@
 
 const BASE = `
   :host { all: initial; }
-  * { box-sizing: border-box; margin: 0; }
+  * { box-sizing: border-box; margin: 0;
+    scrollbar-width: thin; scrollbar-color: var(--border-emphasis, #80808066) transparent; }
   .panel {
     color: var(--foreground, light-dark(#1c1c24, #ececf2)); background: var(--raised, light-dark(#fff, #272734));
     border: 1px solid var(--border, light-dark(#e1e1e6, #2c2c39)); border-radius: 10px;

@@ -7,13 +7,14 @@ import type { DrawnView } from './drawnView';
 
 const STYLES = `${CONTROLS}
   .cover { position: absolute; inset: 0; display: flex; padding: 16px; background: var(--overlay, #00000080); }
-  form { outline: none; display: flex; flex-direction: column; gap: 12px; width: 400px; max-height: 100%; margin: auto; padding: 16px;
+  form { min-width: 0; display: flex; flex-direction: column; gap: 12px; width: 400px; max-height: 100%; margin: auto; padding: 16px;
     box-shadow: var(--shadow-dialog, 0 24px 64px -16px #0006); }
+  form:focus-visible { outline: none; }
   h2 { overflow-wrap: anywhere; }
   p { overflow: auto; white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; }
   input { flex: none; }
-  .row { flex-wrap: wrap; justify-content: flex-end; }
-  .stop { margin-right: auto; }
+  .row { flex-wrap: wrap; }
+  .row .row { margin-left: auto; }
 `;
 
 interface DrawnBox {
@@ -58,8 +59,8 @@ function draw(view: DrawnView, box: ViewBox, answer: (answer: BoxAnswer) => void
   const form = make('form', { tabIndex: -1, className: 'panel', role: 'alertdialog', ariaLabel: `${box.from} says` });
   const text = make('input', { type: 'text', value: box.text, ariaLabel: 'Answer' });
   const accept = make('button', { textContent: 'OK', className: 'main' });
-  const button = (textContent: string, className: string, given: BoxAnswer) => {
-    const element = make('button', { type: 'button', textContent, className });
+  const button = (textContent: string, given: BoxAnswer) => {
+    const element = make('button', { type: 'button', textContent });
     element.addEventListener('click', () => answer(given));
     return element;
   };
@@ -68,9 +69,8 @@ function draw(view: DrawnView, box: ViewBox, answer: (answer: BoxAnswer) => void
     make('p', { textContent: box.message }),
     ...(box.kind === 'prompt' ? [text] : []),
     line(
-      ...(box.canStop ? [button('Stop asking', 'stop', { accept: false, stop: true })] : []),
-      ...(box.kind === 'alert' ? [] : [button('Cancel', '', { accept: false })]),
-      accept,
+      ...(box.canStop ? [button('Stop asking', { accept: false, stop: true })] : []),
+      line(...(box.kind === 'alert' ? [] : [button('Cancel', { accept: false })]), accept),
     ),
   );
   form.addEventListener('submit', (event) => {
