@@ -1,6 +1,7 @@
 // The document in the window: loading it, talking with it, and noticing when it dies or hangs.
 import type { MessageSender, Page, PageEvents, Shortcut, Unsubscribe } from '../contract';
-import { BINDING, INBOX, OWN_CHANNEL, unpack, type Clip, type MessageToMain, type WatchedShortcut } from '../wire';
+import type { Clip } from '../viewWire';
+import { BINDING, INBOX, OWN_CHANNEL, unpack, type MessageToMain, type WatchedShortcut } from '../wire';
 import { isAppPage, toAppUrl, toBrowserUrl } from './addresses';
 import type { ChannelRegistry } from './channels';
 import type { Params, Session } from './connection';

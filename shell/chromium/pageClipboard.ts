@@ -1,5 +1,5 @@
 // Puts things on the desktop's clipboard, by way of the window's page.
-import type { Clip } from '../wire';
+import type { Clip } from '../viewWire';
 import type { Session } from './connection';
 import { toBase64 } from './pageStream';
 

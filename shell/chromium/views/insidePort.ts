@@ -1,7 +1,7 @@
 // Hears the shell's own script within a view's documents, those of frames included. It runs in a world that the
 // documents cannot see, so nothing that arrives here was made up by a page; what it tells of a page is still that
 // page's word.
-import { INSIDE_BINDING, INSIDE_WORLD, type InsideMessage, type InsideMessages } from '../../wire';
+import { INSIDE_BINDING, INSIDE_WORLD, type InsideMessage, type InsideMessages } from '../../viewWire';
 import type { Session } from '../connection';
 
 /** Gets also a way to run code where the document spoke, as the user's doing. */

@@ -1,6 +1,6 @@
 // One embedded view: a page of its own in the views' browser, its place in the window, and what is known of it.
 import type { AppearanceName, Rectangle, Shortcut, Unsubscribe, View, ViewEvents } from '../../contract';
-import type { InsideMessages } from '../../wire';
+import type { InsideMessages } from '../../viewWire';
 import type { Session } from '../connection';
 import { Emitter } from '../emitter';
 import type { ChromiumWindow } from '../window';

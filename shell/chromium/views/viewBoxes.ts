@@ -1,6 +1,6 @@
 // The boxes of a view's page: alert, confirm and prompt. Its scripts stand still until the user has answered, so the
 // window draws them over the view alone, and everything else goes on.
-import { boxChannel, type BoxAnswer, type ViewBox } from '../../wire';
+import { boxChannel, type BoxAnswer, type ViewBox } from '../../viewWire';
 import type { Params, Session } from '../connection';
 import type { ChromiumPage } from '../page';
 

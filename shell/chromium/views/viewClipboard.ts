@@ -1,6 +1,6 @@
 // The clipboard of the views' browser, which is not the desktop's. A blank page of the shell reads and writes it, by
 // the plain editing commands: they need no permission.
-import type { Clip } from '../../wire';
+import type { Clip } from '../../viewWire';
 import type { Session } from '../connection';
 import type { OpenViewBrowser, ViewBrowser } from './viewBrowser';
 

@@ -1,5 +1,5 @@
 // Hands what the user does over a view's picture to its page, and brings back what the page copies.
-import { viewChannel, type Point, type ViewInput as Input } from '../../wire';
+import { viewChannel, type Point, type ViewInput as Input } from '../../viewWire';
 import type { Session } from '../connection';
 import type { ChromiumPage } from '../page';
 import type { InsidePort } from './insidePort';

@@ -1,5 +1,5 @@
 // The pop-ups of a view's fields, which the window shows in place of the view's own browser.
-import { INSIDE_CHOOSE, pickerChannel, type Picker, type PickerChoice } from '../../wire';
+import { INSIDE_CHOOSE, pickerChannel, type Picker, type PickerChoice } from '../../viewWire';
 import type { Session } from '../connection';
 import type { ChromiumPage } from '../page';
 import type { InsidePort } from './insidePort';

@@ -2,7 +2,8 @@
 // message, hold up none, and a busy page gets the newest alone.
 import { randomUUID } from 'node:crypto';
 import type { Size, Unsubscribe } from '../../contract';
-import { BODY_PATH, joinBody, type PictureHead } from '../../wire';
+import type { PictureHead } from '../../viewWire';
+import { BODY_PATH, joinBody } from '../../wire';
 import type { ChromiumPage } from '../page';
 
 export class ViewPictures {

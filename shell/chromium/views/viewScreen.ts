@@ -1,7 +1,7 @@
 // Brings a view's picture into the window. The browser sends no more while two pictures wait for their word of receipt,
 // and never again what has changed meanwhile: so each gets it at once.
 import type { Rectangle, Unsubscribe } from '../../contract';
-import type { ViewPlace } from '../../wire';
+import type { ViewPlace } from '../../viewWire';
 import type { Params, Session } from '../connection';
 import type { ChromiumPage } from '../page';
 import { ViewPictures } from './viewPictures';

@@ -1,6 +1,6 @@
 // The shell's script within every document of an embedded view, in a world that the document cannot see: tells the
 // shell what its protocol does not.
-import { INSIDE_BINDING, INSIDE_CHOOSE, type InsideMessages } from '../../wire';
+import { INSIDE_BINDING, INSIDE_CHOOSE, type InsideMessages } from '../../viewWire';
 import { watchMenus } from './menu';
 import { choose, watchPickers } from './pickers';
 import { watchPointer } from './pointer';

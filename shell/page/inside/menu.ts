@@ -1,5 +1,5 @@
 // The context menus that the user asks for in a page.
-import type { InsideMessages } from '../../wire';
+import type { InsideMessages } from '../../viewWire';
 import { describeMenuRequest } from '../menuRequest';
 import { toViewPoint } from './place';
 

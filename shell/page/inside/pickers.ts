@@ -1,6 +1,6 @@
 // The pop-ups of fields: options, dates, times, colours. A page's browser opens them where nobody sees them; the shell
 // then shows the window's own in their place.
-import type { Picker, PickerChoice, PickerOption } from '../../wire';
+import type { Picker, PickerChoice, PickerOption } from '../../viewWire';
 import { toViewPoint } from './place';
 
 type Field = HTMLSelectElement | HTMLInputElement;

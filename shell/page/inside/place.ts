@@ -1,5 +1,5 @@
 // Where a document lies in its view.
-import type { Point } from '../../wire';
+import type { Point } from '../../viewWire';
 
 /** A point of this document as one of the view; unknown within a frame whose surroundings are of another origin. */
 export function toViewPoint({ x, y }: Point): Point | undefined {

@@ -1,5 +1,6 @@
 // Draws what the page of an embedded view asks (alert, confirm, prompt) over that view alone.
-import { boxChannel, OWN_CHANNEL, type BoxAnswer, type ViewBox } from '../../wire';
+import { boxChannel, type BoxAnswer, type ViewBox } from '../../viewWire';
+import { OWN_CHANNEL } from '../../wire';
 import { isEditable } from '../menuRequest';
 import { CONTROLS, createOverlay, line, make } from '../overlay';
 import type { Port } from '../port';

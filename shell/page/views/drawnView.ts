@@ -1,5 +1,5 @@
 // What the page holds of an embedded view.
-import type { ViewPlace } from '../../wire';
+import type { ViewPlace } from '../../viewWire';
 
 export interface DrawnView {
   /** Stands for the view in the page's events. */

@@ -1,6 +1,6 @@
 // Keys, input methods and the clipboard while an embedded view has the focus: its page gets them, and the application's
 // page sees nothing of them.
-import type { Clip, ViewInput } from '../../wire';
+import type { Clip, ViewInput } from '../../viewWire';
 import { isMac } from '../input';
 import { macCommands } from './macCommands';
 import { modifiersOf } from './mouse';

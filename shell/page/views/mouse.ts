@@ -1,5 +1,5 @@
 // The mouse over the picture of an embedded view.
-import type { ViewInput } from '../../wire';
+import type { ViewInput } from '../../viewWire';
 import type { DrawnView } from './drawnView';
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'];

@@ -1,6 +1,7 @@
 // Pop-ups of the fields in embedded views. An invisible twin of the field stands over it in the window, so that the
 // window's browser shows the real pop-up there.
-import { OWN_CHANNEL, pickerChannel, type Picker, type PickerChoice } from '../../wire';
+import { pickerChannel, type Picker, type PickerChoice } from '../../viewWire';
+import { OWN_CHANNEL } from '../../wire';
 import { createOverlay, make } from '../overlay';
 import type { Port } from '../port';
 import type { DrawnView } from './drawnView';

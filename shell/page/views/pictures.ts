@@ -1,5 +1,5 @@
 // The pictures of an embedded view, fetched from the main process and drawn into the view's canvas.
-import type { PictureHead } from '../../wire';
+import type { PictureHead } from '../../viewWire';
 import type { Port } from '../port';
 import type { DrawnView } from './drawnView';
 

@@ -1,5 +1,6 @@
 // Draws the embedded views over the page, each where the main process wants it.
-import { OWN_CHANNEL, viewChannel, type ViewPlace } from '../../wire';
+import { viewChannel, type ViewPlace } from '../../viewWire';
+import { OWN_CHANNEL } from '../../wire';
 import { createOverlay, make } from '../overlay';
 import type { Port } from '../port';
 import { drawBoxes } from './boxes';
