@@ -73,7 +73,9 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
       this.emit('gesture', undefined);
     });
     this.pickers = new ViewPickers(id, window.page, this.input);
-    this.boxes = new ViewBoxes(id, window.page, (url) => context.addresses.toApp(url));
+    const toApp = (url: string) => context.addresses.toApp(url);
+    // With the answer the focus is back in the page, which may at once ask for a file.
+    this.boxes = new ViewBoxes(id, window.page, toApp, () => (this.input.hasFocus = true));
     // Begins now, so that the first page comes sooner.
     this.begin();
   }
@@ -216,6 +218,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   }
 
   private onMenu({ at = this.input.pointer, ...request }: InsideMessages['menu']): void {
+    if (!this.input.hasFocus) return;
     const zoom = this.window.page.getZoomFactor();
     this.emit('context-menu', {
       ...request,
@@ -263,7 +266,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     this.pickers.connect(session, inside);
     this.boxes.connect(session);
     inside.on('menu', (request) => this.onMenu(request));
-    const files = new ViewFiles(this.context.chooseFiles);
+    const files = new ViewFiles(async (options) => (this.input.hasFocus ? this.context.chooseFiles(options) : []));
     const frames = new ViewFrames(targetId, (frame) => {
       this.navigation.watchRequests(frame);
       return Promise.all([inside.open(frame), files.open(frame)]);

@@ -20,8 +20,12 @@ export class ViewBoxes {
     private readonly page: ChromiumPage,
     /** The application's address for one of the views' browser. */
     private readonly toAppUrl: (browserUrl: string) => string,
+    onAnswer: () => void,
   ) {
-    page.own.set(boxChannel(id), (answer: BoxAnswer) => this.answer(answer));
+    page.own.set(boxChannel(id), (answer: BoxAnswer) => {
+      onAnswer();
+      this.answer(answer);
+    });
   }
 
   connect(session: Session): void {

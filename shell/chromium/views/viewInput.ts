@@ -13,6 +13,8 @@ const GESTURES: unknown[] = ['mousePressed', 'keyDown', 'rawKeyDown'];
 export class ViewInput {
   /** Where the mouse was last. */
   pointer: Point = { x: 0, y: 0 };
+  /** A page that answers late must not open something under the hands of a user who has gone on elsewhere. */
+  hasFocus = false;
   private session?: Session;
   /** What must have happened before the next key or click may arrive. */
   private ready: Promise<unknown> = Promise.resolve();
@@ -63,6 +65,7 @@ export class ViewInput {
       this.send('Input.dispatchKeyEvent', input.event ?? { type: 'rawKeyDown', commands: ['paste'] });
       this.gesture();
     } else if (input.type === 'focus') {
+      this.hasFocus = input.focused;
       this.wait((session) => this.focus(session, input.focused));
     } else if (input.type === 'insert') this.send('Input.insertText', { text: input.text });
     else {

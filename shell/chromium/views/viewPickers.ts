@@ -20,6 +20,8 @@ export class ViewPickers {
 
   connect(session: Session, inside: InsidePort): void {
     inside.on('picker', (picker, run) => {
+      // The page's own is closed already.
+      if (!this.input.hasFocus) return;
       // Closes the one that nobody sees; it takes the key before the page does.
       session.tell('Input.dispatchKeyEvent', ESCAPE);
       this.choose = (choice) => run(`${INSIDE_CHOOSE}(${JSON.stringify(choice)})`);

@@ -138,3 +138,15 @@ it('tells of context menus that the page leaves to the shell, whose commands act
   await choose('paste');
   await expect.poll(() => inside('person.value')).toBe('Ada');
 });
+
+it('opens nothing when the page answers late, and the user has gone on elsewhere', async () => {
+  await inside(`fruit.onmousedown = () => {
+    for (const end = performance.now() + 500; performance.now() < end; );
+    heard.push('late');
+  }`);
+  await click('#fruit');
+  await page.locator('#own').focus();
+  await expect.poll(() => inside('heard')).toEqual(['late']);
+  await expect.poll(() => inside(`fruit.matches(':open')`)).toBe(false);
+  expect(await shown()).toBe(0);
+});
