@@ -47,10 +47,11 @@ it('signs out between two sign-ins, however fast the user is', async () => {
   await expect.poll(() => received(PROBE)).toHaveLength(1);
   expect(await main.ask('disconnectConnector', 'granola')).toMatchObject({ reload: { status: 'busy' } });
   await main.ask('connectConnector', 'granola');
-  expect(states(main)).toEqual(['authenticating', 'cancelled']);
+  // Also while it waits, the page offers no other sign-in.
+  expect(states(main)).toEqual(['authenticating', 'cancelled', 'authenticating']);
   gate.open();
   await main.next('connectorAuthStateChanged', ({ status }) => status === 'authenticated');
-  expect(states(main).slice(2)).toEqual(['forgotten', 'authenticating', 'authenticated']);
+  expect(states(main).slice(3)).toEqual(['forgotten', 'authenticated']);
 });
 
 it('leaves a server its sign-in until the agent has let go of it', async () => {
@@ -75,7 +76,7 @@ it('does not sign in for a connector that was disconnected again while its sign-
   gate.open();
   await main.next('connectorForgetStateChanged');
   await main.ask('getHarnessMcpConfig');
-  expect(states(main)).toEqual(['forgotten']);
+  expect(states(main)).toEqual(['authenticating', 'forgotten']);
 });
 
 it('repeats a failed sign-out before the next sign-in', async () => {
@@ -87,7 +88,7 @@ it('repeats a failed sign-out before the next sign-in', async () => {
   setScript(signedIn);
   await main.ask('connectConnector', 'granola');
   await main.next('connectorAuthStateChanged', ({ status }) => status === 'authenticated');
-  expect(states(main)).toEqual(['failed', 'failed', 'forgotten', 'authenticating', 'authenticated']);
+  expect(states(main)).toEqual(['failed', 'failed', 'authenticating', 'forgotten', 'authenticated']);
 });
 
 it('learns once in a run which connectors are signed in', async () => {

@@ -78,7 +78,7 @@ export class ConnectorAuthService {
   private start(id: string, signIn: (signal: AbortSignal) => Promise<ConnectorAuthState>): void {
     if (this.isDisposed) return;
     this.cancel(id);
-    this.emitState(id, { status: 'authenticating' });
+    if (this.lastStates.get(id)?.status !== 'authenticating') this.emitState(id, { status: 'authenticating' });
     const handle = new AbortController();
     const work = signIn(handle.signal)
       .catch((): ConnectorAuthState => ({ status: 'failed' }))
@@ -182,7 +182,8 @@ export class ConnectorAuthService {
     log.info(`dispose: aborted ${flows.length} in-flight sign-in flow(s), ${checks.length} check(s)`);
   }
 
-  private emitState(id: string, state: ConnectorAuthState): void {
+  /** A sign-in tells of its own states. From outside comes what is true before it can start. */
+  emitState(id: string, state: ConnectorAuthState): void {
     log.info(`${id} -> ${state.status}${state.error ? `: ${state.error}` : ''}`);
     this.beginEpoch(id);
     this.lastStates.set(id, state);

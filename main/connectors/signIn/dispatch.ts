@@ -86,6 +86,10 @@ export function dispatchForgetForConnector(
 /** After a connect: signs in, once nothing of the connector's past is left. */
 export async function dispatchAuthOnConnect(entry: ConnectorCatalogEntry, services: SignInServices): Promise<void> {
   const { connectorAuth, harnessMcpConfigService } = services;
+  if (entry.authMode === 'none') return;
+  // What waits below can take as long as the user leaves a keychain's question open. Until then the page would show how
+  // the connector stood before, and offer to begin a second sign-in.
+  connectorAuth.emitState(entry.id, { status: 'authenticating' });
   try {
     await connectorAuth.settlement(entry.id);
     await finishSignOut(entry, services);
@@ -94,6 +98,7 @@ export async function dispatchAuthOnConnect(entry: ConnectorCatalogEntry, servic
     dispatchAuthForConnector(entry, services);
   } catch (error) {
     log.warn(`no sign-in dispatch for ${entry.id}: ${errorMessage(error)}`);
+    connectorAuth.emitState(entry.id, { status: 'failed', error: errorMessage(error) });
   }
 }
 
