@@ -1,4 +1,4 @@
-// The document in the window: loading it, talking with it, and noticing when it dies or hangs.
+// The document in the window: loading it, talking with it, and noticing when it dies.
 import type { MessageSender, Page, PageEvents, Shortcut, Unsubscribe } from '../contract';
 import type { Clip } from '../viewWire';
 import { BINDING, INBOX, OWN_CHANNEL, unpack, type MessageToMain, type WatchedShortcut } from '../wire';
@@ -6,12 +6,9 @@ import { isAppPage, toAppUrl, toBrowserUrl } from './addresses';
 import type { ChannelRegistry } from './channels';
 import type { Params, Session } from './connection';
 import { Emitter } from './emitter';
+import { Heartbeat } from './heartbeat';
 import { copyClip, copyPng } from './pageClipboard';
 import { PageStream } from './pageStream';
-
-/** How often the page is asked for a sign of life, and how many are missed until it counts as hung. */
-const HEARTBEAT_MS = 1000;
-const MISSED_BEATS = 5;
 
 /** Among the modifiers of a key. */
 const WITH_SHIFT = 8;
@@ -74,9 +71,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   private readonly shortcuts = new Map<number, { watched: WatchedShortcut; handler: () => void }>();
   private lastShortcut = 0;
-  private beat?: NodeJS.Timeout;
-  private missed = 0;
-  private hung = false;
+  private readonly heartbeat = new Heartbeat((isHung) => this.emit(isHung ? 'unresponsive' : 'responsive', undefined));
   private zoomFactor = 1;
 
   constructor(
@@ -119,7 +114,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       session.send('Runtime.addBinding', { name: BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.context.bridgeScript }),
     ]);
-    this.beat = setInterval(() => this.askForLife(), HEARTBEAT_MS);
+    this.heartbeat.begin(session);
     this.attach(session);
     await prepared;
   }
@@ -127,8 +122,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   /** The process of the page ended. */
   onCrashed(status: string, exitCode: number): void {
     this.crashed = true;
-    this.hung = false;
-    this.missed = 0;
+    this.heartbeat.end();
     this.stream.close();
     // The browser would show a page of its own about the crash.
     this.session?.tell('Page.navigate', { url: this.startPage });
@@ -138,7 +132,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   destroy(): void {
     if (this.destroyed) return;
     this.destroyed = true;
-    clearInterval(this.beat);
+    this.heartbeat.end();
     this.stream.close();
     this.nextStream?.close();
   }
@@ -281,6 +275,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   private onNavigated({ parentId, url, urlFragment = '' }: Frame): void {
     if (parentId || url === this.startPage) return;
     this.browserUrl = url + urlFragment;
+    if (this.crashed) this.heartbeat.begin(this.session!);
     this.crashed = false;
     this.stream.close();
     this.stream = (isAppPage(url, this.context.devServerUrl) && this.nextStream) || this.newStream();
@@ -388,30 +383,6 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       'shortcuts',
       [...this.shortcuts.values()].map(({ watched }) => watched),
     );
-  }
-
-  // --- Signs of life
-
-  private askForLife(): void {
-    if (this.crashed || !this.session) return;
-    if (this.missed === 0) {
-      this.session.send('Runtime.evaluate', { expression: '1' }).then(
-        () => this.onAlive(),
-        () => this.onAlive(),
-      );
-    }
-    // Beats are counted, not time, so that a computer that slept does not make the page look hung.
-    this.missed += 1;
-    if (this.missed === MISSED_BEATS + 1) {
-      this.hung = true;
-      this.emit('unresponsive', undefined);
-    }
-  }
-
-  private onAlive(): void {
-    this.missed = 0;
-    if (this.hung && !this.crashed) this.emit('responsive', undefined);
-    this.hung = false;
   }
 }
 
