@@ -16,7 +16,7 @@ export class ProcessMetrics implements Metrics {
   constructor(private readonly window: () => ChromiumWindow | undefined) {}
 
   async read(): Promise<ProcessFigures[]> {
-    const processes = (await this.window()?.listProcesses()) ?? [];
+    const processes = (await this.window()?.browser.listProcesses()) ?? [];
     const known = [
       { type: 'main' as const, pid: process.pid },
       ...processes.map(({ type, id }) => ({ type: TYPES[type] ?? 'utility', pid: id })),

@@ -54,7 +54,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     hasWindow: () => openWindow() !== undefined,
     focusWindow: () => openWindow()?.focus(),
     finish: async () => {
-      await Promise.all([window?.end(), views.end()]);
+      await Promise.all([window?.browser.end(), views.end()]);
       // A window that closes may still have its place stored.
       await store.settled();
     },

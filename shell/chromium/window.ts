@@ -1,44 +1,29 @@
-// The window around the page: one running Chromium. Chromium reports hardly anything of its window by itself, so its
-// place and state are asked for regularly, and whenever the page sees a change.
+// The window around the page: its place and state, and the commands that change them. Chromium reports hardly anything
+// of its window by itself, so it is asked for both regularly, and whenever the page sees a change.
 import { setTimeout as delay } from 'node:timers/promises';
 import type { AppWindow, Display, Rectangle, Size, WindowEvents, WindowOptions } from '../contract';
 import type { WindowReport } from '../wire';
-import { appOrigins, isAppPage } from './addresses';
-import { blankPage, windowArguments, type WindowArguments } from './browserArguments';
-import { BrowserProcess, type BrowserOptions } from './browserProcess';
 import type { Params, Session } from './connection';
 import { Emitter } from './emitter';
-import { ChromiumPage, type PageContext } from './page';
-import { RequestServer, type SchemeRegistry } from './requests';
+import type { ChromiumPage } from './page';
+import { WindowBrowser, type WindowBrowserContext } from './windowBrowser';
 
 const POLL_MS = 500;
 
 type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
-export interface WindowContext extends PageContext {
-  schemes: SchemeRegistry;
-  browser: Pick<BrowserOptions, 'program' | 'profileDir'> & Pick<WindowArguments, 'headless' | 'debugPort'>;
-  /** Stands in the title bar until the first page is there. */
-  title: string;
+export interface WindowContext extends WindowBrowserContext {
   /** What the page sees of the system's appearance, and the displays as the browser knows them. */
   onAppearance(dark: boolean): void;
   onDisplays(displays: Display[]): void;
-  /** The browser ended before its window was there. */
-  onFailedStart(complaint: string): void;
 }
 
 export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
+  readonly browser: WindowBrowser;
   readonly page: ChromiumPage;
-  /** Settles when no process of the window is left. */
-  readonly gone: Promise<void>;
-  private readonly process: Promise<BrowserProcess>;
-  private windowId?: number;
-  private browser?: Session;
-  private session?: Session;
-  private targetId = '';
+  /** The browser's side of the window, once that is there. */
+  private target?: { browser: Session; session: Session; windowId: unknown };
   private poll?: NodeJS.Timeout;
-  private destroyed = false;
-  private ending = false;
   private commanding = false;
   private shown = false;
 
@@ -60,121 +45,32 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     const { x, y, width, height } = options;
     this.bounds = this.normalBounds = { x: x ?? 0, y: y ?? 0, width, height };
     this.contentSize = { width, height };
-    const startPage = blankPage(context.title, options.backgroundColor);
-    this.page = new ChromiumPage(context, startPage);
+    this.browser = new WindowBrowser(
+      options,
+      context,
+      (...opened) => this.onOpened(...opened),
+      () => this.onClosed(),
+    );
+    this.commands = this.browser.opened;
+    this.page = this.browser.page;
     this.page.own.set('window', (report: WindowReport) => this.onReport(report));
     this.page.once('loaded', () => this.showReady());
-
-    const args = windowArguments({
-      ...context.browser,
-      hasDevServer: context.devServerUrl !== undefined,
-      startPage,
-      size: { width, height },
-      ...(x !== undefined && y !== undefined && { position: { x, y } }),
-    });
-    this.process = BrowserProcess.start({ ...context.browser, args });
-    const there = this.process.then((process) => this.connect(process));
-    this.commands = there;
-    there.catch(() => {});
-    this.gone = this.process.then(async (process) => {
-      const complaint = await process.ended;
-      if (!this.session && !this.ending) context.onFailedStart(complaint);
-      this.onClosed();
-    });
-    this.gone.catch((error: unknown) => context.onFailedStart(String(error)));
   }
 
-  // --- Start and end
-
-  /** Settles when the browser's window is there and can be commanded. */
-  private connect({ connection }: BrowserProcess): Promise<void> {
-    const { browser } = connection;
-    this.browser = browser;
-    return new Promise((resolve) => {
-      const onTarget = ({ targetInfo }: Params) => {
-        const { targetId, type, url, openerId } = targetInfo as TargetInfo;
-        if (type !== 'page' || targetId === this.targetId) return;
-        if (!this.targetId) {
-          // Some browsers have pages of their own from the start.
-          if (!url.startsWith('data:')) return;
-          this.targetId = targetId;
-          this.attach(browser).then(resolve, (error: unknown) => {
-            if (!this.ending && !this.destroyed) this.context.onFailedStart(String(error));
-          });
-        } else if (openerId === this.targetId) {
-          // The page opened a window past all that keeps it from doing so.
-          browser.tell('Target.closeTarget', { targetId });
-          this.page.requestWindow(url);
-        } else if (isStrayWindow(url)) {
-          browser.tell('Target.closeTarget', { targetId });
-          this.focus();
-        }
-      };
-      browser.on('Target.targetCreated', onTarget);
-      browser.on('Target.targetInfoChanged', (params) => {
-        if (!this.targetId) onTarget(params);
-      });
-      browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
-        if (targetId === this.targetId) this.page.onCrashed(String(status), Number(errorCode));
-      });
-      browser.on('Target.targetDestroyed', ({ targetId }) => {
-        if (targetId === this.targetId) this.onClosed();
-      });
-      browser.tell('Target.setDiscoverTargets', { discover: true });
-    });
-  }
-
-  private async attach(browser: Session): Promise<void> {
-    const { sessionId } = await browser.send('Target.attachToTarget', { targetId: this.targetId, flatten: true });
-    const session = browser.sibling(String(sessionId));
-    this.session = session;
-    const connected = this.page.connect(session, this.targetId);
-    // Awaited below, unless the window goes before that.
-    connected.catch(() => {});
-    const takeBody = (path: string) => this.page.takeBody(path);
-    const requests = new RequestServer(
-      this.context.schemes,
-      this.context.devServerUrl,
-      connected,
-      takeBody,
-      this.context.warn,
-    );
-    requests.serve(session);
-    this.watchInnerDocuments(session, requests);
+  private async onOpened(browser: Session, session: Session, targetId: string): Promise<void> {
     session.on('Page.lifecycleEvent', ({ name }) => {
       if (name === 'firstContentfulPaint') this.showReady();
     });
-    const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite', 'notifications'];
-    for (const origin of appOrigins(this.context.devServerUrl))
-      browser.tell('Browser.grantPermissions', { origin, permissions });
     void this.readDisplays(session);
-    const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId: this.targetId });
+    const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId });
     const { left: x, top: y, width, height } = bounds as WindowBounds;
-    this.windowId = Number(windowId);
+    this.target = { browser, session, windowId };
     this.bounds = this.normalBounds = { x, y, width, height };
     if (this.options.maximized) {
       await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
     }
-    await Promise.all([connected, this.refresh()]);
+    await this.refresh();
     this.poll = setInterval(() => void this.refresh(), POLL_MS);
-  }
-
-  /** Documents of other origins and workers are targets of their own, and wait until their requests can be answered. */
-  private watchInnerDocuments(session: Session, requests: RequestServer): void {
-    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      const inner = session.sibling(String(sessionId));
-      requests.serve(inner);
-      if ((targetInfo as TargetInfo).type === 'iframe') {
-        inner.tell('Page.enable');
-        inner.tell('Page.addScriptToEvaluateOnNewDocument', {
-          source: this.context.bridgeScript,
-          runImmediately: true,
-        });
-      }
-      this.watchInnerDocuments(inner, requests);
-      inner.tell('Runtime.runIfWaitingForDebugger');
-    });
-    session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
   }
 
   private showReady(): void {
@@ -185,34 +81,18 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   private onClosed(): void {
-    if (this.destroyed) return;
-    this.destroyed = true;
     clearInterval(this.poll);
-    this.page.destroy();
-    // On macOS a browser lives on without a window.
-    void this.end();
     this.emit('closed', undefined);
-  }
-
-  /** Ends the window and its processes, by force if they don't answer. */
-  async end(): Promise<void> {
-    this.ending = true;
-    await (await this.process).end();
-  }
-
-  async listProcesses(): Promise<{ type: string; id: number }[]> {
-    const answer = await this.browser?.send('SystemInfo.getProcessInfo').catch(() => undefined);
-    return (answer?.processInfo as { type: string; id: number }[] | undefined) ?? [];
   }
 
   // --- What is known of it
 
   isDestroyed(): boolean {
-    return this.destroyed;
+    return this.page.isDestroyed();
   }
 
   isFocused(): boolean {
-    return this.focused && !this.destroyed;
+    return this.focused && !this.isDestroyed();
   }
 
   isMinimized(): boolean {
@@ -252,7 +132,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
 
   private async refresh(): Promise<void> {
     // In the middle of a command the window passes through states that are nobody's business.
-    if (this.windowId === undefined || this.destroyed || this.commanding) return;
+    if (!this.target || this.isDestroyed() || this.commanding) return;
     try {
       const { left: x, top: y, width, height, windowState } = await this.readBounds();
       // A minimised window has no place of its own.
@@ -263,12 +143,13 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   private async readBounds(): Promise<WindowBounds> {
-    const { bounds } = await this.browser!.send('Browser.getWindowBounds', { windowId: this.windowId });
+    const { browser, windowId } = this.target!;
+    const { bounds } = await browser.send('Browser.getWindowBounds', { windowId });
     return bounds as WindowBounds;
   }
 
   private async readZoom(): Promise<void> {
-    const metrics = await this.session?.send('Page.getLayoutMetrics').catch(() => undefined);
+    const metrics = await this.target?.session.send('Page.getLayoutMetrics').catch(() => undefined);
     const zoom = (metrics?.cssVisualViewport as { zoom?: number } | undefined)?.zoom;
     if (zoom) this.page.setZoomFactor(zoom);
   }
@@ -292,7 +173,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
       if (state === 'normal' && before.state === 'maximized') this.emit('unmaximize', undefined);
     }
     if (bounds.x !== before.bounds.x || bounds.y !== before.bounds.y) {
-      if (this.session) void this.readDisplays(this.session);
+      if (this.target) void this.readDisplays(this.target.session);
       this.emit('move', undefined);
     }
     if (bounds.width !== before.bounds.width || bounds.height !== before.bounds.height) this.emit('resize', undefined);
@@ -337,8 +218,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   close(): void {
-    if (this.targetId) this.browser?.tell('Target.closeTarget', { targetId: this.targetId });
-    else void this.end();
+    this.browser.close();
   }
 
   private setState(state: State): void {
@@ -361,10 +241,11 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
 
   private command(run: (set: (bounds: Params) => Promise<unknown>) => Promise<unknown>): void {
     this.commands = this.commands.then(async () => {
-      if (this.destroyed) return;
+      if (this.isDestroyed()) return;
+      const { browser, windowId } = this.target!;
       this.commanding = true;
       try {
-        await run((bounds) => this.browser!.send('Browser.setWindowBounds', { windowId: this.windowId, bounds }));
+        await run((bounds) => browser.send('Browser.setWindowBounds', { windowId, bounds }));
       } catch (error) {
         this.context.warn('window command failed', { error: String(error) });
       }
@@ -372,19 +253,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
       await this.refresh();
     });
   }
-}
-
-/**
- * The browser opens a window of its own when the user clicks on a notification whose page has crashed, and for the
- * "Settings" that some desktops offer on each notification.
- */
-const isStrayWindow = (url: string): boolean => isAppPage(url, undefined) || /^\w+:\/\/settings\//.test(url);
-
-interface TargetInfo {
-  targetId: string;
-  type: string;
-  url: string;
-  openerId?: string;
 }
 
 interface WindowBounds {

@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { build } from 'vite';
 import type { AppWindow, Shell } from '../../contract';
 import { createChromiumShell } from '../shell';
+import type { ChromiumWindow } from '../window';
 
 /** Compiles the shell's scripts for documents into a folder, with a bare bridge, and gives their paths. */
 export async function buildScripts(dir: string) {
@@ -58,8 +59,7 @@ export async function startShell(env: Record<string, string> = {}): Promise<Shel
     dir,
     end: async () => {
       await (shell.views as unknown as { end(): Promise<void> }).end();
-      window.close();
-      await (window as unknown as { gone: Promise<void> }).gone;
+      await (window as ChromiumWindow).browser.end();
       await rm(dir, { recursive: true, force: true, maxRetries: 5 });
     },
   };

@@ -1,0 +1,160 @@
+// The browser that runs the window: its process, the application's page in it, and whatever else opens there.
+import type { WindowOptions } from '../contract';
+import { appOrigins, isAppPage } from './addresses';
+import { blankPage, windowArguments, type WindowArguments } from './browserArguments';
+import { BrowserProcess, type BrowserOptions } from './browserProcess';
+import type { Params, Session } from './connection';
+import { ChromiumPage, type PageContext } from './page';
+import { RequestServer, type SchemeRegistry } from './requests';
+
+export interface WindowBrowserContext extends PageContext {
+  schemes: SchemeRegistry;
+  browser: Pick<BrowserOptions, 'program' | 'profileDir'> & Pick<WindowArguments, 'headless' | 'debugPort'>;
+  /** Stands in the title bar until the first page is there. */
+  title: string;
+  /** The browser ended before its window was there. */
+  onFailedStart(complaint: string): void;
+}
+
+export class WindowBrowser {
+  readonly page: ChromiumPage;
+  /** Settles when the browser's window is there and can be commanded. */
+  readonly opened: Promise<void>;
+  private readonly process: Promise<BrowserProcess>;
+  private browser?: Session;
+  private session?: Session;
+  private targetId = '';
+  private ending = false;
+
+  constructor(
+    { x, y, width, height, backgroundColor }: WindowOptions,
+    private readonly context: WindowBrowserContext,
+    private readonly onOpened: (browser: Session, session: Session, targetId: string) => Promise<void>,
+    private readonly onClosed: () => void,
+  ) {
+    const startPage = blankPage(context.title, backgroundColor);
+    this.page = new ChromiumPage(context, startPage);
+    const args = windowArguments({
+      ...context.browser,
+      hasDevServer: context.devServerUrl !== undefined,
+      startPage,
+      size: { width, height },
+      ...(x !== undefined && y !== undefined && { position: { x, y } }),
+    });
+    this.process = BrowserProcess.start({ ...context.browser, args });
+    this.opened = this.process.then((process) => this.connect(process));
+    this.opened.catch(() => {});
+    const ended = this.process.then((process) => process.ended);
+    const onEnded = (complaint: string) => {
+      if (!this.session && !this.ending) context.onFailedStart(complaint);
+      this.onGone();
+    };
+    ended.then(onEnded, (error: unknown) => context.onFailedStart(String(error)));
+  }
+
+  private connect({ connection }: BrowserProcess): Promise<void> {
+    const { browser } = connection;
+    this.browser = browser;
+    return new Promise((resolve) => {
+      const onTarget = ({ targetInfo }: Params) => {
+        const { targetId, type, url, openerId } = targetInfo as TargetInfo;
+        if (type !== 'page' || targetId === this.targetId) return;
+        if (!this.targetId) {
+          // Some browsers have pages of their own from the start.
+          if (!url.startsWith('data:')) return;
+          this.targetId = targetId;
+          this.attach(browser).then(resolve, (error: unknown) => {
+            if (!this.ending && !this.page.isDestroyed()) this.context.onFailedStart(String(error));
+          });
+        } else if (openerId === this.targetId) {
+          // The page opened a window past all that keeps it from doing so.
+          browser.tell('Target.closeTarget', { targetId });
+          this.page.requestWindow(url);
+        } else if (isStrayWindow(url)) {
+          browser.tell('Target.closeTarget', { targetId });
+          this.page.bringToFront();
+        }
+      };
+      browser.on('Target.targetCreated', onTarget);
+      browser.on('Target.targetInfoChanged', (params) => {
+        if (!this.targetId) onTarget(params);
+      });
+      browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+        if (targetId === this.targetId) this.page.onCrashed(String(status), Number(errorCode));
+      });
+      browser.on('Target.targetDestroyed', ({ targetId }) => {
+        if (targetId === this.targetId) this.onGone();
+      });
+      browser.tell('Target.setDiscoverTargets', { discover: true });
+    });
+  }
+
+  private async attach(browser: Session): Promise<void> {
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId: this.targetId, flatten: true });
+    const session = browser.sibling(String(sessionId));
+    this.session = session;
+    const connected = this.page.connect(session, this.targetId);
+    const { schemes, devServerUrl, warn } = this.context;
+    const takeBody = (path: string) => this.page.takeBody(path);
+    const requests = new RequestServer(schemes, devServerUrl, connected, takeBody, warn);
+    requests.serve(session);
+    this.watchInnerDocuments(session, requests);
+    const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite', 'notifications'];
+    for (const origin of appOrigins(devServerUrl)) browser.tell('Browser.grantPermissions', { origin, permissions });
+    await Promise.all([connected, this.onOpened(browser, session, this.targetId)]);
+  }
+
+  /** Documents of other origins and workers are targets of their own, and wait until their requests can be answered. */
+  private watchInnerDocuments(session: Session, requests: RequestServer): void {
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const inner = session.sibling(String(sessionId));
+      requests.serve(inner);
+      if ((targetInfo as TargetInfo).type === 'iframe') {
+        inner.tell('Page.enable');
+        const source = this.context.bridgeScript;
+        inner.tell('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true });
+      }
+      this.watchInnerDocuments(inner, requests);
+      inner.tell('Runtime.runIfWaitingForDebugger');
+    });
+    session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+  }
+
+  private onGone(): void {
+    if (this.page.isDestroyed()) return;
+    this.page.destroy();
+    // On macOS a browser lives on without a window.
+    void this.end();
+    this.onClosed();
+  }
+
+  /** As the user does it. */
+  close(): void {
+    if (this.targetId) this.browser?.tell('Target.closeTarget', { targetId: this.targetId });
+    else void this.end();
+  }
+
+  /** Ends the window and its processes, by force if they don't answer. */
+  async end(): Promise<void> {
+    this.ending = true;
+    await (await this.process).end();
+  }
+
+  async listProcesses(): Promise<{ type: string; id: number }[]> {
+    const answer = await this.browser?.send('SystemInfo.getProcessInfo').catch(() => undefined);
+    return (answer?.processInfo as { type: string; id: number }[] | undefined) ?? [];
+  }
+}
+
+/**
+ * The browser opens a window of its own when the user clicks on a notification whose page has crashed, and for the
+ * "Settings" that some desktops offer on each notification.
+ */
+const isStrayWindow = (url: string): boolean => isAppPage(url, undefined) || /^\w+:\/\/settings\//.test(url);
+
+interface TargetInfo {
+  targetId: string;
+  type: string;
+  url: string;
+  openerId?: string;
+}
