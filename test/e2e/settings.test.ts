@@ -98,12 +98,14 @@ it('keeps what was written into the file by hand, and loses nothing when a write
   await choose(page, 'Model', 'w', 'Wren 1 Mini');
   await button(page, 'Save').click();
   await errors.getByText('The change was not saved.').waitFor();
+  await errors.getByRole('button', { name: 'Close toast' }).click();
+  await errors.waitFor({ state: 'detached' });
   expect([await button(page, 'Model').textContent(), await button(page, 'Save').isEnabled()]).toEqual([
     'Wren 1 Mini',
     true,
   ]);
   await button(page, 'Notifications').click();
   await box(page, 'A session fails').click();
-  await expect.poll(() => errors.count()).toBe(2);
+  await errors.getByText('The change was not saved.').waitFor();
   expect([await box(page, 'A session fails').isChecked(), storedConfig(app)]).toEqual([true, saved]);
 });
