@@ -115,7 +115,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   }
 
   reload(): void {
-    if (this.page && !this.navigation.isDead && this.getUrl()) this.command(() => this.navigation.reload());
+    if (this.page && !this.navigation.isEmpty && this.getUrl()) this.command(() => this.navigation.reload());
     else if (this.wanted || this.getUrl()) this.load(this.wanted || this.getUrl());
   }
 

@@ -45,8 +45,8 @@ interface Frame {
 export class ViewNavigation {
   url = '';
   title = '';
-  /** The page has no process until its next document. */
-  isDead = false;
+  /** No document stands there: the page is new, or its process has ended. */
+  isEmpty = true;
   /** Present while the page's process is being ended for the next document. */
   private onKilled?: () => void;
   private isLoading = false;
@@ -88,14 +88,13 @@ export class ViewNavigation {
     this.session = session;
     this.mainFrame = mainFrame;
     this.hasBegun = false;
-    this.isDead = false;
     this.onKilled = undefined;
     this.entries = [];
     this.current = 0;
     session.on('Page.frameNavigated', ({ frame }) => {
       const { id, url, urlFragment = '', unreachableUrl } = frame as Frame;
       if (id !== mainFrame) return;
-      this.isDead = false;
+      this.isEmpty = false;
       this.hasFailed = unreachableUrl !== undefined;
       this.title = '';
       this.wanted.clear();
@@ -159,7 +158,7 @@ export class ViewNavigation {
     session.tell('Page.stopLoading');
     session.tell('Page.handleJavaScriptDialog', { accept: false });
     const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-    if (!this.isDead && (await Promise.race([answer, delay(HUNG_MS, 'late', { ref: false })])) === 'late') {
+    if (!this.isEmpty && (await Promise.race([answer, delay(HUNG_MS, 'late', { ref: false })])) === 'late') {
       if (!this.onKilled) session.tell('Page.crash');
       // Of several wishes the last one counts.
       await new Promise<void>((resolve) => (this.onKilled = resolve));
@@ -170,7 +169,7 @@ export class ViewNavigation {
   /** The page's process has ended. Tells whether that was wanted here. */
   onCrashed(): boolean {
     const { onKilled } = this;
-    this.isDead = true;
+    this.isEmpty = true;
     this.onKilled = undefined;
     onKilled?.();
     return onKilled !== undefined;
@@ -178,6 +177,7 @@ export class ViewNavigation {
 
   /** The page is gone, and with it what it was loading. Settles when all that happened before has been told. */
   end(): Promise<unknown> {
+    this.isEmpty = true;
     this.setLoading(false);
     return this.told;
   }
