@@ -177,7 +177,7 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
       {failure && (
         <Alert variant="destructive">
           <CircleAlert aria-hidden />
-          <AlertDescription className="whitespace-pre-wrap">{failure}</AlertDescription>
+          <AlertDescription className="max-h-48 overflow-y-auto whitespace-pre-wrap">{failure}</AlertDescription>
         </Alert>
       )}
       {!(failure && status.phase === 'disconnected') && <ConnectorStatusCard status={status} server={server} />}
