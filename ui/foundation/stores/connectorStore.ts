@@ -62,7 +62,8 @@ export const useConnectorStore = create<ConnectorStoreState & ConnectorActions>(
   async function changeFile(id: string, operation: Promise<ConnectorOperationResult>): Promise<void> {
     set({ failure: null });
     const failure = failureOf(id, await useHarnessMcpStore.getState().followConnectorOperation(operation));
-    if (failure) set({ failure });
+    // The screen tells of a file that cannot be read, until it can be.
+    if (failure && !useHarnessMcpStore.getState().view?.error) set({ failure });
   }
 
   const fail = (connectorId: string, thrown: unknown) => set({ failure: { connectorId, error: errorMessage(thrown) } });
@@ -83,7 +84,7 @@ export const useConnectorStore = create<ConnectorStoreState & ConnectorActions>(
       set({ disconnecting: id });
       await changeFile(id, ipc.disconnectConnector(id));
       const { view } = useHarnessMcpStore.getState();
-      const isGone = view && !serverIn(view, connectorServerId(entry));
+      const isGone = view && !view.error && !serverIn(view, connectorServerId(entry));
       set(({ authStates }) => ({
         disconnecting: null,
         ...(isGone && { authStates: { ...authStates, [id]: undefined } }),

@@ -237,8 +237,11 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
         status: 'error',
         error: errorMessage(thrown),
       }));
-      if (result.status === 'error') set({ saving: false });
-      else {
+      if (result.status === 'error') {
+        set({ saving: false });
+        // Where the file itself is at fault, the view says so and names it.
+        await get().loadConfig();
+      } else {
         const { view } = result;
         const reloaded = result.status === 'applied' ? applyReloadResult(get(), result.reload) : {};
         // A rebase that waits starts from the newest file.
