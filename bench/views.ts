@@ -90,8 +90,7 @@ const measureBare = (url: string): Promise<Figures> =>
     try {
       const { browser } = process.connection;
       const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', newWindow: true });
-      const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
-      const session = browser.sibling(String(sessionId));
+      const session = await browser.attach(String(targetId));
       const shown: Shown = { session, load: (to) => session.send('Page.navigate', { url: to }), onFrame: () => {} };
       session.on('Page.screencastFrame', ({ sessionId: frame }) => {
         session.tell('Page.screencastFrameAck', { sessionId: frame });

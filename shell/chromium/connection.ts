@@ -136,6 +136,12 @@ export class Session {
     }
   }
 
+  /** Opens a session with one of the browser's pages. */
+  async attach(targetId: string): Promise<Session> {
+    const { sessionId } = await this.send('Target.attachToTarget', { targetId, flatten: true });
+    return this.sibling(String(sessionId));
+  }
+
   /** Another session of the same browser. */
   sibling(id: string): Session {
     return this.connection.session(id);

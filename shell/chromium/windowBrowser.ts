@@ -90,8 +90,7 @@ export class WindowBrowser {
   }
 
   private async attach(browser: Session): Promise<void> {
-    const { sessionId } = await browser.send('Target.attachToTarget', { targetId: this.targetId, flatten: true });
-    const session = browser.sibling(String(sessionId));
+    const session = await browser.attach(this.targetId);
     this.session = session;
     const connected = this.page.connect(session, this.targetId);
     const { schemes, devServerUrl, warn } = this.context;

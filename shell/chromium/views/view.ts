@@ -238,6 +238,8 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     });
   }
 
+  // --- Its page in the browser
+
   private begin(): void {
     if (this.page) return;
     const page = (this.page = this.open());
@@ -254,8 +256,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     const { browser, requests, scaleFactor } = opened;
     const targetId = await opened.createPage();
     this.createDevTools = () => opened.openDevTools(targetId, () => (this.devTools = undefined));
-    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
-    const session = browser.sibling(String(sessionId));
+    const session = await browser.attach(targetId);
     this.navigation.connect(session, targetId);
     this.process.connect(session, targetId);
     const inside = new InsidePort(this.context.insideScript());

@@ -71,8 +71,7 @@ export class ViewClipboard {
 
 async function openPage({ browser }: OpenViewBrowser, onCrashed: () => void): Promise<Session> {
   const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', newWindow: true });
-  const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
-  const page = browser.sibling(String(sessionId));
+  const page = await browser.attach(String(targetId));
   page.on('Inspector.targetCrashed', () => {
     onCrashed();
     // Whoever waits for it learns that it has gone: the user's keys come after a paste.

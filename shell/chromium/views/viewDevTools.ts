@@ -63,8 +63,7 @@ export class ViewDevTools {
       // On macOS a browser lives on without a window.
       if (gone.targetId === targetId) void this.end();
     });
-    const { sessionId } = await toolsBrowser.send('Target.attachToTarget', { targetId, flatten: true });
-    const page = toolsBrowser.sibling(String(sessionId));
+    const page = await toolsBrowser.attach(targetId);
     await Promise.all([
       this.relay(page),
       waitForStartPage(page),
