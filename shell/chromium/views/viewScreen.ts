@@ -1,5 +1,5 @@
 // Brings a view's picture into the window. The browser sends no more while two pictures wait for their word of receipt,
-// and never again what has changed meanwhile: so each gets it at once.
+// and never again what has changed meanwhile: so each gets it at once, and after many the browser is asked once more.
 import type { Rectangle, Unsubscribe } from '../../contract';
 import type { ViewPlace } from '../../viewWire';
 import type { Params, Session } from '../connection';
@@ -13,12 +13,20 @@ const SMALL = { format: 'jpeg', quality: 92 };
 /** Bytes for each pixel; dense text has 0.45, a photo 1.5. */
 const LARGE = 0.75;
 
+/** While two pictures that come closer together were on their way, a third may have been left out. */
+const CLOSE_MS = 100;
+/** So long after the last of them, the browser is asked what stands there now. */
+const QUIET_MS = 200;
+
 export class ViewScreen {
   private session?: Session;
   private scaleFactor = 1;
   private bounds?: Rectangle;
   private isOn = false;
   private format: Params = LOSSLESS;
+  private isLoading = false;
+  private lastPictureAt = 0;
+  private lookingAgain?: NodeJS.Timeout;
   private readonly pictures: ViewPictures;
   private readonly stopWatching: Unsubscribe[];
 
@@ -45,19 +53,30 @@ export class ViewScreen {
     this.session = session;
     this.scaleFactor = scaleFactor;
     this.isOn = false;
+    this.isLoading = false;
     session.on('Page.screencastFrame', ({ data, metadata, sessionId }) => {
       session.tell('Page.screencastFrameAck', { sessionId });
       const { deviceWidth: width, deviceHeight: height } = metadata as { deviceWidth: number; deviceHeight: number };
       const picture = Buffer.from(String(data), 'base64');
       this.pictures.add({ width, height }, picture);
-      if (picture.length > width * height * scaleFactor ** 2 * LARGE) this.setFormat(SMALL);
+      this.lookAgainAfterMany();
+      if (picture.length > width * height * scaleFactor ** 2 * LARGE && this.format !== SMALL) {
+        this.format = SMALL;
+        this.beginAnew();
+      }
     });
-    // Not sooner: a picture that is asked for while documents are being exchanged may never come.
-    session.on('Page.loadEventFired', () => this.setFormat(LOSSLESS));
+    session.on('Page.loadEventFired', () => (this.format = LOSSLESS));
+    // Not sooner: whoever asks for a picture while documents are being exchanged may never get one again.
+    session.on('Page.frameStartedLoading', () => (this.isLoading = true));
+    session.on('Page.frameStoppedLoading', () => {
+      this.isLoading = false;
+      this.beginAnew();
+    });
     this.apply();
   }
 
   disconnect(): void {
+    clearTimeout(this.lookingAgain);
     this.session = undefined;
   }
 
@@ -82,12 +101,17 @@ export class ViewScreen {
     else session.tell('Page.stopScreencast');
   }
 
-  /** What is on its way keeps its format; the browser begins anew with a picture of what stands there now. */
-  private setFormat(format: Params): void {
-    if (format === this.format) return;
-    this.format = format;
-    if (!this.isOn) return;
+  private lookAgainAfterMany(): void {
+    const now = performance.now();
+    clearTimeout(this.lookingAgain);
+    if (now - this.lastPictureAt < CLOSE_MS) this.lookingAgain = setTimeout(() => this.beginAnew(), QUIET_MS);
+    this.lastPictureAt = now;
+  }
+
+  /** With a picture of what stands there now. */
+  private beginAnew(): void {
+    if (!this.isOn || this.isLoading) return;
     this.session?.tell('Page.stopScreencast');
-    this.session?.tell('Page.startScreencast', format);
+    this.session?.tell('Page.startScreencast', this.format);
   }
 }
