@@ -28,7 +28,7 @@ const CONNECTOR_RUNTIMES = new Map([
   ['slack', SLACK_RUNTIME],
 ]);
 
-/** Written last, with the spec as its content: without it a folder counts for nothing. */
+/** Written last, and names the package with its version: without it a folder counts for nothing. */
 const CONNECTOR_RUNTIME_MARKER = '.vexel-connector-version';
 
 /** By the runtime's name. */
