@@ -280,7 +280,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     // Without devices to sign in with, no dialog asks for one where nobody sees it, which would keep the input away.
     session.tell('WebAuthn.enable');
     await Promise.all([frames.open(session), this.rest.connect(browser, session, targetId)]);
-    this.screen.connect(session, scaleFactor);
+    this.screen.connect(session, targetId, scaleFactor);
     this.tellAppearance(session);
     return session;
   }

@@ -49,7 +49,7 @@ export class ViewScreen {
     this.apply();
   }
 
-  connect(session: Session, scaleFactor: number): void {
+  connect(session: Session, mainFrame: string, scaleFactor: number): void {
     this.session = session;
     this.scaleFactor = scaleFactor;
     this.isOn = false;
@@ -67,8 +67,11 @@ export class ViewScreen {
     });
     session.on('Page.loadEventFired', () => (this.format = LOSSLESS));
     // Not sooner: whoever asks for a picture while documents are being exchanged may never get one again.
-    session.on('Page.frameStartedLoading', () => (this.isLoading = true));
-    session.on('Page.frameStoppedLoading', () => {
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId === mainFrame) this.isLoading = true;
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId !== mainFrame) return;
       this.isLoading = false;
       this.beginAnew();
     });
