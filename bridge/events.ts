@@ -7,6 +7,7 @@ import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification
 import type { HarnessMcpConfigView } from '@/shared/mcp/config';
 import type { ConnectorAuthState, ConnectorForgetState } from '@/shared/mcp/connectors';
 import type { AgentStatus } from '@/shared/types/agentStatus';
+import type { ArtifactPreview, ArtifactSummary } from '@/shared/types/artifacts';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { BrowserNavState } from '@/shared/types/browserViews';
 import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
@@ -39,6 +40,12 @@ interface ToolCallFields {
   backgroundWaitCommands?: BackgroundWaitCommand[];
   /** The tool handed its work to the background. */
   handoff?: boolean;
+}
+
+/** How far the start of a session in its remote workspace is. */
+export interface RemoteStartProgress {
+  state: 'starting' | 'provisioning';
+  step?: 'preparing' | 'cloning' | 'fetching' | 'creating-worktree';
 }
 
 /** Fields by event type, all beside `type`. */
@@ -101,7 +108,7 @@ interface MainEvents {
   usageUpdate: { sessionId: string; used: number; size: number };
   todosUpdate: { sessionId: string; todos: TodoItem[] };
   /** While a remote session is being started. */
-  sessionStartupProgress: { sessionId: string; state: 'starting' | 'provisioning'; step?: string };
+  sessionStartupProgress: { sessionId: string } & RemoteStartProgress;
   /** What a command-line agent reports of itself from its terminal. */
   agentStatus: { sessionId: string; status: AgentStatus };
 
@@ -150,6 +157,10 @@ interface MainEvents {
   terminalData: { ptyKey: string; data: string; replay?: true };
   /** Only for a program that ended by itself. */
   ptyExit: { ptyKey: string; exitCode?: number; signal?: number };
+
+  // Design
+  /** Everything that the session has made so far, the newest first, and the text of one of them. */
+  artifactChanged: { sessionId?: string | null; artifacts: ArtifactSummary[]; preview: ArtifactPreview | null };
 
   // Embedded browser views. `sessionId` is the id of the view (`browserViewId`).
   browserLoading: { isLoading: boolean; sessionId: string };

@@ -44,7 +44,9 @@ import type {
 } from '@/shared/types/git';
 import type { CreateProjectInput, Project, UpdateProjectPatch } from '@/shared/types/project';
 import type { MissedRunEntry, ScheduledTask, ScheduledTaskInput } from '@/shared/types/scheduledTask';
+import type { RemoteWorkspaceSummary } from '@/shared/types/remoteWorkspaces';
 import type { PermissionMode, QueuedMessage, SessionEnvironment, SessionScope } from '@/shared/types/session';
+import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import type { SkillInstallResult, SkillSummary } from '@/shared/types/skills';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import type { UiState, UiStateKey } from '@/shared/types/uiState';
@@ -96,6 +98,13 @@ export interface CliTerminalOptions {
   /** These two are for a conversation that begins here. It begins with the prompt that the session was made with. */
   model?: string;
   permissionMode?: PermissionMode;
+}
+
+/** A folder alone means that of the session that is open. */
+export interface ArtifactTarget {
+  cwd?: string;
+  sessionId?: string;
+  projectId?: string;
 }
 
 export interface PathProbe {
@@ -165,6 +174,17 @@ export interface Operations {
   checkDirtyWorktrees(sessionIds: string[]): WorktreeDirt[];
   cancelAcpSession(sessionId: string): void;
   invalidateAcpSession(sessionId: string): void;
+  /** Over every conversation that the agent has logged, also those begun without this application. The best come first. */
+  searchSessions(query: string, limit?: number): { hits: SessionSearchHit[] };
+  /** Makes a session of a conversation that only the agent knows, or answers the one that it has. */
+  adoptHarnessSession(harnessSessionId: string): { sessionId: string };
+
+  // What a design session makes. Each watch is followed by `artifactChanged`, at once and after each change.
+  watchArtifact(target: ArtifactTarget): void;
+  stopWatchArtifact(target?: Partial<ArtifactTarget>): void;
+  readArtifact(path: string): string;
+  /** In base64. */
+  readArtifactBinary(path: string): { data: string; mimeType: string };
 
   // Files and attachments
   searchFiles(query: string, cwd?: string): string[];
@@ -273,6 +293,8 @@ export interface Operations {
   setOnboardingFlag(): void;
   getUserProfile(): UserProfile | undefined;
   getCurrentOrganization(): Organization | undefined;
+  /** Those that the user has made in the current organization. */
+  listRemoteWorkspaces(): RemoteWorkspaceSummary[];
 
   // MCP servers
   getHarnessMcpConfig(): HarnessMcpConfigView;
@@ -409,6 +431,13 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   checkDirtyWorktrees: named('sessionIds'),
   cancelAcpSession: named('sessionId'),
   invalidateAcpSession: named('sessionId'),
+  searchSessions: named('query', 'limit'),
+  adoptHarnessSession: named('harnessSessionId'),
+
+  watchArtifact: itself,
+  stopWatchArtifact: (target) => target ?? {},
+  readArtifact: named('path'),
+  readArtifactBinary: named('path'),
 
   searchFiles: named('query', 'cwd'),
   readFileForAttachment: named('sessionId', 'path', 'startLine', 'endLine'),
@@ -491,6 +520,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   setOnboardingFlag: nothing,
   getUserProfile: nothing,
   getCurrentOrganization: nothing,
+  listRemoteWorkspaces: nothing,
 
   getHarnessMcpConfig: nothing,
   detectLegacyMcpConnectors: nothing,

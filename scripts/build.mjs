@@ -14,8 +14,8 @@ const DOUBLES = 'dist/doubles';
 
 const nodeProgram = (entry, outDir, { chunkFileNames = '[name].js', banner } = {}) => ({
   ...common,
-  // It finds its own native half beside it.
-  ssr: { noExternal: true, external: ['@parcel/watcher'] },
+  // They find their own native halves beside them.
+  ssr: { noExternal: true, external: ['@parcel/watcher', 'ssh2'] },
   build: {
     ssr: true,
     outDir,

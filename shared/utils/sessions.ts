@@ -15,6 +15,21 @@ export function deriveSessionTitle(description: string): string {
   return line.length > MAX_TITLE_CHARS ? `${line.slice(0, MAX_TITLE_CHARS)}…` : line;
 }
 
+/** The title of a conversation as the agent keeps it. Some of its logs bear data in place of a title. */
+export function sessionDisplayTitle(title: string | null | undefined): string {
+  if (!title || isJsonObject(title)) return 'Untitled session';
+  return title;
+}
+
+function isJsonObject(text: string): boolean {
+  try {
+    const value: unknown = JSON.parse(text);
+    return typeof value === 'object' && value !== null;
+  } catch {
+    return false;
+  }
+}
+
 /** Its conversation belongs to the agent's own interface in a terminal: nothing else may go on with it. */
 export const isInTerminal = ({ scope, codeMode }: Pick<Session, 'scope' | 'codeMode'>): boolean =>
   scope === 'code' && codeMode === 'cli';

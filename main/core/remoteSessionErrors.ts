@@ -1,0 +1,48 @@
+// What can go wrong between a session and its remote workspace. Their messages are for the user: each names the
+// workspace and what to do next. The classes tell the code whether trying again can help.
+import { RemoteWorkspacesNotConfiguredError } from './errors';
+
+export abstract class RemoteSessionTypedError extends Error {
+  constructor(message: string, cause?: unknown) {
+    super(message, cause === undefined ? undefined : { cause });
+    this.name = new.target.name;
+  }
+}
+
+/** A step failed, for no reason of the kinds below. */
+export class RemoteSessionError extends RemoteSessionTypedError {}
+
+/** The workspace did not answer. */
+export class RemoteSessionUnreachableError extends RemoteSessionTypedError {}
+
+/** Another client uses the session now. */
+export class RemoteSessionTakenOverError extends RemoteSessionTypedError {}
+
+/** The session's agent has ended. */
+export class RemoteSessionHarnessExitedError extends RemoteSessionTypedError {}
+
+/** The session or its conversation is gone for good. */
+export class RemoteSessionLostError extends RemoteSessionTypedError {}
+
+/** The workspace was still booting when the wait for it ended. */
+export class RemoteSessionNotReadyError extends RemoteSessionTypedError {}
+
+/** No failure: the session exists in its workspace now, and is to be connected next. */
+export class RemoteSessionPendingAttachError extends Error {
+  override name = 'RemoteSessionPendingAttachError';
+}
+
+export type RemoteSessionRefusal =
+  RemoteSessionTypedError | RemoteWorkspacesNotConfiguredError | RemoteSessionPendingAttachError;
+
+export const isRemoteSessionTypedError = (
+  error: unknown,
+): error is RemoteSessionTypedError | RemoteWorkspacesNotConfiguredError =>
+  error instanceof RemoteSessionTypedError || error instanceof RemoteWorkspacesNotConfiguredError;
+
+/** A remote session's state that is answered to whoever wants to use it, not thrown. */
+export const isRemoteSessionStateError = (error: unknown): error is RemoteSessionRefusal =>
+  error instanceof RemoteSessionPendingAttachError || isRemoteSessionTypedError(error);
+
+export const retryCopy = (text: string): string =>
+  `${text} Retry — if it keeps failing, check the workspace and reconnect it.`;

@@ -1,0 +1,10 @@
+// A machine of the user's organization on which sessions can run, as the pickers list it.
+
+export const REMOTE_WORKSPACE_STATUSES = ['ACTIVE', 'SUSPENDED', 'INITIALIZING', 'FAILED', 'TERMINATED'] as const;
+export type RemoteWorkspaceStatus = (typeof REMOTE_WORKSPACE_STATUSES)[number];
+
+export interface RemoteWorkspaceSummary {
+  id: string;
+  name: string;
+  status: RemoteWorkspaceStatus;
+}
