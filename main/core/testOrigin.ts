@@ -4,7 +4,7 @@ import { createLogger } from './logging';
 
 const log = createLogger('testOrigin');
 
-const LOOPBACK_HOSTS = new Set(['127.0.0.1', '[::1]', 'localhost']);
+export const LOOPBACK_HOSTS = new Set(['127.0.0.1', '[::1]', 'localhost']);
 
 const warnedOf = new Set<string>();
 

@@ -22,5 +22,4 @@ export class NorvexApiError extends Error {
 
 export const isNorvexApiError = (value: unknown): value is NorvexApiError => value instanceof NorvexApiError;
 
-/** @upcoming */
 export const isMissingApiKey = (value: unknown): boolean => isNorvexApiError(value) && value.kind === 'missing-api-key';

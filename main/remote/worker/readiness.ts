@@ -1,0 +1,81 @@
+// Waits for a workspace that is still booting.
+import { createLogger } from '@/main/core/logging';
+import { RemoteSessionNotReadyError } from '@/main/core/remoteSessionErrors';
+import { logLifecycle, remoteCorrelation } from '../correlation';
+import { isWorkerApiError } from './workerApi';
+import type { RemoteWorkspaceWorkerClient } from './workerClient';
+
+const log = createLogger('remoteWorkspaces.readiness');
+
+const READINESS_TIMEOUT_MS = 10 * 60_000;
+const READINESS_POLL_INTERVAL_MS = 2000;
+
+export interface ReadinessArgs {
+  workspaceUri: string;
+  workspaceId: string;
+  token: string;
+  /** The application's own id of the session, for the log. */
+  sessionId: string;
+  /** Ends the wait with its reason. */
+  signal?: AbortSignal;
+}
+
+export class WorkspaceReadinessPoller {
+  constructor(private readonly client: Pick<RemoteWorkspaceWorkerClient, 'probeWorkspaceReady'>) {}
+
+  async waitForReady({ workspaceUri, workspaceId, token, sessionId, signal }: ReadinessArgs): Promise<void> {
+    const started = Date.now();
+    const remainingMs = () => started + READINESS_TIMEOUT_MS - Date.now();
+    const report = (properties?: Record<string, unknown>) =>
+      logLifecycle(log, remoteCorrelation(sessionId, workspaceId), 'workspace-readiness', properties);
+    let probes = 0;
+    let lastStatus: number | undefined;
+    let lastCause: unknown;
+    report();
+    while (remainingMs() > 0) {
+      signal?.throwIfAborted();
+      probes++;
+      const outcome = await this.probe(workspaceUri, token);
+      if (outcome.ready) return report({ ok: true, probes, waitedMs: Date.now() - started });
+      lastStatus = outcome.status ?? lastStatus;
+      lastCause = outcome.cause ?? lastCause;
+      if (remainingMs() <= 0) break;
+      report({ probes, ...(outcome.cause ? { error: outcome.cause.name } : { status: outcome.status }) });
+      await wait(Math.min(READINESS_POLL_INTERVAL_MS, remainingMs()), signal);
+    }
+    report({ ok: false, probes, waitedMs: Date.now() - started });
+    const answered = lastStatus === undefined ? '' : ` (last probe answered ${lastStatus})`;
+    const message = `The pod on remote workspace '${workspaceId}' did not become ready in ${READINESS_TIMEOUT_MS / 60_000} minutes${answered} — the workspace may still be starting; check it, then retry.`;
+    throw new RemoteSessionNotReadyError(message, lastCause);
+  }
+
+  private async probe(
+    workspaceUri: string,
+    token: string,
+  ): Promise<{ ready: boolean; status?: number; cause?: Error }> {
+    try {
+      const status = await this.client.probeWorkspaceReady(workspaceUri, token);
+      return { ready: status >= 200 && status < 300, status };
+    } catch (error) {
+      // Anything else is no booting workspace: an address that cannot be used will not get better.
+      if (!isWorkerApiError(error) || error.kind !== 'unreachable') throw error;
+      return { ready: false, cause: error };
+    }
+  }
+}
+
+/** Sleeps, or fails with the signal's reason. */
+export function wait(durationMs: number, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    signal?.throwIfAborted();
+    const cancel = () => {
+      clearTimeout(timer);
+      reject(signal?.reason as Error);
+    };
+    const timer = setTimeout(() => {
+      signal?.removeEventListener('abort', cancel);
+      resolve();
+    }, durationMs);
+    signal?.addEventListener('abort', cancel, { once: true });
+  });
+}

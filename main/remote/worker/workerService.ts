@@ -1,0 +1,107 @@
+// The worker's sessions, for those who start and attach them: failures come as errors for the user, and a workspace that
+// has just been woken gets a second chance.
+import { setTimeout as delay } from 'node:timers/promises';
+import { errorMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import {
+  RemoteSessionError,
+  RemoteSessionLostError,
+  type RemoteSessionTypedError,
+  RemoteSessionUnreachableError,
+  retryCopy,
+} from '@/main/core/remoteSessionErrors';
+import { appSessionIdOfName, logLifecycle, type RemoteCorrelation, remoteCorrelation } from '../correlation';
+import { isWorkerApiError } from './workerApi';
+import type { RemoteWorkspaceWorkerClient, WorkerSessionArgs } from './workerClient';
+
+const log = createLogger('remoteWorkspaces.worker');
+
+const WARMUP_RETRY_DELAY_MS = 2000;
+
+interface Retried<T> {
+  value: T;
+  /** Whether the first call had its effect after all. */
+  landed?: boolean;
+}
+
+export class RemoteWorkspaceWorkerService {
+  constructor(private readonly client: Pick<RemoteWorkspaceWorkerClient, 'createSession' | 'readSession'>) {}
+
+  async createSession(args: WorkerSessionArgs): Promise<{ name: string }> {
+    const correlation = correlationOf(args);
+    try {
+      return await withWarmupRetry(
+        () => this.client.createSession(args),
+        correlation,
+        () => this.createUnlessThere(args),
+      );
+    } catch (error) {
+      throw userFailure(error, correlation, 'create');
+    }
+  }
+
+  /** Nothing when there is no such session, which is no failure. */
+  async readSession(args: WorkerSessionArgs): Promise<{ alive: boolean } | null> {
+    const correlation = correlationOf(args);
+    const read = () => this.client.readSession(args);
+    try {
+      return await withWarmupRetry(read, correlation, async () => ({ value: await read() }));
+    } catch (error) {
+      throw userFailure(error, correlation, 'read');
+    }
+  }
+
+  /** The request whose answer never came may have made the session. */
+  private async createUnlessThere(args: WorkerSessionArgs): Promise<Retried<{ name: string }>> {
+    const session = await this.client.readSession(args);
+    if (!session) return { value: await this.client.createSession(args), landed: false };
+    if (session.alive) return { value: { name: args.name }, landed: true };
+    throw new RemoteSessionLostError(
+      `The session on remote workspace '${args.workspaceId}' is no longer running. Start a new session for a new remote environment.`,
+    );
+  }
+}
+
+const correlationOf = ({ name, workspaceId }: WorkerSessionArgs): RemoteCorrelation =>
+  remoteCorrelation(appSessionIdOfName(name), workspaceId);
+
+const isUnreachable = (error: unknown): boolean => isWorkerApiError(error) && error.kind === 'unreachable';
+
+async function withWarmupRetry<T>(
+  first: () => Promise<T>,
+  correlation: RemoteCorrelation,
+  retry: () => Promise<Retried<T>>,
+): Promise<T> {
+  try {
+    return await first();
+  } catch (error) {
+    if (!isUnreachable(error)) throw error;
+  }
+  logLifecycle(log, correlation, 'warmup-retry');
+  await delay(WARMUP_RETRY_DELAY_MS);
+  try {
+    const { value, ...landed } = await retry();
+    logLifecycle(log, correlation, 'warmup-retry', { ok: true, ...landed });
+    return value;
+  } catch (error) {
+    logLifecycle(log, correlation, 'warmup-retry', { ok: false });
+    throw error;
+  }
+}
+
+/** The user reads what to do next; the worker's own words stay in the log. */
+function userFailure(error: unknown, correlation: RemoteCorrelation, step: 'create' | 'read'): RemoteSessionTypedError {
+  const { workspaceId } = correlation;
+  if (error instanceof RemoteSessionLostError) {
+    log.error({ ...correlation }, error.message);
+    return error;
+  }
+  if (isUnreachable(error)) {
+    log.error({ ...correlation }, errorMessage(error), error);
+    const message = `Could not reach remote workspace '${workspaceId}' — the worker did not answer. The workspace may be suspended or still starting; check it, then retry.`;
+    return new RemoteSessionUnreachableError(message, error);
+  }
+  log.error({ ...correlation }, `remote workspace worker session ${step} failed: ${errorMessage(error)}`, error);
+  const step_ = step === 'create' ? 'create a session' : 'read the session';
+  return new RemoteSessionError(retryCopy(`Could not ${step_} on remote workspace '${workspaceId}'`), error);
+}

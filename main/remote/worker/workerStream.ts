@@ -1,0 +1,195 @@
+// The link to a session in a remote workspace: lines of text over a WebSocket, with an end that is always noticed.
+import { Readable, Writable } from 'node:stream';
+import {
+  RemoteSessionError,
+  RemoteSessionHarnessExitedError,
+  RemoteSessionTakenOverError,
+  type RemoteSessionTypedError,
+} from '@/main/core/remoteSessionErrors';
+import { LineSplitter } from '@/main/sessionProvider/client/acpStreams';
+import { DEFAULT_TIMEOUT_MS, workerWebSocketBase } from './workerApi';
+import { loadWebSocketFactory, type WebSocketFactory, type WorkerSocket } from './workerSocket';
+
+/** The worker's own limit, in bytes and with the line feed. */
+const MAX_LINE_BYTES = 1024 * 1024;
+const KEEPALIVE_PING_INTERVAL_MS = 15_000;
+const KEEPALIVE_PONG_TIMEOUT_REASON = 'keepalive: pong timeout';
+export const STALL_WIRE_REASON = 'stall: response silence';
+
+const NORMAL_CLOSE = 1000;
+const LOST = 1006;
+const TAKEN_OVER = 4002;
+const HARNESS_EXITED = 4003;
+
+export interface CloseRecord {
+  code: number;
+  reason: string;
+  /** What the code means, where that is known. */
+  error?: RemoteSessionTypedError;
+}
+
+export interface DeathReport {
+  /** For whoever reads. */
+  error: Error;
+  /** For the worker. */
+  wireReason: string;
+}
+
+export interface WorkerStream {
+  /** Bytes, in lines. The readable fails when the link dies, and ends when it is closed. */
+  stream: { readable: Readable; writable: Writable };
+  /** The owner's own end of the link, of which `onClosed` is not told. */
+  close(): void;
+  /** Gives up a link that no longer answers. */
+  kill(report: DeathReport): void;
+}
+
+export interface DialOptions {
+  workspaceUri: string;
+  sessionName: string;
+  token: string;
+  /** At most once, for an end that the owner did not ask for. */
+  onClosed(close: CloseRecord): void;
+  webSocketFactory?: WebSocketFactory;
+}
+
+const workerConnectUrl = (workspaceUri: string, sessionName: string): string =>
+  `${workerWebSocketBase(workspaceUri)}/session/${encodeURIComponent(sessionName)}/connect`;
+
+/** Answers when the link is open. */
+export async function dialWorkerStream(options: DialOptions): Promise<WorkerStream> {
+  const { workspaceUri, sessionName, token, onClosed } = options;
+  const connect = options.webSocketFactory ?? (await loadWebSocketFactory());
+  const session = `for session '${sessionName}'`;
+  let socket: WorkerSocket;
+  try {
+    socket = connect(workerConnectUrl(workspaceUri, sessionName), { Authorization: `Bearer ${token}` });
+  } catch (cause) {
+    throw new RemoteSessionError(`the worker connect WS url could not be derived ${session}`, cause);
+  }
+  return new Promise((resolve, reject) => {
+    const fail = (message: string, cause?: unknown) => {
+      clearTimeout(timer);
+      socket.onopen = null;
+      reject(new RemoteSessionError(`the worker connect WS did not ${message}`, cause));
+    };
+    const timer = setTimeout(() => {
+      fail(`answer within ${DEFAULT_TIMEOUT_MS / 1000}s ${session}`);
+      socket.close(NORMAL_CLOSE, 'dial timeout');
+    }, DEFAULT_TIMEOUT_MS);
+    socket.onerror = ({ message, error }) =>
+      fail(`accept the connection ${session}${message && `: ${message}`}`, error);
+    socket.onclose = ({ code }) => fail(`accept the connection ${session}: closed with code ${code}`);
+    socket.onopen = () => {
+      clearTimeout(timer);
+      resolve(openLink(socket, onClosed));
+    };
+  });
+}
+
+function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): WorkerStream {
+  let state: 'open' | 'closed by owner' | 'ended' = 'open';
+  let pingUnanswered = false;
+  let heldBack = false;
+
+  const resume = () => {
+    if (heldBack) socket.resume?.();
+    heldBack = false;
+  };
+  const readable = new Readable({ read: resume });
+  const writable = new Writable({
+    write(chunk: Buffer, _encoding, done) {
+      sendLines(chunk).then(() => done(), done);
+    },
+  });
+  // Whoever uses them hears of a failure from the calls; unheard, it would end the application.
+  for (const end of [readable, writable]) end.on('error', () => {});
+
+  const lines = new LineSplitter();
+  const sendLines = async (chunk: Buffer) => {
+    for (const line of lines.push(chunk)) {
+      if (state !== 'open') throw connectionClosed();
+      if (Buffer.byteLength(line) + 1 > MAX_LINE_BYTES) {
+        socket.close(NORMAL_CLOSE, 'client line exceeds the worker cap');
+        throw new RemoteSessionError("client message exceeds the worker's 1 MiB line cap");
+      }
+      try {
+        await socket.send(`${line}\n`);
+      } catch (cause) {
+        throw connectionClosed(cause);
+      }
+    }
+  };
+
+  const kill = ({ error, wireReason }: DeathReport) => {
+    if (state !== 'open') return;
+    state = 'ended';
+    clearInterval(keepalive);
+    readable.destroy(error);
+    socket.close(NORMAL_CLOSE, wireReason);
+    socket.terminate();
+    onClosed({ code: LOST, reason: wireReason });
+  };
+  const keepalive = setInterval(() => {
+    // While the reader is behind, pongs are held back with everything else.
+    if (heldBack) return;
+    if (pingUnanswered) {
+      const message = 'the worker connection stopped answering pings — no pong for 15s; the network path is gone';
+      return kill({ error: new Error(message), wireReason: KEEPALIVE_PONG_TIMEOUT_REASON });
+    }
+    pingUnanswered = true;
+    socket.ping();
+  }, KEEPALIVE_PING_INTERVAL_MS);
+
+  socket.onpong = () => {
+    pingUnanswered = false;
+  };
+  // The close that follows an error tells all there is.
+  socket.onerror = null;
+  socket.onmessage = ({ data }) => {
+    if (state === 'ended' || typeof data !== 'string') return;
+    const wantsMore = readable.push(data.endsWith('\n') ? data : `${data}\n`);
+    if (wantsMore || heldBack || readable.destroyed || state !== 'open') return;
+    heldBack = true;
+    socket.pause?.();
+  };
+  socket.onclose = ({ code, reason }) => {
+    if (state === 'ended') return;
+    const expected = state === 'closed by owner';
+    state = 'ended';
+    clearInterval(keepalive);
+    readable.push(null);
+    if (!expected) onClosed({ code, reason, error: classifyClose(code, reason) });
+  };
+
+  return {
+    stream: { readable, writable },
+    close() {
+      if (state !== 'open') return;
+      state = 'closed by owner';
+      clearInterval(keepalive);
+      // The worker's answer to the close stands behind whatever is held back.
+      resume();
+      socket.close(NORMAL_CLOSE, 'client closed');
+    },
+    kill,
+  };
+}
+
+const connectionClosed = (cause?: unknown): RemoteSessionError =>
+  new RemoteSessionError('the worker connection is closed', cause);
+
+function classifyClose(code: number, reason: string): RemoteSessionTypedError | undefined {
+  const because = reason && `: ${reason}`;
+  if (code === TAKEN_OVER) {
+    return new RemoteSessionTakenOverError(`the remote session was taken over by another client${because}`);
+  }
+  if (code === HARNESS_EXITED) {
+    return new RemoteSessionHarnessExitedError(`the remote session's harness exited${because}`);
+  }
+  return undefined;
+}
+
+/** Only our own reasons are logged; the worker's could say anything. */
+export const closeReasonForLog = (reason: string): string | undefined =>
+  reason === KEEPALIVE_PONG_TIMEOUT_REASON || reason === STALL_WIRE_REASON ? reason : undefined;

@@ -1,0 +1,53 @@
+// The remote workspaces that the user can choose from.
+import { RemoteWorkspacesNotConfiguredError } from '@/main/core/errors';
+import { IS_PACKAGED } from '@/shared/constants/build';
+import type { RemoteWorkspaceSummary } from '@/shared/types/remoteWorkspaces';
+import type { AccountService } from '../api/accountService';
+import type { NorvexApiClient } from '../api/norvexApiClient';
+import { isMissingApiKey } from '../api/norvexApiError';
+import { RemoteWorkspacesClient } from './remoteWorkspacesClient';
+
+export interface RemoteWorkspacesSource {
+  listRemoteWorkspaces(): Promise<RemoteWorkspaceSummary[]>;
+}
+
+export class RemoteWorkspacesService implements RemoteWorkspacesSource {
+  constructor(
+    private readonly account: Pick<AccountService, 'getCurrentOrganization' | 'getProfile'>,
+    private readonly client: Pick<RemoteWorkspacesClient, 'listRemoteWorkspaces'>,
+  ) {}
+
+  async listRemoteWorkspaces(): Promise<RemoteWorkspaceSummary[]> {
+    try {
+      const organization = await this.account.getCurrentOrganization();
+      if (!organization) throw notResolved('organization');
+      const profile = await this.account.getProfile();
+      if (!profile) throw notResolved('user profile');
+      return await this.client.listRemoteWorkspaces(organization.id, profile.id);
+    } catch (error) {
+      if (!isMissingApiKey(error)) throw error;
+      const message = 'No Norvex API key is configured. Log in to Vexel in Settings → Account, then retry.';
+      throw new RemoteWorkspacesNotConfiguredError(message, error);
+    }
+  }
+}
+
+const notResolved = (what: string): RemoteWorkspacesNotConfiguredError =>
+  new RemoteWorkspacesNotConfiguredError(
+    `No Norvex ${what} could be resolved for the current credential. Check the connection in Settings → Account, then retry.`,
+  );
+
+/** A build that is not packaged can take the list from a file, for tests. */
+export function makeRemoteWorkspacesSource(
+  norvexApi: NorvexApiClient,
+  account: AccountService,
+): RemoteWorkspacesSource {
+  const controlFile = IS_PACKAGED ? undefined : process.env.VEXEL_TEST_REMOTE_WORKSPACES_CONTROL;
+  if (!controlFile) return new RemoteWorkspacesService(account, new RemoteWorkspacesClient(norvexApi));
+  return {
+    async listRemoteWorkspaces() {
+      const { StubRemoteWorkspacesSource } = await import('./stubRemoteWorkspacesSource');
+      return new StubRemoteWorkspacesSource(controlFile).listRemoteWorkspaces();
+    },
+  };
+}
