@@ -19,6 +19,7 @@ import { SessionCwdResolver } from '@/main/orchestration/sessionCwd';
 import { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import { wirePtyStatusTracking } from '@/main/orchestration/terminalStatus/terminalStatus';
 import { createNorvexApiServices } from '@/main/remote/api/norvexApiServices';
+import { makeRemoteWorkspacesSource } from '@/main/remote/workspaces/remoteWorkspacesService';
 import { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
@@ -152,6 +153,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     ...terminals,
     ...scheduledRuns,
     ...organization,
+    remoteWorkspaces: makeRemoteWorkspacesSource(norvex.norvexApiClient, norvex.account),
     host,
     emit,
     configManager,

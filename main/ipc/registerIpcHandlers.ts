@@ -15,6 +15,7 @@ import { registerMcpHandlers } from './mcpHandlers';
 import { registerMessageHandlers } from './messageHandlers';
 import { registerOrgConnectorHandlers } from './orgConnectorHandlers';
 import { registerCommandDiscoveryHandlers, registerProjectHandlers } from './projectHandlers';
+import { registerRemoteWorkspaceHandlers } from './remoteWorkspaceHandlers';
 import { registerScheduledTaskHandlers } from './scheduledTaskHandlers';
 import type { IpcServices } from './services';
 import { registerSessionHandlers, registerSessionListHandlers } from './sessionHandlers';
@@ -50,6 +51,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerMcpHandlers,
   registerConnectorHandlers,
   registerOrgConnectorHandlers,
+  registerRemoteWorkspaceHandlers,
   registerSkillHandlers,
   registerGitHandlers,
   registerTerminalHandlers,

@@ -21,6 +21,7 @@ import type { SessionStatusPolicy } from '@/main/orchestration/sessionStatusPoli
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { TerminalAttention } from '@/main/orchestration/terminalStatus/terminalStatus';
 import type { AccountService } from '@/main/remote/api/accountService';
+import type { RemoteWorkspacesSource } from '@/main/remote/workspaces/remoteWorkspacesService';
 import type { MissedRunsTracker } from '@/main/scheduled/missedRuns';
 import type { ScheduledRunService } from '@/main/scheduled/scheduledRunService';
 import type { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
@@ -52,6 +53,7 @@ export interface IpcServices {
   notificationWelcome: NotificationWelcome;
   acpHandler: AcpHandler;
   account: AccountService;
+  remoteWorkspaces: RemoteWorkspacesSource;
   harnessMcpConfigService: HarnessMcpConfigService;
   connectorAuth: ConnectorAuthService;
   connectorForget: ConnectorForgetService;
