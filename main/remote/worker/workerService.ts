@@ -1,6 +1,5 @@
 // The worker's sessions, for those who start and attach them: failures come as errors for the user, and a workspace that
 // has just been woken gets a second chance.
-import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import {
@@ -11,6 +10,7 @@ import {
   retryCopy,
 } from '@/main/core/remoteSessionErrors';
 import { appSessionIdOfName, logLifecycle, type RemoteCorrelation, remoteCorrelation } from '../correlation';
+import { wait } from './readiness';
 import { isWorkerApiError } from './workerApi';
 import type { RemoteWorkspaceWorkerClient, WorkerSessionArgs } from './workerClient';
 
@@ -78,7 +78,7 @@ async function withWarmupRetry<T>(
     if (!isUnreachable(error)) throw error;
   }
   logLifecycle(log, correlation, 'warmup-retry');
-  await delay(WARMUP_RETRY_DELAY_MS);
+  await wait(WARMUP_RETRY_DELAY_MS);
   try {
     const { value, ...landed } = await retry();
     logLifecycle(log, correlation, 'warmup-retry', { ok: true, ...landed });
@@ -89,8 +89,14 @@ async function withWarmupRetry<T>(
   }
 }
 
+const STEPS = { create: 'create a session', read: 'read the session' };
+
 /** The user reads what to do next; the worker's own words stay in the log. */
-function userFailure(error: unknown, correlation: RemoteCorrelation, step: 'create' | 'read'): RemoteSessionTypedError {
+function userFailure(
+  error: unknown,
+  correlation: RemoteCorrelation,
+  step: keyof typeof STEPS,
+): RemoteSessionTypedError {
   const { workspaceId } = correlation;
   if (error instanceof RemoteSessionLostError) {
     log.error({ ...correlation }, error.message);
@@ -102,6 +108,5 @@ function userFailure(error: unknown, correlation: RemoteCorrelation, step: 'crea
     return new RemoteSessionUnreachableError(message, error);
   }
   log.error({ ...correlation }, `remote workspace worker session ${step} failed: ${errorMessage(error)}`, error);
-  const step_ = step === 'create' ? 'create a session' : 'read the session';
-  return new RemoteSessionError(retryCopy(`Could not ${step_} on remote workspace '${workspaceId}'`), error);
+  return new RemoteSessionError(retryCopy(`Could not ${STEPS[step]} on remote workspace '${workspaceId}'`), error);
 }
