@@ -328,6 +328,12 @@ export interface SessionProvider {
   setModelThinking(sessionId: string, modelId: string, value: string): Promise<ModelThinkingResult | undefined>;
 }
 
+/** The connection of one session in a remote workspace. It outlives each link to it. */
+export interface RemoteSessionProvider extends SessionProvider {
+  /** The session is closed: nothing waits for it any more, and nothing of it is delivered. */
+  detachSession(sessionId: string): void;
+}
+
 /** One local harness process and its connection; starts on first need and again after a loss. */
 export interface LocalSessionProvider extends SessionProvider {
   readonly agentInfo: Implementation | null;

@@ -44,7 +44,7 @@ export async function createPeer(options: CreatePeerOptions): Promise<AcpPeer> {
 
   connectionCount += 1;
   const classifier = createAcpClassifier(`conn-${connectionCount}`);
-  const readable = inboundMessages(child.stdout, classifier, createOutputEcho());
+  const readable = inboundMessages(child.stdout, classifier, { onChunk: createOutputEcho() });
   watchStandardError(child.stderr);
   const connection = options.buildClient().connect({ readable, writable: outboundMessages(child.stdin, classifier) });
   return { process: child, connection: adaptClientConnection(connection) };

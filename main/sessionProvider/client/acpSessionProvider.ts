@@ -7,53 +7,30 @@ import type {
   Implementation,
   LoadSessionResponse,
   NewSessionResponse,
-  SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk';
 import { AuthAbortedError, AuthInProgressError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import { isModelThinkingSupported } from '@/shared/acp/capabilities';
 import { AUTH_METHOD_AGENT } from '@/shared/acp/vendor';
 import type {
-  AcpRequestHandler,
-  ElicitationReply,
   HarnessConfig,
   HarnessProcessInfo,
   LocalProviderOptions,
   LocalSessionProvider,
   OpenSessionOptions,
-  PendingElicitation,
   SessionCallbacks,
-  SetConfigOptionParams,
   StreamCallbacks,
-  SubagentContext,
 } from '../types';
-import { buildClient } from './clientRequests';
+import { buildLocalClient } from './machineRequests';
 import { HarnessConnection, SHUT_DOWN } from './harnessConnection';
-import {
-  cancelAllSessionTreeRequests,
-  cancelSessionTreeRequests,
-  parentOf,
-  rejectWaiting,
-  takeWaiting,
-  type AcpClientDeps,
-} from './pendingRequests';
-import { runSendMessageFlow } from './promptExchange';
+import { cancelAllSessionTreeRequests, cancelSessionTreeRequests, rejectWaiting } from './pendingRequests';
 import { SessionLifecycle } from './sessionLifecycle';
-import { ingestTodoCall } from './sessionUpdates';
-import { StreamCallbackRouter } from './streamRouter';
-import { SubagentRegistry } from './subagentRegistry';
-import { SubagentRequestLifecycle } from './subagentReplay';
-import type { TurnCompleteTracker } from './turnCompleteTracker';
 import { HarnessVendorMethods } from './vendorMethods';
 
 const log = createLogger('acp');
 
 export class AcpSessionProvider extends HarnessVendorMethods implements LocalSessionProvider {
   protected readonly harness: HarnessConnection;
-  /** What the harness's requests and notifications work on; it outlives each connection. */
-  private readonly client: AcpClientDeps;
   private readonly lifecycle: SessionLifecycle;
-  private readonly trackersBySession = new Map<string, TurnCompleteTracker>();
   private activeTurnCount = 0;
   private authAbortController: AbortController | null = null;
 
@@ -64,34 +41,19 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     isPackaged: boolean,
     options: LocalProviderOptions,
   ) {
-    super();
-    const subagents = new SubagentRegistry();
-    this.client = {
-      callbacks: {
-        ...callbacks,
-        onConfigOptionUpdate: (sessionId, configOptions) =>
-          callbacks.onConfigOptionUpdate(sessionId, configOptions, isModelThinkingSupported(this.agentCapabilities)),
-      },
-      requestHandlersBySession: new Map(),
-      streamRouter: new StreamCallbackRouter(),
-      subagents,
-      subagentReplay: new SubagentRequestLifecycle(subagents, callbacks),
-      elicitationResolvers: new Map(),
-      extMethodResolvers: new Map(),
-    };
+    super('acpSessionProvider', callbacks);
     this.harness = new HarnessConnection({
       ...options,
       config,
       cwd,
       isPackaged,
-      buildClient: () => buildClient(this.client),
+      buildClient: () => buildLocalClient(this.deps),
       onCliStatus: (status) => callbacks.onCliStatus?.(status),
       onReadiness: (ready) => callbacks.onReadiness?.(ready),
       onLost: () => this.reportConnectionLoss(),
       onClosed: () => this.releaseAll(),
     });
-    const { harness, trackersBySession } = this;
-    this.lifecycle = new SessionLifecycle({ ...this.client, harness, trackersBySession });
+    this.lifecycle = new SessionLifecycle(this.harness, this.deps.subagentReplay);
   }
 
   // ---- The harness
@@ -106,10 +68,6 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
 
   get authMethods(): AuthMethod[] {
     return this.harness.authMethods;
-  }
-
-  get isRunning(): boolean {
-    return this.harness.connection !== null;
   }
 
   isReady(): boolean {
@@ -137,24 +95,18 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     return this.harness.dispose();
   }
 
-  disconnectSubagents(): void {
-    cancelAllSessionTreeRequests(this.client);
-    const { subagents, callbacks } = this.client;
-    for (const parent of subagents.parentSessionIds) callbacks.onSubagentDisconnected(parent);
-  }
-
   private reportConnectionLoss(): void {
-    cancelAllSessionTreeRequests(this.client);
-    this.client.callbacks.onConnectionLost?.(this.client.streamRouter.sessionIds);
+    cancelAllSessionTreeRequests(this.deps);
+    this.deps.callbacks.onConnectionLost?.(this.deps.streamRouter.sessionIds);
     this.disconnectSubagents();
   }
 
   /** The trackers stay: a turn that finds its own and no routing knows that its connection was lost. */
   private releaseAll(): void {
-    cancelAllSessionTreeRequests(this.client);
-    rejectWaiting(this.client, new Error(SHUT_DOWN));
-    this.client.streamRouter.clearAll();
-    this.client.requestHandlersBySession.clear();
+    cancelAllSessionTreeRequests(this.deps);
+    rejectWaiting(this.deps, new Error(SHUT_DOWN));
+    this.deps.streamRouter.clearAll();
+    this.deps.requestHandlersBySession.clear();
   }
 
   // ---- Sessions
@@ -172,22 +124,12 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     return this.lifecycle.loadSession(sessionId, cwd, options, replayAttempt);
   }
 
-  cancel(sessionId: string): Promise<void> {
-    return this.lifecycle.cancel(sessionId);
-  }
-
-  setSessionConfigOption(params: SetConfigOptionParams): Promise<SetSessionConfigOptionResponse | undefined> {
-    return this.lifecycle.setSessionConfigOption(params);
-  }
-
   async closeSession(sessionId: string): Promise<void> {
     try {
-      cancelSessionTreeRequests(this.client, sessionId);
+      cancelSessionTreeRequests(this.deps, sessionId);
       await this.lifecycle.closeSession(sessionId);
     } finally {
-      const { subagents } = this.client;
-      for (const id of [sessionId, ...subagents.childSessionIds(sessionId)]) this.releaseSessionRequests(id);
-      subagents.clearParent(sessionId);
+      this.detachSession(sessionId);
     }
   }
 
@@ -196,79 +138,11 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     const connection = this.harness.requireConnection();
     this.activeTurnCount += 1;
     try {
-      const deps = { streamRouter: this.client.streamRouter, trackersBySession: this.trackersBySession };
-      await runSendMessageFlow(deps, connection, { sessionId, contentBlocks, callbacks });
+      await this.runPrompt(connection, { sessionId, contentBlocks, callbacks });
     } finally {
       this.markSessionRequestsStale(sessionId);
       this.activeTurnCount -= 1;
     }
-  }
-
-  attachSessionStream(sessionId: string, callbacks: StreamCallbacks): void {
-    this.client.streamRouter.attachSessionOwned(sessionId, callbacks);
-  }
-
-  /** A session with subagents keeps its handler between turns, since they go on asking. */
-  setRequestHandler(sessionId: string, handler: AcpRequestHandler | null): void {
-    if (handler) this.client.requestHandlersBySession.set(sessionId, handler);
-    else if (!this.client.subagents.hasParentSession(sessionId)) this.client.requestHandlersBySession.delete(sessionId);
-  }
-
-  getSubagentContext(childSessionId: string): SubagentContext | undefined {
-    const parentSessionId = this.client.subagents.getParentSessionId(childSessionId);
-    if (parentSessionId === undefined) return undefined;
-    const { cwd, title } = this.client.subagents.getLatestUpdate(childSessionId) ?? {};
-    return { parentSessionId, cwd, title };
-  }
-
-  nextSubagentReplayAttempt(parentSessionId: string): number {
-    return this.client.subagentReplay.nextAttempt(parentSessionId);
-  }
-
-  discardPendingSubagentReplay(parentSessionId: string, replayAttempt: number): void {
-    this.client.subagentReplay.discard(parentSessionId, replayAttempt);
-  }
-
-  ingestTodoToolCall(sessionId: string, toolName: string, rawOutput: unknown): void {
-    ingestTodoCall((id, todos) => this.client.callbacks.onTodosUpdate(id, todos), sessionId, toolName, rawOutput);
-  }
-
-  // ---- Requests of the harness
-
-  /** Those that wait and whose turn is not over. */
-  private get freshRequests() {
-    const { elicitationResolvers, extMethodResolvers } = this.client;
-    return [...elicitationResolvers.values(), ...extMethodResolvers.values()].filter(({ stale }) => !stale);
-  }
-
-  getPendingElicitations(sessionId?: string): PendingElicitation[] {
-    return [...this.client.elicitationResolvers]
-      .filter(([, { acpSessionId }]) => sessionId === undefined || parentOf(this.client, acpSessionId) === sessionId)
-      .map(([requestId, { params, stale }]) => ({ requestId, params, stale }));
-  }
-
-  resolveElicitation(requestId: string, reply: ElicitationReply): string | null {
-    const waiting = takeWaiting(this.client.elicitationResolvers, requestId);
-    waiting?.resolve(reply);
-    return waiting?.acpSessionId ?? null;
-  }
-
-  rejectElicitation(requestId: string, error: Error): boolean {
-    const waiting = takeWaiting(this.client.elicitationResolvers, requestId);
-    waiting?.reject(error);
-    return waiting !== undefined;
-  }
-
-  resolveExtMethod(requestId: string, payload: unknown): boolean {
-    const waiting = takeWaiting(this.client.extMethodResolvers, requestId);
-    waiting?.resolve(payload);
-    return waiting !== undefined;
-  }
-
-  rejectExtMethod(requestId: string, error: Error): boolean {
-    const waiting = takeWaiting(this.client.extMethodResolvers, requestId);
-    waiting?.reject(error);
-    return waiting !== undefined;
   }
 
   markSessionRequestsStale(sessionId: string): void {
@@ -277,11 +151,6 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     if (fresh.length > 0) {
       log.warn(`marked ${fresh.length} elicitation/extMethod resolver(s) stale for session ${sessionId}`);
     }
-  }
-
-  releaseSessionRequests(sessionId: string): void {
-    const count = rejectWaiting(this.client, new Error(`session closed (${sessionId})`), sessionId);
-    if (count > 0) log.warn(`released ${count} elicitation/extMethod resolver(s) for session ${sessionId}`);
   }
 
   // ---- Signing in

@@ -112,14 +112,25 @@ const continuesText = (last: TextChunk, next: TextChunk): boolean =>
   last.update.sessionUpdate === next.update.sessionUpdate &&
   last.sessionId === next.sessionId;
 
+/** What everybody is told who waits for an answer when a stream ends; `cause` is the stream's own error. */
+export type DescribeEnd = (cause?: unknown) => Error;
+
+const harnessStopped: DescribeEnd = (cause) => new Error(HARNESS_STOPPED, { cause });
+
+export interface InboundOptions {
+  onChunk?(chunk: Buffer): void;
+  describeEnd?: DescribeEnd;
+}
+
 /** The harness's output, read only as fast as the connection takes its messages. */
 export function inboundMessages(
-  stdout: Readable,
+  output: Readable,
   classifier: AcpClassifier,
-  onChunk: (chunk: Buffer) => void,
+  { onChunk, describeEnd = harnessStopped }: InboundOptions = {},
 ): ReadableStream<AnyMessage> {
   const lines = new LineSplitter();
-  const chunks = stdout[Symbol.asyncIterator]() as AsyncIterator<Buffer>;
+  const chunks = output[Symbol.asyncIterator]() as AsyncIterator<Buffer>;
+  let cause: unknown;
   const accept = (received: string[], controller: ReadableStreamDefaultController<AnyMessage>): number => {
     const messages = received.flatMap(parseMessage);
     for (const message of messages) classifier.record('in', message);
@@ -132,13 +143,16 @@ export function inboundMessages(
       async pull(controller) {
         for (;;) {
           // A read error is the end too: the pipe is closed under the reader when a process is given up.
-          const next = await chunks.next().catch(() => ({ done: true as const, value: undefined }));
+          const next = await chunks.next().catch((error: unknown) => {
+            cause = error;
+            return { done: true as const, value: undefined };
+          });
           if (next.done) {
             // An error drops what is still queued, so the last messages go first and the error with the next pull.
-            if (accept([lines.end()], controller) === 0) controller.error(new Error(HARNESS_STOPPED));
+            if (accept([lines.end()], controller) === 0) controller.error(describeEnd(cause));
             return;
           }
-          onChunk(next.value);
+          onChunk?.(next.value);
           if (accept(lines.push(next.value), controller) > 0) return;
         }
       },
@@ -151,13 +165,17 @@ export function inboundMessages(
 }
 
 /** The harness's input. A broken pipe closes the connection, which fails whatever waits for an answer. */
-export function outboundMessages(stdin: Writable, classifier: AcpClassifier): WritableStream<AnyMessage> {
+export function outboundMessages(
+  input: Writable,
+  classifier: AcpClassifier,
+  describeEnd = harnessStopped,
+): WritableStream<AnyMessage> {
   return new WritableStream<AnyMessage>({
     write(message) {
       classifier.record('out', message);
       return new Promise((resolve, reject) => {
-        stdin.write(`${JSON.stringify(message)}\n`, (error) => {
-          if (error) reject(new Error(HARNESS_STOPPED, { cause: error }));
+        input.write(`${JSON.stringify(message)}\n`, (error) => {
+          if (error) reject(describeEnd(error));
           else resolve();
         });
       });

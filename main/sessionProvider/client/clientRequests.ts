@@ -1,5 +1,5 @@
-// What the harness asks of the client over one connection: permissions, questions for the user, files, terminals and
-// vendor requests. Each goes to the handler of its session's running turn; a subagent's to that of its parent.
+// What every harness asks of the client over its connection: permissions, questions for the user and vendor requests.
+// Each goes to the handler of its session's running turn; a subagent's to that of its parent.
 import { randomUUID } from 'node:crypto';
 import {
   client,
@@ -8,6 +8,7 @@ import {
   type ClientApp,
   type ClientRequestContext,
   type CreateElicitationResponse,
+  type Implementation,
   type RequestPermissionResponse,
 } from '@agentclientprotocol/sdk';
 import { errorMessage } from '@/main/core/errors';
@@ -16,6 +17,7 @@ import { readChoices } from '@/shared/acp/choices';
 import { readSubagentSessionLink } from '@/shared/acp/content';
 import { ACP_INTERNAL_ERROR_CODE } from '@/shared/acp/protocol';
 import { formRequestSchema, permissionRequestSchema, readSessionNotification } from '@/shared/acp/updates';
+import { APP_NAME } from '@/shared/constants/app';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type {
   AcpRequestHandler,
@@ -33,6 +35,8 @@ const log = createLogger('acp');
 // ---- The handler table
 
 export const CLIENT_NAME = 'vexel-tavrin';
+/** As the harness knows this client; the version is that of the client, not of the application. */
+export const CLIENT_INFO: Implementation = { name: CLIENT_NAME, title: APP_NAME, version: '0.7.1' };
 
 /**
  * Carries `session/update` notifications past the protocol library, several in one message: the library refuses kinds
@@ -41,13 +45,9 @@ export const CLIENT_NAME = 'vexel-tavrin';
  */
 export const SESSION_UPDATES_METHOD = `${CLIENT_NAME}/session_updates`;
 
+/** Serves nothing of this computer: the harness may run on another. */
 export function buildClient(deps: AcpClientDeps): ClientApp {
-  const handlerOf = (sessionId: string) => resolveRequestHandler(deps, sessionId);
   const asReceived = (params: unknown): JsonRecord => (isRecord(params) ? params : {});
-  // A terminal stays with the handler that made it: the agent ends its commands when their turn is already over.
-  const terminalOwners = new Map<string, AcpRequestHandler>();
-  const ownerOf = (sessionId: string, terminalId: string) => terminalOwners.get(terminalId) ?? handlerOf(sessionId);
-
   return client({ name: CLIENT_NAME })
     .onNotification(SESSION_UPDATES_METHOD, readUpdates, ({ params, signal }) => {
       for (const notification of params) {
@@ -64,63 +64,16 @@ export function buildClient(deps: AcpClientDeps): ClientApp {
       answering(({ params }) => handlePermissionRequest(params, deps)),
     )
     .onRequest(
-      'fs/read_text_file',
-      answering(({ params: { sessionId, path, line, limit } }) =>
-        handlerOf(sessionId).onReadFile(sessionId, path, line ?? undefined, limit ?? undefined),
-      ),
-    )
-    .onRequest(
-      'fs/write_text_file',
-      answering(async ({ params: { sessionId, path, content } }) => {
-        await handlerOf(sessionId).onWriteFile(sessionId, path, content);
-        return {};
-      }),
-    )
-    .onRequest(
       'elicitation/create',
       asReceived,
       answering(({ params, signal }) => handleElicitation(params, deps, signal)),
     )
     .onRequest(
-      'terminal/create',
-      answering(async ({ params: { sessionId, command, args = [], env = [], cwd, outputByteLimit: limit } }) => {
-        const owner = handlerOf(sessionId);
-        const made = await owner.onTerminalCreate(sessionId, command, args, env, cwd ?? undefined, limit ?? undefined);
-        terminalOwners.set(made.terminalId, owner);
-        return made;
-      }),
-    )
-    .onRequest(
-      'terminal/output',
-      answering(({ params: { sessionId, terminalId } }) =>
-        ownerOf(sessionId, terminalId).onTerminalOutput(sessionId, terminalId),
-      ),
-    )
-    .onRequest(
-      'terminal/wait_for_exit',
-      answering(({ params: { sessionId, terminalId } }) =>
-        ownerOf(sessionId, terminalId).onTerminalWaitForExit(sessionId, terminalId),
-      ),
-    )
-    .onRequest(
-      'terminal/kill',
-      answering(async ({ params: { sessionId, terminalId } }) => {
-        await terminalOwners.get(terminalId)?.onTerminalKill(sessionId, terminalId);
-        terminalOwners.delete(terminalId);
-        return {};
-      }),
-    )
-    .onRequest(
-      'terminal/release',
-      answering(async ({ params: { sessionId, terminalId } }) => {
-        await terminalOwners.get(terminalId)?.onTerminalRelease(sessionId, terminalId);
-        terminalOwners.delete(terminalId);
-        return {};
-      }),
-    )
-    .onRequest(
       '*',
-      answering(({ method, params }) => handleExtMethod(method, params, deps)),
+      answering(({ method, params }) => {
+        if (/^(fs|terminal)\//.test(method)) throw RequestError.methodNotFound(method);
+        return handleExtMethod(method, params, deps);
+      }),
     )
     .onNotification('*', ({ method, params }) => handleExtNotification(method, params, deps));
 }
@@ -129,7 +82,9 @@ const readUpdates = (params: unknown): SessionNotification[] =>
   Array.isArray(params) ? params.flatMap((one) => readSessionNotification(one) ?? []) : [];
 
 /** The harness gets every failure as a protocol error with the failure's own message. */
-function answering<Params, Response>(handler: (context: ClientRequestContext<Params>) => Response | Promise<Response>) {
+export function answering<Params, Response>(
+  handler: (context: ClientRequestContext<Params>) => Response | Promise<Response>,
+) {
   return async (context: ClientRequestContext<Params>): Promise<Response> => {
     try {
       return await handler(context);
@@ -139,14 +94,8 @@ function answering<Params, Response>(handler: (context: ClientRequestContext<Par
   };
 }
 
-function findRequestHandler(deps: AcpClientDeps, sessionId: string): AcpRequestHandler | undefined {
+export function findRequestHandler(deps: AcpClientDeps, sessionId: string): AcpRequestHandler | undefined {
   return deps.requestHandlersBySession.get(parentOf(deps, sessionId));
-}
-
-function resolveRequestHandler(deps: AcpClientDeps, sessionId: string): AcpRequestHandler {
-  const handler = findRequestHandler(deps, sessionId);
-  if (!handler) throw new Error(`No request handler registered for ${sessionId}`);
-  return handler;
 }
 
 // ---- Permissions

@@ -13,7 +13,6 @@ import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
 import { vendorMeta } from '@/shared/acp/capabilities';
 import { AGENT_CAPABILITY, CLIENT_OPT_INS, VENDOR_KEY } from '@/shared/acp/vendor';
-import { APP_NAME } from '@/shared/constants/app';
 import { resolveNodeBinDir, resolveTavrinSkillsDir } from '../process/harnessLaunch';
 import {
   buildHarnessEnv,
@@ -25,12 +24,10 @@ import {
 } from '../process/harnessProcess';
 import type { AcpConnection, CliStatus, HarnessConfig, HarnessProcessInfo, LocalProviderOptions } from '../types';
 import { createPeer, type AcpPeer } from './acpPeer';
-import { CLIENT_NAME } from './clientRequests';
+import { CLIENT_INFO } from './clientRequests';
 
 const log = createLogger('acp');
 
-/** The version under which the harness knows this client. */
-const CLIENT_VERSION = '0.7.1';
 const INITIALIZATION_FAILED = 'Harness initialization failed';
 /** How long the last output of an ended process may take to arrive. */
 const LAST_OUTPUT_WAIT_MS = 1_000;
@@ -216,7 +213,7 @@ function tell(what: string, listener: () => void): void {
 function initializeParams(): InitializeRequest {
   return {
     protocolVersion: PROTOCOL_VERSION,
-    clientInfo: { name: CLIENT_NAME, title: APP_NAME, version: CLIENT_VERSION },
+    clientInfo: CLIENT_INFO,
     clientCapabilities: {
       fs: { readTextFile: true, writeTextFile: true },
       terminal: true,

@@ -27,7 +27,7 @@ export interface SendFlowParams {
 
 export async function runSendMessageFlow(
   { streamRouter, trackersBySession }: SendFlowDeps,
-  connection: { prompt(params: PromptRequest): Promise<PromptResponse> },
+  connection: { prompt(params: PromptRequest): Promise<PromptResponse>; signal?: AbortSignal },
   { sessionId, contentBlocks, callbacks }: SendFlowParams,
 ): Promise<void> {
   const startedAt = Date.now();
@@ -73,7 +73,7 @@ export async function runSendMessageFlow(
     callbacks.onDone?.(stopReason);
   } catch (error) {
     // A restart cancels the turn and stops the harness at once, mostly before that has answered.
-    if (tracker?.wasDisposed && saysConnectionClosed(errorMessage(error))) {
+    if (tracker?.wasDisposed && (connection.signal?.aborted || saysConnectionClosed(errorMessage(error)))) {
       log.info(`sendMessage done (${elapsed()}ms, cancelled and closed)`);
       forgetTracker();
       callbacks.onDone?.('cancelled');

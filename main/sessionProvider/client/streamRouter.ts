@@ -5,6 +5,7 @@ import type { StreamCallbacks } from '../types';
 export class StreamCallbackRouter {
   private readonly routing = new Map<string, StreamCallbacks>();
   private readonly owned = new Map<string, StreamCallbacks>();
+  private readonly silenced = new Set<string>();
 
   /** Every session with callbacks, each once. */
   get sessionIds(): string[] {
@@ -31,7 +32,17 @@ export class StreamCallbackRouter {
   }
 
   lookup(sessionId: string): StreamCallbacks | undefined {
-    return this.routing.get(sessionId);
+    return this.silenced.has(sessionId) ? undefined : this.routing.get(sessionId);
+  }
+
+  /** Nobody receives the session's stream until the operation has ended. */
+  async silence<T>(sessionId: string, operation: () => Promise<T>): Promise<T> {
+    this.silenced.add(sessionId);
+    try {
+      return await operation();
+    } finally {
+      this.silenced.delete(sessionId);
+    }
   }
 
   hasActiveRouting(sessionId: string): boolean {

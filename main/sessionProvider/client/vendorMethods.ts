@@ -1,37 +1,28 @@
-// The harness's own features, reached through vendor requests: sign-in status and single sign-on, imports, folder
-// trust, probes, steering, compaction, memory, resources, feedback, titles, model thinking. Every answer is checked
-// before it reaches the caller.
-import type { SessionConfigOption } from '@agentclientprotocol/sdk';
+// The features of a local harness that need no open session, reached through vendor requests: sign-in status and single
+// sign-on, imports, folder trust, probes; and its memory and resources. Every answer is checked before it reaches the
+// caller.
 import type { z } from 'zod';
-import { errorMessage, InvalidResultError, SsoError, ssoErrorFrom } from '@/main/core/errors';
+import { SsoError, ssoErrorFrom } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import {
   isListResourcesSupported,
   isMemoryStatusSupported,
-  isModelThinkingSupported,
   isSetMemoryEnabledSupported,
 } from '@/shared/acp/capabilities';
 import {
   authStatusResultSchema,
-  compactAbortResultSchema,
-  compactResultSchema,
   importApplyResultSchema,
   importDiscoverySchema,
   isProbeMcpServerResult,
   listResourcesResultSchema,
   memoryStatusResultSchema,
-  modelThinkingResultSchema,
   pathTrustInfoSchema,
   setMemoryEnabledResultSchema,
   ssoAwaitResultSchema,
   ssoBeginResultSchema,
   ssoCredentialResultSchema,
   ssoSelectOrgResultSchema,
-  steerResultSchema,
-  submitFeedbackResultSchema,
   type AuthStatusInfo,
-  type CompactAbortResult,
-  type CompactResult,
   type ImportApplyResult,
   type ImportDiscovery,
   type ImportSelection,
@@ -43,35 +34,15 @@ import {
   type SsoBeginResult,
   type SsoCredential,
   type SsoSelectOrgResult,
-  type SteerResult,
-  type SubmitFeedbackResult,
 } from '@/shared/acp/results';
 import * as vendor from '@/shared/acp/vendor';
-import type { JsonRecord, MemoryStatus, ModelThinkingResult, SetMemoryEnabledResult } from '../types';
+import type { AcpConnection, JsonRecord, MemoryStatus, SetMemoryEnabledResult } from '../types';
 import type { HarnessConnection } from './harnessConnection';
+import { MEMORY_UNSUPPORTED_STATUS, ProviderBase } from './providerBase';
 
 const log = createLogger('acp');
 
-const PROVIDER = 'acpSessionProvider';
-
-/** The checked answer, or an error that names the operation, the method and the first thing that is wrong. */
-function checkResult<T>(op: string, method: string, answer: unknown, schema: z.ZodType<T>): T {
-  const parsed = schema.safeParse(answer);
-  if (parsed.success) return parsed.data;
-  const problem = parsed.error.issues[0]?.message ?? 'unexpected shape';
-  throw new InvalidResultError(`[${PROVIDER}] ${op}: invalid result from ${method} (${problem})`);
-}
-
-const MEMORY_UNSUPPORTED_STATUS: MemoryStatus = {
-  supported: false,
-  canToggle: false,
-  featureEnabled: false,
-  sessionOverride: null,
-  sessionActive: false,
-  stores: [],
-};
-
-export abstract class HarnessVendorMethods {
+export abstract class HarnessVendorMethods extends ProviderBase {
   protected abstract readonly harness: HarnessConnection;
   /** The calls of single sign-ons that are not answered yet. */
   private readonly ssoCalls = new Set<{ requestId: unknown; reject(error: Error): void }>();
@@ -82,12 +53,15 @@ export abstract class HarnessVendorMethods {
   }
 
   private async checkedRequest<T>(op: string, method: string, params: JsonRecord, schema: z.ZodType<T>): Promise<T> {
-    return checkResult(op, method, await this.request(method, params), schema);
+    return this.checkResult(op, method, await this.request(method, params), schema);
   }
 
-  /** For what follows an open session. */
-  private async extMethodResult<T>(op: string, method: string, params: JsonRecord, schema: z.ZodType<T>): Promise<T> {
-    return checkResult(op, method, await this.harness.requireConnection().extMethod(method, params), schema);
+  protected get connection(): AcpConnection | null {
+    return this.harness.connection;
+  }
+
+  protected requireConnection(): AcpConnection {
+    return this.harness.requireConnection();
   }
 
   // ---- Signing in
@@ -110,10 +84,10 @@ export abstract class HarnessVendorMethods {
       const answer = await this.request(vendor.EXT_AUTH_STATUS_METHOD);
       const parsed = authStatusResultSchema.safeParse(answer);
       if (parsed.success) return info(parsed.data.authenticated ? 'authenticated' : 'unauthenticated');
-      log.warn(`[${PROVIDER}] auth_status: unexpected payload ${JSON.stringify(answer)}`);
+      log.warn(`[${this.providerName}] auth_status: unexpected payload ${JSON.stringify(answer)}`);
       return info('unknown');
     } catch (error) {
-      log.warn(`[${PROVIDER}] auth_status: query failed`, error);
+      log.warn(`[${this.providerName}] auth_status: query failed`, error);
       return info('unknown', this.harness.harnessStartupError);
     }
   }
@@ -161,7 +135,7 @@ export abstract class HarnessVendorMethods {
     try {
       await this.request(vendor.EXT_SSO_CANCEL_METHOD, { requestId });
     } catch (error) {
-      log.warn(`[${PROVIDER}] sso_cancel: failed`, error);
+      log.warn(`[${this.providerName}] sso_cancel: failed`, error);
     }
     for (const call of open) call.reject(new SsoError('SSO_REQUEST_NOT_FOUND', 'The sign-in was cancelled.'));
   }
@@ -204,26 +178,7 @@ export abstract class HarnessVendorMethods {
     throw new Error(`probe_mcp_server returned an unexpected payload: ${JSON.stringify(answer)}`);
   }
 
-  // ---- An open session
-
-  /** The request carries text only. */
-  steer(sessionId: string, prompt: string, _attachments?: unknown[]): Promise<SteerResult> {
-    return this.extMethodResult('steer', vendor.EXT_STEERING_METHOD, { sessionId, prompt }, steerResultSchema);
-  }
-
-  compact(sessionId: string, instructions?: string): Promise<CompactResult> {
-    const params = { sessionId, ...(instructions && { instructions }) } satisfies vendor.CompactParams;
-    return this.extMethodResult('compact', vendor.EXT_COMPACT_METHOD, params, compactResultSchema);
-  }
-
-  abortCompaction(sessionId: string): Promise<CompactAbortResult> {
-    return this.extMethodResult(
-      'abortCompaction',
-      vendor.EXT_COMPACT_ABORT_METHOD,
-      { sessionId },
-      compactAbortResultSchema,
-    );
-  }
+  // ---- Memory and resources
 
   async getMemoryStatus(sessionId: string): Promise<MemoryStatus> {
     if (!isMemoryStatusSupported(this.harness.agentCapabilities)) return MEMORY_UNSUPPORTED_STATUS;
@@ -245,48 +200,5 @@ export abstract class HarnessVendorMethods {
     const method = vendor.EXT_LIST_RESOURCES_METHOD;
     const result = await this.extMethodResult('listResources', method, {}, listResourcesResultSchema);
     return { ...result, supported: true };
-  }
-
-  async submitFeedback(
-    sessionId: string,
-    sentiment: vendor.FeedbackParams['sentiment'],
-    reason?: string,
-  ): Promise<SubmitFeedbackResult> {
-    const params = { sessionId, sentiment, ...(reason && { reason }) } satisfies vendor.FeedbackParams;
-    try {
-      return await this.extMethodResult(
-        'submitFeedback',
-        vendor.EXT_FEEDBACK_METHOD,
-        params,
-        submitFeedbackResultSchema,
-      );
-    } catch (error) {
-      // Only the message: the rest of a refusal is of no use to whoever rated an answer.
-      throw new Error(errorMessage(error));
-    }
-  }
-
-  async setSessionTitle(sessionId: string, title: string): Promise<void> {
-    const params = { sessionId, title } satisfies vendor.SetSessionTitleParams;
-    await this.harness.requireConnection().extMethod(vendor.EXT_SET_SESSION_TITLE_METHOD, params);
-  }
-
-  readModelThinking(sessionId: string): Promise<ModelThinkingResult | undefined> {
-    return this.modelThinking('readModelThinking', vendor.EXT_GET_MODEL_THINKING_METHOD, { sessionId });
-  }
-
-  setModelThinking(sessionId: string, modelId: string, value: string): Promise<ModelThinkingResult | undefined> {
-    const params = { sessionId, modelId, value } satisfies vendor.SetModelThinkingParams;
-    return this.modelThinking('setModelThinking', vendor.EXT_SET_MODEL_THINKING_METHOD, params);
-  }
-
-  private async modelThinking(
-    op: string,
-    method: string,
-    params: JsonRecord,
-  ): Promise<ModelThinkingResult | undefined> {
-    if (!isModelThinkingSupported(this.harness.agentCapabilities)) return undefined;
-    const { configOptions } = await this.extMethodResult(op, method, params, modelThinkingResultSchema);
-    return { configOptions: configOptions as SessionConfigOption[] };
   }
 }

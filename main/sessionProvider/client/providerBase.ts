@@ -1,0 +1,283 @@
+// What the clients of a local harness and of one in a remote workspace share: what the harness waits for, where each
+// session's stream goes, and the harness's own features that work on an open session.
+import type { AgentCapabilities, SessionConfigOption, SetSessionConfigOptionResponse } from '@agentclientprotocol/sdk';
+import type { z } from 'zod';
+import { errorMessage, InvalidResultError } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import { isModelThinkingSupported } from '@/shared/acp/capabilities';
+import {
+  compactAbortResultSchema,
+  compactResultSchema,
+  modelThinkingResultSchema,
+  steerResultSchema,
+  submitFeedbackResultSchema,
+  type CompactAbortResult,
+  type CompactResult,
+  type SteerResult,
+  type SubmitFeedbackResult,
+} from '@/shared/acp/results';
+import * as vendor from '@/shared/acp/vendor';
+import type {
+  AcpConnection,
+  AcpRequestHandler,
+  ElicitationReply,
+  JsonRecord,
+  MemoryStatus,
+  ModelThinkingResult,
+  PendingElicitation,
+  SessionCallbacks,
+  SetConfigOptionParams,
+  StreamCallbacks,
+  SubagentContext,
+} from '../types';
+import {
+  cancelAllSessionTreeRequests,
+  cancelElicitations,
+  parentOf,
+  rejectWaiting,
+  takeWaiting,
+  type AcpClientDeps,
+} from './pendingRequests';
+import { runSendMessageFlow, type SendFlowParams } from './promptExchange';
+import { ingestTodoCall } from './sessionUpdates';
+import { StreamCallbackRouter } from './streamRouter';
+import { SubagentRegistry } from './subagentRegistry';
+import { SubagentRequestLifecycle } from './subagentReplay';
+import type { TurnCompleteTracker } from './turnCompleteTracker';
+
+const log = createLogger('acp');
+
+export const MEMORY_UNSUPPORTED_STATUS: MemoryStatus = {
+  supported: false,
+  canToggle: false,
+  featureEnabled: false,
+  sessionOverride: null,
+  sessionActive: false,
+  stores: [],
+};
+
+export abstract class ProviderBase {
+  /** What the harness's requests and notifications work on; it outlives each connection. */
+  protected readonly deps: AcpClientDeps;
+  protected readonly trackersBySession = new Map<string, TurnCompleteTracker>();
+
+  /** `providerName` stands in the errors about unusable answers. */
+  constructor(
+    protected readonly providerName: string,
+    callbacks: SessionCallbacks,
+  ) {
+    const subagents = new SubagentRegistry();
+    this.deps = {
+      callbacks: {
+        ...callbacks,
+        onConfigOptionUpdate: (sessionId, configOptions) =>
+          callbacks.onConfigOptionUpdate(sessionId, configOptions, isModelThinkingSupported(this.agentCapabilities)),
+      },
+      requestHandlersBySession: new Map(),
+      streamRouter: new StreamCallbackRouter(),
+      subagents,
+      subagentReplay: new SubagentRequestLifecycle(subagents, callbacks),
+      elicitationResolvers: new Map(),
+      extMethodResolvers: new Map(),
+    };
+  }
+
+  abstract get agentCapabilities(): AgentCapabilities | null;
+
+  protected abstract readonly connection: AcpConnection | null;
+
+  /** Fails without a connection, and never makes one. */
+  protected abstract requireConnection(): AcpConnection;
+
+  get isRunning(): boolean {
+    return this.connection !== null;
+  }
+
+  // ---- Sessions
+
+  protected runPrompt(connection: AcpConnection, params: SendFlowParams): Promise<void> {
+    const { trackersBySession, deps } = this;
+    return runSendMessageFlow({ streamRouter: deps.streamRouter, trackersBySession }, connection, params);
+  }
+
+  async cancel(sessionId: string): Promise<void> {
+    const { connection } = this;
+    if (!connection) {
+      log.warn('cancel: no active connection');
+      return;
+    }
+    log.info({ acpSessionId: sessionId }, 'cancel');
+    try {
+      await connection.cancel({ sessionId });
+    } catch (error) {
+      log.error('cancel error', error);
+    }
+    // Nobody can answer the questions of a stopped turn, and the harness may wait for that before it ends the turn.
+    cancelElicitations(this.deps, sessionId);
+    // The entry stays: it tells the waiting turn that it was cancelled, not that its connection was lost.
+    this.trackersBySession.get(sessionId)?.dispose();
+    if (!this.deps.subagents.hasParentSession(sessionId)) this.deps.requestHandlersBySession.delete(sessionId);
+  }
+
+  /** Nothing without a connection; fails when the harness refuses. */
+  async setSessionConfigOption(params: SetConfigOptionParams): Promise<SetSessionConfigOptionResponse | undefined> {
+    return this.connection?.setSessionConfigOption(params);
+  }
+
+  /** The session is closed: whatever it still waits for fails, and nothing of it is delivered any more. */
+  detachSession(sessionId: string): void {
+    const { subagents, streamRouter, requestHandlersBySession } = this.deps;
+    this.trackersBySession.get(sessionId)?.close();
+    this.trackersBySession.delete(sessionId);
+    streamRouter.drop(sessionId);
+    requestHandlersBySession.delete(sessionId);
+    for (const id of [sessionId, ...subagents.childSessionIds(sessionId)]) this.releaseSessionRequests(id);
+    subagents.clearParent(sessionId);
+  }
+
+  attachSessionStream(sessionId: string, callbacks: StreamCallbacks): void {
+    this.deps.streamRouter.attachSessionOwned(sessionId, callbacks);
+  }
+
+  /** A session with subagents keeps its handler between turns, since they go on asking. */
+  setRequestHandler(sessionId: string, handler: AcpRequestHandler | null): void {
+    if (handler) this.deps.requestHandlersBySession.set(sessionId, handler);
+    else if (!this.deps.subagents.hasParentSession(sessionId)) this.deps.requestHandlersBySession.delete(sessionId);
+  }
+
+  getSubagentContext(childSessionId: string): SubagentContext | undefined {
+    const parentSessionId = this.deps.subagents.getParentSessionId(childSessionId);
+    if (parentSessionId === undefined) return undefined;
+    const { cwd, title } = this.deps.subagents.getLatestUpdate(childSessionId) ?? {};
+    return { parentSessionId, cwd, title };
+  }
+
+  nextSubagentReplayAttempt(parentSessionId: string): number {
+    return this.deps.subagentReplay.nextAttempt(parentSessionId);
+  }
+
+  discardPendingSubagentReplay(parentSessionId: string, replayAttempt: number): void {
+    this.deps.subagentReplay.discard(parentSessionId, replayAttempt);
+  }
+
+  ingestTodoToolCall(sessionId: string, toolName: string, rawOutput: unknown): void {
+    ingestTodoCall((id, todos) => this.deps.callbacks.onTodosUpdate(id, todos), sessionId, toolName, rawOutput);
+  }
+
+  // ---- Requests of the harness
+
+  /** Those that wait and whose turn is not over. */
+  protected get freshRequests() {
+    const { elicitationResolvers, extMethodResolvers } = this.deps;
+    return [...elicitationResolvers.values(), ...extMethodResolvers.values()].filter(({ stale }) => !stale);
+  }
+
+  getPendingElicitations(sessionId?: string): PendingElicitation[] {
+    return [...this.deps.elicitationResolvers]
+      .filter(([, { acpSessionId }]) => sessionId === undefined || parentOf(this.deps, acpSessionId) === sessionId)
+      .map(([requestId, { params, stale }]) => ({ requestId, params, stale }));
+  }
+
+  resolveElicitation(requestId: string, reply: ElicitationReply): string | null {
+    const waiting = takeWaiting(this.deps.elicitationResolvers, requestId);
+    waiting?.resolve(reply);
+    return waiting?.acpSessionId ?? null;
+  }
+
+  rejectElicitation(requestId: string, error: Error): boolean {
+    const waiting = takeWaiting(this.deps.elicitationResolvers, requestId);
+    waiting?.reject(error);
+    return waiting !== undefined;
+  }
+
+  resolveExtMethod(requestId: string, payload: unknown): boolean {
+    const waiting = takeWaiting(this.deps.extMethodResolvers, requestId);
+    waiting?.resolve(payload);
+    return waiting !== undefined;
+  }
+
+  rejectExtMethod(requestId: string, error: Error): boolean {
+    const waiting = takeWaiting(this.deps.extMethodResolvers, requestId);
+    waiting?.reject(error);
+    return waiting !== undefined;
+  }
+
+  releaseSessionRequests(sessionId: string): void {
+    const count = rejectWaiting(this.deps, new Error(`session closed (${sessionId})`), sessionId);
+    if (count > 0) log.warn(`released ${count} elicitation/extMethod resolver(s) for session ${sessionId}`);
+  }
+
+  disconnectSubagents(): void {
+    cancelAllSessionTreeRequests(this.deps);
+    const { subagents, callbacks } = this.deps;
+    for (const parent of subagents.parentSessionIds) callbacks.onSubagentDisconnected(parent);
+  }
+
+  // ---- The harness's own features on an open session
+
+  /** The checked answer, or an error that names the operation, the method and the first thing that is wrong. */
+  protected checkResult<T>(op: string, method: string, answer: unknown, schema: z.ZodType<T>): T {
+    const parsed = schema.safeParse(answer);
+    if (parsed.success) return parsed.data;
+    const problem = parsed.error.issues[0]?.message ?? 'unexpected shape';
+    throw new InvalidResultError(`[${this.providerName}] ${op}: invalid result from ${method} (${problem})`);
+  }
+
+  protected async extMethodResult<T>(op: string, method: string, params: JsonRecord, schema: z.ZodType<T>): Promise<T> {
+    return this.checkResult(op, method, await this.requireConnection().extMethod(method, params), schema);
+  }
+
+  /** The request carries text only. */
+  steer(sessionId: string, prompt: string, _attachments?: unknown[]): Promise<SteerResult> {
+    return this.extMethodResult('steer', vendor.EXT_STEERING_METHOD, { sessionId, prompt }, steerResultSchema);
+  }
+
+  compact(sessionId: string, instructions?: string): Promise<CompactResult> {
+    const params = { sessionId, ...(instructions && { instructions }) } satisfies vendor.CompactParams;
+    return this.extMethodResult('compact', vendor.EXT_COMPACT_METHOD, params, compactResultSchema);
+  }
+
+  abortCompaction(sessionId: string): Promise<CompactAbortResult> {
+    const method = vendor.EXT_COMPACT_ABORT_METHOD;
+    return this.extMethodResult('abortCompaction', method, { sessionId }, compactAbortResultSchema);
+  }
+
+  async submitFeedback(
+    sessionId: string,
+    sentiment: vendor.FeedbackParams['sentiment'],
+    reason?: string,
+  ): Promise<SubmitFeedbackResult> {
+    const params = { sessionId, sentiment, ...(reason && { reason }) } satisfies vendor.FeedbackParams;
+    const method = vendor.EXT_FEEDBACK_METHOD;
+    try {
+      return await this.extMethodResult('submitFeedback', method, params, submitFeedbackResultSchema);
+    } catch (error) {
+      // Only the message: the rest of a refusal is of no use to whoever rated an answer.
+      throw new Error(errorMessage(error));
+    }
+  }
+
+  async setSessionTitle(sessionId: string, title: string): Promise<void> {
+    const params = { sessionId, title } satisfies vendor.SetSessionTitleParams;
+    await this.requireConnection().extMethod(vendor.EXT_SET_SESSION_TITLE_METHOD, params);
+  }
+
+  readModelThinking(sessionId: string): Promise<ModelThinkingResult | undefined> {
+    return this.modelThinking('readModelThinking', vendor.EXT_GET_MODEL_THINKING_METHOD, { sessionId });
+  }
+
+  setModelThinking(sessionId: string, modelId: string, value: string): Promise<ModelThinkingResult | undefined> {
+    const params = { sessionId, modelId, value } satisfies vendor.SetModelThinkingParams;
+    return this.modelThinking('setModelThinking', vendor.EXT_SET_MODEL_THINKING_METHOD, params);
+  }
+
+  private async modelThinking(
+    op: string,
+    method: string,
+    params: JsonRecord,
+  ): Promise<ModelThinkingResult | undefined> {
+    if (!isModelThinkingSupported(this.agentCapabilities)) return undefined;
+    const { configOptions } = await this.extMethodResult(op, method, params, modelThinkingResultSchema);
+    return { configOptions: configOptions as SessionConfigOption[] };
+  }
+}

@@ -1,0 +1,132 @@
+// The client of one session in a remote workspace. It has no process: whoever keeps the link to the workspace gives it
+// each connection and takes it away again, and the session's stream and request handlers outlive them.
+import type { AgentCapabilities, ClientApp, ContentBlock, SessionConfigOption } from '@agentclientprotocol/sdk';
+import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
+import type {
+  AcpConnection,
+  AcpRequestHandler,
+  MemoryStatus,
+  RemoteSessionProvider,
+  SessionCallbacks,
+  SetMemoryEnabledResult,
+  StreamCallbacks,
+} from '../types';
+import { buildClient } from './clientRequests';
+import { cancelSessionTreeRequests, rejectWaiting } from './pendingRequests';
+import { MEMORY_UNSUPPORTED_STATUS, ProviderBase } from './providerBase';
+
+export interface RemoteAcpProviderOptions {
+  /** Read at every call: the record may be replaced at any time. */
+  callbacks(): SessionCallbacks;
+}
+
+export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProvider {
+  /** The handlers of the harness's requests and notifications, for each new link. */
+  readonly client: ClientApp = buildClient(this.deps);
+  connection: AcpConnection | null = null;
+  /** As the harness at the other end of the present link has declared them. */
+  agentCapabilities: AgentCapabilities | null = null;
+
+  constructor({ callbacks }: RemoteAcpProviderOptions) {
+    super('remoteAcpProvider', liveCallbacks(callbacks));
+  }
+
+  // ---- The link
+
+  /** The link is ready; without a connection, it is gone. */
+  setConnection(connection: AcpConnection | null, agentCapabilities: AgentCapabilities | null = null): void {
+    this.agentCapabilities = agentCapabilities;
+    if (!connection) this.releaseRequests();
+    this.connection = connection;
+  }
+
+  /** The link has closed. An older one's late end means nothing to the one that has replaced it. */
+  clearConnectionIfCurrent(connection: AcpConnection): void {
+    if (this.connection === connection) this.setConnection(null);
+  }
+
+  requireConnection(): AcpConnection {
+    if (this.connection) return this.connection;
+    const cause = new Error('the remote ACP connection is not active');
+    throw new RemoteSessionError('the remote session is not connected — retry when it reconnects', cause);
+  }
+
+  /** The answers could go only over the link that is gone; the harness asks again over the next one. */
+  private releaseRequests(): void {
+    this.disconnectSubagents();
+    this.deps.subagents.clear();
+    rejectWaiting(this.deps, new Error('the remote session ended'));
+  }
+
+  /** There will be no further link for what runs there now. */
+  releaseAll(): void {
+    this.releaseRequests();
+    this.deps.requestHandlersBySession.clear();
+  }
+
+  // ---- The session
+
+  /** For loading the conversation: the harness sends its history again, which is on the screen already. */
+  runSubagentReplay<T>(
+    parentSessionId: string,
+    operation: () => Promise<T>,
+    replayAttempt?: number,
+    source?: AbortSignal,
+  ): Promise<T> {
+    const { subagentReplay, streamRouter } = this.deps;
+    const load = () => streamRouter.silence(parentSessionId, operation);
+    return subagentReplay.run(parentSessionId, load, replayAttempt, source);
+  }
+
+  /** Tells the options that the harness gave for a session that was loaded again. */
+  publishConfigOptions(sessionId: string, configOptions: SessionConfigOption[]): void {
+    this.deps.callbacks.onConfigOptionUpdate(sessionId, configOptions);
+  }
+
+  async sendMessage(sessionId: string, contentBlocks: ContentBlock[], callbacks: StreamCallbacks): Promise<void> {
+    await this.runPrompt(this.requireConnection(), { sessionId, contentBlocks, callbacks });
+  }
+
+  /** A turn that lost its link goes on over there, and needs its handler when the next link is up. */
+  override setRequestHandler(sessionId: string, handler: AcpRequestHandler | null): void {
+    const isLinked = this.connection?.signal.aborted === false;
+    if (handler || isLinked) super.setRequestHandler(sessionId, handler);
+  }
+
+  override detachSession(sessionId: string): void {
+    cancelSessionTreeRequests(this.deps, sessionId);
+    super.detachSession(sessionId);
+  }
+
+  /** Only the restarts of a local harness ask whether a request still counts. */
+  markSessionRequestsStale(): void {}
+
+  async getMemoryStatus(): Promise<MemoryStatus> {
+    return MEMORY_UNSUPPORTED_STATUS;
+  }
+
+  async setMemoryEnabled(sessionId: string, enabled: boolean): Promise<SetMemoryEnabledResult> {
+    return { supported: false, sessionId, enabled };
+  }
+}
+
+/** Hands every call on to the record that is there at that time. */
+const liveCallbacks = (current: () => SessionCallbacks): SessionCallbacks => ({
+  onSessionTitle: (...args) => current().onSessionTitle(...args),
+  onAvailableCommands: (...args) => current().onAvailableCommands(...args),
+  onConfigOptionUpdate: (...args) => current().onConfigOptionUpdate(...args),
+  onUsageUpdate: (...args) => current().onUsageUpdate(...args),
+  onTodosUpdate: (...args) => current().onTodosUpdate(...args),
+  onSubagentUpdate: (...args) => current().onSubagentUpdate(...args),
+  onSubagentNotification: (...args) => current().onSubagentNotification(...args),
+  onSubagentReplayStarted: (...args) => current().onSubagentReplayStarted?.(...args),
+  onSubagentReplayCommitted: (...args) => current().onSubagentReplayCommitted?.(...args),
+  onSubagentReplayRolledBack: (...args) => current().onSubagentReplayRolledBack?.(...args),
+  onSubagentReplayAbandoned: (...args) => current().onSubagentReplayAbandoned?.(...args),
+  onSubagentDisconnected: (...args) => current().onSubagentDisconnected(...args),
+  onElicitation: (...args) => current().onElicitation(...args),
+  onElicitationCancelled: (...args) => current().onElicitationCancelled(...args),
+  onPermissionRequestsCancelled: (...args) => current().onPermissionRequestsCancelled?.(...args),
+  onExtMethod: (...args) => current().onExtMethod(...args),
+  onExtNotification: (...args) => current().onExtNotification(...args),
+});
