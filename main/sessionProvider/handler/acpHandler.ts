@@ -36,6 +36,7 @@ import type {
   ElicitationReply,
   LocalSessionProvider,
   PendingElicitation,
+  RemoteSessionProvider,
   SessionCallbacks,
   SessionProvider,
   SessionState,
@@ -283,7 +284,7 @@ export class AcpHandler {
     provider.attachSessionStream(acpSessionId, this.sessionStreamFactory(id, acpSessionId));
   }
 
-  private registerRemoteAttachment(state: SessionState, provider: SessionProvider): void {
+  private registerRemoteAttachment(state: SessionState, provider: RemoteSessionProvider): void {
     this.bindings.setRemote(state, provider);
     this.attachSessionStream(state, provider);
     const thinkingSupported = isModelThinkingSupported(provider.agentCapabilities);

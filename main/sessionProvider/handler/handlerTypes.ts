@@ -10,7 +10,7 @@ import type {
   JsonRecord,
   LocalSessionProvider,
   SessionCallbacks,
-  SessionProvider,
+  RemoteSessionProvider,
   SessionState,
   StreamCallbacks,
 } from '../types';
@@ -82,7 +82,7 @@ export interface SessionStartRequest {
 }
 
 export type SessionStartDecision =
-  | { kind: 'remote-live'; state: SessionState; provider: SessionProvider }
+  | { kind: 'remote-live'; state: SessionState; provider: RemoteSessionProvider }
   | { kind: 'local'; tracked: SessionState | null }
   | { kind: 'parked'; session: Session; workspaceId: string }
   | {
@@ -96,7 +96,7 @@ export type SessionStartDecision =
 export type SessionStartResult =
   /** Null when the harness was stopped meanwhile and the start was given up. */
   | { kind: 'local'; state: SessionState | null }
-  | { kind: 'remote-attached'; state: SessionState; provider: SessionProvider }
+  | { kind: 'remote-attached'; state: SessionState; provider: RemoteSessionProvider }
   | { kind: 'remote'; refusal: Error };
 
 export interface SessionStart {
@@ -121,7 +121,7 @@ export interface SessionStartDeps {
   /** The state of a local session that its harness still knows. */
   localTracked(acpSessionId: string): SessionState | null;
   /** A remote session with a live connection. */
-  remoteTracked(acpSessionId: string): { state: SessionState; provider: SessionProvider } | null;
+  remoteTracked(acpSessionId: string): { state: SessionState; provider: RemoteSessionProvider } | null;
   /** The same by the application's own id. */
   localBinding(sessionId: string): SessionState | null;
 }

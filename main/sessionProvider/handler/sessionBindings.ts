@@ -1,11 +1,17 @@
 // Which session is meant, and which connection carries it. A session has two ids, the application's and the harness's;
 // one in a remote workspace has a connection of its own, all others share the harness of this machine.
-import type { LocalSessionProvider, SessionProvider, SessionState, SubagentContext } from '../types';
+import type {
+  LocalSessionProvider,
+  RemoteSessionProvider,
+  SessionProvider,
+  SessionState,
+  SubagentContext,
+} from '../types';
 import type { SessionRegistry } from './sessionRegistry';
 
 export class SessionBindings {
   /** By the harness's session id. */
-  private readonly remoteProviders = new Map<string, SessionProvider>();
+  private readonly remoteProviders = new Map<string, RemoteSessionProvider>();
 
   constructor(
     private readonly registry: SessionRegistry,
@@ -54,18 +60,18 @@ export class SessionBindings {
     return provider;
   }
 
-  remoteProvider(acpSessionId: string): SessionProvider | undefined {
+  remoteProvider(acpSessionId: string): RemoteSessionProvider | undefined {
     return this.remoteProviders.get(acpSessionId);
   }
 
   /** A remote session with a live connection. */
-  remoteTracked(acpSessionId: string): { state: SessionState; provider: SessionProvider } | null {
+  remoteTracked(acpSessionId: string): { state: SessionState; provider: RemoteSessionProvider } | null {
     const state = this.registry.getRemote(acpSessionId);
     const provider = this.remoteProviders.get(acpSessionId);
     return state && provider?.isRunning ? { state, provider } : null;
   }
 
-  setRemote(state: SessionState, provider: SessionProvider): void {
+  setRemote(state: SessionState, provider: RemoteSessionProvider): void {
     this.registry.setRemote(state.acpSessionId, state);
     this.remoteProviders.set(state.acpSessionId, provider);
   }

@@ -64,33 +64,33 @@ export class SessionEndings {
     acpSessionId = this.deps.bindings.resolveAcpSessionId(sessionId),
   ): Promise<void> {
     const { registry, bindings, remoteSessionAttach } = this.deps;
-    if (acpSessionId === undefined) {
-      if (await this.mayRunRemotely(sessionId)) remoteSessionAttach?.stopSession(sessionId);
-      registry.deleteInFlight(sessionId);
-      return;
-    }
     try {
-      this.cancelPermissionRequests(acpSessionId);
-      const remoteProvider = bindings.remoteProvider(acpSessionId);
-      if (remoteProvider) {
-        remoteSessionAttach?.stopSession(sessionId);
-        remoteProvider.releaseSessionRequests(acpSessionId);
-      } else {
-        await this.deps.getProvider()?.closeSession(acpSessionId);
-      }
+      if (acpSessionId !== undefined) this.cancelPermissionRequests(acpSessionId);
+      const place = await this.placeOf(sessionId, acpSessionId);
+      if (place !== 'here') remoteSessionAttach?.stopSession(sessionId);
+      if (acpSessionId === undefined) return;
+      if (place === 'remote') bindings.remoteProvider(acpSessionId)?.detachSession(acpSessionId);
+      else await this.deps.getProvider()?.closeSession(acpSessionId);
     } finally {
-      this.forget(acpSessionId);
-      registry.deleteInFlight(acpSessionId);
       registry.deleteInFlight(sessionId);
-      this.notifySessionClosed(sessionId, acpSessionId);
+      if (acpSessionId !== undefined) {
+        this.forget(acpSessionId);
+        registry.deleteInFlight(acpSessionId);
+        this.notifySessionClosed(sessionId, acpSessionId);
+      }
     }
   }
 
-  /** Also when its record cannot be read: stopping an attachment that does not exist does nothing. */
-  private mayRunRemotely(sessionId: string): Promise<boolean> {
-    return this.deps.sessionStore.get(sessionId).then(
-      (record) => record?.environment.kind === 'remote',
-      () => true,
+  /** Where the session runs. A remote one has no provider yet while it is being attached. */
+  private async placeOf(sessionId: string, acpSessionId?: string): Promise<'here' | 'remote' | 'unknown'> {
+    const { bindings, registry, sessionStore } = this.deps;
+    if (acpSessionId !== undefined) {
+      if (bindings.remoteProvider(acpSessionId)) return 'remote';
+      if (registry.getTracked(acpSessionId)) return 'here';
+    }
+    return sessionStore.get(sessionId).then(
+      (record) => (record?.environment.kind === 'remote' ? 'remote' : 'here'),
+      () => 'unknown',
     );
   }
 
