@@ -2,6 +2,9 @@
 import { z } from 'zod';
 import type { BranchesInfo } from '@/shared/types/git';
 
+/** What git knows of the branches on origin. */
+export const ORIGIN_REF_PREFIX = 'refs/remotes/origin/';
+
 const FORBIDDEN = /[\x00-\x20\x7f~^:?*[\\]|\.\.|@\{|\/\/|^[-/]|[/.]$|^@$/;
 
 /** A name that git accepts, and that no command takes for an option. */

@@ -12,7 +12,7 @@ import {
   type RepoInfo,
   type UntrackedLineCounts,
 } from '@/shared/types/git';
-import { isGitRef } from '@/shared/utils/gitRefs';
+import { isGitRef, ORIGIN_REF_PREFIX } from '@/shared/utils/gitRefs';
 import { ask, askLine, isInWorkingTree, QUERY, QUERY_OPTIONS } from './askGit';
 import { FileTexts } from './fileTexts';
 import {
@@ -31,7 +31,6 @@ import { countUntrackedLines } from './untrackedLines';
 const NETWORK_OPTIONS: GitRunOptions = { timeoutMs: 120_000 };
 
 const BRANCH_REF_PREFIX = 'refs/heads/';
-const ORIGIN_REF_PREFIX = 'refs/remotes/origin/';
 
 /** Whatever the user or the repository has set: git's own plain text. Of the programs that it names, only filters run. */
 const DIFF = [
