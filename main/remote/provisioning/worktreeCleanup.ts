@@ -1,0 +1,51 @@
+// Takes a deleted session's worktree out of its workspace, in the background. Clones and project folders stay.
+import { errorMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import { type CommandRunner, resolveWorkspaceHome } from '../shell/remoteCommand';
+import { WorkspaceGitService, worktreeFailure } from './workspaceGitService';
+import { clonePathFromSessionWorktree, isSafeProjectPath, projectDirectoryPath } from './workspaceLayout';
+
+const log = createLogger('remote-worktree-cleanup');
+
+export interface RemoteWorktreeRequest {
+  appSessionId: string;
+  workspaceId: string;
+  /** Empty for a session without a project. */
+  projectId: string;
+  /** Where the session worked in the workspace. */
+  sessionCwd: string;
+}
+
+export class RemoteWorktreeCleanup {
+  constructor(
+    private readonly shell: CommandRunner,
+    private readonly onFailure?: (request: RemoteWorktreeRequest, error: unknown) => void,
+  ) {}
+
+  delete(request: RemoteWorktreeRequest): void {
+    const { appSessionId: sessionId, workspaceId, sessionCwd } = request;
+    log.info({ sessionId, workspaceId, sessionCwd }, 'remote worktree cleanup started');
+    this.remove(request).then(
+      (outcome) => log.info({ sessionId, workspaceId }, `remote worktree cleanup ${outcome}`),
+      (error: unknown) => {
+        log.warn({ sessionId, workspaceId, error: errorMessage(error) }, 'remote worktree cleanup failed');
+        this.onFailure?.(request, error);
+      },
+    );
+  }
+
+  private async remove({ appSessionId, workspaceId, projectId, sessionCwd }: RemoteWorktreeRequest): Promise<string> {
+    const home = await resolveWorkspaceHome(this.shell, workspaceId);
+    if ('failure' in home) throw new Error(`Could not resolve the workspace home: ${home.failure}`);
+    const { homePath } = home;
+    if (isSafeProjectPath(homePath, projectId) && sessionCwd === projectDirectoryPath(homePath, projectId)) {
+      return 'skipped: project directory persists';
+    }
+    const clonePath = clonePathFromSessionWorktree(sessionCwd, appSessionId, projectId, homePath);
+    const git = new WorkspaceGitService(this.shell, workspaceId);
+    if (!(await git.listWorktrees(clonePath)).includes(sessionCwd)) return 'skipped: worktree is not registered';
+    const removed = await git.removeWorktree(clonePath, sessionCwd);
+    if (removed.exitCode !== 0) throw new Error(worktreeFailure(removed));
+    return 'completed';
+  }
+}

@@ -1,0 +1,59 @@
+// The only way to a workspace's SSH server: a WebSocket of its worker, through which SSH runs.
+import type { Duplex } from 'node:stream';
+import type { WebSocket } from 'ws';
+import { withDeadline } from '@/main/core/withDeadline';
+import { workerWebSocketBase } from '../worker/workerApi';
+
+const DEFAULT_TIMEOUT_MS = 5000;
+
+/** The door answered no. Asking again cannot help. */
+export class SshDoorRefusalError extends Error {
+  override name = 'SshDoorRefusalError';
+}
+
+/** Aborting gives up a dial that still waits, and cuts the connection that came of it. */
+export async function openSshDoor(
+  workspaceUri: string,
+  token: string,
+  signal: AbortSignal,
+  timeoutMs = DEFAULT_TIMEOUT_MS,
+): Promise<Duplex> {
+  const url = `${workerWebSocketBase(workspaceUri)}/ssh`;
+  const { WebSocket, createWebSocketStream } = await import('ws');
+  signal.throwIfAborted();
+  const socket = new WebSocket(url, { headers: { Authorization: `Bearer ${token}` } });
+  // One that is given up while it connects still raises an error.
+  socket.on('error', () => {});
+  signal.addEventListener('abort', () => socket.terminate(), { once: true });
+  const seconds = Math.round(timeoutMs / 1000);
+  try {
+    await withDeadline(timeoutMs, opened(socket), `The workspace /ssh door did not open within ${seconds}s.`);
+  } catch (error) {
+    socket.terminate();
+    signal.throwIfAborted();
+    throw error;
+  }
+  // Nobody would hear that the connection was cut if the stream stayed half open.
+  const stream = createWebSocketStream(socket, { allowHalfOpen: false });
+  stream.on('error', () => {});
+  return stream;
+}
+
+function opened(socket: WebSocket): Promise<void> {
+  return new Promise((resolve, reject) => {
+    socket.once('open', resolve);
+    socket.once('unexpected-response', (_request, { statusCode = 0 }) => {
+      const message = `The workspace /ssh connection failed: Unexpected server response: ${statusCode}`;
+      reject(isRefusal(statusCode) ? new SshDoorRefusalError(message) : new Error(message));
+    });
+    socket.once('error', (error) => {
+      reject(new Error(`The workspace /ssh connection failed: ${error.message}`, { cause: error }));
+    });
+    socket.once('close', (code, reason) => {
+      const detail = reason.length > 0 ? `: ${reason.toString()}` : '';
+      reject(new Error(`The workspace /ssh door closed before opening (${code})${detail}`));
+    });
+  });
+}
+
+const isRefusal = (status: number): boolean => status >= 400 && status < 500 && status !== 408 && status !== 429;

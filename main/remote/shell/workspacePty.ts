@@ -1,0 +1,105 @@
+// A terminal in a remote workspace. It is there once the user's shell is about to start in the folder that was asked
+// for: until then the far side tells by a marker in the output whether it could go there.
+import { StringDecoder } from 'node:string_decoder';
+import type { ClientChannel } from 'ssh2';
+import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
+import type { RemotePtyOptions } from '@/main/workspace/terminals/remotePtyBackend';
+import type { PtyConnection, TerminalSize } from '@/main/workspace/terminals/terminalSessionManager';
+import { quoteRemoteArg } from './remoteCommand';
+import { openShellConnection, type ShellAccess, type ShellUse, unreachable, untilAborted } from './shellConnection';
+
+const PTY_READY_MARKER_NAME = 'VEXEL_PTY_READY';
+const PTY_UNSTARTABLE_MARKER_NAME = 'VEXEL_PTY_UNSTARTABLE';
+
+const MARKERS = [
+  { kind: 'ready', bytes: Buffer.from(`\0${PTY_READY_MARKER_NAME}`) },
+  { kind: 'unstartable', bytes: Buffer.from(`\0${PTY_UNSTARTABLE_MARKER_NAME}`) },
+] as const;
+
+const startCommand = (cwd: string): string =>
+  [
+    String.raw`cd -- ${quoteRemoteArg(cwd)} 2>/dev/null || { printf '\000${PTY_UNSTARTABLE_MARKER_NAME}'; exit 1; }`,
+    String.raw`printf '\000${PTY_READY_MARKER_NAME}'`,
+    'exec "${SHELL:-/bin/sh}" -l',
+  ].join('; ');
+
+interface PtyMarker {
+  kind: 'ready' | 'unstartable';
+  index: number;
+  length: number;
+}
+
+function firstPtyMarker(output: Buffer): PtyMarker | undefined {
+  const found = MARKERS.map(({ kind, bytes }) => ({ kind, index: output.indexOf(bytes), length: bytes.length }));
+  return found.filter(({ index }) => index >= 0).sort((a, b) => a.index - b.index)[0];
+}
+
+export async function openWorkspacePty(
+  access: ShellAccess,
+  workspaceId: string,
+  { cols, rows }: TerminalSize,
+  { cwd, signal, onData, onClose }: RemotePtyOptions,
+): Promise<PtyConnection> {
+  const use: ShellUse = { workspaceId, operation: 'terminal' };
+  /** Whatever ends the terminal aborts this, and the rest follows from it. */
+  const life = new AbortController();
+  const onAbort = () => life.abort(unreachable(use, 'the connection was aborted', signal.reason));
+  signal.addEventListener('abort', onAbort, { once: true });
+  life.signal.addEventListener('abort', () => signal.removeEventListener('abort', onAbort), { once: true });
+  try {
+    if (signal.aborted) onAbort();
+    life.signal.throwIfAborted();
+    const pty = { term: 'xterm-256color', cols, rows, width: 0, height: 0 };
+    const program = { commandLine: startCommand(cwd), options: { pty } };
+    const channel = await openShellConnection(access, use, program, life);
+    channel.on('close', () => {
+      const cause = new Error('the terminal channel closed before the handshake');
+      life.abort(unreachable(use, 'the connection failed', cause));
+    });
+    if ((await untilAborted(life.signal, takeMarker(channel))) === 'unstartable') {
+      const terminal = `The terminal on remote workspace '${workspaceId}'`;
+      throw new RemoteSessionError(`${terminal} could not start in the requested cwd '${cwd}'.`);
+    }
+    passOutput(channel, life.signal, onData, onClose);
+    return {
+      write: (text) => void channel.write(text),
+      resize: (newCols, newRows) => channel.setWindow(newRows, newCols, 0, 0),
+      close: () => life.abort(),
+    };
+  } catch (error) {
+    life.abort();
+    throw error;
+  }
+}
+
+/** Leaves the channel paused, with everything in it but the marker. */
+function takeMarker(channel: ClientChannel): Promise<PtyMarker['kind']> {
+  return new Promise((resolve) => {
+    let held: Buffer = Buffer.alloc(0);
+    const hold = (chunk: Buffer): void => {
+      held = Buffer.concat([held, chunk]);
+      const marker = firstPtyMarker(held);
+      if (!marker) return;
+      channel.off('data', hold).pause();
+      channel.unshift(Buffer.concat([held.subarray(0, marker.index), held.subarray(marker.index + marker.length)]));
+      resolve(marker.kind);
+    };
+    channel.on('data', hold);
+  });
+}
+
+function passOutput(channel: ClientChannel, life: AbortSignal, onData: (text: string) => void, onClose: () => void) {
+  // A character can come in two pieces.
+  const decoder = new StringDecoder();
+  const deliver = (text: string) => {
+    if (text) onData(text);
+  };
+  const onBytes = (bytes: Buffer) => deliver(decoder.write(bytes));
+  const onEnd = () => {
+    channel.off('data', onBytes);
+    deliver(decoder.end());
+    onClose();
+  };
+  life.addEventListener('abort', onEnd, { once: true });
+  channel.on('data', onBytes).resume();
+}
