@@ -14,7 +14,7 @@ export default {
     'test/doubles/api/main.ts',
     'test/doubles/connectors/main.ts',
     'test/doubles/mcp/main.ts',
-    'test/doubles/connectors/main.ts',
+    'test/doubles/workspace/main.ts',
   ],
   ignoreExportsUsedInFile: true,
   // An export whose first caller is still to be written carries this tag, and loses it when that has come.

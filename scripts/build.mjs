@@ -15,7 +15,7 @@ const DOUBLES = 'dist/doubles';
 const nodeProgram = (entry, outDir, { chunkFileNames = '[name].js', banner } = {}) => ({
   ...common,
   // They find their own native halves beside them.
-  ssr: { noExternal: true, external: ['@parcel/watcher', 'ssh2'] },
+  ssr: { noExternal: true, external: ['@parcel/watcher', 'node-pty', 'ssh2'] },
   build: {
     ssr: true,
     outDir,
@@ -78,6 +78,7 @@ const targets = {
   api: () => double('api'),
   mcp: () => double('mcp'),
   connectors: () => double('connectors'),
+  workspace: () => double('workspace'),
 };
 
 const names = process.argv.slice(2);

@@ -1,7 +1,7 @@
 // Gives a test a double as a program, bundled from the sources as they are now.
 import { createHash, randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod, readdir, readFile, rename, rm } from 'node:fs/promises';
+import { chmod, readdir, readFile, rename, rm, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -20,7 +20,7 @@ async function fingerprint(): Promise<string> {
 }
 
 /** The path of an executable, built only when the sources have changed. */
-export async function bundleDouble(name: 'harness' | 'api' | 'mcp' | 'connectors'): Promise<string> {
+export async function bundleDouble(name: 'harness' | 'api' | 'mcp' | 'connectors' | 'workspace'): Promise<string> {
   const folder = join(tmpdir(), 'vexel-doubles', `${name}-${await fingerprint()}`);
   const program = `${name}.mjs`;
   if (existsSync(folder)) return join(folder, program);
@@ -32,7 +32,7 @@ export async function bundleDouble(name: 'harness' | 'api' | 'mcp' | 'connectors
     root,
     logLevel: 'warn',
     resolve: { alias: { '@': root } },
-    ssr: { noExternal: true },
+    ssr: { noExternal: true, external: ['node-pty', 'ssh2'] },
     build: {
       ssr: true,
       outDir: fresh,
@@ -46,6 +46,8 @@ export async function bundleDouble(name: 'harness' | 'api' | 'mcp' | 'connectors
     },
   });
   await chmod(join(fresh, program), 0o755);
+  // Libraries with native halves cannot be bundled.
+  await symlink(join(root, 'node_modules'), join(fresh, 'node_modules'), 'junction');
   await rename(fresh, folder).catch(() => rm(fresh, { recursive: true }));
   return join(folder, program);
 }

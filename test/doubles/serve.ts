@@ -10,7 +10,10 @@ export interface ServingDouble {
   stop(): Promise<void>;
 }
 
-export async function serveDouble(name: 'api' | 'mcp', env: NodeJS.ProcessEnv = {}): Promise<ServingDouble> {
+export async function serveDouble(
+  name: 'api' | 'mcp' | 'workspace',
+  env: NodeJS.ProcessEnv = {},
+): Promise<ServingDouble> {
   const child = spawn(process.execPath, [await bundleDouble(name)], { stdio: ['pipe', 'pipe', 'inherit'], env });
   const ended = once(child, 'exit');
   const [url] = (await once(createInterface(child.stdout), 'line')) as [string];

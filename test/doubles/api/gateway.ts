@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
 import { CONSOLE_OAUTH_REDIRECT_URI } from '@/shared/constants/build';
 import { passGate } from '../harness/gate';
-import { type Answer, type Call, refuse, type Routes } from './routes';
+import { ownOrganization, page, refuse, type Routes } from './routes';
 import { readScript } from './script';
 
 /** Two of them share a sign-in, and one needs none. */
@@ -36,17 +36,6 @@ function connectors(): { id: string; name: string; appId?: string }[] {
 const callerState = (orgId: string, appId: string): string =>
   readScript().callerStates?.[appId] ??
   `CONNECTION_STATE_${signedIn.has(key({ orgId, appId })) ? 'CONNECTED' : 'UNSPECIFIED'}`;
-
-function page(items: unknown[], query: URLSearchParams): Answer {
-  const from = Number(query.get('page.cursor') ?? 0);
-  const to = from + Number(query.get('page.limit') ?? 20);
-  return [200, { items: items.slice(from, to), nextPageCursor: to < items.length ? String(to) : '' }];
-}
-
-const ownOrganization =
-  (answer: (call: Call) => Answer) =>
-  (call: Call): Answer =>
-    call.params.org === call.orgId ? answer(call) : refuse(404, 'No such organization');
 
 async function consent(login: Login): Promise<void> {
   const { consentGate } = readScript();

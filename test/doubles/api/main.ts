@@ -9,8 +9,9 @@ import { passGate } from '../harness/gate';
 import { GATEWAY_ROUTES, serveGateway } from './gateway';
 import { ACCOUNT_ROUTES, type Answer, type Call, refuse } from './routes';
 import { type ApiScript, readScript, record } from './script';
+import { WORKSPACE_ROUTES } from './workspaces';
 
-const ROUTES = { ...ACCOUNT_ROUTES, ...GATEWAY_ROUTES };
+const ROUTES = { ...ACCOUNT_ROUTES, ...GATEWAY_ROUTES, ...WORKSPACE_ROUTES };
 const MCP_PATH = '/mcp';
 
 function findRoute(asked: string): { name: string; params: Call['params'] } | undefined {

@@ -17,8 +17,22 @@ export const refuse = (status: number, message: string): Answer => [status, { me
 
 export type Routes = Record<string, (call: Call) => Answer>;
 
+export function page(items: unknown[], query: URLSearchParams): Answer {
+  const from = Number(query.get('page.cursor') ?? 0);
+  const to = from + Number(query.get('page.limit') ?? 20);
+  return [200, { items: items.slice(from, to), nextPageCursor: to < items.length ? String(to) : '' }];
+}
+
+/** For a path that names an organization: the caller's credential must work in that one. */
+export const ownOrganization =
+  (answer: (call: Call) => Answer) =>
+  (call: Call): Answer =>
+    call.params.org === call.orgId ? answer(call) : refuse(404, 'No such organization');
+
+export const USER = { id: 'user_robin', email: 'robin@harbor.example', username: 'robin', name: 'Robin Vale' };
+
 export const ACCOUNT_ROUTES: Routes = {
-  'GET /v1/me': () => [200, { id: 'user_robin', email: 'robin@harbor.example', username: 'robin', name: 'Robin Vale' }],
+  'GET /v1/me': () => [200, USER],
 
   'GET /v1/organizations': ({ credential }) =>
     credential === 'token' ? [200, { organizations: ORGANIZATIONS }] : refuse(403, 'A key knows one organization'),

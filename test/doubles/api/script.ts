@@ -23,6 +23,8 @@ export interface ApiScript {
   expiredTokens?: string[];
   /** The organization has so many connectors, each with a sign-in of its own. */
   connectors?: number;
+  /** The user has so many more remote workspaces. */
+  workspaces?: number;
   /** By the id of an OAuth app, in place of what its sign-in came to. */
   callerStates?: Record<string, string>;
   /** The person in the browser consents when this gate is open. */

@@ -17,7 +17,12 @@ export async function startApi(dir: string, home = dir): Promise<ApiDouble> {
   const script = path.join(dir, 'api-script.json');
   const record = path.join(dir, 'api.jsonl');
   return {
-    ...(await serveDouble('api', { HOME: home, VEXEL_API_SCRIPT: script, VEXEL_API_RECORD: record })),
+    ...(await serveDouble('api', {
+      HOME: home,
+      VEXEL_API_SCRIPT: script,
+      VEXEL_API_RECORD: record,
+      VEXEL_WORKSPACES: path.join(dir, 'workspaces'),
+    })),
     setScript(next) {
       writeFileSync(`${script}.next`, JSON.stringify(next));
       renameSync(`${script}.next`, script);

@@ -164,11 +164,14 @@ export class Agent implements Stage {
     const id = String(params.sessionId);
     const cwd = workingDirectory(params);
     const open = this.sessions.get(id);
-    if (open?.turn) {
-      if (asParams(params._meta)[REATTACH_MID_TURN_META_KEY] === true) return { configOptions: open.configOptions() };
-      throw new RpcError(-32603, `session ${id} has a turn in progress; cancel it first`);
-    }
     const found = SessionLog.find(id, cwd);
+    if (open?.turn) {
+      if (asParams(params._meta)[REATTACH_MID_TURN_META_KEY] !== true)
+        throw new RpcError(-32603, `session ${id} has a turn in progress; cancel it first`);
+      // The turn goes on behind its history.
+      this.#replay(id, [...(found?.lines ?? []), open.turn.unfinishedReply()]);
+      return this.#open(open);
+    }
     if (!found && !open) throw new RpcError(-32002, `no such conversation: ${id}`);
     const session = new Session(id, cwd, setup(params), found?.log);
     session.restore(found?.lines ?? []);

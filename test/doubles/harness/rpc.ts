@@ -35,6 +35,8 @@ export interface Handlers {
 
 export class Peer {
   #nextId = 0;
+  /** Counts the clients that have come over this connection, one after the other. */
+  #client = 0;
   #waiting = new Map<Id, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
   #outgoing = '';
   #room: Promise<void> = Promise.resolve();
@@ -73,6 +75,13 @@ export class Peer {
     } finally {
       signal?.removeEventListener('abort', withdraw);
     }
+  }
+
+  /** Another client has taken the last one's place: what that one was asked has no answer any more, and so has what it asked. */
+  #startOver(): void {
+    this.#client += 1;
+    for (const { resolve } of this.#waiting.values()) resolve({ outcome: { outcome: 'cancelled' }, action: 'cancel' });
+    this.#waiting.clear();
   }
 
   /** Resolves when the reader has taken what was written, at once while it keeps up. */
@@ -129,11 +138,18 @@ export class Peer {
   }
 
   async #answer(id: Id, method: string, params: Params): Promise<void> {
+    if (method === 'initialize') this.#startOver();
+    const client = this.#client;
+    const answer = await this.#result(method, params);
+    if (client === this.#client) this.#send({ id, ...answer });
+  }
+
+  async #result(method: string, params: Params): Promise<Pick<Message, 'result' | 'error'>> {
     try {
-      this.#send({ id, result: (await this.handlers.request(method, params)) ?? {} });
+      return { result: (await this.handlers.request(method, params)) ?? {} };
     } catch (error) {
       const { code, message, data } = error instanceof RpcError ? error : new RpcError(-32603, String(error));
-      this.#send({ id, error: { code, message, ...(data !== undefined && { data }) } });
+      return { error: { code, message, ...(data !== undefined && { data }) } };
     }
   }
 }

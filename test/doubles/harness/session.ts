@@ -63,7 +63,7 @@ export class Session {
   used = 12_000;
   readonly size = 200_000;
   /** The turn, or the run that the agent began by itself, that is going on. */
-  turn: { cancel(): void } | undefined;
+  turn: { cancel(): void; unfinishedReply(): LogLine } | undefined;
   /** Guidance for the running turn that it hasn't taken up yet. */
   steers: string[] = [];
   compaction: { settle: (status: 'completed' | 'cancelled' | 'failed') => void } | undefined;

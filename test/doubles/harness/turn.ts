@@ -6,7 +6,7 @@ import { resolve } from 'node:path';
 import { SESSION_UPDATE, type StopReason } from '@/shared/acp/protocol';
 import type { Account } from './account';
 import { passGate } from './gate';
-import { shortId } from './log';
+import { type LogLine, shortId } from './log';
 import type { Params, Peer } from './rpc';
 import { readScript } from './script';
 import type { Session } from './session';
@@ -154,6 +154,12 @@ export class Turn {
   /** The router answers with a model of its choice. */
   #answering(): string {
     return this.session.model.endsWith('/auto') ? 'vexel-dev/heron-3-large' : this.session.model;
+  }
+
+  /** As its line in the log would be, were it finished now. */
+  unfinishedReply(): LogLine {
+    const { id, blocks } = this.#reply;
+    return { type: 'message', id, timestamp: '', message: { role: 'assistant', content: blocks } };
   }
 
   /** Writes the reply so far to the log; what follows is a new message. */

@@ -1,0 +1,118 @@
+// A stand-in for remote workspaces: the worker's HTTP, the links of its sessions and the door to a shell. See the README.
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
+import { text } from 'node:stream/consumers';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { passGate } from '../harness/gate';
+import { AgentSession } from './agentSession';
+import { type Refusal, readScript, whenTold } from './script';
+import { announceOrigin, readDoors, workspaces } from './shared';
+import { serveSsh } from './sshDoor';
+
+const MAX_FRAME_BYTES = 1 << 20;
+
+/** By workspace and name. */
+const sessions = new Map<string, AgentSession>();
+const firstAsked = new Map<string, number>();
+const openGates = new Set<string>();
+
+function isBooting(workspaceId: string): boolean {
+  const { bootMs = 0, bootGate } = readScript();
+  if (!firstAsked.has(workspaceId)) firstAsked.set(workspaceId, Date.now());
+  if (bootGate && !openGates.has(bootGate)) {
+    void passGate(bootGate).then(() => openGates.add(bootGate));
+    return true;
+  }
+  return Date.now() - firstAsked.get(workspaceId)! < bootMs;
+}
+
+/** Why a caller gets no further, if so. */
+function refusal(request: IncomingMessage, workspaceId: string, scripted: Refusal | undefined): Refusal | undefined {
+  if (scripted !== undefined) return scripted;
+  const token = request.headers.authorization?.replace('Bearer ', '') ?? '';
+  if (readDoors().tokens?.[token] !== workspaceId) return 401;
+  const isAsleep = workspaces().some(({ id, status }) => id === workspaceId && status !== 'ACTIVE');
+  return isAsleep || isBooting(workspaceId) ? 503 : undefined;
+}
+
+function parse(request: IncomingMessage): { workspaceId: string; path: string } {
+  const [, workspaceId = '', path = ''] = /^\/([^/]*)(.*)$/.exec(request.url ?? '') ?? [];
+  return { workspaceId, path };
+}
+
+async function serve(request: IncomingMessage, response: ServerResponse): Promise<unknown> {
+  const { workspaceId, path } = parse(request);
+  const answer = (status: number, json: unknown) =>
+    response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(json));
+  const body = await text(request);
+  const refused = refusal(request, workspaceId, readScript().http);
+  if (refused === 'silent') return undefined;
+  if (refused === 'down') return request.socket.destroy();
+  if (refused !== undefined) return answer(refused, { error: 'not now' });
+
+  if (path === '/api/startupcompletedz') return answer(200, {});
+  const name = /^\/api\/session\/([^/]+)$/.exec(path)?.[1];
+  if (!name) return answer(404, { error: 'no such route' });
+  const key = `${workspaceId}/${decodeURIComponent(name)}`;
+  if (request.method === 'POST') {
+    if ((JSON.parse(body) as { agentMode?: string }).agentMode !== 'ACP') return answer(400, { error: 'agentMode' });
+    if (!sessions.has(key)) sessions.set(key, new AgentSession(workspaceId));
+    return answer(201, {});
+  }
+  const session = sessions.get(key);
+  return session ? answer(200, { alive: session.alive }) : answer(404, { error: 'session not found' });
+}
+
+const links = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES });
+const doors = new WebSocketServer({ noServer: true });
+const socketOf = new WeakMap<WebSocket, Duplex>();
+
+function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+  socket.on('error', () => {});
+  const { workspaceId, path } = parse(request);
+  const name = /^\/session\/([^/]+)\/connect$/.exec(path)?.[1];
+  const session = name && sessions.get(`${workspaceId}/${decodeURIComponent(name)}`);
+  const { session: toSession, ssh } = readScript();
+  const refused =
+    refusal(request, workspaceId, name ? toSession : ssh) ?? (session || path === '/ssh' ? undefined : 404);
+  if (refused === 'silent') return;
+  if (refused === 'down') return void socket.destroy();
+  if (refused !== undefined) return void socket.end(`HTTP/1.1 ${refused} Refused\r\nConnection: close\r\n\r\n`);
+  (session ? links : doors).handleUpgrade(request, socket, head, (client) => {
+    // A client may break the rules, or off.
+    client.on('error', () => {});
+    socketOf.set(client, socket);
+    if (session) session.connect(client);
+    else serveSsh(workspaceId, client);
+  });
+}
+
+whenTold((now) => {
+  const act = (client: WebSocket) => {
+    if (typeof now === 'number') client.close(now, 'as the script says');
+    else if (now === 'cut') client.terminate();
+    else {
+      // Nothing comes in or goes out any more, not even the answer to a ping.
+      client.pause();
+      socketOf.get(client)?.cork();
+    }
+  };
+  links.clients.forEach(act);
+  if (typeof now !== 'number') doors.clients.forEach(act);
+});
+
+const server = createServer((request, response) => {
+  serve(request, response).catch((error: unknown) => {
+    console.error(error);
+    response.destroy();
+  });
+});
+server.on('upgrade', upgrade);
+server.listen(0, '127.0.0.1', () => {
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  announceOrigin(origin);
+  console.log(origin);
+});
+// It ends with whoever started it, however that ends.
+process.stdin.resume().on('end', () => process.exit());

@@ -1,0 +1,84 @@
+// The SSH server behind a workspace's door: real commands and terminals, for whoever the door let in.
+import { spawn } from 'node:child_process';
+import { type IPty, spawn as spawnTerminal } from 'node-pty';
+import ssh2, { type PseudoTtyInfo, type ServerChannel, type Session } from 'ssh2';
+import { createWebSocketStream, type WebSocket } from 'ws';
+import { environmentOf, homeOf } from './home';
+
+const hostKey = ssh2.utils.generateKeyPairSync('ed25519').private;
+
+export function serveSsh(workspaceId: string, socket: WebSocket): void {
+  const server = new ssh2.Server({ hostKeys: [hostKey] }, (client) => {
+    client.on('authentication', (login) => {
+      if (login.method === 'none' && login.username === 'developer') login.accept();
+      else login.reject(['none']);
+    });
+    client.on('session', (accept) => serveSession(workspaceId, accept()));
+    // A client that is cut off is none of its business.
+    client.on('error', () => {});
+  });
+  const stream = createWebSocketStream(socket, { allowHalfOpen: false });
+  stream.on('error', () => {});
+  server.injectSocket(stream as never);
+}
+
+function serveSession(workspaceId: string, session: Session): void {
+  let size: PseudoTtyInfo | undefined;
+  let terminal: IPty | undefined;
+  session.on('pty', (accept, _refuse, info) => {
+    size = info;
+    accept?.();
+  });
+  session.on('window-change', (accept, _refuse, { cols, rows }) => {
+    terminal?.resize(cols, rows);
+    accept?.();
+  });
+  session.on('exec', (accept, _refuse, { command }) => {
+    const channel = accept();
+    channel.on('error', () => {});
+    if (size) terminal = runInTerminal(workspaceId, command, size, channel);
+    else run(workspaceId, command, channel);
+  });
+}
+
+function run(workspaceId: string, command: string, channel: ServerChannel): void {
+  const child = spawn('/bin/sh', ['-c', command], {
+    cwd: homeOf(workspaceId),
+    env: environmentOf(workspaceId),
+    detached: true,
+  });
+  child.stdin.on('error', () => {});
+  channel.pipe(child.stdin);
+  child.stdout.pipe(channel, { end: false });
+  child.stderr.pipe(channel.stderr, { end: false });
+  child.on('close', (status, signal) => {
+    if (signal) channel.exit(signal, false, '');
+    else channel.exit(status ?? 1);
+    channel.end();
+  });
+  channel.on('close', () => {
+    if (child.exitCode === null && child.signalCode === null && child.pid) process.kill(-child.pid, 'SIGHUP');
+  });
+}
+
+function runInTerminal(workspaceId: string, command: string, size: PseudoTtyInfo, channel: ServerChannel): IPty {
+  const { cols, rows } = size;
+  const options = { cols, rows, cwd: homeOf(workspaceId), env: environmentOf(workspaceId), encoding: null };
+  const terminal = spawnTerminal('/bin/sh', ['-c', command], { name: 'xterm-256color', ...options });
+  let hasEnded = false;
+  // Without an encoding it gives bytes, whatever its types say.
+  terminal.onData((data) => {
+    if (!channel.write(data)) terminal.pause();
+  });
+  channel.on('drain', () => terminal.resume());
+  channel.on('data', (keys: Buffer) => terminal.write(keys.toString()));
+  terminal.onExit(({ exitCode, signal }) => {
+    hasEnded = true;
+    channel.exit(signal ? 129 : exitCode);
+    channel.end();
+  });
+  channel.on('close', () => {
+    if (!hasEnded) terminal.kill();
+  });
+  return terminal;
+}

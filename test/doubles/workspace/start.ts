@@ -1,0 +1,45 @@
+// Runs the double of remote workspaces for a test or a measurement.
+import { renameSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { readJsonLines } from '@/test/support/jsonLines';
+import { harnessExecutable } from '../harness/executable';
+import type { Script } from '../harness/script';
+import { type ServingDouble, serveDouble } from '../serve';
+import type { WorkspaceScript } from './script';
+
+export interface WorkspaceDouble extends ServingDouble {
+  /** From the next request on; its `now` at once. */
+  setScript(script: WorkspaceScript): void;
+  /** That of the agents in the workspaces. */
+  setAgentScript(script: Script): void;
+  /** What these agents were sent. */
+  received(): { pid: number; method?: string; params?: Record<string, unknown> }[];
+  /** The home of a workspace's user. */
+  homeOf(workspaceId: string): string;
+}
+
+/** Give the same `dir` to the double of the web API, which hands out the tokens for it. */
+export async function startWorkspaces(dir: string): Promise<WorkspaceDouble> {
+  const script = path.join(dir, 'workspace-script.json');
+  const agentScript = path.join(dir, 'workspace-agent-script.json');
+  const record = path.join(dir, 'workspace-agents.jsonl');
+  const replace = (file: string, content: unknown) => {
+    writeFileSync(`${file}.next`, JSON.stringify(content));
+    renameSync(`${file}.next`, file);
+  };
+  replace(agentScript, { delayMs: 2 });
+  return {
+    ...(await serveDouble('workspace', {
+      PATH: process.env.PATH,
+      VEXEL_WORKSPACES: path.join(dir, 'workspaces'),
+      VEXEL_WORKSPACE_SCRIPT: script,
+      VEXEL_CLI_PATH: await harnessExecutable(),
+      VEXEL_SCRIPT: agentScript,
+      VEXEL_SCRIPT_RECORD: record,
+    })),
+    setScript: (next) => replace(script, next),
+    setAgentScript: (next) => replace(agentScript, { delayMs: 2, ...next }),
+    received: () => readJsonLines(record),
+    homeOf: (workspaceId) => path.join(dir, 'workspaces/homes', workspaceId),
+  };
+}
