@@ -10,6 +10,7 @@ import {
   firstCredentialSource,
   ssoCredentialSource,
 } from './credentialSources';
+import { simulatedNorvexApi } from '../simulation/install';
 import { NorvexApiClient } from './norvexApiClient';
 import { PerCredentialCache } from './perCredentialCache';
 
@@ -23,7 +24,7 @@ export function createNorvexApiServices(
     cliConfigCredentialSource(host.paths.cliConfigFile()),
     ssoCredentialSource(loadSsoCredential),
   ]);
-  const norvexApiClient = new NorvexApiClient({ credentials });
+  const norvexApiClient = new NorvexApiClient({ credentials, transport: simulatedNorvexApi() });
   const account = new AccountService({
     profileCache: new PerCredentialCache(credentials),
     orgCache: new PerCredentialCache(credentials),
