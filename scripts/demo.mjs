@@ -1,5 +1,5 @@
-// Starts the application with doubles in place of the agent, the web API and MCP servers, and with data and a home of
-// its own in .demo/, so that everything can be tried without touching anything.
+// Starts the application with doubles in place of the agent, the web API, remote workspaces and MCP servers, and with
+// data and a home of its own in .demo/, so that everything can be tried without touching anything.
 // With "--live" the page reloads as you edit.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -55,20 +55,27 @@ const env = {
   VEXEL_USER_DATA_DIR: `${root}.demo/data`,
   VEXEL_DESKTOP_CONFIG_DIR: undefined,
   VEXEL_API_KEY: undefined,
+  VEXEL_WORKSPACES: `${root}.demo/workspaces`,
+  VEXEL_WORKSPACE_SCRIPT: `${root}.demo/workspaces.json`,
   BROWSER: provideBrowser(),
   XDG_CONFIG_HOME: undefined,
   XDG_DATA_HOME: undefined,
 };
 
 /** Gives the double's origin. It ends when this process does. */
-async function serve(name, ...args) {
+async function serve(name, { args = [], ...options } = {}) {
   const stdio = ['pipe', 'pipe', 'inherit'];
-  const double = spawn(process.execPath, [`${root}dist/doubles/${name}.js`, ...args], { stdio, env });
+  const double = spawn(process.execPath, [`${root}dist/doubles/${name}.js`, ...args], { stdio, env, ...options });
   const [origin] = await once(createInterface(double.stdout), 'line');
   return origin;
 }
 
-const [apiOrigin, mcpOrigin] = await Promise.all([serve('api'), serve('mcp', MCP_PORT)]);
+const [apiOrigin, mcpOrigin] = await Promise.all([
+  serve('api'),
+  serve('mcp', { args: [MCP_PORT] }),
+  // The agents there need no signing in.
+  serve('workspace', { env: { ...env, VEXEL_SCRIPT: undefined } }),
+]);
 env.VEXEL_TEST_NORVEX_API_URL = apiOrigin;
 env.VEXEL_TEST_CONNECTOR_ORIGIN = mcpOrigin;
 

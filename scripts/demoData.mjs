@@ -92,30 +92,49 @@ const DEPENDENCIES = { 'node_modules/rounding/index.js': 'export default Math.ro
 
 const REMOTE = 'git@example.invalid:team/shop.git';
 
-const shopProject = (folderPath) => ({
-  version: 2,
-  projects: [{ id: 'shop', name: 'Shop', repository: '', folderPath, createdAt: 0, updatedAt: 0 }],
-});
+const project = (id, name, folderPath) => ({ id, name, repository: '', folderPath, createdAt: 0, updatedAt: 0 });
 
-/** A branch with a commit of its own, something staged, and something that is not. */
-function provideProject(folder, origin) {
-  if (existsSync(folder)) return;
+/** Committed, and in a folder that can be its origin. Gives what the project goes on with. */
+function beginProject(folder, origin, files) {
   const git = (...args) =>
     execFileSync('git', ['-c', 'user.name=Demo', '-c', 'user.email=demo@example.invalid', ...args], {
       cwd: folder,
       stdio: 'ignore',
     });
-  const write = (files) => {
-    for (const [name, text] of Object.entries(files)) {
+  const write = (changed) => {
+    for (const [name, text] of Object.entries(changed)) {
       mkdirSync(dirname(join(folder, name)), { recursive: true });
       writeFileSync(join(folder, name), text);
     }
   };
-  write(PROJECT_FILES);
+  write(files);
   git('init', '--initial-branch=main');
   git('add', '.');
-  git('commit', '--no-gpg-sign', '--message=The shop');
+  git('commit', '--no-gpg-sign', '--message=The beginning');
   git('clone', '--bare', folder, origin);
+  return { git, write };
+}
+
+/** Its origin is a plain folder, which the double of the remote workspaces can clone too. */
+function provideRemoteProject(folder, origin) {
+  if (existsSync(folder)) return;
+  const { git, write } = beginProject(folder, origin, { 'README.md': '# Tides\n\nWhen the water is high.\n' });
+  git('remote', 'add', 'origin', origin);
+  git('checkout', '-b', 'feature');
+  write({ 'moon.md': 'The moon pulls.\n' });
+  git('add', '.');
+  git('commit', '--no-gpg-sign', '--message=The moon');
+  git('push', '--set-upstream', 'origin', 'feature');
+  git('checkout', 'main');
+  git('fetch', 'origin');
+  git('remote', 'set-head', 'origin', 'main');
+  git('branch', '--set-upstream-to=origin/main', 'main');
+}
+
+/** A branch with a commit of its own, something staged, and something that is not. */
+function provideProject(folder, origin) {
+  if (existsSync(folder)) return;
+  const { git, write } = beginProject(folder, origin, PROJECT_FILES);
   git('remote', 'add', 'origin', REMOTE);
   git('config', `url.${origin}.insteadOf`, REMOTE);
   git('fetch', 'origin');
@@ -173,8 +192,11 @@ export function provideDemoData({ home, dataDir, ...servers }) {
   const projects = join(dataDir, 'projects.json');
   if (!existsSync(projects)) {
     try {
-      provideProject(join(home, 'shop'), join(home, '../shop.git'));
-      provide(projects, JSON.stringify(shopProject(join(home, 'shop')), null, 2));
+      const [shop, tides] = [join(home, 'shop'), join(home, 'tides')];
+      provideProject(shop, join(home, '../shop.git'));
+      provideRemoteProject(tides, join(home, '../tides.git'));
+      const rows = [project('shop', 'Shop', shop), project('tides', 'Tides', tides)];
+      provide(projects, JSON.stringify({ version: 2, projects: rows }, null, 2));
     } catch (error) {
       console.warn(`The demo has no project: ${error.message}`);
     }
