@@ -109,7 +109,7 @@ export interface Schemes {
   /** Answers every request of a declared scheme. A handler that throws fails the request. */
   handle(scheme: string, handler: (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>): void;
   /** Rewrites the headers of the documents that come from the development server. */
-  rewriteDevServerHeaders(rewrite: (headers: Record<string, string>) => Record<string, string>): void;
+  rewriteDevServerHeaders(rewrite: (headers: Record<string, string>, url: string) => Record<string, string>): void;
 }
 
 // --- Messages between the main process and the page

@@ -3,6 +3,12 @@ export const APP_SCHEME = 'vexel';
 export const APP_HOST = 'app';
 export const APP_PAGE_URL = `${APP_SCHEME}://${APP_HOST}/index.html`;
 
+/**
+ * A page of the application's own origin that shows what a design session made, in a frame with the sandbox
+ * "allow-scripts" alone. After the frame's first `load` it takes its document: `{ artifactDocument: string }`.
+ */
+export const ARTIFACT_FRAME_PATH = '/artifact-frame.html';
+
 /** Serves stored attachment bytes by blob id. */
 export const ATTACHMENT_SCHEME = 'attachment';
 

@@ -6,7 +6,7 @@ import type { Session } from './connection';
 import { toBase64 } from './pageStream';
 
 type Handler = (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>;
-type HeaderRewrite = (headers: Record<string, string>) => Record<string, string>;
+type HeaderRewrite = (headers: Record<string, string>, url: string) => Record<string, string>;
 
 interface PausedRequest {
   requestId: string;
@@ -92,7 +92,7 @@ export class RequestServer {
       session.tell('Fetch.fulfillRequest', {
         requestId,
         responseCode: responseStatusCode,
-        responseHeaders: headerList(this.schemes.headerRewrite?.(headers) ?? headers),
+        responseHeaders: headerList(this.schemes.headerRewrite?.(headers, request.url) ?? headers),
         body: base64Encoded ? body : Buffer.from(String(body)).toString('base64'),
       });
       return;

@@ -9,36 +9,42 @@ export function afterPage<Type extends keyof WindowEventMap>(
   concerns: (event: WindowEventMap[Type]) => boolean,
   act: (event: WindowEventMap[Type]) => void,
 ): void {
-  window.addEventListener(
-    type,
-    (event) => {
-      if (!concerns(event)) return;
-      // Added this late, it runs after the listeners that the page has on the window.
-      const last = (current: WindowEventMap[Type]) => {
-        if (current === event && !event.defaultPrevented) act(event);
-      };
-      window.addEventListener(type, last, { once: true });
+  listenForGood(type, (event) => {
+    if (!concerns(event)) return;
+    // Added this late, it runs after the listeners that the page has on the window.
+    const last = (current: WindowEventMap[Type]) => {
+      if (current === event && !event.defaultPrevented) act(event);
+    };
+    window.addEventListener(type, last, { once: true });
 
-      let prevented = false;
-      const preventDefault = event.preventDefault.bind(event);
-      event.preventDefault = () => {
-        prevented = true;
+    let prevented = false;
+    const preventDefault = event.preventDefault.bind(event);
+    event.preventDefault = () => {
+      prevented = true;
+      preventDefault();
+    };
+    for (const name of ['stopPropagation', 'stopImmediatePropagation'] as const) {
+      const stop = event[name].bind(event);
+      event[name] = () => {
+        stop();
+        window.removeEventListener(type, last);
         preventDefault();
+        // The same listener may still prevent it.
+        setTimeout(() => {
+          if (!prevented) act(event);
+          prevented = true;
+        });
       };
-      for (const name of ['stopPropagation', 'stopImmediatePropagation'] as const) {
-        const stop = event[name].bind(event);
-        event[name] = () => {
-          stop();
-          window.removeEventListener(type, last);
-          preventDefault();
-          // The same listener may still prevent it.
-          setTimeout(() => {
-            if (!prevented) act(event);
-            prevented = true;
-          });
-        };
-      }
-    },
-    true,
-  );
+    }
+  });
+}
+
+/** A document that is written anew by `document.open` loses its listeners. Where they are still there, nothing changes. */
+function listenForGood<Type extends keyof WindowEventMap>(
+  type: Type,
+  listener: (event: WindowEventMap[Type]) => void,
+): void {
+  const listen = () => window.addEventListener(type, listener, true);
+  listen();
+  new MutationObserver(listen).observe(document, { childList: true });
 }

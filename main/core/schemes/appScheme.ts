@@ -3,7 +3,13 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { ANALYTICS_ORIGINS, CRASH_REPORT_ORIGIN_PATTERN, devServerUrl } from '@/shared/constants/build';
-import { APP_PAGE_URL, APP_SCHEME, ATTACHMENT_SCHEME, VEXEL_FILE_SCHEME } from '@/shared/constants/schemes';
+import {
+  APP_PAGE_URL,
+  APP_SCHEME,
+  ARTIFACT_FRAME_PATH,
+  ATTACHMENT_SCHEME,
+  VEXEL_FILE_SCHEME,
+} from '@/shared/constants/schemes';
 import type { SchemeDeclaration, SchemeResponse, Schemes } from '@/shell/contract';
 import { isEnoent } from '../errors';
 
@@ -74,6 +80,22 @@ export const DEV_CSP = policy({
   'frame-src': "'self' http://localhost:* http://127.0.0.1:*",
 });
 
+/**
+ * For what an agent designed: its own scripts run, but reach nothing. The sandbox stands here too, for a frame that
+ * somebody made without one.
+ */
+export const ARTIFACT_FRAME_CSP = policy({
+  sandbox: 'allow-scripts',
+  'default-src': "'none'",
+  'script-src': "'unsafe-inline' 'unsafe-eval'",
+  'style-src': "'unsafe-inline'",
+  'img-src': 'data: blob: https:',
+  'font-src': 'data:',
+});
+
+const policyFor = (url: string, ordinary: string): string =>
+  new URL(url).pathname === ARTIFACT_FRAME_PATH ? ARTIFACT_FRAME_CSP : ordinary;
+
 /** Where the page is loaded from: the development server while one is set, else the built files. */
 export function appRendererUrl(
   query?: Record<string, string>,
@@ -100,10 +122,10 @@ export function resolveAppFile(pathname: string, root = RENDERER_ROOT): string |
   return !relative.includes('\0') && (file === root || file.startsWith(root + path.sep)) ? file : null;
 }
 
-export function appResponseHeaders(file: string): Record<string, string> {
+function appResponseHeaders(url: string, file: string): Record<string, string> {
   return {
     'content-type': MIME_TYPES[path.extname(file).toLowerCase()] ?? 'application/octet-stream',
-    'content-security-policy': PROD_CSP,
+    'content-security-policy': policyFor(url, PROD_CSP),
     'document-policy': DOC_POLICY,
   };
 }
@@ -111,7 +133,7 @@ export function appResponseHeaders(file: string): Record<string, string> {
 export async function handleAppRequest(url: string, root = RENDERER_ROOT): Promise<SchemeResponse> {
   const file = resolveAppFile(new URL(url).pathname, root);
   try {
-    if (file) return { status: 200, headers: appResponseHeaders(file), body: await fs.readFile(file) };
+    if (file) return { status: 200, headers: appResponseHeaders(url, file), body: await fs.readFile(file) };
   } catch (error) {
     if (!isEnoent(error)) throw error;
   }
@@ -122,11 +144,15 @@ export function registerAppProtocolHandler(schemes: Schemes): void {
   schemes.handle(APP_SCHEME, (request) => handleAppRequest(request.url));
 }
 
-/** What the development server answers, under the development policy alone. */
-export function withDevPolicy(headers: Record<string, string>): Record<string, string> {
+/** What the development server answers, under the application's policy alone. */
+export function withDevPolicy(headers: Record<string, string>, url: string): Record<string, string> {
   const replaced = ['content-security-policy', 'document-policy'];
   const kept = Object.entries(headers).filter(([name]) => !replaced.includes(name.toLowerCase()));
-  return { ...Object.fromEntries(kept), 'content-security-policy': DEV_CSP, 'Document-Policy': DOC_POLICY };
+  return {
+    ...Object.fromEntries(kept),
+    'content-security-policy': policyFor(url, DEV_CSP),
+    'Document-Policy': DOC_POLICY,
+  };
 }
 
 let cspApplied = false;

@@ -2,8 +2,9 @@ import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
+import { ARTIFACT_FRAME_PATH } from '@/shared/constants/schemes';
 import { useTempDir } from '@/test/support/tempDir';
-import { appRendererUrl, DEV_CSP, handleAppRequest, PROD_CSP, withDevPolicy } from './appScheme';
+import { appRendererUrl, ARTIFACT_FRAME_CSP, DEV_CSP, handleAppRequest, PROD_CSP, withDevPolicy } from './appScheme';
 import { handleVexelFileRequest, VEXEL_FILE_CSP } from './sessionFileScheme';
 
 const dir = useTempDir();
@@ -30,11 +31,20 @@ it('serves the page and nothing beside its folder', async () => {
 
 it('allows no inline script in the built page, and replaces the policy of a development server', () => {
   expect(/script-src ([^;]*);/.exec(PROD_CSP)?.[1]).toBe("'self' 'wasm-unsafe-eval'");
-  expect(withDevPolicy({ 'Content-Security-Policy': 'x', 'content-type': 'text/html' })).toEqual({
+  const served = { 'Content-Security-Policy': 'x', 'content-type': 'text/html' };
+  expect(withDevPolicy(served, 'http://localhost:5173/')).toEqual({
     'content-type': 'text/html',
     'content-security-policy': DEV_CSP,
     'Document-Policy': 'js-profiling',
   });
+});
+
+it('shows what an agent designed under a policy of its own, wherever the page comes from', async () => {
+  const policy = { 'content-security-policy': ARTIFACT_FRAME_CSP };
+  const built = await handleAppRequest(`vexel://app${ARTIFACT_FRAME_PATH}`, path.resolve('ui/public'));
+  expect(built).toMatchObject({ status: 200, headers: policy });
+  expect(withDevPolicy({}, `http://localhost:5173${ARTIFACT_FRAME_PATH}`)).toMatchObject(policy);
+  expect(ARTIFACT_FRAME_CSP).toMatch(/^sandbox allow-scripts; default-src 'none';(?!.*connect-src)/);
 });
 
 it('serves a session only the files of its working directory', async () => {
