@@ -1,0 +1,58 @@
+// Lists and reads what design sessions have made.
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { SUPPORTED_IMAGE_TYPES } from '@/shared/utils/attachments';
+import { type ArtifactSummary, getArtifactKind } from '@/shared/types/artifacts';
+import { workspaceRelativePath } from '@/shared/utils/workspacePath';
+import { listFiles, watchTree } from './artifactTree';
+
+export const READ_BYTE_LIMIT = 5 * 1024 * 1024;
+
+const EXTENSION_TO_MIME_TYPE: Readonly<Record<string, string>> = {
+  ...SUPPORTED_IMAGE_TYPES,
+  '.svg': 'image/svg+xml',
+  '.ico': 'image/x-icon',
+};
+
+export class ArtifactService {
+  /** Holds the folders of all sessions. Nothing outside it is read. */
+  constructor(private readonly artifactsDir: string) {}
+
+  /** The newest first. */
+  async listArtifacts(root: string): Promise<ArtifactSummary[]> {
+    const found = await Promise.all((root ? listFiles(root) : []).map((file) => summarize(root, file)));
+    return found.filter((artifact) => artifact !== undefined).toSorted((a, b) => b.mtimeMs - a.mtimeMs);
+  }
+
+  async readArtifact(filePath: string): Promise<string> {
+    return (await this.read(filePath)).toString('utf8');
+  }
+
+  async readArtifactBinary(filePath: string): Promise<{ data: string; mimeType: string }> {
+    const mimeType = EXTENSION_TO_MIME_TYPE[path.extname(filePath).toLowerCase()] ?? 'application/octet-stream';
+    return { data: (await this.read(filePath)).toString('base64'), mimeType };
+  }
+
+  /** The answer ends the watch. */
+  watchArtifact(root: string, onChange: () => void): () => void {
+    return root ? watchTree(root, onChange) : () => {};
+  }
+
+  /** By the real path: what a page shows reaches its scripts, and a link could hand them any file. */
+  private async read(filePath: string): Promise<Buffer> {
+    const [file, artifactsDir] = await Promise.all([fs.realpath(filePath), fs.realpath(this.artifactsDir)]);
+    const stats = await fs.stat(file);
+    if (!stats.isFile() || workspaceRelativePath(artifactsDir, file) === null)
+      throw new Error(`Artifact path is not a file: ${filePath}`);
+    if (stats.size > READ_BYTE_LIMIT) throw new Error(`Artifact exceeds ${READ_BYTE_LIMIT} bytes: ${filePath}`);
+    return fs.readFile(file);
+  }
+}
+
+/** Nothing for a file that is no artifact, or went away meanwhile. */
+async function summarize(root: string, file: string): Promise<ArtifactSummary | undefined> {
+  const kind = getArtifactKind(path.basename(file));
+  const stats = kind && (await fs.stat(file).catch(() => undefined));
+  if (!kind || !stats) return undefined;
+  return { path: file, name: path.relative(root, file).replaceAll(path.sep, '/'), kind, mtimeMs: stats.mtimeMs };
+}
