@@ -15,6 +15,7 @@ import { UiStateStore } from '@/main/core/uiStateStore';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import { createCapabilityReader, createMessagingServices } from '@/main/messageSender/messagingServices';
 import { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDiscovery';
+import { provideSystemPrompt } from '@/main/orchestration/systemPrompt';
 import { SessionCwdResolver } from '@/main/orchestration/sessionCwd';
 import { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import { wirePtyStatusTracking } from '@/main/orchestration/terminalStatus/terminalStatus';
@@ -26,6 +27,8 @@ import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager'
 import { resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
+import { ArtifactService } from '@/main/workspace/artifacts/artifactService';
+import { ArtifactWatches } from '@/main/workspace/artifacts/artifactWatches';
 import { BrowserViewManager } from '@/main/workspace/browserViews/browserViewManager';
 import { FileService } from '@/main/workspace/fileService';
 import { GitService } from '@/main/workspace/git/gitService';
@@ -106,6 +109,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     attachmentBlobStore,
     onTurnSettled: (sessionId, outcome) => scheduledRuns.runTurnSettled(sessionId, outcome),
     mcpServersFor: (session) => tavrinMcp.mcpServersFor(session),
+    systemPromptFor: (session) => provideSystemPrompt(host.paths.artifactsDir(), session),
   });
   const scheduledTaskStore = new ScheduledTaskStore(host.paths.scheduledTasksFile(), host.notify.error);
   const scheduledRuns = wireScheduledRunStack({
@@ -148,6 +152,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     missedRuns: scheduledRuns.missedRunsTracker,
     emit,
   });
+  const artifactService = new ArtifactService(host.paths.artifactsDir());
   return {
     ...norvex,
     ...terminals,
@@ -188,6 +193,8 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     fileService: new FileService(),
     fileWatcher: new FileWatcher({ emit, ownFolders: [host.paths.dataDir(), shell.app.getUserDataDir()] }),
     repoStateWatcher: new RepoStateWatcher({ emit }),
+    artifactService,
+    artifactWatches: new ArtifactWatches(artifactService, emit),
     resolveSessionRoot,
     browserViewManager: new BrowserViewManager({ shell, emit, resolveRoot: resolveSessionRoot }),
     getDefaultCwd,

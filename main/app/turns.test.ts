@@ -5,7 +5,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { markAppQuitting } from '@/main/core/quitting';
 import { OPTION_TIMEOUT_MS } from '@/main/sessionProvider/handler/sessionOptions';
 import { ACP_AUTH_ERROR_CODE } from '@/shared/acp/protocol';
-import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
+import { getSystemPrompt } from '@/shared/prompts/scopePrompts';
 import { AUTO_MODEL_REF, CHAT_DEFAULT_MODEL_ID } from '@/shared/constants/models';
 import type { SendContext } from '@/shared/types/message';
 import { getSessionModel } from '@/shared/types/session';
@@ -233,12 +233,14 @@ describe('model and permission mode', () => {
   });
 });
 
-it("gives a new conversation its mode's system prompt", async () => {
+it("gives a new conversation its mode's system prompt, and the folder that it names", async () => {
   await start();
   const { sessionId } = await main.ask('newSession', undefined, 'design', { isWorktree: false });
   await send('Hello', { scope: 'design' }, sessionId);
+  const folder = path.join(main.root.host.paths.artifactsDir(), sessionId);
+  expect(fs.existsSync(folder)).toBe(true);
   expect(received('session/new').map(({ params }) => params)).toContainEqual(
-    expect.objectContaining({ _meta: { vexel: { appendSystemPrompt: SCOPE_SYSTEM_PROMPTS.design } } }),
+    expect.objectContaining({ _meta: { vexel: { appendSystemPrompt: getSystemPrompt('design', folder) } } }),
   );
 });
 

@@ -1,18 +1,17 @@
 import { expect, it } from 'vitest';
 import { resolveExtension } from '@/main/sessionProvider/process/harnessLaunch';
 import { MULTI_MODEL_ID } from '@/shared/constants/models';
-import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
 import { getCliArgs } from './cliTerminalHandlers';
 
 const extension = ['--extension', resolveExtension('agent-lifecycle')];
 
 it.each<[string, Parameters<typeof getCliArgs>[1], string[]]>([
-  ['goes on with its own settings', { acpSessionId: 'a', prompt: 'Hi', model: 'm', scope: 'design' }, ['--resume=a']],
-  ['begins with nothing', { permissionMode: 'default', scope: 'code' }, []],
+  ['goes on with its own settings', { acpSessionId: 'a', prompt: 'Hi', model: 'm', systemPrompt: 'Be kind' }, ['--resume=a']],
+  ['begins with nothing', { permissionMode: 'default', systemPrompt: '' }, []],
   [
     'begins with everything',
-    { prompt: '- fix this', model: 'm', permissionMode: 'plan', scope: 'design' },
-    [' - fix this', '--model', 'm', '--plan', '--append-system-prompt', SCOPE_SYSTEM_PROMPTS.design],
+    { prompt: '- fix this', model: 'm', permissionMode: 'plan', systemPrompt: 'Be kind' },
+    [' - fix this', '--model', 'm', '--plan', '--append-system-prompt', 'Be kind'],
   ],
   // There is no such program, so it supports nothing.
   ['leaves out a model that an old agent does not know', { model: MULTI_MODEL_ID }, []],

@@ -2,12 +2,12 @@
 import { z } from 'zod';
 import type { CliTerminalOptions, OperationName } from '@/bridge/operations';
 import { createLogger } from '@/main/core/logging';
+import { provideSystemPrompt } from '@/main/orchestration/systemPrompt';
 import { isSupported, resolveExtension } from '@/main/sessionProvider/process/harnessLaunch';
 import { resolveCliSessionPath } from '@/main/sessions/harnessLog';
 import { LIFECYCLE_EXTENSION, LIFECYCLE_SESSION_VARIABLE } from '@/shared/acp/agentLifecycle';
 import { MULTI_MODEL_ID } from '@/shared/constants/models';
-import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
-import { permissionModeSchema, type Session, type SessionScope } from '@/shared/types/session';
+import { permissionModeSchema, type Session } from '@/shared/types/session';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { cliPtyKey } from '@/shared/utils/ptyKeys';
 import { isInTerminal } from '@/shared/utils/sessions';
@@ -84,7 +84,7 @@ interface Conversation {
   acpSessionId?: string;
   /** The prompt that the session was made with, while nothing has been said in it. */
   prompt?: string;
-  scope?: SessionScope;
+  systemPrompt?: string;
 }
 
 /** Out of the hands of the application's own agent, if that still has it: two agents would write one log. */
@@ -100,7 +100,8 @@ async function takeConversation(
   const acpSessionId = live?.acpSessionId ?? session?.acpSessionId;
   if (acpSessionId && (await hasBegun(session, cwd, acpSessionId))) return { acpSessionId, cwd };
   const prompt = session?.lastUserPromptAt ? undefined : imageReferenceWireText(session?.description ?? '');
-  return { scope: session?.scope, prompt, cwd };
+  const systemPrompt = session ? await provideSystemPrompt(services.host.paths.artifactsDir(), session) : '';
+  return { systemPrompt, prompt, cwd };
 }
 
 /** The agent names a conversation before it has a log, and cannot go on with one that never got that far. */
@@ -119,7 +120,7 @@ type Beginning = Pick<CliTerminalOptions, 'model' | 'permissionMode'>;
 /** A conversation that goes on keeps its own settings. */
 export async function getCliArgs(
   executablePath: string,
-  { acpSessionId, scope, prompt, model, permissionMode }: Beginning & Conversation,
+  { acpSessionId, systemPrompt, prompt, model, permissionMode }: Beginning & Conversation,
 ): Promise<string[]> {
   const extension = ['--extension', resolveExtension(LIFECYCLE_EXTENSION)];
   if (acpSessionId) return [`--resume=${acpSessionId}`, ...extension];
@@ -127,7 +128,6 @@ export async function getCliArgs(
     throw new Error('The prompt is too long for the terminal. Choose "Switch to UI" to send it from there.');
   }
   const takesModel = model && (model !== MULTI_MODEL_ID || (await isSupported(executablePath, 'multi-model-flag')));
-  const systemPrompt = scope && SCOPE_SYSTEM_PROMPTS[scope];
   return [
     // The agent would read a dash at its beginning as an option.
     ...(prompt ? [prompt.startsWith('-') ? ` ${prompt}` : prompt] : []),

@@ -116,18 +116,18 @@ export async function placeNewSession(services: PlacementServices, session: Sess
   }
 }
 
-/** Where a design session writes: its project's folder, or one of its own among the artifacts. */
+/** Where the agent of a design session works: in its project's folder, or where it writes what the user sees. */
 export async function resolveDesignRoot(
   services: WorkspaceServices,
   session: Session,
   fallbackProjectId = '',
 ): Promise<string> {
-  const projectId = session.projectId || fallbackProjectId;
-  const folder = await projectFolder(services.projectStore, projectId);
+  const { id, projectId = '' } = session;
+  const folder = await projectFolder(services.projectStore, projectId || fallbackProjectId);
   if (folder) return folder;
   const artifactsDir = services.host.paths.artifactsDir();
-  if (!artifactsDir) throw new Error(`Could not resolve a design workspace for session ${session.id}`);
-  return sessionArtifactDir(artifactsDir, projectId, session.id);
+  if (!artifactsDir) throw new Error(`Could not resolve a design workspace for session ${id}`);
+  return sessionArtifactDir(artifactsDir, projectId, id);
 }
 
 /** Where a terminal of this machine opens for the session. */

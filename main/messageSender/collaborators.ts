@@ -76,6 +76,8 @@ export interface MessageSenderDeps {
   };
   readBlob: BlobReader;
   hasBacking: BackingCheck;
+  /** What the agent is told of the session's mode, empty for nothing. */
+  systemPromptFor?(session: Session): Promise<string>;
   /** A turn of a scheduled run has ended. */
   onTurnSettled?(sessionId: string, outcome: SettledRunOutcome): void;
   /** Servers that the session gets beside the harness's own. */

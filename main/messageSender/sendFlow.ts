@@ -9,7 +9,6 @@ import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { SessionState } from '@/main/sessionProvider/types';
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import { CHAT_DEFAULT_MODEL_ID, CODE_DEFAULT_MODEL_ID } from '@/shared/constants/models';
-import { SCOPE_SYSTEM_PROMPTS } from '@/shared/prompts/scopePrompts';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
 import { getSessionModel, type Session } from '@/shared/types/session';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
@@ -193,13 +192,13 @@ async function bootstrapSendSession(
   config: () => SessionConfig,
   pending: PendingSend,
 ): Promise<SessionState | undefined> {
-  const { acpHandler, mcpServersFor } = deps;
+  const { acpHandler, mcpServersFor, systemPromptFor } = deps;
   const { signal } = pending.abort;
-  const appendSystemPrompt = SCOPE_SYSTEM_PROMPTS[record.scope];
   try {
     const cwd = record.cwd?.trim() || (await resolveCwd(record));
     // The harness's log is found by this folder.
     if (cwd && !record.cwd?.trim()) await deps.sessionManager.persistCwd(record.id, cwd);
+    const appendSystemPrompt = await systemPromptFor?.(record);
     await acpHandler.followConfig();
     if (signal.aborted) return undefined;
     pending.allowRestarts = acpHandler.holdRestarts();

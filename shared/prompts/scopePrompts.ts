@@ -1,10 +1,10 @@
 // What the agent is told about the mode of the application in which a session runs; empty for nothing.
 import type { SessionScope } from '@/shared/types/session';
 
-export const SCOPE_SYSTEM_PROMPTS: Readonly<Record<SessionScope, string>> = {
-  chat: '',
-  design:
-    'The user sees the files of your working directory beside this conversation. Write what you design there: HTML ' +
-    'pages that work when opened by themselves, their style sheets, and notes in Markdown.',
-  code: '',
-};
+/** `artifactDir` is the folder that the user sees beside a design session. The agent may work in another one. */
+export const getSystemPrompt = (scope: SessionScope, artifactDir: string): string =>
+  scope === 'design'
+    ? `The user sees the files of the folder "${artifactDir}" beside this conversation, and nothing else that you ` +
+      'write. Write what you design there, by its absolute path: HTML pages that hold their styles and scripts ' +
+      'themselves, since none are loaded from other files, pictures beside them, and notes in Markdown.'
+    : '';
