@@ -108,6 +108,7 @@ function greetEveryPage(window: AppWindow, root: CompositionRoot): void {
     // The page before could not say that it needs them no more.
     root.repoStateWatcher.stopAll();
     root.fileWatcher.stopAll();
+    root.artifactWatches.stop();
     // Nobody could end a sign-in that the page before began, and it would keep the next one and every restart away.
     root.acpHandler.cancelAuthenticate();
   });

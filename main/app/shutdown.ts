@@ -42,6 +42,7 @@ export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
     () => root.wakeWatcher.dispose(),
     () => root.missedRunsTracker.dispose(),
     () => root.tavrinMcp.dispose(),
+    () => root.artifactWatches.stop(),
     () => root.repoStateWatcher.disposeAll(),
     () => root.fileWatcher.disposeAll(),
     () => root.skillsWatcher.stop(),

@@ -56,6 +56,7 @@ beforeEach(() => {
     },
     sessionSwitch: { enqueue: (task: () => unknown) => task(), pageCount: 0 } as MessageServices['sessionSwitch'],
     uiStateStore: unused,
+    artifactWatches: unused,
     browserViewManager: unused,
     terminalSessions: unused,
     worktreeService: unused,

@@ -2,6 +2,7 @@
 import { subscribeToSessionMetaChanges } from '@/main/orchestration/sessionLists';
 import { registerAnalyticsHandlers, registerOrganizationHandlers } from './accountHandlers';
 import { registerAcpHandlers, registerTrustHandlers } from './agentHandlers';
+import { registerArtifactHandlers } from './artifactHandlers';
 import { registerFileSearchHandlers } from './attachmentHandlers';
 import { registerAuthHandlers, registerOnboardingHandlers } from './authHandlers';
 import { registerBrowserHandlers } from './browserHandlers';
@@ -54,6 +55,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerRemoteWorkspaceHandlers,
   registerSkillHandlers,
   registerGitHandlers,
+  registerArtifactHandlers,
   registerTerminalHandlers,
   registerScheduledTaskHandlers,
   registerCliTerminalHandlers,

@@ -28,6 +28,8 @@ import type { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { ArtifactService } from '@/main/workspace/artifacts/artifactService';
+import type { ArtifactWatches } from '@/main/workspace/artifacts/artifactWatches';
 import type { BrowserViewManager } from '@/main/workspace/browserViews/browserViewManager';
 import type { FileService } from '@/main/workspace/fileService';
 import type { GitService } from '@/main/workspace/git/gitService';
@@ -78,6 +80,8 @@ export interface IpcServices {
   fileService: FileService;
   fileWatcher: FileWatcher;
   repoStateWatcher: RepoStateWatcher;
+  artifactService: ArtifactService;
+  artifactWatches: ArtifactWatches;
   browserViewManager: BrowserViewManager;
   ptyManager: PtyManager;
   terminalOutput: TerminalOutput;

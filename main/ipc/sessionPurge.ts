@@ -8,6 +8,7 @@ import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProjectStore } from '@/main/sessions/projectStore';
+import type { ArtifactWatches } from '@/main/workspace/artifacts/artifactWatches';
 import type { BrowserViewManager } from '@/main/workspace/browserViews/browserViewManager';
 import type { TerminalSessionManager } from '@/main/workspace/terminals/terminalSessionManager';
 import type { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
@@ -21,6 +22,7 @@ const log = createLogger('session-purge');
 export interface PurgeServices {
   host: { paths: { artifactsDir(): string } };
   acpHandler: Pick<AcpHandler, 'closeSession' | 'disposeDiscoverySession'>;
+  artifactWatches: Pick<ArtifactWatches, 'stop'>;
   browserViewManager: Pick<BrowserViewManager, 'closeViewsForSession'>;
   messageSender: Pick<MessageSender, 'abortSession' | 'isBusy'>;
   projectStore: Pick<ProjectStore, 'listProjects'>;
@@ -122,7 +124,12 @@ async function endAcpSession(
   await acpHandler.closeSession(id, acpSessionId);
 }
 
-async function deleteSessionArtifacts({ host }: PurgeServices, { id, projectId = '' }: PurgedSession): Promise<void> {
+async function deleteSessionArtifacts(
+  { artifactWatches, host }: PurgeServices,
+  { id, projectId = '' }: PurgedSession,
+): Promise<void> {
+  // It would make the folder anew.
+  artifactWatches.stop({ sessionId: id });
   const root = host.paths.artifactsDir();
   // Before projects had folders of their own, a session's lay beside them.
   for (const dir of [sessionArtifactDir(root, projectId, id), sessionArtifactDir(root, '', id)]) {

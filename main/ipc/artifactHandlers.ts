@@ -1,0 +1,54 @@
+// What a design session makes: watched while the page shows it, and read as the page asks.
+import { z } from 'zod';
+import type { OperationName } from '@/bridge/operations';
+import { sessionArtifactDir } from '@/shared/constants/paths';
+import { registerHandler, validate } from './registerHandler';
+import type { IpcServices } from './services';
+
+const targetSchema = z.object({
+  cwd: z.string().trim().optional(),
+  sessionId: z.string().trim().min(1).optional(),
+  projectId: z.string().optional(),
+});
+const watchSchema = targetSchema.refine(({ cwd, sessionId }) => cwd || sessionId, 'cwd or sessionId is required');
+const readSchema = z.object({ path: z.string().min(1) });
+
+type ArtifactServices = Pick<
+  IpcServices,
+  'artifactService' | 'artifactWatches' | 'channels' | 'emit' | 'host' | 'sessionManager'
+>;
+
+export function registerArtifactHandlers(services: ArtifactServices): OperationName[] {
+  const { artifactService, artifactWatches, channels, emit } = services;
+  return [
+    // These two begin without waiting for anything, so they take effect in the order in which the page sent them.
+    registerHandler(channels, 'watchArtifact', (payload) => {
+      const { sessionId } = validate('watchArtifact', watchSchema, payload);
+      const { root, id } = findArtifactDir(services, sessionId);
+      return artifactWatches.watch(root, id);
+    }),
+    registerHandler(channels, 'stopWatchArtifact', (payload) => {
+      const { cwd, sessionId } = validate('stopWatchArtifact', targetSchema, payload ?? {});
+      if (cwd === '' && !sessionId) return;
+      artifactWatches.stop({ root: cwd || undefined, sessionId });
+      const cleared = sessionId ?? (cwd ? null : undefined);
+      emit({ type: 'artifactChanged', artifacts: [], preview: null, sessionId: cleared });
+    }),
+    registerHandler(channels, 'readArtifact', (payload) =>
+      artifactService.readArtifact(validate('readArtifact', readSchema, payload).path),
+    ),
+    registerHandler(channels, 'readArtifactBinary', (payload) =>
+      artifactService.readArtifactBinary(validate('readArtifactBinary', readSchema, payload).path),
+    ),
+  ];
+}
+
+/** Chosen by the session alone, which is the open one where none is named. */
+function findArtifactDir({ host, sessionManager }: ArtifactServices, sessionId = sessionManager.activeSessionId) {
+  if (!sessionId) throw new Error('sessionId is required to resolve design artifacts');
+  const session = sessionManager.findSessionMeta(sessionId);
+  // A folder for a deleted one would stay for good.
+  if (!session) throw new Error('The session is no longer there.');
+  const { id, projectId = '' } = session;
+  return { root: sessionArtifactDir(host.paths.artifactsDir(), projectId, id), id };
+}
