@@ -1,0 +1,120 @@
+// What the pane of a design session shows as files come, change and go, and reads end in any order.
+import { beforeEach, expect, it } from 'vitest';
+import { type ArtifactSummary, getArtifactKind } from '@/shared/types/artifacts';
+import { stubBridge } from '../session/testing/testSession';
+import { filterSessionArtifacts } from './artifactPaths';
+import { useDesignArtifactStore } from './designArtifactStore';
+
+const artifact = (name: string): ArtifactSummary => ({
+  path: `/s/${name}`,
+  name,
+  kind: getArtifactKind(name)!,
+  mtimeMs: 0,
+});
+
+/** Reads that wait until the test answers them, in the order in which they were asked for. */
+let reads: { path: string; answer(content: string): void; fail(): void }[];
+
+const { applyEvent, setSessionContext, selectArtifact } = useDesignArtifactStore.getState();
+
+/** The newest first; the preview is the first one unless said otherwise. */
+function push(names: string[], preview: string | null = names[0] ?? null, sessionId: string | null = 'a'): void {
+  const shown = preview && { path: `/s/${preview}`, content: `pushed ${preview}`, kind: getArtifactKind(preview)! };
+  applyEvent({ type: 'artifactChanged', sessionId, artifacts: names.map(artifact), preview: shown || null });
+}
+
+const shown = () => {
+  const { selectedPath, preview } = useDesignArtifactStore.getState();
+  return [selectedPath, preview?.content];
+};
+
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+
+beforeEach(() => {
+  reads = [];
+  stubBridge({
+    readArtifact: (path: string) =>
+      new Promise((answer, reject) => reads.push({ path, answer, fail: () => reject(new Error('too large')) })),
+  });
+  useDesignArtifactStore.setState(useDesignArtifactStore.getInitialState());
+  setSessionContext('a', []);
+});
+
+it('turns to what is new, and otherwise keeps to what the user has chosen, as its file changes', async () => {
+  push(['about.html', 'index.html'], 'index.html');
+  expect(shown()).toEqual(['/s/index.html', 'pushed index.html']);
+
+  const choice = selectArtifact('/s/about.html');
+  // The old text stays until the new one is there.
+  expect(shown()).toEqual(['/s/about.html', 'pushed index.html']);
+  reads[0]!.answer('about');
+  await choice;
+  expect(shown()).toEqual(['/s/about.html', 'about']);
+
+  push(['about.html', 'index.html'], 'index.html');
+  reads[1]!.answer('about, changed');
+  await settled();
+  expect(shown()).toEqual(['/s/about.html', 'about, changed']);
+
+  push(['new.html', 'about.html', 'index.html'], 'index.html');
+  expect(shown()).toEqual(['/s/index.html', 'pushed index.html']);
+  push([]);
+  expect(shown()).toEqual([null, undefined]);
+});
+
+it('never shows an older text over a newer one, nor that of another artifact', async () => {
+  push(['a.html', 'b.html']);
+  void selectArtifact('/s/b.html');
+  void selectArtifact('/s/b.html');
+  reads[1]!.answer('second');
+  await settled();
+  reads[0]!.answer('first');
+  await settled();
+  expect(shown()).toEqual(['/s/b.html', 'second']);
+
+  const late = selectArtifact('/s/a.html');
+  push(['a.html', 'b.html']);
+  reads[2]!.answer('read before the push');
+  await late;
+  expect(shown()).toEqual(['/s/a.html', 'pushed a.html']);
+
+  const failing = selectArtifact('/s/b.html');
+  reads[3]!.fail();
+  await expect(failing).rejects.toThrow('too large');
+  expect(shown()).toEqual(['/s/b.html', undefined]);
+});
+
+it('lets the other artifacts be seen when the default one cannot be read', async () => {
+  push(['index.html', 'b.html'], null);
+  reads[0]!.fail();
+  await settled();
+  expect(shown()).toEqual(['/s/index.html', undefined]);
+  const choice = selectArtifact('/s/b.html');
+  reads[1]!.answer('b');
+  await choice;
+  expect(shown()).toEqual(['/s/b.html', 'b']);
+});
+
+it('holds the artifacts of one session', () => {
+  push(['a.html']);
+  push(['b.html'], 'b.html', 'b');
+  push(['b.html'], 'b.html', null);
+  expect(shown()).toEqual(['/s/a.html', 'pushed a.html']);
+  setSessionContext('b', []);
+  push(['a.html']);
+  expect(useDesignArtifactStore.getState().artifacts).toEqual([]);
+  expect(shown()).toEqual([null, undefined]);
+});
+
+it('offers what the tool calls have touched, however they name it, and never a stylesheet', async () => {
+  const artifacts = ['docs/readme.md', 'site/index.html', 'Index.html', 'a.css'].map(artifact);
+  const offered = (...paths: string[]) => filterSessionArtifacts(artifacts, paths).map(({ name }) => name);
+  expect(offered()).toEqual(['docs/readme.md', 'site/index.html', 'Index.html']);
+  expect(offered('docs/readme.md')).toEqual(['docs/readme.md']);
+  expect(offered('/elsewhere/index.html', '/s/a.css')).toEqual(['site/index.html']);
+
+  push(['a.css', 'b.html', 'c.html'], 'a.css');
+  expect(shown()[0]).toBe('/s/b.html');
+  setSessionContext('a', ['c.html']);
+  expect(shown()[0]).toBe('/s/c.html');
+});
