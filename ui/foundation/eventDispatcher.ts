@@ -11,6 +11,7 @@ import { streamStoreForScope, streamStoreOwningSessionId } from './session/sessi
 import { useAuthStore } from './stores/authStore';
 import { useConnectorStore } from './stores/connectorStore';
 import { useCodeTerminalStore } from './stores/codeTerminalStore';
+import { useDesignArtifactStore } from './stores/designArtifactStore';
 import { useHarnessMcpStore } from './stores/harnessMcpStore';
 import { useLightboxStore } from './stores/lightboxStore';
 import { useMissedRunsStore } from './stores/missedRunsStore';
@@ -255,6 +256,9 @@ export function routeGlobalEvent(event: MainEvent): boolean {
       return true;
     case 'missedRunsChanged':
       useMissedRunsStore.getState().applyEvent(event);
+      return true;
+    case 'artifactChanged':
+      useDesignArtifactStore.getState().applyEvent(event);
       return true;
     case 'terminalOutput':
     case 'terminalExit':
