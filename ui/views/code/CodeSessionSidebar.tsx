@@ -10,7 +10,7 @@ import { useSessionSidebar } from '../sessions/useSessionSidebar';
 import { CodeProjectGroupActions } from './CodeProjectGroupActions';
 import { buildCodeProjectGroups, type CodeProjectGroup } from './projectGroups';
 import { useProjectActivation } from './useProjectActivation';
-import type { CodeSessions } from './useShownSession';
+import type { CodeSessions } from './useShownCodeSession';
 
 const buildCodeSections = (
   groups: readonly CodeProjectGroup[],

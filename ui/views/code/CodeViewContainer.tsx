@@ -16,7 +16,7 @@ import { useScopedSessions } from '../sessions/useSessionLists';
 import { CodeSessionInfoRow, CodeSessionSplitView } from './CodeSessionView';
 import { CodeSessionSidebar } from './CodeSessionSidebar';
 import { resolveCodeActiveProject } from './projectGroups';
-import { type CodeSessions, useShownSession } from './useShownSession';
+import { type CodeSessions, useShownCodeSession } from './useShownCodeSession';
 
 /** The project filter never names a project that is gone. */
 function useValidActiveProject(): void {
@@ -30,7 +30,7 @@ function useValidActiveProject(): void {
 }
 
 function CodeSession(props: CodeSessions) {
-  const { shown, isEmpty } = useShownSession(props);
+  const { shown, isEmpty } = useShownCodeSession(props);
   const isSidebarHidden = useUiStore((state) => state.sidebarCollapsed.code);
   const onSubmit = useComposeSubmit('code');
   if (shown) {

@@ -18,7 +18,7 @@ export function pickFirstSidebarSession(sessions: Sessions): SessionMetaView | u
   return sorted.find(({ archived }) => !archived) ?? sorted[0];
 }
 
-interface GuardOptions {
+export interface GuardOptions {
   /** Changes with the order of the projects. */
   projectOrderKey?: string;
   /** Every session that may stay selected; by default those that are shown. */

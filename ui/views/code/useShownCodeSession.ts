@@ -1,0 +1,32 @@
+// Which code session is on screen.
+import { useCallback, useMemo } from 'react';
+import type { SessionMetaView } from '@/bridge/events';
+import type { Project } from '@/shared/types/project';
+import { projectOrderKey } from '@/shared/utils/projects';
+import { BULK_ERROR_KEY, useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
+import { filterSessionsByProject } from '@/ui/foundation/stores/sessionLists';
+import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
+import { useShownSession } from '../sessions/useShownSession';
+import { pickFirstCodeProjectSession } from './projectGroups';
+
+export interface CodeSessions {
+  projects: readonly Project[];
+  /** Those of all projects. */
+  sessions: readonly SessionMetaView[];
+}
+
+export function useShownCodeSession({ projects, sessions }: CodeSessions) {
+  const activeProject = useSessionUiStore((state) => state.activeProject);
+  const visible = useMemo(() => filterSessionsByProject(sessions, activeProject), [sessions, activeProject]);
+  const pickFirst = useCallback(
+    (candidates: readonly SessionMetaView[]) => pickFirstCodeProjectSession(projects, candidates),
+    [projects],
+  );
+  const isListed = useSessionDataStore(({ sessionListError }) => sessionListError[BULK_ERROR_KEY] === null);
+  return useShownSession('code', visible, {
+    pickFirst,
+    isListed,
+    projectOrderKey: projectOrderKey(projects),
+    availableSessions: sessions,
+  });
+}

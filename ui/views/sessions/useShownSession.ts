@@ -1,0 +1,56 @@
+// Which session is on screen in a mode whose sessions belong to projects.
+import { useEffect, useLayoutEffect, useMemo } from 'react';
+import type { SessionMetaView } from '@/bridge/events';
+import type { SessionScope } from '@/shared/types/session';
+import { ipc } from '@/ui/foundation/ipc';
+import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
+import { isBeingOpened } from '@/ui/foundation/session/openRequests';
+import { loadConversation, run } from './openSession';
+import { type GuardOptions, pickFirstSidebarSession, useModeSelectionGuard } from './useModeSelectionGuard';
+
+interface ShownSessionOptions extends GuardOptions {
+  pickFirst?: typeof pickFirstSidebarSession;
+  /** Until then there may be sessions that nobody knows of yet. */
+  isListed: boolean;
+}
+
+/** It is selected, and its conversation loaded. `isEmpty` once there is certainly none to show. */
+export function useShownSession(
+  scope: SessionScope,
+  visible: readonly SessionMetaView[],
+  { pickFirst = pickFirstSidebarSession, isListed, ...options }: ShownSessionOptions,
+) {
+  const { availableSessions = visible } = options;
+  useModeSelectionGuard(scope, visible, pickFirst, options);
+
+  const store = useSessionStoreRef();
+  const isComposing = useSessionStore((state) => state.isComposingNew);
+  const activeId = useSessionStore((state) => state.activeSessionId);
+  const tabs = useSessionStore((state) => state.tabs);
+  const first = useMemo(() => pickFirst(visible), [pickFirst, visible]);
+  const isActive = ({ id }: SessionMetaView) => id === activeId;
+  // The tabs know a session that is new, or open since before the lists came.
+  const shown =
+    activeId === undefined
+      ? isComposing
+        ? undefined
+        : first
+      : (availableSessions.find(isActive) ?? tabs.find(isActive));
+
+  const shownId = shown?.id;
+  const isLoaded = useSessionStore((state) => !!state.sessions[shownId ?? '']?.timelineHydrated);
+  useLayoutEffect(() => {
+    if (shownId === undefined) return;
+    const { activeSessionId, setActiveSession } = store.getState();
+    if (activeSessionId === undefined) setActiveSession(shownId, { fallback: true });
+    if (!isLoaded && !isBeingOpened(shownId)) void loadConversation(shownId);
+  }, [store, shownId, isLoaded]);
+
+  // It may have called for attention while another mode was on screen.
+  useEffect(() => {
+    const { activeSessionId } = store.getState();
+    if (activeSessionId) run('markSessionSeen', ipc.markSessionSeen(activeSessionId));
+  }, [store]);
+
+  return { shown, isEmpty: isComposing || (isListed && activeId === undefined && !first) };
+}
