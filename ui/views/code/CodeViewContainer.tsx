@@ -1,16 +1,13 @@
 // The code mode: the sidebar with the sessions of all projects, and the one on screen.
 import { useCallback, useEffect } from 'react';
-import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
 import { isSameProjectState } from '@/ui/composer/launch/projectState';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { useCodeWorkPanelStore, WorkPanelStoreContext } from '@/ui/foundation/panel/workPanelStores';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
-import { useComposeSubmit } from '../sessions/composeSubmit';
-import { NewSessionScreen } from '../sessions/NewSessionScreen';
+import { NewSessionPane } from '../sessions/NewSessionPane';
 import { SessionListErrorNotice } from '../sessions/SessionListErrorNotice';
-import { SidebarExpandButton } from '../sessions/sidebarControls';
 import { useRestoredTabs } from '../sessions/useRestoredTabs';
 import { useScopedSessions } from '../sessions/useSessionLists';
 import { CodeSessionInfoRow, CodeSessionSplitView } from './CodeSessionView';
@@ -31,8 +28,6 @@ function useValidActiveProject(): void {
 
 function CodeSession(props: CodeSessions) {
   const { shown, isEmpty } = useShownCodeSession(props);
-  const isSidebarHidden = useUiStore((state) => state.sidebarCollapsed.code);
-  const onSubmit = useComposeSubmit('code');
   if (shown) {
     return (
       <div className="flex h-full min-w-0 flex-col">
@@ -41,19 +36,7 @@ function CodeSession(props: CodeSessions) {
       </div>
     );
   }
-  return (
-    <main className="relative flex h-full min-w-0 flex-col">
-      {isSidebarHidden && (
-        <div className="absolute top-2 left-2 z-10 flex">
-          <SidebarExpandButton />
-        </div>
-      )}
-      <NewSessionScreen>
-        {/* Not before: a session would take its place, and with it what was typed by then. */}
-        {isEmpty && <EmptyStateComposer mode="code" onSubmit={onSubmit} />}
-      </NewSessionScreen>
-    </main>
-  );
+  return <NewSessionPane mode="code" hasSidebar isEmpty={isEmpty} />;
 }
 
 export function CodeViewContainer() {

@@ -59,7 +59,6 @@ import { ConfigStatusStrip } from '@/ui/timeline/banners/ConfigStatusBanner';
 import { NewSessions } from './NewSessions';
 import { Fields, Row, Section } from './layout';
 import { Look } from './Look';
-import { Sidebars } from './Sidebars';
 
 const LONG = 'A name that is far too long for the room it gets, as names tend to be in real projects';
 
@@ -105,7 +104,6 @@ export function Gallery() {
         <NewSessions />
         <Sections />
         <Panes />
-        <Sidebars />
         <Look />
       </div>
       <Snackbar />

@@ -1,10 +1,15 @@
 // The view of the mode on screen. It is made anew at every change of mode: what must last lives in the stores.
 import { useEffect } from 'react';
 import { ipc } from '@/ui/foundation/ipc';
-import { ChatModeSessionProvider, CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import {
+  ChatModeSessionProvider,
+  CodeModeSessionProvider,
+  DesignModeSessionProvider,
+} from '@/ui/foundation/session/modeSession';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { ChatViewContainer } from '../chat/ChatViewContainer';
 import { CodeViewContainer } from '../code/CodeViewContainer';
+import { DesignViewContainer } from '../design/DesignViewContainer';
 import { SubagentRequests } from './SubagentRequests';
 
 const LISTS_WAIT_MS = 1000;
@@ -27,23 +32,22 @@ function askForLists(): () => void {
   return stop;
 }
 
+const VIEWS = {
+  chat: [ChatModeSessionProvider, ChatViewContainer],
+  design: [DesignModeSessionProvider, DesignViewContainer],
+  code: [CodeModeSessionProvider, CodeViewContainer],
+} as const;
+
 export function ViewSession() {
   useEffect(askForLists, []);
-  const isCode = useUiStore((state) => state.activeAppMode === 'code');
+  const [Provider, View] = VIEWS[useUiStore((state) => state.activeAppMode)];
 
   return (
     <div className="min-h-0 flex-1">
-      {isCode ? (
-        <CodeModeSessionProvider>
-          <CodeViewContainer />
-          <SubagentRequests />
-        </CodeModeSessionProvider>
-      ) : (
-        <ChatModeSessionProvider>
-          <ChatViewContainer />
-          <SubagentRequests />
-        </ChatModeSessionProvider>
-      )}
+      <Provider>
+        <View />
+        <SubagentRequests />
+      </Provider>
     </div>
   );
 }

@@ -1,6 +1,7 @@
-// The modes that have a view, in the order of their tabs.
+// The modes on offer, in the order of their tabs.
 import type { AppMode } from '@/shared/types/session';
+import { isDevBuild } from '@/ui/foundation/devBuild';
 
 export const MODE_LABEL: Record<AppMode, string> = { chat: 'Chat', design: 'Design', code: 'Code' };
 
-export const VISIBLE_APP_MODES: readonly AppMode[] = ['chat', 'code'];
+export const VISIBLE_APP_MODES: readonly AppMode[] = isDevBuild ? ['chat', 'design', 'code'] : ['chat', 'code'];

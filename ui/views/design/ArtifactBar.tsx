@@ -1,0 +1,85 @@
+// The bar above an artifact: which one shows, and what can be done with it. In full screen it comes when the pointer is
+// at the top.
+import { Maximize2, Minimize2, RotateCw, SquareArrowOutUpRight } from 'lucide-react';
+import type { ArtifactSummary } from '@/shared/types/artifacts';
+import { errorMessage } from '@/ui/foundation/errorMessage';
+import { Badge } from '@/ui/foundation/kit/Badge';
+import { Button } from '@/ui/foundation/kit/Button';
+import { cn } from '@/ui/foundation/kit/cn';
+import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { SelectMenu } from '@/ui/foundation/kit/SelectMenu';
+import { openWithSystem } from '@/ui/foundation/kit/shellActions';
+import { useDesignArtifactStore } from '@/ui/foundation/stores/designArtifactStore';
+import { showToast } from '@/ui/foundation/toast';
+import type { useFullscreen } from '../shell/useFullscreen';
+
+const artifactKindLabel = ({ kind }: ArtifactSummary): string => (kind === 'html' ? 'HTML' : 'Markdown');
+
+interface ArtifactBarProps {
+  visible: readonly ArtifactSummary[];
+  fullscreen: ReturnType<typeof useFullscreen>;
+  onRefreshed(): void;
+}
+
+export function ArtifactBar({ visible, fullscreen: { isFullscreen, toggle }, onRefreshed }: ArtifactBarProps) {
+  const selectedPath = useDesignArtifactStore((state) => state.selectedPath);
+  const selectArtifact = useDesignArtifactStore((state) => state.selectArtifact);
+  const selected = visible.find(({ path }) => path === selectedPath);
+  return (
+    <div className={cn('h-[39px] shrink-0', isFullscreen && 'group/bar absolute inset-x-0 top-0 z-1')}>
+      <header
+        className={cn(
+          '@container h-full border-b bg-background',
+          isFullscreen && [
+            '-translate-y-full transition-transform duration-200 ease-out group-hover/bar:translate-y-0',
+            'group-has-focus-visible/bar:translate-y-0 group-has-data-[state=open]/bar:translate-y-0',
+          ],
+        )}
+      >
+        <div className="flex h-full items-center gap-1 pr-1.5 pl-4 text-muted-foreground">
+          <span className="mr-1.5 hidden @md:inline">Artifact</span>
+          <div className="max-w-72 min-w-0 flex-1">
+            <SelectMenu
+              ariaLabel="Artifact"
+              value={selectedPath}
+              onChange={(path) =>
+                void selectArtifact(path).catch((error: unknown) => showToast('error', errorMessage(error)))
+              }
+              options={visible.map((artifact) => ({
+                id: artifact.path,
+                label: `${artifact.name} (${artifactKindLabel(artifact)})`,
+              }))}
+            />
+          </div>
+          {selected && (
+            <Badge variant="secondary" className="ml-1 hidden @md:inline-flex">
+              {artifactKindLabel(selected)}
+            </Badge>
+          )}
+          <span className="ml-auto" />
+          <Button
+            variant="ghost"
+            size="sm"
+            // What can't be read stays as it is.
+            onClick={() => selectedPath && selectArtifact(selectedPath).then(onRefreshed, () => {})}
+          >
+            <RotateCw aria-hidden />
+            Refresh
+          </Button>
+          {selectedPath && (
+            <Button variant="ghost" size="sm" onClick={() => void openWithSystem(selectedPath)}>
+              <SquareArrowOutUpRight aria-hidden />
+              Open
+            </Button>
+          )}
+          <IconButton
+            icon={isFullscreen ? <Minimize2 /> : <Maximize2 />}
+            label={isFullscreen ? 'Exit fullscreen' : 'Enter fullscreen'}
+            onClick={toggle}
+            className="size-7 p-0"
+          />
+        </div>
+      </header>
+    </div>
+  );
+}

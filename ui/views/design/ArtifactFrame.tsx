@@ -1,0 +1,93 @@
+// The pane beside a design conversation: what the agent has made, running.
+import { lazy, Suspense, useEffect, useMemo, useState } from 'react';
+import type { ArtifactSummary } from '@/shared/types/artifacts';
+import { cn } from '@/ui/foundation/kit/cn';
+import { filterSessionArtifacts } from '@/ui/foundation/stores/artifactPaths';
+import { useDesignArtifactStore } from '@/ui/foundation/stores/designArtifactStore';
+import { useFullscreen } from '../shell/useFullscreen';
+import { ArtifactBar } from './ArtifactBar';
+import { inlineArtifactAssets } from './artifactDocument';
+import { DocumentFrame, type FramedDocument } from './DocumentFrame';
+
+const MarkdownFilePreview = lazy(async () => ({
+  default: (await import('@/ui/previews/markdown/MarkdownFilePreview')).MarkdownFilePreview,
+}));
+
+export function ArtifactFrame() {
+  const artifacts = useDesignArtifactStore((state) => state.artifacts);
+  const sessionPaths = useDesignArtifactStore((state) => state.sessionPaths);
+  const visible = useMemo(() => filterSessionArtifacts(artifacts, sessionPaths), [artifacts, sessionPaths]);
+  const fullscreen = useFullscreen();
+  const [refreshes, setRefreshes] = useState(0);
+  if (visible.length === 0) return <NoArtifact />;
+  return (
+    <section
+      aria-label="Artifact"
+      data-covers-window={fullscreen.isFullscreen || undefined}
+      className={cn(
+        'flex flex-col bg-background',
+        fullscreen.isFullscreen ? 'app-no-drag fixed inset-0 z-40' : 'h-full',
+      )}
+    >
+      <ArtifactBar visible={visible} fullscreen={fullscreen} onRefreshed={() => setRefreshes((count) => count + 1)} />
+      <div className="min-h-0 flex-1">
+        <ArtifactBody refreshes={refreshes} />
+      </div>
+    </section>
+  );
+}
+
+/** A moment later, as most sessions have artifacts, which are on their way. */
+const NoArtifact = () => (
+  <div className="flex h-full animate-fade-in flex-col items-center justify-center gap-1.5 p-6 text-center text-balance text-muted-foreground [animation-delay:300ms] [animation-fill-mode:backwards]">
+    <p>No artifact yet. Ask the design agent to build one.</p>
+    <p className="text-xs">Artifacts are saved locally for this session and are not part of your git project.</p>
+  </div>
+);
+
+function ArtifactBody({ refreshes }: { refreshes: number }) {
+  const preview = useDesignArtifactStore((state) => state.preview);
+  const name = useDesignArtifactStore(({ artifacts }) => artifacts.find(({ path }) => path === preview?.path)?.name);
+  if (!preview?.content || !name) {
+    return (
+      <p className="flex h-full items-center justify-center p-6 text-muted-foreground">
+        Select an artifact to preview.
+      </p>
+    );
+  }
+  const { path, content, kind } = preview;
+  if (kind === 'html') return <HtmlArtifact {...{ path, name, content, refreshes }} />;
+  return (
+    <Suspense>
+      <MarkdownFilePreview
+        cwd={path.slice(0, -name.length - 1)}
+        filePath={name}
+        content={content}
+        inactive={false}
+        wrap
+      />
+    </Suspense>
+  );
+}
+
+interface HtmlArtifactProps extends Pick<ArtifactSummary, 'path' | 'name'> {
+  content: string;
+  refreshes: number;
+}
+
+let documents = 0;
+
+/** Runs anew with another text, and at each refresh. */
+function HtmlArtifact({ path, name, content, refreshes }: HtmlArtifactProps) {
+  const [document, setDocument] = useState<FramedDocument>();
+  useEffect(() => {
+    let isLatest = true;
+    const show = (text: string) => isLatest && setDocument({ id: ++documents, text });
+    void inlineArtifactAssets(content, { path, name }).then(show, () => show(content));
+    return () => {
+      isLatest = false;
+    };
+  }, [path, name, content, refreshes]);
+  // The last one stays until the next is ready.
+  return document && <DocumentFrame document={document} />;
+}

@@ -1,0 +1,57 @@
+// A design session on screen: its conversation, and beside it what comes of it.
+import { GitBranch } from 'lucide-react';
+import type { SessionMetaView } from '@/bridge/events';
+import { useGitStatus } from '@/ui/components/workspace/gitQueries';
+import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
+import { Badge } from '@/ui/foundation/kit/Badge';
+import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
+import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
+import { StartingConversationPlaceholder, useIsStartingConversation } from '@/ui/timeline/StartingConversation';
+import { SessionInfoShell } from '../sessions/SessionInfoShell';
+import { ArtifactFrame } from './ArtifactFrame';
+import { useArtifact } from './useArtifact';
+
+interface DesignSessionProps {
+  session: SessionMetaView;
+}
+
+export function DesignSessionInfoRow({ session }: DesignSessionProps) {
+  const { cwd } = useWorktreeCwd(session);
+  const { branch, isDetached } = useGitStatus(cwd);
+  return (
+    <SessionInfoShell title={session.title} sessionPath={cwd}>
+      {branch && !isDetached && (
+        <Badge variant="outline" title={branch}>
+          <GitBranch aria-hidden className="size-3" />
+          {branch}
+        </Badge>
+      )}
+    </SessionInfoShell>
+  );
+}
+
+export function DesignSessionSplitView({ session }: DesignSessionProps) {
+  const { id, projectId } = session;
+  useArtifact(id, projectId);
+  const isStarting = useIsStartingConversation(session);
+  return (
+    <ResizableSplit
+      className="min-h-0 flex-1"
+      side="right"
+      primary={<ArtifactFrame />}
+      secondary={
+        <main className="flex h-full min-w-0 flex-col">
+          <AgentTimelineView
+            composerPlaceholder="Describe a prototype, presentation, or design to create…"
+            pinUserMessages
+            placeholder={isStarting && <StartingConversationPlaceholder sessionId={id} />}
+          />
+        </main>
+      }
+      storageKey="vexel.design.workWidth"
+      defaultWidth={900}
+      primaryMinWidth={320}
+      secondaryMinWidth={480}
+    />
+  );
+}

@@ -1,0 +1,62 @@
+// The design mode: the sessions of the chosen project, and the one on screen with what it makes.
+import { useCallback, useDeferredValue } from 'react';
+import type { SessionMetaView } from '@/bridge/events';
+import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
+import { BULK_ERROR_KEY, useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
+import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { Subheader } from '../projects/Subheader';
+import { DesignSessionSidebar } from '../sessions/DesignSessionSidebar';
+import { NewSessionPane } from '../sessions/NewSessionPane';
+import { SessionListErrorNotice } from '../sessions/SessionListErrorNotice';
+import { useRestoredTabs } from '../sessions/useRestoredTabs';
+import { useScopedSessions } from '../sessions/useSessionLists';
+import { useShownSession } from '../sessions/useShownSession';
+import { DesignSessionInfoRow, DesignSessionSplitView } from './DesignSessionView';
+
+function DesignSession({ sessions }: { sessions: readonly SessionMetaView[] }) {
+  const filter = useSessionUiStore((state) => state.activeProject);
+  const list = filter.view === 'project' ? filter.projectId : BULK_ERROR_KEY;
+  // A list that can't be read keeps nobody from beginning something new.
+  const isListed = useSessionDataStore(({ sessionListError }) => sessionListError[list] !== undefined);
+  const { shown, isEmpty } = useShownSession('design', sessions, { isListed });
+  if (!shown) return <NewSessionPane mode="design" hasSidebar={sessions.length > 0} isEmpty={isEmpty} />;
+  return (
+    <div className="flex h-full min-w-0 flex-col">
+      <DesignSessionInfoRow session={shown} />
+      <DesignSessionSplitView key={shown.id} session={shown} />
+    </div>
+  );
+}
+
+export function DesignViewContainer() {
+  const { sessions, error, retry } = useScopedSessions('design');
+  const isRestored = useRestoredTabs();
+  const isFolded = useUiStore((state) => state.sidebarCollapsed.design);
+  const setFolded = useCallback((next: boolean) => useUiStore.getState().setSidebarCollapsed('design', next), []);
+  const hasSidebar = sessions.length > 0;
+  // With the first session the sidebar is simply there; it moves only when it is folded.
+  const moves = useDeferredValue(hasSidebar);
+  return (
+    <div className="flex h-full flex-col">
+      <Subheader />
+      <SessionListErrorNotice error={error} onRetry={retry} />
+      <ResizableSplit
+        className="min-h-0 flex-1"
+        primary={hasSidebar && <DesignSessionSidebar sessions={sessions} />}
+        secondary={isRestored && <DesignSession sessions={sessions} />}
+        // An artifact in full screen covers the divider too.
+        secondaryClassName="has-data-covers-window:z-2"
+        storageKey="vexel.design.sidebarWidth"
+        defaultWidth={256}
+        primaryMinWidth={160}
+        primaryMaxWidth={400}
+        secondaryMinWidth={400}
+        collapsed={isFolded || !hasSidebar}
+        onCollapsedChange={setFolded}
+        hideDividerWhenCollapsed={!hasSidebar}
+        paneTransition={moves}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,71 @@
+// The document of an artifact as its frame gets it. The frame reads no files, so that the images of the artifact's own
+// folder are put into the text.
+import type { ArtifactSummary } from '@/shared/types/artifacts';
+import { isAbsolutePath, relativeToCwd } from '@/shared/utils/filePaths';
+import { normalizePath, toForwardSlashes } from '@/ui/components/markdown/fileReferences';
+import { ipc } from '@/ui/foundation/ipc';
+
+type Place = Pick<ArtifactSummary, 'path' | 'name'>;
+
+/** Not so long that an unfinished tag makes the search slow. */
+const IMAGE_SOURCE = /(<img\b(?:[^>"']|"[^"]*"|'[^']*'){0,5000}?\ssrc\s*=\s*)(["'])(.*?)\2/gis;
+const CSS_URL = /url\(\s*(?:(["'])([^"'\n]*)\1|([^"'()\s]+))\s*\)/gi;
+
+const OTHER_ADDRESS = /^(?:https?:\/\/|data:|javascript:|about:|#)/i;
+
+/** Nothing for what is no file in the session's artifact folder. */
+function resolveReference(reference: string, { path, name }: Place): string | undefined {
+  const written = reference.trim();
+  if (written === '' || OTHER_ADDRESS.test(written) || isAbsolutePath(written)) return undefined;
+  const file = toForwardSlashes(path);
+  const target = `${file.slice(0, file.lastIndexOf('/'))}/${decodeURIComponent(written.replace(/[?#].*$/s, ''))}`;
+  const resolved = normalizePath(toForwardSlashes(target));
+  return relativeToCwd(file.slice(0, -name.length), resolved) === null ? undefined : resolved;
+}
+
+/** One match after the other, in the order of the text. */
+async function replaceAsync(
+  text: string,
+  pattern: RegExp,
+  replace: (match: RegExpExecArray) => Promise<string>,
+): Promise<string> {
+  let result = '';
+  let end = 0;
+  for (const match of text.matchAll(pattern)) {
+    result += text.slice(end, match.index) + (await replace(match));
+    end = match.index + match[0].length;
+  }
+  return result + text.slice(end);
+}
+
+/** Fails when a reference is not written as an address may be. */
+export async function inlineArtifactAssets(
+  content: string,
+  artifact: Place,
+  readBinary: typeof ipc.readArtifactBinary = (path) => ipc.readArtifactBinary(path),
+): Promise<string> {
+  const read = new Map<string, Promise<string | undefined>>();
+  const readOnce = (path: string) => {
+    const reading =
+      read.get(path) ??
+      readBinary(path).then(
+        ({ data, mimeType }) => `data:${mimeType};base64,${data}`,
+        () => undefined,
+      );
+    read.set(path, reading);
+    return reading;
+  };
+  const dataUrl = async (reference: string) => {
+    const path = resolveReference(reference, artifact);
+    return path === undefined ? undefined : readOnce(path);
+  };
+
+  const withImages = await replaceAsync(content, IMAGE_SOURCE, async ([all, start, quote, source]) => {
+    const url = await dataUrl(source!);
+    return url ? `${start}${quote}${url}${quote}` : all;
+  });
+  return replaceAsync(withImages, CSS_URL, async ([all, quote = '', quoted, bare]) => {
+    const url = await dataUrl(quoted ?? bare!);
+    return url ? `url(${quote}${url}${quote})` : all;
+  });
+}

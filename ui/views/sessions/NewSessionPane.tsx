@@ -1,0 +1,28 @@
+// Takes the place of a session in the modes whose sessions belong to projects.
+import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { useComposeSubmit } from './composeSubmit';
+import { NewSessionScreen } from './NewSessionScreen';
+import { SidebarExpandButton } from './sidebarControls';
+
+interface NewSessionPaneProps {
+  mode: 'code' | 'design';
+  hasSidebar: boolean;
+  /** Not before there is certainly no session: it would take the composer's place, and with it what was typed by then. */
+  isEmpty: boolean;
+}
+
+export function NewSessionPane({ mode, hasSidebar, isEmpty }: NewSessionPaneProps) {
+  const isSidebarHidden = useUiStore((state) => state.sidebarCollapsed[mode]);
+  const onSubmit = useComposeSubmit(mode);
+  return (
+    <main className="relative flex h-full min-w-0 flex-col">
+      {hasSidebar && isSidebarHidden && (
+        <div className="absolute top-2 left-2 z-10 flex">
+          <SidebarExpandButton />
+        </div>
+      )}
+      <NewSessionScreen>{isEmpty && <EmptyStateComposer mode={mode} onSubmit={onSubmit} />}</NewSessionScreen>
+    </main>
+  );
+}
