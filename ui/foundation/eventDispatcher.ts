@@ -1,7 +1,8 @@
-// The one road of pushed events into the page's stores. Streamed text waits for the next frame, so that a store changes
-// at most once a frame for each message however fast the agent writes; everything else goes on at once, after the text
-// that came before it. Components that need an event themselves subscribe with `useMainEvents`.
+// The one road of pushed events into the page's stores. Streamed text and what subagents do wait for the next frame, so
+// that a store changes at most once a frame for each message or parent however fast the agents write; everything else goes
+// on at once, after what came before it. Components that need an event themselves subscribe with `useMainEvents`.
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
+import type { SubagentNotification } from '@/shared/acp/subagents';
 import type { SessionScope } from '@/shared/types/session';
 import { ipc } from './ipc';
 import { applyCopyToChat } from './panel/copyToChat';
@@ -29,10 +30,14 @@ type Unsubscribe = () => void;
 
 /** Characters that may wait for a frame; a window that draws none must not hoard text. */
 const BUFFER_FLUSH_BYTES = 1024 * 1024;
+/** So many things told by the subagents of one session may wait too. */
+const MAX_WAITING_NOTIFICATIONS = 10_000;
 
 /** By session, message and kind, in the order of each one's first token. */
 const tokenBuffer = new Map<string, TokenEvent>();
 let bufferedLength = 0;
+/** What the subagents of each session told. */
+const notificationBuffer = new Map<string, SubagentNotification[]>();
 let cancelFrame: (() => void) | undefined;
 let stopDispatcher: Unsubscribe | undefined;
 
@@ -48,11 +53,20 @@ function requestFrame(callback: () => void): () => void {
 }
 
 function drain(): void {
+  drainNotifications();
   if (tokenBuffer.size === 0) return;
   const events = [...tokenBuffer.values()];
   tokenBuffer.clear();
   bufferedLength = 0;
   events.forEach(deliver);
+}
+
+function drainNotifications(): void {
+  const waiting = [...notificationBuffer];
+  notificationBuffer.clear();
+  for (const [parentId, notifications] of waiting) {
+    guard('subagentNotification', () => useSubagentStore.getState().applyNotifications(parentId, notifications));
+  }
 }
 
 function flush(): void {
@@ -70,25 +84,34 @@ function merge(pending: TokenEvent, event: TokenEvent): TokenEvent {
 }
 
 /** What fails in one store must not keep later events from the others. */
-function deliver(event: MainEvent): void {
+function guard(type: MainEventType, work: () => void): void {
   try {
-    route(event);
+    work();
   } catch (error) {
-    console.error(`[eventDispatcher] ${event.type} failed:`, error);
+    console.error(`[eventDispatcher] ${type} failed:`, error);
   }
 }
 
+const deliver = (event: MainEvent): void => guard(event.type, () => route(event));
+
 export function dispatch(event: MainEvent): void {
-  if (!isToken(event)) {
+  let isFull = false;
+  if (isToken(event)) {
+    const key = `${event.sessionId}:${event.messageId}:${event.type}`;
+    const pending = tokenBuffer.get(key);
+    tokenBuffer.set(key, pending ? merge(pending, event) : event);
+    bufferedLength += event.token.length;
+    isFull = bufferedLength >= BUFFER_FLUSH_BYTES;
+  } else if (event.type === 'subagentNotification') {
+    const waiting = notificationBuffer.get(event.sessionId) ?? [];
+    notificationBuffer.set(event.sessionId, waiting);
+    isFull = waiting.push(event.notification) >= MAX_WAITING_NOTIFICATIONS;
+  } else {
     flush();
     deliver(event);
     return;
   }
-  const key = `${event.sessionId}:${event.messageId}:${event.type}`;
-  const pending = tokenBuffer.get(key);
-  tokenBuffer.set(key, pending ? merge(pending, event) : event);
-  bufferedLength += event.token.length;
-  if (bufferedLength >= BUFFER_FLUSH_BYTES) {
+  if (isFull) {
     flush();
     return;
   }
@@ -204,9 +227,6 @@ function routeSubagentEvent(event: MainEvent): boolean {
       return true;
     case 'subagentUpdate':
       subagents.applyUpdate(event.sessionId, event.update);
-      return true;
-    case 'subagentNotification':
-      subagents.applyNotification(event.sessionId, event.notification);
       return true;
     case 'subagentReplayStarted':
     case 'subagentReplayRolledBack':

@@ -1,8 +1,17 @@
 // How components reach the session store of the mode on screen, and how a read-only timeline shows a session that is
 // in no store.
-import { createContext, useCallback, useContext, useMemo, useSyncExternalStore, type ReactNode } from 'react';
-import { useStore } from 'zustand';
+import {
+  createContext,
+  useCallback,
+  useContext,
+  useLayoutEffect,
+  useState,
+  useSyncExternalStore,
+  type ReactNode,
+} from 'react';
+import { createStore, useStore } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
+import { rowSubscriptions } from './rowSubscriptions';
 import { activeSession } from './sessionRecord';
 import { useChatSessionStore, useCodeSessionStore, useDesignSessionStore, type SessionStore } from './sessionStore';
 import type { RowCollection, RowOf, SessionStoreState, SessionViewState } from './types';
@@ -46,37 +55,33 @@ function useModeSession(hook: string): ModeSession {
 export const useSessionStoreRef = (): SessionStore => useModeSession('useSessionStore').store;
 export const useSessionScope = (): SessionScope => useModeSession('useSessionScope').scope;
 
-interface ShownSession {
-  session: SessionViewState;
-  /** The store's state as the timeline inside sees it: the shown session is the active one. */
-  view(state: SessionStoreState): SessionStoreState;
-}
+/** The mode's store as a read-only timeline sees it: the shown session is the active one. */
+type ShownSessionStore = Pick<SessionStore, 'getState' | 'getInitialState' | 'subscribe' | 'subscribeToRow'>;
 
-const ShownSessionContext = createContext<ShownSession | null>(null);
+const ShownSessionContext = createContext<ShownSessionStore | null>(null);
 
-/** Everything inside sees the given session as the active one, and only reads it. */
+const showing = (state: SessionStoreState, session: SessionViewState): SessionStoreState => ({
+  ...state,
+  activeSessionId: session.sessionId,
+  sessions: { ...state.sessions, [session.sessionId]: session },
+});
+
+/**
+ * Everything inside sees the given session as the active one, and only reads it. It is told through a store, so that of
+ * a long conversation only the rows that changed are drawn again.
+ */
 export function TimelineSessionProvider({ session, children }: ProviderProps & { session: SessionViewState }) {
-  const shown = useMemo(() => showing(session), [session]);
+  const store = useSessionStoreRef();
+  const [shown] = useState(() => {
+    const view = createStore(() => showing(store.getState(), session));
+    return Object.assign(view, { subscribeToRow: rowSubscriptions(view) });
+  });
+  useLayoutEffect(() => {
+    const show = () => shown.setState(showing(store.getState(), session));
+    show();
+    return store.subscribe(show);
+  }, [store, shown, session]);
   return <ShownSessionContext value={shown}>{children}</ShownSessionContext>;
-}
-
-function showing(session: SessionViewState): ShownSession {
-  let from: SessionStoreState | undefined;
-  let seen: SessionStoreState | undefined;
-  return {
-    session,
-    view(state) {
-      if (!seen || from !== state) {
-        from = state;
-        seen = {
-          ...state,
-          activeSessionId: session.sessionId,
-          sessions: { ...state.sessions, [session.sessionId]: session },
-        };
-      }
-      return seen;
-    },
-  };
 }
 
 export const useTimelineSessionReadOnly = (): boolean => useContext(ShownSessionContext) !== null;
@@ -87,25 +92,22 @@ export const useTimelineSessionReadOnly = (): boolean => useContext(ShownSession
  */
 export function useSessionStore<T>(selector: (state: SessionStoreState) => T): T {
   const store = useSessionStoreRef();
-  const shown = useContext(ShownSessionContext);
-  return useStore(store, (state) => selector(shown ? shown.view(state) : state));
+  return useStore(useContext(ShownSessionContext) ?? store, selector);
 }
-
-const never = () => () => {};
 
 /**
  * One message, thought, tool call, artifact or subagent of the session on screen. The component renders again when that
  * record changes and costs nothing when anything else does, however long the conversation.
  */
 export function useSessionRow<C extends RowCollection>(collection: C, id: string): RowOf<C> | undefined {
-  const store = useSessionStoreRef();
-  const shown = useContext(ShownSessionContext)?.session;
+  const modeStore = useSessionStoreRef();
+  const store = useContext(ShownSessionContext) ?? modeStore;
   const subscribe = useCallback(
     (listener: () => void) => store.subscribeToRow(collection, id, listener),
     [store, collection, id],
   );
   return useSyncExternalStore(
-    shown ? never : subscribe,
-    () => (shown ?? activeSession(store.getState()))?.[collection].get(id) as RowOf<C> | undefined,
+    subscribe,
+    () => activeSession(store.getState())?.[collection].get(id) as RowOf<C> | undefined,
   );
 }

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { growingList } from '../stores/growingList';
 import type { SubagentChild } from '../stores/subagentProjection';
 import { RowMap } from './rowMap';
 import {
@@ -48,7 +49,8 @@ it('folds the updates of a child into a conversation', () => {
   const child: SubagentChild = {
     association: { sessionId: 'child', state: { state: 'running' } },
     connectionStatus: 'connected',
-    notifications: updates.map((update) => ({ sessionId: 'child', update })),
+    notifications: growingList(updates.map((update) => ({ sessionId: 'child', update }))),
+    usage: { used: 5, size: 10 },
   };
   const session = projectSubagentTimeline(child)!;
   const rows = session.timeline.map(

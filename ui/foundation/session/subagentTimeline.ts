@@ -4,46 +4,29 @@ import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import type { SubagentNotification } from '@/shared/acp/subagents';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
 import { toolNameOf } from '@/shared/tools/toolNames';
-import type { LoadMessagesContext } from '@/shared/types/session';
-import type {
-  TodoItem,
-  ToolCallLocation,
-  ToolDiff,
-  ToolTranscriptItem,
-  TranscriptItem,
-} from '@/shared/types/transcript';
+import type { TodoItem, ToolCallLocation, TranscriptItem } from '@/shared/types/transcript';
 import { asText, isRecord } from '@/shared/utils/unknownValues';
-import { isSubagentWorking, selectSubagentUsage, type SubagentChild } from '../stores/subagentProjection';
+import type { GrowingList } from '../stores/growingList';
+import { isSubagentWorking, type SubagentChild } from '../stores/subagentProjection';
 import { loadedContext, projectLoadedTranscript } from './loadedTranscript';
 import { emptySession } from './sessionRecord';
 import { toolStateStatus } from './toolCallEvents';
-import type { SessionViewState } from './types';
+import type { SessionViewState, TimelineItem, ToolCallState } from './types';
 
 const UNTITLED = 'Subagent';
 /** A message between sessions that comes in pieces. */
 const SESSION_MESSAGE_CHUNK = 'session_message_chunk';
 
-type Transcript = {
-  messages: readonly TranscriptItem[];
-  context: Partial<LoadMessagesContext>;
-};
+/** A session whose transcript has not come yet. */
+export const emptyTranscriptSession = (id = 'subagent'): SessionViewState => emptySession(id, UNTITLED);
 
-/** A session that only shows a transcript; none of its replies can be rated. */
-export const projectTranscriptState = (
+/** A session that only shows a stored transcript; none of its replies can be rated. */
+export function projectTranscriptState(
   session: SessionViewState,
-  { messages, context }: Transcript,
-): SessionViewState => ({
-  ...session,
-  ...projectLoadedTranscript(messages, session.toolCalls),
-  ...loadedContext(session, context),
-});
-
-/**
- * The stored transcript of a finished subagent.
- * @upcoming
- */
-export const projectStoredSubagent = (messages: readonly TranscriptItem[]): SessionViewState =>
-  projectTranscriptState(emptySession('subagent', UNTITLED), { messages, context: {} });
+  messages: readonly TranscriptItem[],
+): SessionViewState {
+  return { ...session, ...projectLoadedTranscript(messages, session.toolCalls), ...loadedContext(session, {}) };
+}
 
 interface MessageRow {
   kind: 'message';
@@ -64,24 +47,33 @@ interface ToolRow {
   title?: string | null;
   toolName?: string | null;
   toolKind?: string | null;
-  status?: string | null;
-  args: Record<string, unknown>;
-  result: string;
-  locations?: ToolCallLocation[];
-  diffs?: ToolDiff[];
+  call: Omit<ToolCallState, 'name'>;
 }
 
-type Row = MessageRow | ThoughtRow | ToolRow;
+/** `place` is the row's index in the timeline; what has said nothing yet has none. */
+type Row = (MessageRow | ThoughtRow | ToolRow) & { place?: number };
 type Update = SubagentNotification['update'];
 
-/** One fold over a child's updates: its rows in the order in which each was first heard of. */
-class TranscriptAccumulator {
-  readonly rows = new Map<string, Row>();
-  todos?: TodoItem[];
+/** What a child's updates have told so far. Each one is taken in once, and costs the same however many came before. */
+class ToldConversation {
+  private readonly rows = new Map<string, Row>();
+  private readonly changed = new Set<Row>();
+  private readonly timeline: TimelineItem[] = [];
+  private taken = 0;
+  private todos?: TodoItem[];
+  private shown: SessionViewState;
 
-  constructor(private readonly childSessionId: string) {}
+  constructor(private readonly childSessionId: string) {
+    this.shown = { ...emptyTranscriptSession(childSessionId), timelineHydrated: true };
+  }
 
-  add(update: Update): void {
+  upTo({ all, length }: GrowingList<SubagentNotification>): SessionViewState {
+    while (this.taken < length) this.take(all[this.taken++]!.update);
+    this.show();
+    return this.shown;
+  }
+
+  private take(update: Update): void {
     switch (update.sessionUpdate) {
       case SESSION_UPDATE.userMessageChunk:
       case SESSION_UPDATE.agentMessageChunk:
@@ -105,6 +97,7 @@ class TranscriptAccumulator {
   private rowFor<R extends Row>(key: string, create: () => R): R {
     const row = (this.rows.get(key) as R | undefined) ?? create();
     this.rows.set(key, row);
+    this.changed.add(row);
     return row;
   }
 
@@ -137,19 +130,65 @@ class TranscriptAccumulator {
   /** An announcement says all that is known; an update only what changed. */
   private addToolCall(update: Update): void {
     const id = String(update.toolCallId);
-    const row = this.rowFor<ToolRow>(`tool:${id}`, () => ({ kind: 'tool', id, args: {}, result: '' }));
+    const row = this.rowFor<ToolRow>(`tool:${id}`, () => ({
+      kind: 'tool',
+      id,
+      call: { id, args: {}, content: '', status: 'pending' },
+    }));
     const isAnnouncement = update.sessionUpdate === SESSION_UPDATE.toolCall;
     const told = (field: string) => isAnnouncement || field in update;
     if (told('title')) row.title = update.title as string | null;
     if (told('kind')) row.toolKind = update.kind as string | null;
-    if (told('status')) row.status = update.status as string | null;
     if (isAnnouncement || update.name) row.toolName = update.name as string | null;
-    if (isRecord(update.rawInput)) row.args = update.rawInput;
-    else if (isAnnouncement) row.args = {};
-    if (told('locations')) row.locations = (update.locations as ToolCallLocation[] | null) ?? undefined;
-    if (told('content')) replaceToolContent(row, update.content);
+
+    const call = { ...row.call };
+    if (told('status')) call.status = toolStateStatus(update.status as string | null) ?? 'pending';
+    if (isRecord(update.rawInput)) call.args = update.rawInput;
+    else if (isAnnouncement) call.args = {};
+    if (told('locations')) call.locations = (update.locations as ToolCallLocation[] | null) ?? undefined;
+    if (told('content')) {
+      const { text = '', diffs } = extractToolCallParts(update.content);
+      call.content = text;
+      call.diffs = diffs.length > 0 ? diffs : undefined;
+    }
+    row.call = call;
+  }
+
+  /** Puts the rows that changed into the session; all others stay the objects that they were. */
+  private show(): void {
+    let { messages, thoughts, toolCalls, timeline, streamingMessageId, turnStartIndex } = this.shown;
+    for (const row of this.changed) {
+      const { id } = row;
+      let item: TimelineItem | undefined;
+      if (row.kind === 'tool') {
+        const name = toolNameOf({ name: row.toolName, kind: row.toolKind, title: row.title });
+        toolCalls = toolCalls.with(id, { ...row.call, name });
+        item = { kind: 'tool', id };
+      } else if (row.kind === 'thought') {
+        thoughts = thoughts.with(id, { messageId: id, text: row.text, done: true });
+        item = { kind: 'thought', id };
+      } else if (row.role === 'user') {
+        messages = messages.with(id, { id, role: 'user', text: row.text });
+        item = { kind: 'user-message', id, steerPending: false };
+      } else {
+        messages = messages.with(id, { id, role: 'assistant', text: row.text });
+        streamingMessageId = id;
+        if (row.place !== undefined || row.text.trim() !== '') item = { kind: 'assistant-message', id };
+      }
+      if (!item || this.timeline[row.place ?? -1]?.kind === item.kind) continue;
+      row.place ??= this.timeline.length;
+      this.timeline[row.place] = item;
+      if (item.kind === 'user-message') turnStartIndex = row.place;
+      timeline = NEW_ROWS;
+    }
+    this.changed.clear();
+    if (timeline === NEW_ROWS) timeline = [...this.timeline];
+    const { todos } = this;
+    this.shown = { ...this.shown, messages, thoughts, toolCalls, timeline, streamingMessageId, turnStartIndex, todos };
   }
 }
+
+const NEW_ROWS: readonly TimelineItem[] = [];
 
 const recordsOf = (value: unknown): Record<string, unknown>[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
@@ -161,48 +200,22 @@ const textContents = (content: unknown): string =>
     .map((block) => chunkText({ content: block }) ?? '')
     .join('');
 
-function replaceToolContent(row: ToolRow, content: unknown): void {
-  const { text = '', diffs } = extractToolCallParts(content);
-  row.result = text;
-  row.diffs = diffs.length > 0 ? diffs : undefined;
-}
-
-const toolTranscriptItem = (row: ToolRow): ToolTranscriptItem => ({
-  type: 'tool',
-  id: row.id,
-  name: toolNameOf({ name: row.toolName, kind: row.toolKind, title: row.title }),
-  args: row.args,
-  result: row.result,
-  ...(row.locations && { locations: row.locations }),
-  ...(row.diffs && { diffs: row.diffs }),
-});
-
-function transcriptItem(row: Row): TranscriptItem {
-  if (row.kind === 'tool') return toolTranscriptItem(row);
-  if (row.kind === 'message') return { type: row.role, content: row.text, messageId: row.id };
-  return { type: 'tool', id: row.id, name: 'think', args: {}, result: row.text };
-}
+/** By the list of a child's updates, which all its versions share. */
+const conversations = new WeakMap<readonly SubagentNotification[], ToldConversation>();
 
 export function projectSubagentTimeline(child: SubagentChild | undefined): SessionViewState | undefined {
   if (!child) return undefined;
-  const { sessionId, title, cwd } = child.association;
-  const told = new TranscriptAccumulator(sessionId);
-  for (const { update } of child.notifications) told.add(update);
-  const rows = [...told.rows.values()];
-
-  const session = projectTranscriptState(emptySession(sessionId, title || UNTITLED), {
-    messages: rows.map(transcriptItem),
-    context: { cwd, todos: told.todos },
-  });
-  let { toolCalls } = session;
-  for (const { id, status } of rows.filter((row) => row.kind === 'tool')) {
-    const call = toolCalls.get(id);
-    if (call) toolCalls = toolCalls.with(id, { ...call, status: toolStateStatus(status) ?? 'pending' });
-  }
+  const { association, notifications, usage, workingSince } = child;
+  const { sessionId, title, cwd } = association;
+  const conversation = conversations.get(notifications.all) ?? new ToldConversation(sessionId);
+  conversations.set(notifications.all, conversation);
+  const isWorking = isSubagentWorking(child);
   return {
-    ...session,
-    toolCalls,
-    streamPhase: isSubagentWorking(child) ? 'streaming' : 'idle',
-    usage: selectSubagentUsage(child),
+    ...conversation.upTo(notifications),
+    title: title || UNTITLED,
+    cwd,
+    usage,
+    streamPhase: isWorking ? 'streaming' : 'idle',
+    ...(isWorking && { streamStartedAt: workingSince }),
   };
 }

@@ -10,15 +10,20 @@ import {
   type SubagentNotification,
 } from '@/shared/acp/subagents';
 import type { SessionUsage } from '@/shared/types/session';
+import { type GrowingList, grown, growingList } from './growingList';
 import { withoutKeys } from './storeUpdates';
 
 export interface SubagentChild {
   association: SubagentAssociation;
   connectionStatus: 'connected' | 'disconnected';
   /** In the order of their arrival. */
-  notifications: readonly SubagentNotification[];
+  notifications: GrowingList<SubagentNotification>;
   /** As last told live; a replay says nothing about the present. */
   configOptions?: readonly unknown[];
+  /** How much of its context it uses. */
+  usage?: SessionUsage;
+  /** When the page learnt that it works (epoch milliseconds); the harness gives no time. */
+  workingSince?: number;
 }
 
 export interface SubagentParent {
@@ -40,7 +45,7 @@ export interface SubagentResumeInvocation {
 const initialChild = (sessionId: string): SubagentChild => ({
   association: { sessionId },
   connectionStatus: 'connected',
-  notifications: [],
+  notifications: growingList(),
 });
 
 function withoutCurrentSnapshot(child: SubagentChild): SubagentChild {
@@ -85,8 +90,13 @@ export const applySubagentUpdate = (
 ): SubagentParents =>
   changeChild(parents, parentId, announced.sessionId, (child) => {
     if (child?.connectionStatus === 'connected' && holdsEvery(child.association, announced)) return child;
-    const { association, ...rest } = child ?? initialChild(announced.sessionId);
-    return { ...rest, association: { ...association, ...announced }, connectionStatus: 'connected' };
+    const before = child ?? initialChild(announced.sessionId);
+    const after: SubagentChild = {
+      ...before,
+      association: { ...before.association, ...announced },
+      connectionStatus: 'connected',
+    };
+    return isSubagentWorking(after) && !isSubagentWorking(child) ? { ...after, workingSince: Date.now() } : after;
   });
 
 const holdsEvery = (association: SubagentAssociation, announced: SubagentAssociation): boolean =>
@@ -108,6 +118,7 @@ export function applySubagentNotifications(
   let next = parents;
   for (const [childId, told] of byChild) {
     const configOptions = live ? readConfigOptions(told) : undefined;
+    const usage = readUsage(told);
     next = changeChild(
       next,
       parentId,
@@ -115,9 +126,10 @@ export function applySubagentNotifications(
       (child) =>
         child && {
           ...child,
-          notifications: [...child.notifications, ...told],
+          notifications: grown(child.notifications, told),
           connectionStatus: 'connected',
           ...(configOptions && { configOptions }),
+          ...(usage && { usage }),
         },
     );
   }
@@ -130,6 +142,11 @@ const lastUpdate = (notifications: readonly SubagentNotification[], kind: string
 function readConfigOptions(notifications: SubagentNotification[]): unknown[] | undefined {
   const update = lastUpdate(notifications, SESSION_UPDATE.configOption);
   return Array.isArray(update?.configOptions) ? update.configOptions : undefined;
+}
+
+function readUsage(notifications: SubagentNotification[]): SessionUsage | undefined {
+  const update = lastUpdate(notifications, SESSION_UPDATE.usage);
+  return update && { used: update.used as number, size: update.size as number };
 }
 
 function addDirectedMessage(
@@ -167,7 +184,7 @@ export function commitSubagentReplay(
   const replayed = new Set([...updates, ...notifications].map(({ sessionId }) => sessionId));
   for (const childId of replayed) {
     next = changeChild(next, parentId, childId, (child) =>
-      child?.notifications.length ? { ...child, notifications: [] } : child,
+      child?.notifications.length ? { ...child, notifications: growingList(), usage: undefined } : child,
     );
   }
   for (const update of updates) next = applySubagentUpdate(next, parentId, stripCurrentSubagentSnapshot(update));
@@ -210,12 +227,6 @@ export const isActiveSubagentState = (state: string | undefined): boolean =>
 export const isSubagentWorking = (child: SubagentChild | undefined): boolean =>
   child?.connectionStatus === 'connected' && isActiveSubagentState(child.association.state?.state);
 
-export function selectSubagentUsage(child: SubagentChild | undefined): SessionUsage | undefined {
-  const update = child && lastUpdate(child.notifications, SESSION_UPDATE.usage);
-  return update && { used: update.used as number, size: update.size as number };
-}
-
-/** @upcoming */
 export const selectSubagentConfigOptions = (child: SubagentChild | undefined): readonly unknown[] | undefined =>
   child?.configOptions;
 

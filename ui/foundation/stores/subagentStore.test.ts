@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest';
 import type { MainEventOf } from '@/bridge/events';
-import { isSubagentWorking, readSubagentResumeInvocations, selectSubagentUsage } from './subagentProjection';
+import { isSubagentWorking, readSubagentResumeInvocations } from './subagentProjection';
 import { useSubagentStore } from './subagentStore';
 
 const store = useSubagentStore;
@@ -19,13 +19,13 @@ const resumes = () =>
 beforeEach(() => store.setState({ parents: {}, pendingApprovals: [], pendingElicitations: [] }));
 
 it('follows a child from its announcement to the loss of its connection', () => {
-  actions.applyNotification('p', update('c', 'usage_update', { used: 1, size: 9 }));
+  actions.applyNotifications('p', [update('c', 'usage_update', { used: 1, size: 9 })]);
   expect(store.getState().parents).toEqual({});
   actions.applyUpdate('p', { sessionId: 'c', title: 'Look', state: { state: 'running' } });
-  actions.applyNotification('p', update('c', 'usage_update', { used: 5, size: 9 }));
-  actions.applyNotification('p', update('c', 'config_option_update', { configOptions: ['x'] }));
+  actions.applyNotifications('p', [update('c', 'usage_update', { used: 5, size: 9 })]);
+  actions.applyNotifications('p', [update('c', 'config_option_update', { configOptions: ['x'] })]);
   expect(isSubagentWorking(child())).toBe(true);
-  expect([selectSubagentUsage(child()), child()?.configOptions]).toEqual([{ used: 5, size: 9 }, ['x']]);
+  expect([child()?.usage, child()?.configOptions]).toEqual([{ used: 5, size: 9 }, ['x']]);
 
   const before = store.getState();
   actions.applyUpdate('p', { sessionId: 'c', title: 'Look' });
@@ -47,7 +47,7 @@ it('tells later messages to a child from the one that started it', () => {
     message('d', 'm3'),
     message('stranger', 'm4'),
   ]) {
-    actions.applyNotification('p', told);
+    actions.applyNotifications('p', [told]);
   }
   expect(resumes()).toEqual(['subagent-resume:["c","m2"]']);
   // The replay brings the first message back under a new id.
@@ -58,8 +58,8 @@ it('tells later messages to a child from the one that started it', () => {
 it('takes history from a replay, but not the present', () => {
   actions.applyUpdate('p', { sessionId: 'c', state: { state: 'running' } });
   actions.applyUpdate('p', { sessionId: 'other' });
-  actions.applyNotification('p', update('c', 'old'));
-  actions.applyNotification('p', update('other', 'kept'));
+  actions.applyNotifications('p', [update('c', 'old')]);
+  actions.applyNotifications('p', [update('other', 'kept')]);
   actions.beginReplay('p');
   expect([child()?.association, child()?.notifications.length]).toEqual([{ sessionId: 'c' }, 1]);
   actions.commitReplay(
@@ -67,11 +67,11 @@ it('takes history from a replay, but not the present', () => {
     [{ sessionId: 'new', title: 'From the log', state: { state: 'running' } }],
     [update('c', 'first'), update('new', 'config_option_update', { configOptions: ['past'] }), update('c', 'second')],
   );
-  expect(child()?.notifications.map((told) => told.update.sessionUpdate)).toEqual(['first', 'second']);
-  expect(child('other')?.notifications).toHaveLength(1);
+  expect(child()?.notifications.all.map((told) => told.update.sessionUpdate)).toEqual(['first', 'second']);
+  expect(child('other')?.notifications.length).toBe(1);
   expect(child('new')).toMatchObject({
     association: { sessionId: 'new', title: 'From the log' },
-    notifications: [{ sessionId: 'new' }],
+    notifications: { all: [{ sessionId: 'new' }] },
   });
   expect([isSubagentWorking(child('new')), child('new')?.configOptions]).toEqual([false, undefined]);
 });

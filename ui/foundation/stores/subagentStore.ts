@@ -31,7 +31,7 @@ interface SubagentState {
   cancelElicitations(parentId: string, requestId: string | undefined, childId: string): void;
   clearRequests(): void;
   applyUpdate(parentId: string, announced: SubagentAssociation): void;
-  applyNotification(parentId: string, notification: SubagentNotification): void;
+  applyNotifications(parentId: string, notifications: readonly SubagentNotification[]): void;
   beginReplay(parentId: string): void;
   commitReplay(
     parentId: string,
@@ -123,9 +123,9 @@ export const useSubagentStore = create<SubagentState>()((set) => {
 
     applyUpdate: (parentId, announced) =>
       change(({ parents }) => ({ parents: applySubagentUpdate(parents, parentId, announced) })),
-    applyNotification: (parentId, notification) =>
+    applyNotifications: (parentId, notifications) =>
       change(({ parents }) => ({
-        parents: applySubagentNotifications(parents, parentId, [notification], { live: true }),
+        parents: applySubagentNotifications(parents, parentId, notifications, { live: true }),
       })),
     beginReplay: (parentId) => change(({ parents }) => ({ parents: beginSubagentReplay(parents, parentId) })),
     commitReplay: (parentId, updates, notifications, directedMessages) =>
