@@ -1,6 +1,6 @@
 // The strip of a session's tabs at the head of the work panel, with the "+" that opens further ones.
-import { Plus, X } from 'lucide-react';
-import { useEffect, useId, useLayoutEffect, useRef, type MouseEvent } from 'react';
+import { Plus } from 'lucide-react';
+import { useId, useLayoutEffect, useRef } from 'react';
 import { browserViewId } from '@/shared/types/browserViews';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { errorMessage } from '@/ui/foundation/errorMessage';
@@ -9,9 +9,9 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
-import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
-import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
+import { TabChip, useActiveInSight, useSidewaysWheel } from '@/ui/foundation/kit/tabStrip';
+import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { type WorkPanelSessionTabs, workTabLabel, type WorkTabInstance } from '@/ui/foundation/panel/workTabs';
 import { showToast } from '@/ui/foundation/toast';
@@ -19,63 +19,9 @@ import { createTerminalLifecycle } from '../terminal/terminalLifecycle';
 import { TAB_ICONS, terminalTargetForKind } from './tabKinds';
 import { WorkPanelAddFileMenu, type WorkPanelAddFileMenuProps } from './WorkPanelAddFileMenu';
 
-interface TabChipProps {
-  tab: WorkTabInstance;
-  elementId: string;
-  isActive: boolean;
-  /** The strip's stop for the Tab key. */
-  isStop: boolean;
-  onActivate(): void;
-  onPin(): void;
-  onClose(): void;
-}
-
-function TabChip({ tab, elementId, isActive, isStop, onActivate, onPin, onClose }: TabChipProps) {
-  const Icon = TAB_ICONS[tab.kind];
-  const label = workTabLabel(tab);
-  const onMouseDown = (event: MouseEvent) => {
-    if (event.button !== 1) return;
-    event.preventDefault();
-    onClose();
-  };
-  return (
-    <div
-      data-row={tab.id}
-      data-active={isActive || undefined}
-      onMouseDown={onMouseDown}
-      className={cn(
-        'group flex h-7 max-w-40 shrink-0 items-center rounded-md pr-1 transition-colors',
-        isActive ? 'bg-selected' : 'text-muted-foreground hover:bg-hover hover:text-foreground',
-      )}
-    >
-      <button
-        type="button"
-        role="tab"
-        id={elementId}
-        aria-selected={isActive}
-        title={tab.path ?? tab.sourcePath ?? label}
-        {...rowStopProps(isStop)}
-        onClick={onActivate}
-        onDoubleClick={onPin}
-        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-1.5 pl-2 -outline-offset-2"
-      >
-        <Icon className="size-3.5" />
-        <span className={cn('truncate', tab.preview && 'pr-0.5 italic')}>{label}</span>
-      </button>
-      <button
-        type="button"
-        aria-label={`Close ${label}`}
-        tabIndex={isStop ? 0 : -1}
-        {...oncePerGesture(onClose)}
-        className={cn(
-          'grid size-5 shrink-0 place-items-center rounded-sm text-muted-foreground transition-colors',
-          'hover:bg-selected hover:text-foreground [&_.lucide]:size-3.5',
-        )}
-      >
-        <X />
-      </button>
-    </div>
-  );
+function iconOf({ kind }: WorkTabInstance) {
+  const Icon = TAB_ICONS[kind];
+  return <Icon className="size-3.5" />;
 }
 
 /** False when that fails: a tab that went all the same would leave its program running unseen. */
@@ -88,34 +34,6 @@ async function closeTerminal(tabKey: string, { id, kind }: WorkTabInstance): Pro
     showToast('error', `The terminal could not be closed: ${errorMessage(error)}`);
     return false;
   }
-}
-
-/** Every way of turning the wheel scrolls sideways. */
-function useSidewaysWheel(ref: React.RefObject<HTMLElement | null>): void {
-  useEffect(() => {
-    const strip = ref.current;
-    const onWheel = (event: WheelEvent) => {
-      event.preventDefault();
-      strip?.scrollBy({ left: event.deltaX + event.deltaY, behavior: 'instant' });
-    };
-    // React's own listener could not keep the browser from scrolling too.
-    strip?.addEventListener('wheel', onWheel, { passive: false });
-    return () => strip?.removeEventListener('wheel', onWheel);
-  }, [ref]);
-}
-
-/** A panel that gets narrower does not push the open tab out of sight. */
-function useActiveInSight(ref: React.RefObject<HTMLElement | null>): void {
-  useEffect(() => {
-    const strip = ref.current!;
-    const observer = new ResizeObserver(() => {
-      const tab = strip.querySelector('[data-active]')?.getBoundingClientRect();
-      const { left, right } = strip.getBoundingClientRect();
-      if (tab) strip.scrollLeft += Math.min(0, tab.left - left) + Math.max(0, tab.right - right);
-    });
-    observer.observe(strip);
-    return () => observer.disconnect();
-  }, [ref]);
 }
 
 interface WorkPanelTabsProps extends Omit<WorkPanelAddFileMenuProps, 'onOpen'> {
@@ -186,8 +104,12 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
           {instances.map((tab, index) => (
             <TabChip
               key={tab.id}
-              tab={tab}
+              id={tab.id}
               elementId={elementId(index)}
+              icon={iconOf(tab)}
+              label={workTabLabel(tab)}
+              title={tab.path ?? tab.sourcePath}
+              isPreview={tab.preview}
               isActive={tab.id === activeTabId}
               isStop={tab.id === stop}
               onActivate={() => {

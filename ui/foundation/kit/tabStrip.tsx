@@ -1,0 +1,103 @@
+// What strips of tabs that can be closed are made of, in the work panel and above a conversation.
+import { X } from 'lucide-react';
+import { useEffect, type MouseEvent, type ReactNode, type RefObject } from 'react';
+import { cn } from './cn';
+import { oncePerGesture } from './oncePerGesture';
+import { rowStopProps } from './useRowFocus';
+
+interface TabChipProps {
+  /** By which `useRowFocus` knows the tab. */
+  id: string;
+  /** By which the tab list owns it. */
+  elementId: string;
+  icon: ReactNode;
+  label: string;
+  /** The label by default. */
+  title?: string;
+  /** It stays only until the next one is looked at. */
+  isPreview?: boolean;
+  isActive: boolean;
+  /** The strip's stop for the Tab key. */
+  isStop: boolean;
+  onActivate(): void;
+  onPin?(): void;
+  /** Absent for a tab that always stays. */
+  onClose?(): void;
+}
+
+export function TabChip(props: TabChipProps) {
+  const { id, elementId, icon, label, title = label, isPreview, isActive, isStop, onActivate, onPin, onClose } = props;
+  const onMouseDown = (event: MouseEvent) => {
+    if (event.button !== 1 || !onClose) return;
+    event.preventDefault();
+    onClose();
+  };
+  return (
+    <div
+      data-row={id}
+      data-active={isActive || undefined}
+      onMouseDown={onMouseDown}
+      className={cn(
+        'group flex h-7 max-w-40 shrink-0 items-center rounded-md pr-1 transition-colors',
+        isActive ? 'bg-selected text-foreground' : 'text-muted-foreground hover:bg-hover hover:text-foreground',
+      )}
+    >
+      <button
+        type="button"
+        role="tab"
+        id={elementId}
+        aria-selected={isActive}
+        title={title}
+        {...rowStopProps(isStop)}
+        onClick={onActivate}
+        onDoubleClick={onPin}
+        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-1.5 pl-2 -outline-offset-2"
+      >
+        {icon}
+        <span className={cn('truncate', isPreview && 'pr-0.5 italic')}>{label}</span>
+      </button>
+      {onClose && (
+        <button
+          type="button"
+          aria-label={`Close ${label}`}
+          tabIndex={isStop ? 0 : -1}
+          {...oncePerGesture(onClose)}
+          className={cn(
+            'grid size-5 shrink-0 place-items-center rounded-sm text-muted-foreground transition-colors',
+            'hover:bg-selected hover:text-foreground [&_.lucide]:size-3.5',
+          )}
+        >
+          <X />
+        </button>
+      )}
+    </div>
+  );
+}
+
+/** Every way of turning the wheel scrolls sideways. */
+export function useSidewaysWheel(ref: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const strip = ref.current;
+    const onWheel = (event: WheelEvent) => {
+      event.preventDefault();
+      strip?.scrollBy({ left: event.deltaX + event.deltaY, behavior: 'instant' });
+    };
+    // React's own listener could not keep the browser from scrolling too.
+    strip?.addEventListener('wheel', onWheel, { passive: false });
+    return () => strip?.removeEventListener('wheel', onWheel);
+  }, [ref]);
+}
+
+/** A strip that gets narrower does not push the open tab out of sight. */
+export function useActiveInSight(ref: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const strip = ref.current!;
+    const observer = new ResizeObserver(() => {
+      const tab = strip.querySelector('[data-active]')?.getBoundingClientRect();
+      const { left, right } = strip.getBoundingClientRect();
+      if (tab) strip.scrollLeft += Math.min(0, tab.left - left) + Math.max(0, tab.right - right);
+    });
+    observer.observe(strip);
+    return () => observer.disconnect();
+  }, [ref]);
+}
