@@ -13,7 +13,7 @@ import {
 } from '@/shared/types/session';
 import { timestampMs } from '@/shared/utils/timestamps';
 import { asNumber, asText } from '@/shared/utils/unknownValues';
-import { healModelId, scopeOf, validScheduledRunMarker, type RawSession } from './sessionRecord';
+import { codeModeIn, healModelId, scopeOf, validScheduledRunMarker, type RawSession } from './sessionRecord';
 
 /** Old records hold times as numbers; whoever compares them reads both. */
 const storedTime = (value: unknown) => (asText(value) ?? asNumber(value) ?? '') as string;
@@ -79,7 +79,7 @@ export function rawToMeta(raw: RawSession): SessionMeta | null {
     additions: asNumber(raw.additions) ?? 0,
     deletions: asNumber(raw.deletions) ?? 0,
     usage: raw.usage === undefined ? undefined : sessionUsageSchema.safeParse(raw.usage).data,
-    codeMode: oneOf(CODE_MODES, raw.codeMode) ?? LEGACY_CODE_MODE,
+    codeMode: codeModeIn(environment.data, oneOf(CODE_MODES, raw.codeMode) ?? LEGACY_CODE_MODE),
     permissionMode: isPermissionMode(raw.permissionMode) ? raw.permissionMode : DEFAULT_PERMISSION_MODE,
     model: healModelId(asText(raw.model)) ?? board.model,
     isWorktree: raw.isWorktree === true,

@@ -45,12 +45,17 @@ export interface CreateSessionInput {
   scheduledRun?: ScheduledRunMarker;
 }
 
+/** The agent's own interface would work in the folders of this machine: a session elsewhere is always a chat. */
+export const codeModeIn = (environment: SessionEnvironment | undefined, codeMode: CodeMode): CodeMode =>
+  environment?.kind === 'remote' ? 'chat' : codeMode;
+
 /** Null, like an absent value, leaves a field as it is. */
 export type SessionPatch = { [Key in Exclude<keyof Session, 'createdAt' | 'updatedAt'>]?: Session[Key] | null };
 
 /** The keys stand in the order that they have in the file. */
 export function newSessionRecord(input: CreateSessionInput): Session {
   const createdAt = new Date().toISOString();
+  const { environment = LOCAL_SESSION_ENVIRONMENT } = input;
   const { status, archived, pinned, commits, files, additions, deletions, ...board } = DEFAULT_SESSION_BOARD_FIELDS;
   return {
     id: randomUUID(),
@@ -62,13 +67,13 @@ export function newSessionRecord(input: CreateSessionInput): Session {
     scope: input.scope,
     projectId: input.projectId ?? '',
     repo: input.repo ?? '',
-    environment: input.environment ?? LOCAL_SESSION_ENVIRONMENT,
+    environment,
     description: input.description ?? board.description,
     status,
     blockedBy: [],
     permissionMode: isPermissionMode(input.permissionMode) ? input.permissionMode : DEFAULT_PERMISSION_MODE,
     model: input.model ?? board.model,
-    codeMode: input.codeMode ?? board.codeMode,
+    codeMode: codeModeIn(environment, input.codeMode ?? board.codeMode),
     archived,
     pinned,
     commits,
@@ -92,6 +97,7 @@ export function patchedRecord(current: Session, patch: SessionPatch): Session {
     ...current,
     ...Object.fromEntries(given),
     ...(patch.permissionMode && { chosenAt: { ...current.chosenAt, permissionMode: Date.now() } }),
+    codeMode: codeModeIn(current.environment, patch.codeMode ?? current.codeMode),
     createdAt: current.createdAt,
     updatedAt: isArchiveOnly ? current.updatedAt : new Date().toISOString(),
   };
@@ -158,7 +164,9 @@ export function normalizeSession(raw: RawSession): Session {
     if (marker) raw.scheduledRun = marker;
     else delete raw.scheduledRun;
   }
-  return raw as unknown as Session;
+  const session = raw as unknown as Session;
+  session.codeMode = codeModeIn(session.environment, session.codeMode);
+  return session;
 }
 
 /** The stored messages from before the turn, followed by the turn's own. */

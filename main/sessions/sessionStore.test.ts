@@ -306,6 +306,19 @@ it('finds the sessions of a project, also those stored under its repository', as
   expect(await store.updateSession('another', mine.id, { title: 'x' })).toBeNull();
 });
 
+it('keeps a session of a remote workspace a chat: the agent in a terminal would work here', async () => {
+  const environment = { kind: 'remote', workspaceId: 'ws-1' } as const;
+  const { id } = await store.createSession({ title: 'Away', environment, codeMode: 'cli' });
+  expect((await store.update(id, { codeMode: 'cli' }))?.codeMode).toBe('chat');
+  // As an older application may have left it.
+  const file = path.join(dir, 'sessions', `${id}.json`);
+  fs.writeFileSync(file, fs.readFileSync(file, 'utf8').replace('"codeMode": "chat"', '"codeMode": "cli"'));
+  expect(fs.readFileSync(file, 'utf8')).toContain('"codeMode": "cli"');
+  const restarted = new SessionStore(path.join(dir, 'sessions'), projects);
+  await restarted.bootstrapIndex();
+  expect([(await restarted.get(id))?.codeMode, restarted.findMetaSync(id)?.codeMode]).toEqual(['chat', 'chat']);
+});
+
 it('survives being killed at any moment: every file parses and no written prompt is missing', async () => {
   let child: ChildProcess | undefined;
   const acknowledged: Record<string, number> = {};

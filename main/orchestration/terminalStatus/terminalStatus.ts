@@ -89,6 +89,8 @@ async function persistCliSessionStart(
   try {
     const session = await sessionManager.loadSession(sessionId);
     if (session?.acpSessionId === piSessionId && session.cwd === cwd) return;
+    // Its folder and its conversation are in the workspace.
+    if (session?.environment.kind === 'remote') return;
     await sessionStore.update(sessionId, { acpSessionId: piSessionId, cwd });
   } catch (error) {
     startLog.warn({ sessionId }, 'persistCliSessionStart failed', error);

@@ -73,16 +73,18 @@ interface HeaderProps extends PanelProps {
   onSwitch: (to: CodeMode) => void;
 }
 
-function CodeModeHeader({ session: { id, codeMode }, isBusy, onSwitch }: HeaderProps) {
+function CodeModeHeader({ session: { id, codeMode, environment }, isBusy, onSwitch }: HeaderProps) {
   const isPanelFolded = useWorkPanelStore((state) => state.isCollapsed(id));
   const isChat = codeMode === 'chat';
   return (
     <div className="flex h-[39px] shrink-0 items-center gap-1 border-b pr-1.5 pl-4 text-muted-foreground">
       <span className="mr-auto truncate">{isChat ? 'Chat UI' : 'Vexel TUI'}</span>
-      <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => onSwitch(isChat ? 'cli' : 'chat')}>
-        {isChat ? <SquareTerminal aria-hidden /> : <Sparkles aria-hidden />}
-        {isChat ? 'Switch to TUI' : 'Switch to UI'}
-      </Button>
+      {environment.kind === 'local' && (
+        <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => onSwitch(isChat ? 'cli' : 'chat')}>
+          {isChat ? <SquareTerminal aria-hidden /> : <Sparkles aria-hidden />}
+          {isChat ? 'Switch to TUI' : 'Switch to UI'}
+        </Button>
+      )}
       {isPanelFolded && <WorkPanelExpandButton sessionId={id} />}
     </div>
   );
