@@ -37,6 +37,7 @@ import { SearchService } from '@/main/workspace/searchService';
 import { FileWatcher } from '@/main/workspace/watch/fileWatcher';
 import { RepoStateWatcher } from '@/main/workspace/watch/repoStateWatcher';
 import { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
+import { localCwd } from '@/shared/utils/sessions';
 import type { AppWindow, Shell } from '@/shell/contract';
 import { createAcpCore, makeAcpHandler } from './acpCore';
 import { wireConnectors } from './connectors';
@@ -66,7 +67,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   const sessionStore = new SessionStore(host.paths.sessionsDir(), projectStore, ({ title }) =>
     emit({ type: 'notify', level: 'error', message: unsavedNotice(title) }),
   );
-  const resolveSessionRoot = async (sessionId: string) => (await sessionStore.get(sessionId))?.cwd;
+  const resolveSessionRoot = async (sessionId: string) => localCwd(await sessionStore.get(sessionId));
   const norvex = createNorvexApiServices(host, () => acpHandler.getSsoCredential());
   const iconPath = path.join(resourcesPath, 'icon.png');
   const nativeNotifications = createNativeNotifications({

@@ -10,7 +10,7 @@ import type { SessionStore } from '@/main/sessions/sessionStore';
 import { FALLBACK_BINARY_MIME_TYPE, isBinaryFile, sniffBinaryMimeType, SNIFF_BYTES } from '@/main/workspace/mimeTypes';
 import type { SearchService } from '@/main/workspace/searchService';
 import { type FileAttachment, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
-import type { Session } from '@/shared/types/session';
+import { isRemoteSession, type Session } from '@/shared/types/session';
 import { basenamePath, getImageMimeType, SUPPORTED_IMAGE_TYPES } from '@/shared/utils/attachments';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import type { Channels } from '@/shell/contract';
@@ -140,6 +140,8 @@ async function liesInside(folder: string, file: string): Promise<boolean> {
 }
 
 async function sessionWorkspaceCwd(services: AttachmentHandlerServices, session: Session): Promise<string> {
+  // A session of a remote workspace has no folder here, so every file of this machine is copied.
+  if (isRemoteSession(session)) return '';
   const stored = session.cwd?.trim();
   if (stored) return stored;
   if (session.scope === 'design') {
@@ -148,7 +150,6 @@ async function sessionWorkspaceCwd(services: AttachmentHandlerServices, session:
     return cwd;
   }
   const { cwd } = await resolveAndPersistSessionCwd(services, session);
-  // A session of a remote workspace has no folder here, so every file of this machine is copied.
   return cwd ?? '';
 }
 

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { contentTypeFor, realPathWithin } from '@/main/core/schemes/sessionFileScheme';
 import { EMPTY_NAV_STATE } from '@/main/workspace/browserViews/browserViewController';
+import { localCwd } from '@/shared/utils/sessions';
 import { registerHandler, registerPlainHandler, validate } from './registerHandler';
 import type { IpcServices } from './services';
 
@@ -50,7 +51,7 @@ async function openPreview(
   { host, sessionStore }: BrowserServices,
   { sessionId, relPath }: z.output<typeof previewSchema>,
 ): Promise<void> {
-  const cwd = (await sessionStore.get(sessionId))?.cwd;
+  const cwd = localCwd(await sessionStore.get(sessionId));
   const file = cwd ? await realPathWithin(cwd, relPath).catch(() => null) : null;
   if (file && contentTypeFor(file).startsWith('text/html')) await host.editor.openFile(file);
 }

@@ -12,6 +12,7 @@ import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { appendCliSessionInfo } from '@/main/sessions/harnessLog';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { sessionScopeSchema } from '@/shared/types/session';
+import { localCwd } from '@/shared/utils/sessions';
 import type { Channels } from '@/shell/contract';
 import { registerHandler, validate } from './registerHandler';
 import {
@@ -93,7 +94,8 @@ async function renameSession(services: TabHandlerServices, sessionId: string, ti
   } else {
     const session = await sessionStore.get(id);
     if (!session) throw new Error(`renameSession: unknown session ${sessionId}`);
-    if (session.acpSessionId && session.cwd) await appendCliSessionInfo(session.cwd, session.acpSessionId, title);
+    const cwd = localCwd(session);
+    if (session.acpSessionId && cwd) await appendCliSessionInfo(cwd, session.acpSessionId, title);
   }
   if (!(await sessionManager.renameSession(id, title))) {
     throw new Error('The new title could not be stored. Check that the disk has room, then try again.');

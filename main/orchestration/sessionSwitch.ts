@@ -4,7 +4,7 @@ import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import { buildEmitContext, loadNonStreamingMessages, maybeSyncSessionTitle } from '@/main/sessions/loadConversation';
 import type { SessionStore } from '@/main/sessions/sessionStore';
-import type { Session, SessionScope } from '@/shared/types/session';
+import { isRemoteSession, type Session, type SessionScope } from '@/shared/types/session';
 import { isInTerminal } from '@/shared/utils/sessions';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import type { SessionContext } from './sessionCwd';
@@ -161,7 +161,8 @@ export class SessionSwitchService {
   private async present(session: Session): Promise<void> {
     const { emit, sessionManager, messageSender, compactions } = this.deps;
     const { id, scope } = session;
-    void this.deps.prewarm(session);
+    // In a remote workspace its own agent says what it offers.
+    if (!isRemoteSession(session)) void this.deps.prewarm(session);
     const isRunning = () => messageSender.isStreaming(id) || messageSender.startingSessionIds.includes(id);
     const isResumed = this.unseenTurns.delete(id) && isRunning();
     const conversation = await this.readConversation(isResumed ? await this.withRunningTurn(session) : session);

@@ -12,6 +12,7 @@ import {
 } from '@/shared/types/session';
 import type { ChatMessage, TodoItem, TranscriptItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
+import { localCwd } from '@/shared/utils/sessions';
 import { compareTimestamps } from '@/shared/utils/timestamps';
 import { completeFromRecord } from './completeFromRecord';
 import { thoughtId, type ParsedSession } from './parseSessionLog';
@@ -44,7 +45,7 @@ export function convToContext(session: Session): TranscriptContext {
     permissionMode: session.permissionMode,
     modelHistory: session.modelHistory,
     model: session.scheduledRun ? session.model : undefined,
-    cwd: session.cwd,
+    cwd: localCwd(session),
     title: session.title,
     usage: session.usage,
     queuedMessages: session.queuedMessages,

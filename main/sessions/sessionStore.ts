@@ -22,6 +22,7 @@ import {
   type SessionUsage,
   type SettledRunOutcome,
 } from '@/shared/types/session';
+import { localCwd } from '@/shared/utils/sessions';
 import { readCliSessionJsonlRaw } from './harnessLog';
 import type { ProjectStore } from './projectStore';
 import { conversationIdOfStub, readMetas, readSessionFile, readSessionText } from './sessionFiles';
@@ -460,8 +461,9 @@ export class SessionStore {
   /** The raw text of the harness's log of a session; null when there is none. */
   async readHarnessSessionJsonl(id: string, sessionsRoot?: string): Promise<string | null> {
     const record = await this.get(id);
-    if (!record?.cwd || !record.acpSessionId) return null;
-    return readCliSessionJsonlRaw(record.cwd, record.acpSessionId, sessionsRoot);
+    const cwd = record && localCwd(record);
+    if (!cwd || !record.acpSessionId) return null;
+    return readCliSessionJsonlRaw(cwd, record.acpSessionId, sessionsRoot);
   }
 
   // ---- Lists

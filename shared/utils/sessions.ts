@@ -1,5 +1,5 @@
 // Texts and ids that both halves make for sessions, in the same way.
-import type { Session } from '../types/session';
+import { isRemoteSession, type Session } from '../types/session';
 import { imageReferenceWireText } from './imageReferences';
 
 const MAX_TITLE_CHARS = 80;
@@ -29,6 +29,10 @@ function isJsonObject(text: string): boolean {
     return false;
   }
 }
+
+/** Where a session works on this machine. A folder of its workspace may have the same name as one here. */
+export const localCwd = (session: Pick<Session, 'cwd' | 'environment'> | null | undefined): string | undefined =>
+  session && !isRemoteSession(session) ? session.cwd : undefined;
 
 /** Its conversation belongs to the agent's own interface in a terminal: nothing else may go on with it. */
 export const isInTerminal = ({ scope, codeMode }: Pick<Session, 'scope' | 'codeMode'>): boolean =>
