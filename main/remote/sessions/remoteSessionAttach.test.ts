@@ -1,0 +1,140 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { RemoteSessionError, RemoteSessionTakenOverError } from '@/main/core/remoteSessionErrors';
+import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
+import { buildSessionState } from '@/main/sessionProvider/handler/sessionState';
+import type { SessionCallbacks } from '@/main/sessionProvider/types';
+import { newSessionRecord } from '@/main/sessions/sessionRecord';
+import type { Session } from '@/shared/types/session';
+import type { CloseRecord } from '../worker/workerStream';
+import { RemoteSessionAttachService } from './remoteSessionAttach';
+
+/** One connection to a session, with what the far side can do to it. */
+interface Link {
+  attempt: number;
+  end(close: CloseRecord): void;
+  close: ReturnType<typeof vi.fn>;
+}
+
+const session = newSessionRecord({ scope: 'code', environment: { kind: 'remote', workspaceId: 'ws-1' } });
+let record: Session | null;
+let links: Link[];
+let ended: Error[];
+let published: unknown[];
+/** What each wait for the workspace, or dial, does first. */
+let boot: (signal?: AbortSignal) => Promise<void>;
+let beforeDial: (attempt: number) => Promise<void>;
+let service: RemoteSessionAttachService;
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  record = session;
+  links = [];
+  ended = [];
+  published = [];
+  boot = async () => {};
+  beforeDial = async () => {};
+  const callbacks = {
+    onConfigOptionUpdate: (id: string) => published.push(id),
+    onSubagentDisconnected: () => {},
+  } as unknown as SessionCallbacks;
+  service = new RemoteSessionAttachService({
+    account: { getCurrentOrganization: async () => ({ id: 'org', name: 'Org' }) },
+    workspaces: {
+      resumeWorkspace: async () => {},
+      getRemoteWorkspace: async () => ({ id: 'ws-1', name: 'One', uri: 'https://ws-1.test' }),
+      exchangeWorkspaceToken: async () => ({ token: 't' }),
+    },
+    readiness: { waitForReady: ({ signal }) => boot(signal) },
+    sessionStore: { get: async () => record },
+    createRemoteAcpProvider: () => new RemoteAcpProvider({ callbacks: () => callbacks }),
+    async dial({ attempt }) {
+      await beforeDial(attempt);
+      let end!: Link['end'];
+      const closed = new Promise<CloseRecord>((resolve) => (end = resolve));
+      const close = vi.fn();
+      links.push({ attempt, end, close });
+      return {
+        state: buildSessionState('acp-1', { configOptions: [] }, '/home/dev', session.id),
+        supervisorConnection: { closed, close },
+      };
+    },
+    onTerminal: (_session, error) => ended.push(error),
+  });
+});
+
+const attach = () => service.attach(session, 'ws-1');
+
+it('joins callers in one connection, and answers later ones without another', async () => {
+  const [first, second] = await Promise.all([attach(), attach()]);
+  expect(first).toMatchObject({ kind: 'attached', state: { acpSessionId: 'acp-1', id: session.id } });
+  expect(second).toEqual(first);
+  expect(await attach()).toEqual(first);
+  expect(links).toHaveLength(1);
+});
+
+it('ends quietly when it is stopped, and lets those who waited for that share the next connection', async () => {
+  await attach();
+  service.stopSession(session.id);
+  const waiting = [attach(), attach()];
+  expect((await Promise.all(waiting)).map(({ kind }) => kind)).toEqual(['attached', 'attached']);
+  expect(links.map(({ close }) => close.mock.calls.length > 0)).toEqual([true, false]);
+  expect(ended).toEqual([]);
+});
+
+it.each<[string, (stop: () => void) => void]>([
+  [
+    'boots',
+    (stop) =>
+      (boot = (signal) =>
+        new Promise((_, reject) => {
+          signal!.addEventListener('abort', () => reject(signal!.reason as Error));
+          stop();
+        })),
+  ],
+  ['is dialled', (stop) => (beforeDial = async () => stop())],
+  [
+    'is dialled again',
+    (stop) =>
+      (beforeDial = async () => {
+        setImmediate(stop);
+        throw new Error('not yet');
+      }),
+  ],
+])('refuses when it is stopped while the workspace %s, and leaves no connection', async (_, arrange) => {
+  arrange(() => service.stopAll());
+  const refusal = new RemoteSessionError('the attach was stopped before it connected');
+  expect(await attach()).toEqual({ kind: 'refused', refusal });
+  expect(links.every(({ close }) => close.mock.calls.length > 0)).toBe(true);
+  boot = beforeDial = async () => {};
+  expect((await attach()).kind).toBe('attached');
+  expect(ended).toEqual([]);
+});
+
+it('connects no session that was deleted while it was being started', async () => {
+  record = null;
+  expect(await attach()).toMatchObject({ kind: 'refused' });
+  expect(links).toEqual([]);
+});
+
+it('connects again after a drop, tells the options of the reloaded session, and reports the final end once', async () => {
+  vi.useFakeTimers();
+  try {
+    const outcome = await attach();
+    links[0]!.end({ code: 1006, reason: '' });
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(links.map(({ attempt }) => attempt)).toEqual([1, 2]);
+    expect(published).toEqual(['acp-1']);
+    expect(await attach()).toEqual(outcome);
+
+    const error = new RemoteSessionTakenOverError('taken');
+    links[1]!.end({ code: 4002, reason: '', error });
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(ended).toEqual([error]);
+    expect(links).toHaveLength(2);
+    // The next prompt takes the session back.
+    expect((await attach()).kind).toBe('attached');
+    expect(links).toHaveLength(3);
+  } finally {
+    vi.useRealTimers();
+  }
+});

@@ -1,0 +1,208 @@
+// Connects sessions with their agents in remote workspaces, and keeps each connected until it is stopped or ends there.
+// A session has one attachment at most: a second connection would take the session from the first.
+import { createLogger } from '@/main/core/logging';
+import {
+  isRemoteSessionStateError,
+  isRemoteSessionTypedError,
+  RemoteSessionError,
+  RemoteSessionLostError,
+  type RemoteSessionRefusal,
+  retryCopy,
+} from '@/main/core/remoteSessionErrors';
+import type { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
+import type { SessionState } from '@/main/sessionProvider/types';
+import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { Session } from '@/shared/types/session';
+import { logLifecycle, remoteCorrelation, remoteSessionName } from '../correlation';
+import type { WorkspaceReadinessPoller } from '../worker/readiness';
+import {
+  INITIAL_ATTACH_BUDGET_MS,
+  ReconnectSupervisor,
+  retryInitialDial,
+  type SupervisedConnection,
+  type SupervisorOutcome,
+} from '../worker/reconnectSupervisor';
+import { resolveWorkspaceLegs, type WorkspaceLegDeps, type WorkspaceLegs } from './workspaceLegs';
+
+const log = createLogger('remoteWorkspaces.attach');
+
+export type AttachOutcome =
+  | { kind: 'attached'; state: SessionState; provider: RemoteAcpProvider }
+  | { kind: 'refused'; refusal: RemoteSessionRefusal };
+
+/** One connection to make; the attempts of an attachment are numbered through. */
+export interface SessionDial {
+  session: Session;
+  workspaceId: string;
+  /** The session's name there. */
+  name: string;
+  workspaceUri: string;
+  token: string;
+  provider: RemoteAcpProvider;
+  attempt: number;
+}
+
+export interface RemoteSessionAttachDeps extends WorkspaceLegDeps {
+  readiness: Pick<WorkspaceReadinessPoller, 'waitForReady'>;
+  sessionStore: Pick<SessionStore, 'get'>;
+  dial(args: SessionDial): Promise<{ state: SessionState; supervisorConnection: SupervisedConnection }>;
+  createRemoteAcpProvider(): RemoteAcpProvider;
+  /** The session's connection has ended for good, and not from here. */
+  onTerminal(session: Session, error: Error): void;
+}
+
+interface Attachment {
+  outcome: Promise<AttachOutcome>;
+  /** Comes when nothing of it is left. */
+  ended: Promise<void>;
+  stop: AbortController;
+  /** How often it was stopped: each time ends also what waits for its end. */
+  stops: number;
+}
+
+interface Connected {
+  state: SessionState;
+  provider: RemoteAcpProvider;
+  first: SupervisedConnection;
+  run: Promise<SupervisorOutcome>;
+}
+
+const stoppedError = () => new RemoteSessionError('the attach was stopped before it connected');
+
+export class RemoteSessionAttachService {
+  /** By the application's session id. */
+  private readonly attachments = new Map<string, Attachment>();
+
+  constructor(private readonly deps: RemoteSessionAttachDeps) {}
+
+  /** Joins the attachment that there is. One that is being stopped is waited for. */
+  async attach(session: Session, workspaceId: string): Promise<AttachOutcome> {
+    for (;;) {
+      const current = this.attachments.get(session.id);
+      if (!current) return this.begin(session, workspaceId).outcome;
+      if (!current.stop.signal.aborted) return current.outcome;
+      const { stops } = current;
+      await current.ended;
+      if (current.stops > stops) return { kind: 'refused', refusal: stoppedError() };
+    }
+  }
+
+  /** The session's agent goes on in its workspace. */
+  stopSession(sessionId: string): void {
+    const attachment = this.attachments.get(sessionId);
+    if (!attachment) return;
+    attachment.stops++;
+    attachment.stop.abort(stoppedError());
+  }
+
+  stopAll(): void {
+    for (const sessionId of this.attachments.keys()) this.stopSession(sessionId);
+  }
+
+  private begin(session: Session, workspaceId: string): Attachment {
+    const stop = new AbortController();
+    const connected = this.connect(session, workspaceId, stop.signal);
+    // Before the outcome is told: whoever is refused may begin again at once.
+    const ended = this.follow(session, workspaceId, connected);
+    const outcome = connected.then(
+      ({ state, provider }): AttachOutcome => ({ kind: 'attached', state, provider }),
+      (error: unknown): AttachOutcome => {
+        if (isRemoteSessionStateError(error)) return { kind: 'refused', refusal: error };
+        throw error;
+      },
+    );
+    const attachment = { outcome, ended, stop, stops: 0 };
+    this.attachments.set(session.id, attachment);
+    return attachment;
+  }
+
+  private async connect(session: Session, workspaceId: string, signal: AbortSignal): Promise<Connected> {
+    const { readiness, createRemoteAcpProvider } = this.deps;
+    const legs = await this.resolveLegs(session, workspaceId);
+    const { workspace, token } = legs;
+    await readiness.waitForReady({ workspaceUri: workspace.uri, workspaceId, token, sessionId: session.id, signal });
+    signal.throwIfAborted();
+
+    const provider = createRemoteAcpProvider();
+    const name = remoteSessionName(session.id);
+    const dial = (attempt: number, { workspace: { uri: workspaceUri }, token }: WorkspaceLegs) =>
+      this.deps.dial({ session, workspaceId, name, workspaceUri, token, provider, attempt });
+    const supervisor = new ReconnectSupervisor({
+      connect: async (attempt) => {
+        const { state, supervisorConnection } = await dial(attempt, await this.resolveLegs(session, workspaceId));
+        provider.publishConfigOptions(state.acpSessionId, state.configOptions);
+        return supervisorConnection;
+      },
+      logContext: remoteCorrelation(session.id, workspaceId),
+    });
+    const stopped = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()));
+    void stopped.then(() => supervisor.stop());
+    let attempt = 0;
+    const { state, supervisorConnection } = await retryInitialDial(
+      async (step) => {
+        attempt = step + 1;
+        // The workspace may have moved while it was booting.
+        return dial(attempt, step === 0 ? legs : await this.resolveLegs(session, workspaceId));
+      },
+      INITIAL_ATTACH_BUDGET_MS,
+      () => signal.aborted,
+      stopped,
+    );
+    if (signal.aborted) {
+      supervisorConnection.close();
+      throw stoppedError();
+    }
+    return { state, provider, first: supervisorConnection, run: supervisor.run(supervisorConnection, attempt) };
+  }
+
+  /** The way to the workspace, anew for each dial. */
+  private async resolveLegs(session: Session, workspaceId: string): Promise<WorkspaceLegs> {
+    // It may have been deleted while it was being started, and must not come to life again.
+    if (!(await this.deps.sessionStore.get(session.id))) throw new RemoteSessionLostError('The session was deleted.');
+    try {
+      return await resolveWorkspaceLegs(this.deps, workspaceId, session.id);
+    } catch (cause) {
+      if (isRemoteSessionTypedError(cause)) throw cause;
+      const message = retryCopy(`Could not resolve remote workspace '${workspaceId}'`);
+      log.error({ ...remoteCorrelation(session.id, workspaceId) }, message, cause);
+      throw new RemoteSessionError(message, cause);
+    }
+  }
+
+  /** Never fails. */
+  private async follow(session: Session, workspaceId: string, connected: Promise<Connected>): Promise<void> {
+    const live = await connected.catch(() => undefined);
+    const outcome = await live?.run;
+    // From here to the end nothing may wait: who comes now must not get a provider that is being cleared.
+    try {
+      if (!live || !outcome) return;
+      live.provider.setConnection(null);
+      if (outcome.kind === 'stopped') live.first.close();
+      live.provider.releaseAll();
+      this.reportEnd(session, workspaceId, terminalError(outcome));
+    } catch (error) {
+      log.error(`remote session '${remoteSessionName(session.id)}' terminal handling failed`, error);
+    } finally {
+      this.attachments.delete(session.id);
+    }
+  }
+
+  private reportEnd(session: Session, workspaceId: string, error: Error | undefined): void {
+    const correlation = remoteCorrelation(session.id, workspaceId);
+    logLifecycle(log, correlation, 'detach', { by: error ? 'remote' : 'client' });
+    if (!error) return;
+    log.error(
+      { ...correlation },
+      `remote session '${correlation.remoteSessionName}' connection ended: ${error.message}`,
+      error,
+    );
+    this.deps.onTerminal(session, error);
+  }
+}
+
+/** Nothing for an end that was wanted here. */
+function terminalError(outcome: SupervisorOutcome): Error | undefined {
+  if (outcome.kind === 'stopped') return undefined;
+  if (outcome.kind === 'fatal' || isRemoteSessionTypedError(outcome.error)) return outcome.error;
+  return new RemoteSessionError('the remote session connection kept dropping', outcome.error);
+}

@@ -1,0 +1,137 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import {
+  RemoteSessionError,
+  RemoteSessionPendingAttachError,
+  RemoteSessionUnreachableError,
+} from '@/main/core/remoteSessionErrors';
+import { newSessionRecord } from '@/main/sessions/sessionRecord';
+import type { GitService } from '@/main/workspace/git/gitService';
+import type { Session } from '@/shared/types/session';
+import { NorvexApiError } from '../api/norvexApiError';
+import { RepoDiscoveryService, resolveWorkspaceOriginBranch } from './repoDiscovery';
+import { RemoteSessionStartService } from './remoteSessionStart';
+
+const ORIGIN = { isRepo: true, originUrl: 'https://code.test/ana/shop.git', defaultBranch: 'main' };
+
+const environment = { kind: 'remote', workspaceId: 'ws-1' } as const;
+let session: Session;
+let stored: Partial<Session> | null;
+let told: string[];
+let tokens: number;
+let deps: ReturnType<typeof makeDeps>;
+
+beforeEach(() => {
+  session = newSessionRecord({ scope: 'code', projectId: 'shop', baseRef: 'origin/feature', environment });
+  stored = {};
+  told = [];
+  tokens = 0;
+  deps = makeDeps();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+
+const makeDeps = () => ({
+  account: { getCurrentOrganization: async () => ({ id: 'org', name: 'Org' }) },
+  workspaces: {
+    resumeWorkspace: vi.fn(async () => {}),
+    getRemoteWorkspace: vi.fn(async () => ({ id: 'ws-1', name: 'One', uri: 'https://ws-1.test' })),
+    exchangeWorkspaceToken: vi.fn(async () => ({ token: `token-${++tokens}` })),
+  },
+  readiness: { waitForReady: vi.fn(async () => {}) },
+  worker: { createSession: vi.fn(async ({ name }: { name: string }) => ({ name })) },
+  sessionStore: {
+    async updateSession(_projectId: string, _id: string, patch: object) {
+      return stored && (Object.assign(stored, patch) as Session);
+    },
+  },
+  gitService: { getOriginInfo: vi.fn(async (): ReturnType<GitService['getOriginInfo']> => ORIGIN) },
+  provisioner: {
+    provision: vi.fn(async ({ onStep }: { onStep(step: 'cloning' | 'creating-worktree'): void }) => {
+      onStep('cloning');
+      onStep('creating-worktree');
+      return '/home/dev/worktree';
+    }),
+  },
+  directoryProvisioner: { provision: async () => '/home/dev/shop' },
+});
+
+const service = () =>
+  new RemoteSessionStartService({
+    ...deps,
+    repoDiscovery: new RepoDiscoveryService(deps.gitService),
+    onProvisioningProgress: (_id, { state, step }) => told.push(step ?? state),
+    onSessionRecorded: (projectId) => told.push(`recorded ${projectId}`),
+  });
+const request = (projectFolder = '/work/shop') => ({ session, workspaceId: 'ws-1', projectFolder });
+
+it('prepares a worktree at the chosen branch, starts the agent and stores where it works, once for two senders', async () => {
+  const starts = service();
+  const [first, second] = await Promise.all([starts.create(request()), starts.create(request())]);
+  expect(first).toBeInstanceOf(RemoteSessionPendingAttachError);
+  expect(second).toBe(first);
+  expect(deps.provisioner.provision).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ appSessionId: session.id, originUrl: ORIGIN.originUrl, originBranch: 'feature' }),
+  );
+  // With a token of its own: the first may have run out during a long clone.
+  expect(deps.worker.createSession).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ name: `tavrin-${session.id}`, token: 'token-2' }),
+  );
+  expect(stored).toEqual({ cwd: '/home/dev/worktree', isWorktree: true });
+  expect(told).toEqual(['starting', 'preparing', 'cloning', 'creating-worktree', 'recorded shop']);
+});
+
+it.each([
+  ['that is no repository', '/work/shop', { isRepo: false, originUrl: null, defaultBranch: null }],
+  ['without a folder', '', ORIGIN],
+])('gives a project %s a plain folder', async (_, folder, origin) => {
+  deps.gitService.getOriginInfo.mockResolvedValueOnce(origin);
+  session.isWorktree = true;
+  expect(await service().create(request(folder))).toBeInstanceOf(RemoteSessionPendingAttachError);
+  expect(stored).toEqual({ cwd: '/home/dev/shop', isWorktree: false });
+  expect(told).toEqual(['starting', 'preparing', 'recorded shop']);
+});
+
+it.each<[string, () => unknown, object]>([
+  [
+    'a project without an origin',
+    () => deps.gitService.getOriginInfo.mockResolvedValueOnce({ ...ORIGIN, originUrl: null }),
+    { name: 'RemoteSessionError', message: expect.stringContaining("has no 'origin' remote") },
+  ],
+  [
+    'no API key',
+    () => deps.workspaces.exchangeWorkspaceToken.mockRejectedValueOnce(new NorvexApiError('missing-api-key', 'none')),
+    { code: 'REMOTE_WORKSPACES_NOT_CONFIGURED', message: expect.stringContaining('No Norvex API key') },
+  ],
+  [
+    'a failure of a known kind, unchanged',
+    () => deps.worker.createSession.mockRejectedValueOnce(new RemoteSessionUnreachableError('no answer')),
+    { name: 'RemoteSessionUnreachableError', message: 'no answer' },
+  ],
+  [
+    'any other failure',
+    () => deps.workspaces.getRemoteWorkspace.mockRejectedValueOnce(new Error('odd')),
+    { message: expect.stringMatching(/^Could not create a session on remote workspace 'ws-1' Retry — /) },
+  ],
+])('answers %s, leaves the record as it was, and can be tried again', async (_, fail, refusal) => {
+  const starts = service();
+  fail();
+  expect(await starts.create(request())).toMatchObject(refusal);
+  expect(stored).toEqual({});
+  expect(await starts.create(request())).toBeInstanceOf(RemoteSessionPendingAttachError);
+});
+
+it('does not bring a session back that was deleted meanwhile', async () => {
+  stored = null;
+  const answer = await service().create(request());
+  expect(answer).toBeInstanceOf(RemoteSessionError);
+  expect(answer.message).toMatch(/^Could not record the session/);
+  expect(told).not.toContain('recorded shop');
+});
+
+it.each([
+  ['', 'main'],
+  ['HEAD', 'main'],
+  ['origin/feature/a', 'feature/a'],
+  ['feature/a', 'feature/a'],
+])('starts %j from %s', (baseRef, branch) => {
+  expect(resolveWorkspaceOriginBranch(baseRef, 'main')).toBe(branch);
+});

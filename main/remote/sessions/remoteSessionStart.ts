@@ -1,0 +1,166 @@
+// Creates a new session in its remote workspace: the workspace is woken, the session's folder is prepared there, and its
+// agent is started. Nothing is undone when a step fails: the next attempt finds what was made and goes on with it.
+import type { RemoteStartProgress } from '@/bridge/events';
+import { createLogger } from '@/main/core/logging';
+import {
+  isRemoteSessionStateError,
+  isRemoteSessionTypedError,
+  RemoteSessionError,
+  RemoteSessionPendingAttachError,
+  type RemoteSessionRefusal,
+  retryCopy,
+} from '@/main/core/remoteSessionErrors';
+import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { Session } from '@/shared/types/session';
+import { type RemoteCorrelation, remoteCorrelation, remoteSessionName } from '../correlation';
+import type { WorkspaceDirectoryProvisioner } from '../provisioning/directoryProvisioner';
+import { ProjectRepoRefusal } from '../provisioning/repoIdentity';
+import type { WorkspaceRepoProvisioner } from '../provisioning/repoProvisioner';
+import type { WorkspaceReadinessPoller } from '../worker/readiness';
+import type { RemoteWorkspaceWorkerService } from '../worker/workerService';
+import { lifecycleStep } from './lifecycleStep';
+import { type ProjectRepo, type RepoDiscoveryService, resolveWorkspaceOriginBranch } from './repoDiscovery';
+import { exchangeToken, resolveWorkspaceLegs, type WorkspaceLegDeps } from './workspaceLegs';
+
+const log = createLogger('remoteWorkspaces.sessionStart');
+
+export interface RemoteStartRequest {
+  session: Session;
+  workspaceId: string;
+  /** The project's folder on this machine; empty for none. */
+  projectFolder: string;
+}
+
+/** The folder of the session in its workspace. */
+interface RemoteFolder {
+  cwd: string;
+  isWorktree: boolean;
+}
+
+export interface RemoteSessionStartDeps extends WorkspaceLegDeps {
+  worker: Pick<RemoteWorkspaceWorkerService, 'createSession'>;
+  readiness: Pick<WorkspaceReadinessPoller, 'waitForReady'>;
+  sessionStore: Pick<SessionStore, 'updateSession'>;
+  repoDiscovery: Pick<RepoDiscoveryService, 'discover'>;
+  provisioner: Pick<WorkspaceRepoProvisioner, 'provision'>;
+  directoryProvisioner: Pick<WorkspaceDirectoryProvisioner, 'provision'>;
+  onProvisioningProgress(sessionId: string, progress: RemoteStartProgress): void;
+  onSessionRecorded(projectId: string): void;
+}
+
+export class RemoteSessionStartService {
+  private readonly inFlight = new Map<string, Promise<RemoteSessionRefusal>>();
+
+  constructor(private readonly deps: RemoteSessionStartDeps) {}
+
+  /** Answers "pending attach" when the session is there and can be connected, and otherwise why it is not. */
+  create(request: RemoteStartRequest): Promise<RemoteSessionRefusal> {
+    const { id } = request.session;
+    const running = this.inFlight.get(id);
+    if (running) return running;
+    const attempt = this.createOnce(request)
+      .catch((error: unknown) => {
+        if (isRemoteSessionStateError(error)) return error;
+        throw error;
+      })
+      .finally(() => this.inFlight.delete(id));
+    this.inFlight.set(id, attempt);
+    return attempt;
+  }
+
+  private async createOnce(request: RemoteStartRequest): Promise<RemoteSessionRefusal> {
+    const { session, workspaceId } = request;
+    const correlation = remoteCorrelation(session.id, workspaceId);
+    const folder = await this.createRemoteSession(request, correlation).catch((error: unknown) => {
+      throw startFailure(error, correlation);
+    });
+    await this.record(session, folder, correlation);
+    this.deps.onSessionRecorded(session.projectId);
+    return new RemoteSessionPendingAttachError(
+      `Starting the session on remote workspace '${workspaceId}' — send again in a moment.`,
+    );
+  }
+
+  private async createRemoteSession(
+    { session, workspaceId, projectFolder }: RemoteStartRequest,
+    correlation: RemoteCorrelation,
+  ): Promise<RemoteFolder> {
+    const { worker, readiness, onProvisioningProgress } = this.deps;
+    onProvisioningProgress(session.id, { state: 'starting' });
+    onProvisioningProgress(session.id, { state: 'provisioning', step: 'preparing' });
+    const repo = projectFolder ? await this.discoverRepo(projectFolder) : null;
+    const { workspace, token } = await resolveWorkspaceLegs(this.deps, workspaceId, session.id);
+    const target = { workspaceUri: workspace.uri, workspaceId };
+    await readiness.waitForReady({ ...target, token, sessionId: session.id });
+    const folder = await this.prepareFolder(session, workspaceId, repo);
+    // A clone can take longer than the first token lives.
+    const freshToken = await exchangeToken(this.deps.workspaces, workspaceId, session.id);
+    await lifecycleStep(log, correlation, 'session-create', () =>
+      worker.createSession({ ...target, token: freshToken, name: remoteSessionName(session.id) }),
+    );
+    return folder;
+  }
+
+  /** Null for a project that is no repository: it gets a plain folder. */
+  private async discoverRepo(projectFolder: string): Promise<ProjectRepo | null> {
+    try {
+      return await this.deps.repoDiscovery.discover(projectFolder);
+    } catch (error) {
+      if (error instanceof ProjectRepoRefusal && error.kind === 'not-a-repo') return null;
+      throw error;
+    }
+  }
+
+  private async prepareFolder(
+    { id, projectId, baseRef }: Session,
+    workspaceId: string,
+    repo: ProjectRepo | null,
+  ): Promise<RemoteFolder> {
+    const { provisioner, directoryProvisioner, onProvisioningProgress } = this.deps;
+    if (!repo) {
+      const cwd = await directoryProvisioner.provision({ workspaceId, projectId });
+      return { cwd, isWorktree: false };
+    }
+    const cwd = await provisioner.provision({
+      workspaceId,
+      projectId,
+      appSessionId: id,
+      originUrl: repo.originUrl,
+      originBranch: resolveWorkspaceOriginBranch(baseRef.trim(), repo.defaultBranch),
+      onStep: (step) => onProvisioningProgress(id, { state: 'provisioning', step }),
+    });
+    return { cwd, isWorktree: true };
+  }
+
+  /** Both at once: whoever deletes the session asks by `isWorktree` whether unsaved work may lie there. */
+  private async record(
+    { id, projectId }: Session,
+    folder: RemoteFolder,
+    correlation: RemoteCorrelation,
+  ): Promise<void> {
+    try {
+      await lifecycleStep(log, correlation, 'session-record', async () => {
+        if (!(await this.deps.sessionStore.updateSession(projectId, id, { ...folder })))
+          throw new Error('the session record disappeared or its project mismatched');
+      });
+    } catch (cause) {
+      const { workspaceId } = correlation;
+      const message =
+        `Could not record the session created on remote workspace '${workspaceId}'. ` +
+        'Retry — the create reuses the same name.';
+      log.error({ ...correlation }, message, cause);
+      throw new RemoteSessionError(message, cause);
+    }
+  }
+}
+
+/** What the user is told of a failed creation. */
+function startFailure(error: unknown, correlation: RemoteCorrelation): Error {
+  if (isRemoteSessionTypedError(error)) return error;
+  const message =
+    error instanceof ProjectRepoRefusal
+      ? error.message
+      : retryCopy(`Could not create a session on remote workspace '${correlation.workspaceId}'`);
+  log.error({ ...correlation }, message, error);
+  return new RemoteSessionError(message, error);
+}

@@ -1,0 +1,46 @@
+// Which repository a project is a checkout of, so that its workspace can clone the same.
+import type { GitService } from '@/main/workspace/git/gitService';
+import { parseRemoteRef } from '@/shared/utils/gitRefs';
+import { ProjectRepoRefusal } from '../provisioning/repoIdentity';
+
+export interface ProjectRepo {
+  originUrl: string;
+  defaultBranch: string;
+}
+
+export class RepoDiscoveryService {
+  constructor(private readonly gitService: Pick<GitService, 'getOriginInfo'>) {}
+
+  async discover(localRoot: string): Promise<ProjectRepo> {
+    const { isRepo, originUrl, defaultBranch } = await this.gitService.getOriginInfo(localRoot);
+    if (!isRepo) {
+      throw new ProjectRepoRefusal(
+        'not-a-repo',
+        `The project folder '${localRoot}' is not a git repository, so there is no repository to provision on the ` +
+          "remote workspace. Pick a git checkout as the project's folder, then retry.",
+      );
+    }
+    if (!originUrl) {
+      throw new ProjectRepoRefusal(
+        'no-origin',
+        `The project folder '${localRoot}' has no 'origin' remote, so the remote workspace cannot tell which ` +
+          'repository to provision. Add the origin remote to the project folder, then retry.',
+      );
+    }
+    if (!defaultBranch) {
+      throw new ProjectRepoRefusal(
+        'no-default-branch',
+        `Could not determine the default branch of the origin remote of '${localRoot}'. ` +
+          "Run 'git remote set-head origin -a' in the project folder, then retry.",
+      );
+    }
+    return { originUrl, defaultBranch };
+  }
+}
+
+/** The branch on origin from which a session's worktree starts. */
+export function resolveWorkspaceOriginBranch(baseRef: string, defaultBranch: string): string {
+  if (baseRef === '' || baseRef === 'HEAD') return defaultBranch;
+  const remote = parseRemoteRef(baseRef);
+  return remote?.remote === 'origin' ? remote.branch : baseRef;
+}
