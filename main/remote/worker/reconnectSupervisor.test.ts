@@ -1,0 +1,164 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { registerLogSink } from '@/main/core/logging';
+import {
+  RemoteSessionError,
+  RemoteSessionLostError,
+  RemoteSessionUnreachableError,
+} from '@/main/core/remoteSessionErrors';
+import { ReconnectSupervisor, retryInitialDial, type SupervisedConnection } from './reconnectSupervisor';
+import type { CloseRecord } from './workerStream';
+
+beforeEach(() => void vi.useFakeTimers({ now: 0 }));
+afterEach(() => void vi.useRealTimers());
+
+const DROP: CloseRecord = { code: 1006, reason: '' };
+const down = new RemoteSessionUnreachableError('down');
+
+function connection() {
+  let drop!: (close: CloseRecord) => void;
+  const closed = new Promise<CloseRecord>((resolve) => {
+    drop = resolve;
+  });
+  return { closed, drop, close: vi.fn() };
+}
+
+function supervised(connect: (attempt: number) => Promise<SupervisedConnection>) {
+  const dials: [attempt: number, second: number][] = [];
+  const supervisor = new ReconnectSupervisor({
+    connect(attempt) {
+      dials.push([attempt, Date.now() / 1000]);
+      return connect(attempt);
+    },
+  });
+  const first = connection();
+  return { supervisor, first, dials, outcome: supervisor.run(first, 2) };
+}
+
+describe('a connection', () => {
+  it.each<[CloseRecord, string]>([
+    [{ code: 1000, reason: '' }, 'the worker closed the connection (code 1000)'],
+    [{ code: 4001, reason: 'bye' }, 'the worker closed the connection (code 4001: bye)'],
+    [{ code: 4002, reason: '', error: new RemoteSessionError('taken') }, 'taken'],
+  ])('that ends with %j is not dialled again', async (close, message) => {
+    const { first, outcome, dials } = supervised(async () => connection());
+    first.drop(close);
+    expect(await outcome).toMatchObject({ kind: 'fatal', error: { message } });
+    expect(dials).toEqual([]);
+  });
+
+  it('that drops is dialled ever more slowly, and each drop begins anew', async () => {
+    const records: Record<string, unknown>[] = [];
+    const unregister = registerLogSink((record) => records.push(record));
+    const second = connection();
+    let failures = 2;
+    const { first, dials, outcome, supervisor } = supervised(async () => {
+      if (failures-- > 0) throw down;
+      return failures === -1 ? second : connection();
+    });
+    first.drop({ ...DROP, reason: 'words of the worker' });
+    await vi.advanceTimersByTimeAsync(7000);
+    second.drop(DROP);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(dials).toEqual([
+      [3, 1],
+      [4, 3],
+      [5, 7],
+      [6, 8],
+    ]);
+    supervisor.stop();
+    expect(await outcome).toEqual({ kind: 'stopped' });
+    unregister();
+    expect(records.map(({ event, attempt }) => [event, attempt])).toEqual([
+      ['close', undefined],
+      ['supervisor-retry', 3],
+      ['supervisor-retry', 4],
+      ['supervisor-retry', 5],
+      ['supervisor-redial-ok', 5],
+      ['close', undefined],
+      ['supervisor-retry', 6],
+      ['supervisor-redial-ok', 6],
+      ['supervisor-terminal', undefined],
+    ]);
+    expect(JSON.stringify(records)).not.toContain('words of the worker');
+  });
+
+  it('that stays down is given up after five minutes, one whose session is gone at once', async () => {
+    const { first, dials, outcome } = supervised(() => Promise.reject(down));
+    first.drop(DROP);
+    await vi.advanceTimersByTimeAsync(302_000);
+    expect(await outcome).toEqual({ kind: 'gave-up', error: down });
+    expect(dials.at(-1)).toEqual([16, 301]);
+
+    const gone = supervised(() => Promise.reject(new RemoteSessionLostError('gone')));
+    gone.first.drop(DROP);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(await gone.outcome).toMatchObject({ kind: 'fatal', error: { message: 'gone' } });
+  });
+});
+
+describe('a stop', () => {
+  it('closes the connection that is up, and needs no wait to end', async () => {
+    const watching = supervised(async () => connection());
+    watching.supervisor.stop();
+    expect(await watching.outcome).toEqual({ kind: 'stopped' });
+    expect(watching.first.close).toHaveBeenCalled();
+
+    const waiting = supervised(() => Promise.reject(down));
+    waiting.first.drop(DROP);
+    await vi.advanceTimersByTimeAsync(500);
+    waiting.supervisor.stop();
+    expect(await waiting.outcome).toEqual({ kind: 'stopped' });
+    expect([waiting.dials, vi.getTimerCount()]).toEqual([[], 0]);
+  });
+
+  it('closes the connection that a dial under way still makes', async () => {
+    const late = connection();
+    const { first, supervisor, outcome } = supervised(
+      () => new Promise((resolve) => setTimeout(() => resolve(late), 3000)),
+    );
+    first.drop(DROP);
+    await vi.advanceTimersByTimeAsync(2000);
+    supervisor.stop();
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(await outcome).toEqual({ kind: 'stopped' });
+    expect(late.close).toHaveBeenCalled();
+  });
+});
+
+describe('the first connection', () => {
+  const never = new Promise<void>(() => {});
+
+  it('is tried for a minute, and its last failure told', async () => {
+    const dials: number[] = [];
+    const failure = retryInitialDial(
+      (step) => {
+        dials.push(Date.now() / 1000);
+        return Promise.reject(new Error(`failure ${step}`));
+      },
+      60_000,
+      () => false,
+      never,
+    ).catch((error: unknown) => error);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(await failure).toEqual(new Error('failure 5'));
+    expect(dials).toEqual([0, 1, 3, 7, 15, 31]);
+  });
+
+  it('is not tried again when only the user can help, or after a stop', async () => {
+    const dial = vi.fn(() => Promise.reject(down));
+    await expect(retryInitialDial(dial, 60_000, () => false, never)).rejects.toBe(down);
+    expect(dial).toHaveBeenCalledOnce();
+
+    let stopped = false;
+    const stop = new Promise<void>((resolve) => setTimeout(() => resolve(void (stopped = true)), 500));
+    const attach = retryInitialDial(
+      () => Promise.reject(new Error('busy')),
+      60_000,
+      () => stopped,
+      stop,
+    );
+    const failure = expect(attach).rejects.toThrow('the attach was stopped before it connected');
+    await vi.advanceTimersByTimeAsync(500);
+    await failure;
+  });
+});

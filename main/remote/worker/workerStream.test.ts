@@ -1,0 +1,182 @@
+import { once } from 'node:events';
+import { type IncomingMessage, createServer } from 'node:http';
+import type { AddressInfo, Socket } from 'node:net';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { type CloseRecord, dialWorkerStream, type WorkerStream } from './workerStream';
+
+const MIB = 1024 * 1024;
+
+let server: WebSocketServer;
+let workspaceUri: string;
+let closes: CloseRecord[];
+
+beforeEach(async () => {
+  server = new WebSocketServer({ port: 0, host: '127.0.0.1', autoPong: false });
+  await once(server, 'listening');
+  workspaceUri = `http://127.0.0.1:${(server.address() as AddressInfo).port}/pod`;
+  closes = [];
+});
+afterEach(() => {
+  vi.useRealTimers();
+  for (const client of server.clients) client.terminate();
+  server.close();
+});
+
+const dial = () =>
+  dialWorkerStream({ workspaceUri, sessionName: 'tavrin-a/b', token: 't', onClosed: (close) => closes.push(close) });
+
+async function connect() {
+  const connection = once(server, 'connection') as Promise<[WebSocket, IncomingMessage]>;
+  const link = await dial();
+  const [worker, request] = await connection;
+  const received: string[] = [];
+  worker.on('message', (data, isBinary) => received.push(isBinary ? 'binary' : String(data)));
+  const closed = once(worker, 'close').then(([code, reason]: unknown[]) => `${String(code)} ${String(reason)}`);
+  return { link, worker, request, received, closed };
+}
+
+const write = ({ stream }: WorkerStream, chunk: string | Buffer) =>
+  new Promise<string>((resolve) => stream.writable.write(chunk, (error) => resolve(error?.message ?? 'sent')));
+
+async function readAll({ stream }: WorkerStream): Promise<string> {
+  let text = '';
+  try {
+    for await (const chunk of stream.readable) text += String(chunk);
+  } catch (error) {
+    return `${text}failed: ${(error as Error).message}`;
+  }
+  return text;
+}
+
+describe('an open link', () => {
+  it('carries whole lines in both directions', async () => {
+    const { link, worker, request, received } = await connect();
+    expect([request.url, request.headers.authorization]).toEqual(['/pod/session/tavrin-a%2Fb/connect', 'Bearer t']);
+
+    const text = Buffer.from('{"a":"é"}\n{"b":1}\n{"c"');
+    const inCharacter = text.indexOf(0xc3) + 1;
+    await write(link, text.subarray(0, inCharacter));
+    await write(link, text.subarray(inCharacter));
+    await expect.poll(() => received).toEqual(['{"a":"é"}\n', '{"b":1}\n']);
+
+    worker.send('{"one":1}');
+    worker.send(Buffer.from('binary'));
+    worker.send('{"two":"é"}\n{"three":3}\n');
+    worker.close(1011, 'trouble');
+    expect(await readAll(link)).toBe('{"one":1}\n{"two":"é"}\n{"three":3}\n');
+    expect(closes).toEqual([{ code: 1011, reason: 'trouble' }]);
+    expect(await write(link, '}\n')).toBe('the worker connection is closed');
+  });
+
+  it('sends a line of one MiB, and ends at a longer one', async () => {
+    const { link, received, closed } = await connect();
+    expect(await write(link, `${'é'.repeat(MIB / 2 - 1)}x\n`)).toBe('sent');
+    expect(await write(link, `first\n${'é'.repeat(MIB / 2)}\n`)).toBe(
+      "client message exceeds the worker's 1 MiB line cap",
+    );
+    expect(await closed).toBe('1000 client line exceeds the worker cap');
+    expect(received.map(({ length }) => length)).toEqual([MIB / 2 + 1, 6]);
+    await expect.poll(() => closes).toMatchObject([{ code: 1000 }]);
+  });
+
+  it('that its owner closes is not reported, and takes no more', async () => {
+    const { link, closed } = await connect();
+    link.close();
+    expect(await write(link, 'late\n')).toBe('the worker connection is closed');
+    expect(await closed).toBe('1000 client closed');
+    expect(await readAll(link)).toBe('');
+    link.kill({ error: new Error('late'), wireReason: 'late' });
+    expect(closes).toEqual([]);
+  });
+
+  it.each([
+    [4002, 'laptop', 'RemoteSessionTakenOverError', 'the remote session was taken over by another client: laptop'],
+    [4003, '', 'RemoteSessionHarnessExitedError', "the remote session's harness exited"],
+  ])('that the worker closes with %i "%s" tells what happened', async (code, reason, name, message) => {
+    const { worker } = await connect();
+    worker.close(code, reason);
+    await expect.poll(() => closes).toMatchObject([{ code, reason, error: { name, message } }]);
+  });
+
+  it('holds the worker back while nobody reads, lives on and loses nothing', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    const { link, worker, closed } = await connect();
+    const line = `${'x'.repeat(64 * 1024 - 1)}\n`;
+    for (let sent = 0; sent < 400; sent++) worker.send(line);
+    const left = [0];
+    await expect.poll(() => left.push(worker.bufferedAmount) > 2 && left.at(-1) === left.at(-2)).toBe(true);
+    expect(left.at(-1)).toBeGreaterThan(MIB);
+    expect(link.stream.readable.readableLength).toBeLessThan(MIB);
+    vi.advanceTimersByTime(60_000);
+    const text = readAll(link);
+    await expect.poll(() => worker.bufferedAmount).toBe(0);
+    link.close();
+    expect(await closed).toBe('1000 client closed');
+    expect(await text).toHaveLength(400 * line.length);
+  });
+});
+
+it('a link lives as long as its pings are answered', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const { link, worker, closed } = await connect();
+  const say = async (line: string) => {
+    const heard = once(link.stream.readable, 'data');
+    worker.send(line);
+    expect(String(await heard)).toBe(`${line}\n`);
+  };
+  for (let pings = 0; pings < 3; pings++) {
+    const ping = once(worker, 'ping');
+    vi.advanceTimersByTime(15_000);
+    await ping;
+    worker.pong();
+    // What comes behind the pong tells that it has arrived.
+    await say(`after pong ${pings}`);
+  }
+  vi.advanceTimersByTime(15_000);
+  await say('which is no answer to a ping');
+  expect(closes).toEqual([]);
+  vi.advanceTimersByTime(15_000);
+  expect(closes).toEqual([{ code: 1006, reason: 'keepalive: pong timeout' }]);
+  expect(link.stream.readable.errored?.message).toContain('the worker connection stopped answering pings');
+  expect(await closed).toBe('1000 keepalive: pong timeout');
+  expect(closes).toHaveLength(1);
+});
+
+describe('a dial', () => {
+  const refusal = (words: string) => ({
+    name: 'RemoteSessionError',
+    message: expect.stringContaining(words) as string,
+  });
+
+  it('tells why it failed', async () => {
+    const refusing = createServer((_request, response) => response.writeHead(403).end());
+    refusing.on('upgrade', (_request, socket) => socket.end('HTTP/1.1 403 Forbidden\r\n\r\n'));
+    refusing.listen(0, '127.0.0.1');
+    await once(refusing, 'listening');
+    workspaceUri = `http://127.0.0.1:${(refusing.address() as AddressInfo).port}`;
+    await expect(dial()).rejects.toMatchObject(refusal("for session 'tavrin-a/b': Unexpected server response: 403"));
+    refusing.close();
+    await once(refusing, 'close');
+    await expect(dial()).rejects.toMatchObject(refusal('did not accept the connection'));
+    workspaceUri = 'http://pod.example';
+    await expect(dial()).rejects.toMatchObject(refusal('url could not be derived'));
+  });
+
+  it('gives up a worker that keeps silent', async () => {
+    const silent = createServer();
+    silent.on('upgrade', () => {});
+    silent.listen(0, '127.0.0.1');
+    await once(silent, 'listening');
+    workspaceUri = `http://127.0.0.1:${(silent.address() as AddressInfo).port}`;
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const upgrade = once(silent, 'upgrade') as Promise<[unknown, Socket]>;
+    const link = dial().catch((error: unknown) => error);
+    const [, socket] = await upgrade;
+    vi.advanceTimersByTime(5000);
+    expect(await link).toMatchObject(refusal('did not answer within 5s'));
+    await once(socket.resume(), 'end');
+    socket.destroy();
+    silent.close();
+  });
+});
