@@ -1,0 +1,132 @@
+// Opens the conversation of a remote session over a new connection: the one that its record names, or else a new one.
+import { RequestError } from '@agentclientprotocol/sdk';
+import { createLogger } from '@/main/core/logging';
+import { RemoteSessionError, RemoteSessionLostError, retryCopy } from '@/main/core/remoteSessionErrors';
+import { withDeadline } from '@/main/core/withDeadline';
+import type { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
+import { applyConfigOptionResponse, buildSessionState } from '@/main/sessionProvider/handler/sessionState';
+import type { AcpConnection, SessionState } from '@/main/sessionProvider/types';
+import type { SessionStore } from '@/main/sessions/sessionStore';
+import { PERMISSION_MODE_OPTION_ID, readCurrentValue } from '@/shared/acp/configOptions';
+import { REATTACH_MID_TURN_META_KEY } from '@/shared/acp/vendor';
+import type { Session } from '@/shared/types/session';
+import { logLifecycle, type RemoteCorrelation } from '../correlation';
+
+const log = createLogger('remoteWorkspaces.attach');
+
+const HANDSHAKE_TIMEOUT_MS = 30_000;
+
+export type ConversationStore = Pick<SessionStore, 'get' | 'updateSession'>;
+
+export interface ConversationDeps {
+  session: Session;
+  correlation: RemoteCorrelation;
+  provider: Pick<RemoteAcpProvider, 'nextSubagentReplayAttempt' | 'runSubagentReplay'>;
+  sessionStore: ConversationStore;
+}
+
+export interface Conversation {
+  state: SessionState;
+  /** Of a conversation that was loaded. */
+  replayAttempt?: number;
+}
+
+/** One request of the first exchange, bounded and logged. The request itself is not stopped. */
+export async function handshake<T>(
+  correlation: RemoteCorrelation,
+  hop: string,
+  pending: Promise<T>,
+  acpSessionId?: string,
+): Promise<T> {
+  const note = (properties?: Record<string, unknown>) =>
+    logLifecycle(log, correlation, 'handshake', { hop, ...(acpSessionId && { acpSessionId }), ...properties });
+  note();
+  try {
+    const late = `the pod did not answer the attach handshake (${hop}) in time`;
+    const answer = await withDeadline(HANDSHAKE_TIMEOUT_MS, pending, late);
+    note({ ok: true });
+    return answer;
+  } catch (error) {
+    note({ ok: false, error: error instanceof Error ? error.name : 'Error' });
+    throw error;
+  }
+}
+
+export async function openConversation(connection: AcpConnection, deps: ConversationDeps): Promise<Conversation> {
+  const { session, sessionStore } = deps;
+  // An earlier dial may have begun the conversation since the session was handed over.
+  const record = await sessionStore.get(session.id);
+  const acpSessionId = record?.acpSessionId ?? session.acpSessionId;
+  const cwd = record?.cwd ?? session.cwd ?? '';
+  return acpSessionId
+    ? loadConversation(connection, deps, acpSessionId, cwd)
+    : { state: await createConversation(connection, deps, cwd) };
+}
+
+async function loadConversation(
+  connection: AcpConnection,
+  { session, correlation, provider }: ConversationDeps,
+  acpSessionId: string,
+  cwd: string,
+): Promise<Conversation> {
+  const load = () => {
+    // Without the flag the harness refuses a conversation whose turn still runs.
+    const _meta = { [REATTACH_MID_TURN_META_KEY]: true };
+    const answer = connection.loadSession({ sessionId: acpSessionId, cwd, mcpServers: [], _meta });
+    return handshake(correlation, 'session/load', answer, acpSessionId);
+  };
+  const replayAttempt = provider.nextSubagentReplayAttempt(acpSessionId);
+  try {
+    const response = await provider.runSubagentReplay(acpSessionId, load, replayAttempt, connection.signal);
+    return { state: buildSessionState(acpSessionId, response, cwd, session.id), replayAttempt };
+  } catch (error) {
+    if (!(error instanceof RequestError)) throw error;
+    log.error({ ...correlation, acpSessionId }, 'session/load rejected by the harness', error);
+    throw new RemoteSessionLostError(
+      `The conversation for the session on remote workspace '${correlation.workspaceId}' could not be restored. ` +
+        'Start a new session for a fresh conversation.',
+      error,
+    );
+  }
+}
+
+async function createConversation(
+  connection: AcpConnection,
+  { session, correlation, sessionStore }: ConversationDeps,
+  cwd: string,
+): Promise<SessionState> {
+  const response = await handshake(correlation, 'session/new', connection.newSession({ cwd, mcpServers: [] }));
+  const { sessionId: acpSessionId } = response;
+  // At once: a dial that fails later must find this conversation, not begin another.
+  await recordConversation(sessionStore, session, acpSessionId, correlation);
+  const state = buildSessionState(acpSessionId, response, cwd, session.id);
+  const option = { configId: PERMISSION_MODE_OPTION_ID, value: session.permissionMode };
+  try {
+    const answer = connection.setSessionConfigOption({ sessionId: acpSessionId, ...option });
+    const changed = await handshake(correlation, 'session/set_config_option', answer, acpSessionId);
+    // The next prompt sets a mode that the harness did not take.
+    const value = readCurrentValue(changed.configOptions, option.configId) ?? option.value;
+    applyConfigOptionResponse(state, changed, { ...option, value });
+  } catch (error) {
+    // Nor one that it refused, and the prompt waits for that.
+    log.error({ ...correlation, acpSessionId }, 'explicit permissions-mode set failed after session/new', error);
+  }
+  return state;
+}
+
+async function recordConversation(
+  sessionStore: ConversationStore,
+  { id, projectId }: Session,
+  acpSessionId: string,
+  correlation: RemoteCorrelation,
+): Promise<void> {
+  try {
+    const updated = await sessionStore.updateSession(projectId, id, { acpSessionId });
+    if (!updated) throw new Error('the session record disappeared or its project mismatched');
+  } catch (error) {
+    const failed = `Could not record the ACP conversation id for the session on remote workspace '${correlation.workspaceId}'`;
+    log.error({ ...correlation, acpSessionId }, failed, error);
+    throw new RemoteSessionError(retryCopy(failed), error);
+  }
+  log.info({ ...correlation, acpSessionId }, 'attached over the remote workspace door; ACP conversation id recorded');
+}

@@ -1,0 +1,177 @@
+// One connection to a session in a remote workspace: looks whether the session is still there, dials it, and opens its
+// conversation. A failure leaves nothing open, and its class says whether another try can help.
+import { PROTOCOL_VERSION, type InitializeRequest } from '@agentclientprotocol/sdk';
+import { createLogger } from '@/main/core/logging';
+import {
+  isRemoteSessionStateError,
+  RemoteSessionError,
+  RemoteSessionLostError,
+  retryCopy,
+} from '@/main/core/remoteSessionErrors';
+import { adaptClientConnection } from '@/main/sessionProvider/client/acpPeer';
+import { inboundMessages, outboundMessages, type DescribeEnd } from '@/main/sessionProvider/client/acpStreams';
+import { CLIENT_INFO } from '@/main/sessionProvider/client/clientRequests';
+import type { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
+import { createAcpClassifier } from '@/main/sessionProvider/process/acpTrace';
+import type { AcpConnection, SessionState } from '@/main/sessionProvider/types';
+import { MODEL_THINKING_VERSION, VENDOR_KEY } from '@/shared/acp/vendor';
+import type { Session } from '@/shared/types/session';
+import { logLifecycle, remoteCorrelation } from '../correlation';
+import { classifyFatalClose, closeForLog, type SupervisedConnection } from '../worker/reconnectSupervisor';
+import { createStallDetector } from '../worker/stallDetector';
+import type { RemoteWorkspaceWorkerService } from '../worker/workerService';
+import type { WebSocketFactory } from '../worker/workerSocket';
+import { type CloseRecord, dialWorkerStream, STALL_WIRE_REASON, type WorkerStream } from '../worker/workerStream';
+import { handshake, openConversation, type Conversation, type ConversationStore } from './remoteConversation';
+
+const log = createLogger('remoteWorkspaces.attach');
+
+const STALLED =
+  'the worker connection went silent — no inbound frame for 120s with a request outstanding; the session reconnects';
+
+/** No files, terminals or forms: the agent works on another computer. */
+const INITIALIZE_PARAMS: InitializeRequest = {
+  protocolVersion: PROTOCOL_VERSION,
+  clientInfo: CLIENT_INFO,
+  clientCapabilities: { subagents: {}, _meta: { [VENDOR_KEY]: { modelThinking: MODEL_THINKING_VERSION } } },
+};
+
+export interface SessionConnectionDeps {
+  worker: Pick<RemoteWorkspaceWorkerService, 'readSession'>;
+  sessionStore: ConversationStore;
+  webSocketFactory?: WebSocketFactory;
+}
+
+export interface SessionDialArgs {
+  session: Session;
+  workspaceId: string;
+  /** What the session is called in the workspace. */
+  name: string;
+  workspaceUri: string;
+  /** Fresh for each dial. */
+  token: string;
+  /** Gets the connection when it is ready, and loses it with the link. */
+  provider: RemoteAcpProvider;
+  /** Number of the dial, for the log. */
+  attempt: number;
+}
+
+export interface SessionConnection {
+  state: SessionState;
+  supervisorConnection: SupervisedConnection;
+}
+
+export async function dialSessionConnection(
+  { worker, sessionStore, webSocketFactory }: SessionConnectionDeps,
+  args: SessionDialArgs,
+): Promise<SessionConnection> {
+  const { session, workspaceId, name, workspaceUri, token, provider, attempt } = args;
+  const correlation = remoteCorrelation(session.id, workspaceId);
+  logLifecycle(log, correlation, 'dial-attempt', { attempt });
+  await checkSession(worker, args);
+
+  let closeRecord: CloseRecord | undefined;
+  let reportClosed!: (record: CloseRecord) => void;
+  const closed = new Promise<CloseRecord>((resolve) => {
+    reportClosed = resolve;
+  });
+  const onClosed = (record: CloseRecord) => {
+    closeRecord = record;
+    reportClosed(record);
+  };
+  let link: ProtocolLink | undefined;
+  let conversation: Conversation | undefined;
+  try {
+    const stream = await dialWorkerStream({ workspaceUri, sessionName: name, token, onClosed, webSocketFactory });
+    link = layProtocol(stream, provider, () => logLifecycle(log, correlation, 'stall', { attempt }));
+    const { connection, close } = link;
+    const initialized = connection.initialize(INITIALIZE_PARAMS);
+    const { agentCapabilities } = await handshake(correlation, 'initialize', initialized);
+    conversation = await openConversation(connection, { session, correlation, provider, sessionStore });
+    // It may have closed behind the last answer.
+    connection.signal.throwIfAborted();
+    provider.setConnection(connection, agentCapabilities);
+    connection.signal.addEventListener('abort', () => provider.clearConnectionIfCurrent(connection), { once: true });
+    logLifecycle(log, correlation, 'dial-ok', { attempt });
+    return { state: conversation.state, supervisorConnection: { closed, close } };
+  } catch (error) {
+    link?.close();
+    provider.setConnection(null);
+    if (conversation?.replayAttempt !== undefined) {
+      provider.discardPendingSubagentReplay(conversation.state.acpSessionId, conversation.replayAttempt);
+    }
+    if (closeRecord) logLifecycle(log, correlation, 'close', closeForLog(closeRecord));
+    const failure = (closeRecord && classifyFatalClose(closeRecord)) ?? attachFailure(error, workspaceId);
+    logLifecycle(log, correlation, 'dial-failed', { attempt, error: failure.name });
+    throw failure;
+  }
+}
+
+/** Asked over HTTP: a refused WebSocket does not say why. */
+async function checkSession(worker: SessionConnectionDeps['worker'], args: SessionDialArgs): Promise<void> {
+  const { session, workspaceId, name, workspaceUri, token } = args;
+  const note = (properties?: Record<string, unknown>) =>
+    logLifecycle(log, remoteCorrelation(session.id, workspaceId), 'preflight', properties);
+  note();
+  const found = await worker.readSession({ workspaceUri, workspaceId, name, token }).catch((error: unknown) => {
+    note({ ok: false, error: errorName(error) });
+    throw error;
+  });
+  note({ found: found !== null, ...found });
+  if (found?.alive) return;
+  const fate = found ? 'is no longer running' : 'is gone — it was deleted or never existed';
+  throw new RemoteSessionLostError(
+    `The session on remote workspace '${workspaceId}' ${fate}. Start a new session for a new remote environment.`,
+  );
+}
+
+const errorName = (error: unknown): string => (error instanceof Error ? error.name : 'Error');
+
+interface ProtocolLink {
+  connection: AcpConnection;
+  close(): void;
+}
+
+let connectionCount = 0;
+
+/** The link's own error says more than that it has ended. */
+const describeEnd: DescribeEnd = (cause) =>
+  cause instanceof Error ? cause : new Error('The connection to the remote workspace was lost.');
+
+function layProtocol(
+  { stream, close, kill }: WorkerStream,
+  provider: RemoteAcpProvider,
+  onStall: () => void,
+): ProtocolLink {
+  const stallDetector = createStallDetector(() => {
+    onStall();
+    kill({ error: new Error(STALLED), wireReason: STALL_WIRE_REASON });
+  });
+  connectionCount += 1;
+  const trace = createAcpClassifier(`remote-conn-${connectionCount}`);
+  const observer: typeof trace = {
+    record(direction, message) {
+      trace.record(direction, message);
+      if (direction === 'in') stallDetector.inbound(message);
+      else stallDetector.outbound(message);
+    },
+  };
+  const readable = inboundMessages(stream.readable, observer, { describeEnd });
+  const writable = outboundMessages(stream.writable, observer, describeEnd);
+  const connection = adaptClientConnection(provider.client.connect({ readable, writable }));
+  connection.signal.addEventListener('abort', () => stallDetector.dispose(), { once: true });
+  return {
+    connection,
+    close() {
+      stallDetector.dispose();
+      close();
+    },
+  };
+}
+
+function attachFailure(error: unknown, workspaceId: string): Error {
+  if (isRemoteSessionStateError(error)) return error;
+  const message = retryCopy(`Could not attach to the session on remote workspace '${workspaceId}'`);
+  log.error({ workspaceId }, message, error);
+  return new RemoteSessionError(message, error);
+}
