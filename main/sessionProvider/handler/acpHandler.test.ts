@@ -7,12 +7,13 @@ import path from 'node:path';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import { cloneDefaultConfig } from '@/shared/types/config';
+import type { Session } from '@/shared/types/session';
 import { harnessExecutable } from '@/test/doubles/harness/executable';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
 import { isRunning } from '@/test/support/processes';
 import { sessionCallbackSpies } from '@/test/support/sessionCallbackSpies';
-import type { LocalSessionProvider, SessionCallbacks, SessionState } from '../types';
+import type { LocalSessionProvider, RemoteSessionProvider, SessionCallbacks, SessionState } from '../types';
 import { AcpHandler } from './acpHandler';
 import type { AcpHandlerOptions, ApprovalPrompt, PendingApprovals, SessionStartDeps } from './handlerTypes';
 import { SessionRegistry } from './sessionRegistry';
@@ -75,6 +76,9 @@ const harnessPids = () =>
   record()
     .filter(({ event }) => event === 'start')
     .map(({ pid }) => Number(pid));
+
+/** What a stop of the harness asks of its provider. */
+const stoppable = { cancel: async () => {}, disconnectSubagents: () => {}, dispose: async () => true };
 
 function startHandler(rest: Partial<AcpHandlerOptions> = {}): void {
   const createSessionStart = (deps: SessionStartDeps): ReturnType<AcpHandlerOptions['createSessionStart']> => ({
@@ -373,6 +377,46 @@ it('compacts, renames and sets the thinking level, where the harness offers it',
   expect(await handler.readModelThinking(plain.acpSessionId)).toBe(false);
 });
 
+it('closes a remote session in its workspace only, also while it is still being attached', async () => {
+  const remoteSessionAttach = { stopSession: vi.fn(), stopAll: vi.fn() };
+  const local = { closeSession: vi.fn(), ...stoppable } as unknown as LocalSessionProvider;
+  const provider = { detachSession: vi.fn(), attachSessionStream: vi.fn() } as unknown as RemoteSessionProvider;
+  const state = { id: 'attached', acpSessionId: 'there', configOptions: [] as unknown[] } as SessionState;
+  const environments: Record<string, Session['environment']> = {
+    attaching: { kind: 'remote', workspaceId: 'w' },
+    here: { kind: 'local' },
+  };
+  startHandler({
+    remoteSessionAttach,
+    createProvider: () => local,
+    sessionStore: {
+      async get(id) {
+        if (!environments[id]) throw new Error('unreadable');
+        return { environment: environments[id] } as Session;
+      },
+    },
+    createSessionStart: ({ getOrCreateProvider }) => ({
+      resolve: async () => ({ kind: 'remote-live', state, provider }),
+      async start() {
+        getOrCreateProvider();
+        return { kind: 'remote-attached', state, provider };
+      },
+    }),
+  });
+  await handler.ensureSession({ cwd: '', sessionId: 'attached', applyMemoryDefault: false });
+  expect(handler.getSessionState('attached')).toBe(state);
+
+  await handler.closeSession('attached', 'there');
+  await handler.closeSession('attaching', 'its conversation');
+  expect(local.closeSession).not.toHaveBeenCalled();
+  await handler.closeSession('here', 'a');
+  await handler.closeSession('unreadable', 'b');
+  expect(remoteSessionAttach.stopSession.mock.calls).toEqual([['attached'], ['attaching'], ['unreadable']]);
+  expect(provider.detachSession).toHaveBeenCalledExactlyOnceWith('there');
+  expect(vi.mocked(local.closeSession).mock.calls).toEqual([['a'], ['b']]);
+  expect(handler.getSessionState('attached')).toBeNull();
+});
+
 describe('discovery sessions', () => {
   it('has one for each folder, shared by all who ask', async () => {
     startHandler();
@@ -396,13 +440,8 @@ describe('discovery sessions', () => {
   it('drops what a stopped harness, or one asked for a folder that is gone, still answers', async () => {
     let answer: (value: { sessionId: string }) => void = () => {};
     const closeSession = vi.fn(async () => {});
-    const provider = {
-      newSession: () => new Promise((resolve) => (answer = resolve)),
-      closeSession,
-      cancel: async () => {},
-      disconnectSubagents: () => {},
-      dispose: async () => true,
-    } as unknown as LocalSessionProvider;
+    const newSession = () => new Promise((resolve) => (answer = resolve));
+    const provider = { newSession, closeSession, ...stoppable } as unknown as LocalSessionProvider;
     startHandler({ createProvider: () => provider });
 
     const stopped = handler.ensureDiscoverySession(home);

@@ -76,6 +76,11 @@ export class SessionBindings {
     this.remoteProviders.set(state.acpSessionId, provider);
   }
 
+  /** A closed session gets another provider when it is attached again. */
+  forgetRemoteProvider(acpSessionId: string): void {
+    this.remoteProviders.delete(acpSessionId);
+  }
+
   // ---- Where a request of the harness belongs: a subagent's session to its parent's
 
   findSubagentContext(acpSessionId: string): SubagentContext | undefined {

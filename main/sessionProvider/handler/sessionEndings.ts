@@ -75,6 +75,7 @@ export class SessionEndings {
       registry.deleteInFlight(sessionId);
       if (acpSessionId !== undefined) {
         this.forget(acpSessionId);
+        bindings.forgetRemoteProvider(acpSessionId);
         registry.deleteInFlight(acpSessionId);
         this.notifySessionClosed(sessionId, acpSessionId);
       }

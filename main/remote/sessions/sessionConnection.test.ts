@@ -1,0 +1,171 @@
+// The client of a remote session over real links, to scripted agents that outlive them.
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import {
+  RemoteSessionError,
+  RemoteSessionLostError,
+  RemoteSessionTakenOverError,
+} from '@/main/core/remoteSessionErrors';
+import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
+import type { AcpRequestHandler } from '@/main/sessionProvider/types';
+import type { Session } from '@/shared/types/session';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { addressOf, handOutWorkspaceToken } from '@/test/doubles/workspace/shared';
+import { startWorkspaces, type WorkspaceDouble } from '@/test/doubles/workspace/start';
+import { sessionCallbackSpies } from '@/test/support/sessionCallbackSpies';
+import { useTempDir } from '@/test/support/tempDir';
+import { remoteSessionName } from '../correlation';
+import { RemoteWorkspaceWorkerApi } from '../worker/workerApi';
+import { RemoteWorkspaceWorkerClient } from '../worker/workerClient';
+import { RemoteWorkspaceWorkerService } from '../worker/workerService';
+import { dialSessionConnection } from './sessionConnection';
+
+const dir = useTempDir();
+const worker = new RemoteWorkspaceWorkerService(new RemoteWorkspaceWorkerClient(new RemoteWorkspaceWorkerApi()));
+const closers: (() => void)[] = [];
+let workspaces: WorkspaceDouble;
+let record: Session;
+
+beforeEach(async () => {
+  vi.stubEnv('VEXEL_WORKSPACES', `${dir()}/workspaces`);
+  workspaces = await startWorkspaces(dir());
+  record = { id: 's', projectId: 'p', permissionMode: 'plan', cwd: workspaces.homeOf('harbour') } as Session;
+});
+afterEach(async () => {
+  for (const close of closers.splice(0)) close();
+  await workspaces.stop();
+  vi.unstubAllEnvs();
+});
+
+const address = () => ({
+  workspaceId: 'harbour',
+  name: remoteSessionName('s'),
+  workspaceUri: addressOf('harbour'),
+  token: handOutWorkspaceToken('harbour'),
+});
+
+async function dial(provider: RemoteAcpProvider) {
+  const sessionStore = {
+    get: async () => record,
+    updateSession: async (_projectId: string, _id: string, patch: Partial<Session>) =>
+      (record = { ...record, ...patch }),
+  };
+  const args = { ...address(), session: record, provider, attempt: 1 };
+  const { state, supervisorConnection } = await dialSessionConnection({ worker, sessionStore }, args);
+  closers.push(supervisorConnection.close);
+  return { state, ...supervisorConnection };
+}
+
+function client(): RemoteAcpProvider {
+  const callbacks = sessionCallbackSpies();
+  return new RemoteAcpProvider({ callbacks: () => callbacks });
+}
+
+/** A turn that plays these steps. `said` is what its own callbacks have got. */
+function prompt(provider: RemoteAcpProvider, acpSessionId: string, steps: unknown) {
+  const turn = { said: '', error: '', ended: Promise.resolve() };
+  const text = typeof steps === 'string' ? steps : `/script ${JSON.stringify(steps)}`;
+  turn.ended = provider.sendMessage(acpSessionId, [{ type: 'text', text }], {
+    onToken: (token) => void (turn.said += token),
+    onError: (error) => void (turn.error = error),
+  });
+  return turn;
+}
+
+const received = (method: string) => workspaces.received().filter((message) => message.method === method);
+
+it('a turn goes on through a cut link: nothing is said twice, and its agent can still ask', async () => {
+  await worker.createSession(address());
+  const provider = client();
+  const { state, closed } = await dial(provider);
+  const { acpSessionId } = state;
+  expect([record.acpSessionId, state.permissionMode]).toEqual([acpSessionId, 'plan']);
+
+  const asked = vi.fn(async () => ({ outcome: 'cancelled' as const }));
+  const handler = { onPermissionRequest: asked, cancelPermissionRequests: () => ({ toolCallIds: [] }) };
+  const gate = gateIn(dir());
+  provider.setRequestHandler(acpSessionId, handler as unknown as AcpRequestHandler);
+  provider.attachSessionStream(acpSessionId, { onToken: () => expect.unreachable() });
+  const steps = [{ say: 'Before. ' }, { gate: gate.file }, { run: 'true' }, { say: 'After.' }];
+  const turn = prompt(provider, acpSessionId, steps);
+  await expect.poll(() => turn.said).toBe('Before. ');
+  workspaces.setScript({ now: 'cut' });
+  await turn.ended;
+  provider.setRequestHandler(acpSessionId, null);
+  expect(turn.error).toBe('The connection to the remote workspace was lost.');
+  expect((await closed).code).toBe(1006);
+  expect(provider.isRunning).toBe(false);
+  await expect(provider.sendMessage(acpSessionId, [], {})).rejects.toThrow('is not connected — retry');
+
+  await dial(provider);
+  expect(received('session/new')).toHaveLength(1);
+  gate.open();
+  await expect.poll(() => turn.said).toBe('Before. After.');
+  expect(asked).toHaveBeenCalledOnce();
+});
+
+it('serves no file and runs no command of this computer', async () => {
+  await worker.createSession(address());
+  const provider = client();
+  const { state } = await dial(provider);
+  const onReadFile = vi.fn();
+  const onTerminalCreate = vi.fn();
+  const handler = { onReadFile, onTerminalCreate, cancelPermissionRequests: () => ({ toolCallIds: [] }) };
+  provider.setRequestHandler(state.acpSessionId, handler as unknown as AcpRequestHandler);
+  const turn = prompt(provider, state.acpSessionId, [
+    { request: 'fs/read_text_file', params: { path: '/etc/hostname' } },
+    { request: 'terminal/create', params: { command: 'id' } },
+  ]);
+  await turn.ended;
+  expect(turn.said.match(/method not found/gi)).toHaveLength(2);
+  expect([onReadFile, onTerminalCreate].flatMap(({ mock }) => mock.calls)).toEqual([]);
+});
+
+it('a message that is too long for the link fails, and the next one goes through', async () => {
+  await worker.createSession(address());
+  const provider = client();
+  const { state } = await dial(provider);
+  const long = prompt(provider, state.acpSessionId, 'x'.repeat(2 ** 21));
+  await long.ended;
+  expect(long.error).toBe("client message exceeds the worker's 1 MiB line cap");
+  await dial(provider);
+  const short = prompt(provider, state.acpSessionId, [{ say: 'Hello.' }]);
+  await short.ended;
+  expect([short.said, short.error]).toEqual(['Hello.', '']);
+});
+
+it('tells why a session cannot be connected', async () => {
+  const provider = client();
+  await expect(dial(provider)).rejects.toThrow(/is gone — it was deleted or never existed/);
+  await worker.createSession(address());
+
+  workspaces.setAgentScript({ methods: { 'session/new': { error: { code: -32000, message: 'no room' } } } });
+  await expect(dial(provider)).rejects.toThrow(
+    new RemoteSessionError(
+      "Could not attach to the session on remote workspace 'harbour' Retry — if it keeps failing, check the workspace and reconnect it.",
+    ),
+  );
+  record.acpSessionId = 'forgotten';
+  await expect(dial(provider)).rejects.toThrow(RemoteSessionLostError);
+
+  workspaces.setAgentScript({ methods: { initialize: { never: true } } });
+  const overtaken = dial(provider);
+  await expect.poll(() => received('initialize')).toHaveLength(3);
+  workspaces.setScript({ now: 4002 });
+  await expect(overtaken).rejects.toThrow(RemoteSessionTakenOverError);
+  expect(provider.isRunning).toBe(false);
+});
+
+it('the late end of an older link leaves the newer one alone', async () => {
+  await worker.createSession(address());
+  const provider = client();
+  const first = await dial(provider);
+  // The worker lets one client in at a time.
+  await dial(provider);
+  expect((await first.closed).error).toBeInstanceOf(RemoteSessionTakenOverError);
+  const turn = prompt(provider, first.state.acpSessionId, [{ say: 'Still here.' }]);
+  await turn.ended;
+  expect(turn.said).toBe('Still here.');
+  const last = prompt(provider, first.state.acpSessionId, [{ exit: 1 }]);
+  await last.ended;
+  await expect(dial(provider)).rejects.toThrow(/is no longer running/);
+});
