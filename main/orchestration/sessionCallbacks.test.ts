@@ -4,6 +4,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
 import type { SessionCallbacks, SessionState } from '@/main/sessionProvider/types';
+import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
 import {
   EXT_AGENT_ACTIVITY_NOTIFICATION,
   EXT_BACKGROUND_RUN_START_NOTIFICATION,
@@ -92,6 +93,14 @@ it('takes the catalog of the application from the home folder only', () => {
     { type: 'globalCapabilities' },
     { type: 'sessionCapabilities', sessionId: 's', modelThinkingSupported: true },
   ]);
+});
+
+it('the state of a remote session follows the options that its harness changes', () => {
+  const remote = state('s', 'acp');
+  registry.setRemote('acp', remote);
+  const options = [{ id: PERMISSION_MODE_OPTION_ID, type: 'select', currentValue: 'yolo', options: [] }];
+  callbacks.onConfigOptionUpdate('acp', options as never, true);
+  expect(remote.permissionMode).toBe('yolo');
 });
 
 it('lets the harness name a conversation, but no run of a scheduled task', () => {

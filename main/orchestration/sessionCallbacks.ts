@@ -4,6 +4,7 @@
 import { RequestError, type SessionConfigOption } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import type { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
+import { applyConfigOptionUpdate } from '@/main/sessionProvider/handler/sessionState';
 import type { ElicitationParams, JsonRecord, SessionCallbacks } from '@/main/sessionProvider/types';
 import { readModels, readPermissionModes } from '@/shared/acp/configOptions';
 import {
@@ -98,7 +99,12 @@ export class SessionCallbackDispatcher {
             .finally(() => sessionManager.notifySessionMetaChanged());
         }),
       onAvailableCommands: (id, commands) => this.routeCommands(id, commands),
-      onConfigOptionUpdate: (id, options, isThinkingSupported) => this.routeCatalog(id, options, isThinkingSupported),
+      onConfigOptionUpdate: (id, options, isThinkingSupported) => {
+        // The state of a session of this machine follows its harness by itself.
+        const remote = registry.getRemote(id);
+        if (remote) applyConfigOptionUpdate(remote, options);
+        this.routeCatalog(id, options, isThinkingSupported);
+      },
       onUsageUpdate: (id, usage) =>
         this.forSession(id, 'usage_update', (sessionId) => {
           sessionManager
