@@ -1,6 +1,5 @@
 // Puts the terminals together: the programs on this machine, those in remote workspaces, and what tells them apart.
 import type { Emit } from '@/bridge/events';
-import { RemoteWorkspacesNotConfiguredError } from '@/main/core/errors';
 import type { UiStateStore } from '@/main/core/uiStateStore';
 import { resolveLocalTerminalCwd } from '@/main/ipc/sessionWorkspace';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
@@ -19,23 +18,20 @@ interface InteractiveTerminalDeps {
   sessionManager: SessionManager;
   projectStore: ProjectStore;
   uiStateStore: UiStateStore;
+  remoteShell: RemoteWorkspaceShell;
   getDefaultCwd(): string;
 }
-
-/** Nothing reaches a remote workspace yet. */
-const noRemoteShell: RemoteWorkspaceShell = {
-  openPty: async () => {
-    throw new RemoteWorkspacesNotConfiguredError('Terminals in remote workspaces are not available.');
-  },
-};
 
 export function createInteractiveTerminals(deps: InteractiveTerminalDeps) {
   const { emit, sessionManager, uiStateStore } = deps;
   const ptyManager = new PtyManager(resolveHarnessPathDir());
-  const terminalOutput = new TerminalOutput(emit, ptyManager);
+  const terminalOutput = new TerminalOutput(emit, {
+    pause: (ptyKey) => terminalSessions.pause(ptyKey),
+    resume: (ptyKey) => terminalSessions.resume(ptyKey),
+  });
   const backend = new TargetedPtyBackend(
     new LocalPtyBackend(ptyManager),
-    new RemotePtyBackend(noRemoteShell),
+    new RemotePtyBackend(deps.remoteShell),
     (sessionId, ptyKey) =>
       resolveTerminalTarget(
         {

@@ -15,6 +15,8 @@ export class LocalPtyBackend implements PtyBackend<LocalTerminal> {
     return {
       write: (text) => manager.write(ptyKey, text),
       resize: (cols, rows) => manager.resize(ptyKey, cols, rows),
+      pause: () => manager.pause(ptyKey),
+      resume: () => manager.resume(ptyKey),
       close: () => manager.kill(ptyKey, attemptId),
     };
   }

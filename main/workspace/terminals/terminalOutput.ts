@@ -1,7 +1,7 @@
 // The way by which all that terminals print reaches the page. Without it a fast program would fill the memory, and a
 // Ctrl+C would wait behind all that it had printed: so it is held back until its view has drawn most of that.
 import type { Emit, MainEventOf } from '@/bridge/events';
-import type { PtyManager } from './ptyManager';
+import type { TerminalSessionManager } from './terminalSessionManager';
 
 /** So many characters may be on their way to a view. */
 const MAX_OUTSTANDING = 128 * 1024;
@@ -15,7 +15,7 @@ export class TerminalOutput {
 
   constructor(
     private readonly emit: Emit,
-    private readonly ptyManager: Pick<PtyManager, 'pause' | 'resume'>,
+    private readonly terminals: Pick<TerminalSessionManager, 'pause' | 'resume'>,
   ) {}
 
   send(event: MainEventOf<'terminalData'> | MainEventOf<'ptyData'>): void {
@@ -25,7 +25,7 @@ export class TerminalOutput {
     if (before === undefined) return;
     this.emit(event);
     this.outstanding.set(ptyKey, before + data.length);
-    if (before + data.length >= MAX_OUTSTANDING) this.ptyManager.pause(ptyKey);
+    if (before + data.length >= MAX_OUTSTANDING) this.terminals.pause(ptyKey);
   }
 
   /** A view's report: 0 when it begins, then how much it has drawn since the last one, null when it ends. */
@@ -35,7 +35,7 @@ export class TerminalOutput {
     else if (count === 0) this.outstanding.set(ptyKey, 0);
     // It also draws what was on its way when it began.
     else if (before !== undefined) this.outstanding.set(ptyKey, Math.max(0, before - count));
-    if ((this.outstanding.get(ptyKey) ?? 0) < MAX_OUTSTANDING) this.ptyManager.resume(ptyKey);
+    if ((this.outstanding.get(ptyKey) ?? 0) < MAX_OUTSTANDING) this.terminals.resume(ptyKey);
   }
 
   /** The page is gone, and all views with it. */

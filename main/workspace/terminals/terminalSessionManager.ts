@@ -21,6 +21,9 @@ export type SessionTerminal = { kind: 'session'; sessionId: string };
 export interface PtyConnection {
   write(data: string): void;
   resize(cols: number, rows: number): void;
+  /** The program waits as soon as what lies between can hold no more of its output. */
+  pause(): void;
+  resume(): void;
   /** Ends the program; nothing more is heard of it. Settles when it has ended, where that can be known. */
   close(): void | Promise<void>;
 }
@@ -97,6 +100,15 @@ export class TerminalSessionManager {
     const attempt = this.attempts.get(ptyKey);
     if (attempt?.connection) attempt.connection.resize(cols, rows);
     else if (attempt) attempt.size = { cols, rows };
+  }
+
+  /** Before the backend is ready there is nothing to hold back. */
+  pause(ptyKey: string): void {
+    this.attempts.get(ptyKey)?.connection?.pause();
+  }
+
+  resume(ptyKey: string): void {
+    this.attempts.get(ptyKey)?.connection?.resume();
   }
 
   /** Settles when the program has ended; one that has ended already is forgotten with its output. */

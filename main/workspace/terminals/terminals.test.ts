@@ -33,10 +33,11 @@ beforeEach(() => {
   const emit = (event: MainEvent) => void events.push(event);
   ptys = new PtyManager();
   toPage.mockClear();
-  output = new TerminalOutput(toPage, ptys);
   const connection = {
     write: (text: string) => void remoteShell.push(text),
     resize: (cols: number, rows: number) => void remoteShell.push(`${cols}x${rows}`),
+    pause: () => void remoteShell.push('paused'),
+    resume: () => void remoteShell.push('resumed'),
     close: () => void remoteShell.push('closed'),
   };
   const openPty = (_workspaceId: string, _size: object, options: RemotePtyOptions) =>
@@ -57,6 +58,7 @@ beforeEach(() => {
     onExit: (event) => emit({ type: 'ptyExit', ...event }),
   };
   terminals = new TerminalSessionManager(backend, options);
+  output = new TerminalOutput(toPage, terminals);
   terminals.onAttemptClosed((attempt) => closed.push(attempt));
 });
 afterEach(async () => {
@@ -206,6 +208,18 @@ it('ends all terminals of a session, also those that ignore it, and no others', 
 describe('a terminal in a remote workspace', () => {
   const openRemote = () => terminals.open(shellKey, { kind: 'session', sessionId: 'mine', ...size });
   const asked = () => expect.poll(() => remote).toBeDefined();
+
+  it('is held back until its view has drawn what is on its way', async () => {
+    const opened = openRemote();
+    await asked();
+    remote?.answer();
+    await opened;
+    output.drawn(shellKey, 0);
+    remote?.options.onData('x'.repeat(200_000));
+    expect(remoteShell.at(-1)).toBe('paused');
+    output.drawn(shellKey, 200_000);
+    expect(remoteShell.at(-1)).toBe('resumed');
+  });
 
   it('shows what its shell prints, passes on what is typed, and ends with it', async () => {
     const opened = openRemote();
