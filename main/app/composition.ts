@@ -21,6 +21,8 @@ import { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import { wirePtyStatusTracking } from '@/main/orchestration/terminalStatus/terminalStatus';
 import { createNorvexApiServices } from '@/main/remote/api/norvexApiServices';
 import { makeRemoteWorkspacesSource } from '@/main/remote/workspaces/remoteWorkspacesService';
+import { WorkspaceShellService } from '@/main/remote/shell/workspaceShell';
+import { RemoteWorkspacesClient } from '@/main/remote/workspaces/remoteWorkspacesClient';
 import { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
@@ -136,7 +138,18 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     emit(event);
     if (event.type === 'agentDone') sessionSwitch.turnEnded(event.sessionId);
   });
-  const terminals = createInteractiveTerminals({ emit, sessionManager, projectStore, uiStateStore, getDefaultCwd });
+  const remoteShell = new WorkspaceShellService({
+    account: norvex.account,
+    workspaces: new RemoteWorkspacesClient(norvex.norvexApiClient),
+  });
+  const terminals = createInteractiveTerminals({
+    emit,
+    sessionManager,
+    projectStore,
+    uiStateStore,
+    remoteShell,
+    getDefaultCwd,
+  });
   wirePtyStatusTracking({ ...core, ...terminals, emit, sessionStore });
   const harnessMcpConfigService = initHarnessMcp(host);
   const organization = wireOrgConnectors({

@@ -2,6 +2,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { RemoteSessionUnreachableError } from '@/main/core/remoteSessionErrors';
 import { cliPtyKey, terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
@@ -69,6 +70,12 @@ it('a session reaches its own terminals only, and opens none under the name of i
   expect(fs.existsSync(written)).toBe(false);
   await main.ask('terminalClose', id, key);
   expect(await main.ask('ptyList')).toEqual([]);
+});
+
+it('a remote workspace that does not answer has a code of its own', async () => {
+  vi.spyOn(main.root.terminalSessions, 'open').mockRejectedValue(new RemoteSessionUnreachableError('No answer.'));
+  const failure = { code: 'REMOTE_WORKSPACE_UNREACHABLE', message: 'No answer.' };
+  await expect(main.ask('terminalOpen', id, key, 80, 24)).rejects.toMatchObject(failure);
 });
 
 it("the end of the agent's terminal is told again to a view that comes later", async () => {

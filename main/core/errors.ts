@@ -45,7 +45,6 @@ export class RemoteWorkspacesNotConfiguredError extends MainError {
   readonly code = 'REMOTE_WORKSPACES_NOT_CONFIGURED';
 }
 
-/** @upcoming */
 export class RemoteWorkspaceUnreachableError extends MainError {
   readonly code = 'REMOTE_WORKSPACE_UNREACHABLE';
 }

@@ -1,7 +1,9 @@
 // The user's terminals. A session reaches only its own.
 import { z } from 'zod';
 import { channelOf, type OperationName } from '@/bridge/operations';
+import { RemoteWorkspaceUnreachableError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { RemoteSessionUnreachableError } from '@/main/core/remoteSessionErrors';
 import { cliPtyKeySession, interactivePtyKeyOwnedBy, isCliPtyKey, ptyKeyOwnedBy } from '@/shared/utils/ptyKeys';
 import {
   InvalidIpcPayloadError,
@@ -50,14 +52,19 @@ export function registerTerminalHandlers(services: TerminalServices): OperationN
       return ptyManager.getBuffer(ptyKey);
     }),
     registerPlainHandler(channels, 'ptyList', () => ptyManager.list()),
-    registerHandler(channels, 'terminalOpen', (payload) => {
+    registerHandler(channels, 'terminalOpen', async (payload) => {
       const { sessionId, ptyKey, cols, rows } = validate('terminalOpen', sizedTerminalSchema, payload);
       if (!ptyKeyOwnedBy(ptyKey, sessionId)) {
         throw new InvalidIpcPayloadError(channelOf('terminalOpen'), [
           'ptyKey: must belong to sessionId and name a generic shell',
         ]);
       }
-      return terminalSessions.open(ptyKey, { kind: 'session', sessionId, cols, rows });
+      try {
+        await terminalSessions.open(ptyKey, { kind: 'session', sessionId, cols, rows });
+      } catch (error) {
+        if (!(error instanceof RemoteSessionUnreachableError)) throw error;
+        throw new RemoteWorkspaceUnreachableError(error.message, error);
+      }
     }),
     registerListener(channels, 'terminalWrite', writeSchema, (terminal) => {
       const { ptyKey, input } = terminal;
