@@ -112,11 +112,11 @@ function repoName(originUrl: string): string {
   return name;
 }
 
-/** The command's own words, without a URL that may hold a password. */
+/** The command's own words. A password or a token can stand in any URL, not only in the one that was asked for. */
 const failureDetail = (result: CommandResult, { originUrl }: RepoProvisioningRequest): string =>
   execResultDetail(result)
     .replaceAll(originUrl, 'origin')
-    .replace(/:\/\/[^\s/:@]*:[^\s/]*@/g, '://');
+    .replace(/:\/\/[^\s/]*@/g, '://');
 
 const commandFailure = (result: CommandResult, request: RepoProvisioningRequest, step: string): RemoteSessionError =>
   new RemoteSessionError(

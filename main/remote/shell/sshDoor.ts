@@ -22,8 +22,12 @@ export async function openSshDoor(
   const { WebSocket, createWebSocketStream } = await import('ws');
   signal.throwIfAborted();
   const socket = new WebSocket(url, { headers: { Authorization: `Bearer ${token}` } });
-  // One that is given up while it connects still raises an error.
+  // The server speaks first, and nobody would hear it if the stream came after the opening. Half open, it would not
+  // tell that the connection was cut.
+  const stream = createWebSocketStream(socket, { allowHalfOpen: false });
+  // Also one that is given up while it connects raises an error.
   socket.on('error', () => {});
+  stream.on('error', () => {});
   signal.addEventListener('abort', () => socket.terminate(), { once: true });
   const seconds = Math.round(timeoutMs / 1000);
   try {
@@ -33,9 +37,6 @@ export async function openSshDoor(
     signal.throwIfAborted();
     throw error;
   }
-  // Nobody would hear that the connection was cut if the stream stayed half open.
-  const stream = createWebSocketStream(socket, { allowHalfOpen: false });
-  stream.on('error', () => {});
   return stream;
 }
 

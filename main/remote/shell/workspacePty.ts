@@ -64,6 +64,8 @@ export async function openWorkspacePty(
     return {
       write: (text) => void channel.write(text),
       resize: (newCols, newRows) => channel.setWindow(newRows, newCols, 0, 0),
+      pause: () => void channel.pause(),
+      resume: () => void channel.resume(),
       close: () => life.abort(),
     };
   } catch (error) {

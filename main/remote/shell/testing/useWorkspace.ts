@@ -1,0 +1,37 @@
+// A workspace with real commands, git and terminals for the tests of a file, and the service that reaches it.
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
+import { handOutWorkspaceToken } from '@/test/doubles/workspace/shared';
+import { startWorkspaces, type WorkspaceDouble } from '@/test/doubles/workspace/start';
+import { WorkspaceShellService, type WorkspaceShellParts } from '../workspaceShell';
+
+export const WORKSPACE_ID = 'harbour';
+
+export function useWorkspace() {
+  const dir = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'tavrin-workspace-')));
+  let double: WorkspaceDouble;
+  beforeAll(async () => {
+    double = await startWorkspaces(dir);
+  });
+  // The tokens that are handed out here are read there.
+  beforeEach(() => void vi.stubEnv('VEXEL_WORKSPACES', path.join(dir, 'workspaces')));
+  afterAll(async () => {
+    await double.stop();
+    fs.rmSync(dir, { recursive: true, force: true });
+  });
+
+  const account: WorkspaceShellParts['account'] = { getCurrentOrganization: async () => ({ id: 'org', name: 'Org' }) };
+  const workspaces: WorkspaceShellParts['workspaces'] = {
+    getRemoteWorkspace: async (_organizationId, id) => ({ id, name: id, uri: `${double.url}/${id}` }),
+    exchangeWorkspaceToken: async (id) => ({ token: handOutWorkspaceToken(id) }),
+  };
+  return {
+    /** With some of its parts replaced. */
+    shellWith: (parts: { account?: typeof account } & Partial<typeof workspaces> = {}) =>
+      new WorkspaceShellService({ account: parts.account ?? account, workspaces: { ...workspaces, ...parts } }),
+    double: () => double,
+    home: () => double.homeOf(WORKSPACE_ID),
+  };
+}
