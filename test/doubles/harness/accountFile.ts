@@ -22,10 +22,10 @@ export interface AccountFile {
   trust?: Record<string, boolean>;
 }
 
-const accountFile = () => join(agentDir(), 'scripted-agent.json');
+const accountFile = (home?: string) => join(agentDir(home), 'scripted-agent.json');
 
 export const readAccount = () => readJson(accountFile()) as AccountFile;
-export const changeAccount = (change: AccountFile): void => changeJson(accountFile(), { ...change });
+export const changeAccount = (change: AccountFile, home?: string): void => changeJson(accountFile(home), { ...change });
 
 /** A new token of the single sign-on; nothing while nobody is signed in that way. */
 export function handOutToken(): string | undefined {

@@ -4,7 +4,8 @@ import { randomUUID } from 'node:crypto';
 import { appendFileSync, mkdirSync, readFileSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 
-export const agentDir = () => join(process.env.HOME ?? process.env.USERPROFILE ?? '~', '.config', 'vexel', 'harness');
+export const agentDir = (home = process.env.HOME ?? process.env.USERPROFILE ?? '~') =>
+  join(home, '.config', 'vexel', 'harness');
 
 export const shortId = () => randomUUID().slice(0, 8);
 

@@ -1,7 +1,7 @@
 // The double as a client sees it, over the real wire.
 import { once } from 'node:events';
 import { Client } from 'ssh2';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { createWebSocketStream, WebSocket } from 'ws';
 import { REATTACH_MID_TURN_META_KEY } from '@/shared/acp/vendor';
 import { useTempDir } from '@/test/support/tempDir';
@@ -16,13 +16,9 @@ let workspaces: WorkspaceDouble;
 
 beforeEach(async () => {
   [api, workspaces] = await Promise.all([startApi(dir()), startWorkspaces(dir())]);
-  vi.stubEnv('HOME', dir());
-  changeAccount({ apiKey: 'mine' });
+  changeAccount({ apiKey: 'mine' }, dir());
 });
-afterEach(async () => {
-  vi.unstubAllEnvs();
-  await Promise.all([api.stop(), workspaces.stop()]);
-});
+afterEach(() => Promise.all([api.stop(), workspaces.stop()]));
 
 const ask = async (method: string, path: string, body?: object) => {
   const options = { method, headers: { 'X-Api-Key': 'mine' }, ...(body && { body: JSON.stringify(body) }) };
