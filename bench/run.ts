@@ -8,6 +8,7 @@ import { type Measurement, removeFolders, TABLE_HEAD, tableRow } from './measure
 import { benchOrgConnectors } from './orgConnectors';
 import { benchChanges, benchOpeningFile } from './panel';
 import { benchOpeningPdf } from './pdf';
+import { benchRemoteWorktree } from './remote';
 import { benchFileSearch } from './search';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchSettings } from './settings';
@@ -53,6 +54,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   'running a task': benchRunningTask,
   'searching files': benchFileSearch,
   'making a worktree': benchWorktrees,
+  'making a remote worktree': benchRemoteWorktree,
   'comparing two texts': benchLineDiff,
   'reading a log': benchHarnessLogParse,
   'reading the session index': benchSessionIndex,

@@ -7,11 +7,11 @@ import { ProjectStore } from '@/main/sessions/projectStore';
 import { bestOf, inTemporaryFolder, type Measurement, timed } from './measurement';
 import { withApplication } from './windows';
 
-const FILES = 5000;
+export const FILES = 5000;
 const DEPENDENCY_FILES = 20_000;
 const FILES_IN_A_FOLDER = 50;
 
-function writeFiles(dir: string, count: number): void {
+export function writeFiles(dir: string, count: number): void {
   for (let index = 0; index < count; index++) {
     const folder = path.join(dir, `folder${Math.floor(index / FILES_IN_A_FOLDER)}`);
     if (index % FILES_IN_A_FOLDER === 0) fs.mkdirSync(folder, { recursive: true });

@@ -1,0 +1,83 @@
+// Work in a remote workspace over real sockets of this machine, against the same without the way there.
+import { execFileSync } from 'node:child_process';
+import fs from 'node:fs';
+import path from 'node:path';
+import { constantCredentialSource } from '@/main/remote/api/credentialSources';
+import { NorvexApiClient } from '@/main/remote/api/norvexApiClient';
+import { WorkspaceRepoProvisioner } from '@/main/remote/provisioning/repoProvisioner';
+import { WorkspaceShellService } from '@/main/remote/shell/workspaceShell';
+import { RemoteWorkspacesClient } from '@/main/remote/workspaces/remoteWorkspacesClient';
+import { startApi } from '@/test/doubles/api/start';
+import { changeAccount, ORGANIZATIONS } from '@/test/doubles/harness/accountFile';
+import { startWorkspaces } from '@/test/doubles/workspace/start';
+import { bestOf, inTemporaryFolder, type Measurement, timed } from './measurement';
+import { FILES, writeFiles } from './worktrees';
+
+const WORKSPACE = 'harbour';
+const KEY = 'bench';
+
+/** With both doubles, whose home is `dir`. */
+async function withWorkspaces<T>(dir: string, work: () => Promise<T>): Promise<T> {
+  const doubles = await Promise.all([startApi(dir), startWorkspaces(dir)]);
+  changeAccount({ apiKey: KEY }, dir);
+  process.env.VEXEL_TEST_NORVEX_API_URL = doubles[0].url;
+  try {
+    return await work();
+  } finally {
+    delete process.env.VEXEL_TEST_NORVEX_API_URL;
+    await Promise.all(doubles.map((double) => double.stop()));
+  }
+}
+
+/** A clone is there already, as for every session but the first of a project. */
+export const benchRemoteWorktree = (): Promise<Measurement> =>
+  inTemporaryFolder((dir) =>
+    withWorkspaces(dir, async () => {
+      const git = (cwd: string, ...args: string[]) =>
+        execFileSync('git', ['-c', 'user.name=Bench', '-c', 'user.email=bench@example.invalid', ...args], {
+          cwd,
+          stdio: 'ignore',
+        });
+      const origin = path.join(dir, 'origin');
+      writeFiles(path.join(origin, 'src'), FILES);
+      git(origin, 'init', '--quiet', '--initial-branch=main');
+      git(origin, 'add', '.');
+      git(origin, 'commit', '--no-gpg-sign', '--quiet', '--message=All');
+      const bare = path.join(dir, 'bare');
+      fs.mkdirSync(bare);
+      git(bare, 'clone', '--quiet', '--no-checkout', origin, '.');
+
+      const workspaces = new RemoteWorkspacesClient(
+        new NorvexApiClient({ credentials: constantCredentialSource(KEY, 'bench') }),
+      );
+      const account = { getCurrentOrganization: async () => ORGANIZATIONS[0] };
+      const provisioner = new WorkspaceRepoProvisioner(new WorkspaceShellService({ account, workspaces }));
+      let count = 0;
+      const provision = () =>
+        provisioner.provision({
+          workspaceId: WORKSPACE,
+          projectId: 'large',
+          appSessionId: `session${count++}`,
+          originUrl: origin,
+          originBranch: 'main',
+          onStep: () => {},
+        });
+      await provision();
+      const best = await bestOf(
+        5,
+        () => timed(provision),
+        () =>
+          timed(() => {
+            git(bare, 'fetch', '--prune', 'origin');
+            git(bare, 'worktree', 'add', '--detach', path.join(dir, `worktree${count++}`), 'origin/main');
+          }),
+      );
+      return {
+        name: `a remote worktree of ${FILES} files, for a second session`,
+        unit: 'ms',
+        ...best,
+        aim: { ratio: 2 },
+        note: 'bare: git fetch and git worktree add',
+      };
+    }),
+  );
