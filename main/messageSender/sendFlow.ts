@@ -290,6 +290,6 @@ function startTurn(
     webviewMessenger.requestApproval(id, request);
     void sessionStatusPolicy.promptArrived(id);
   });
-  const contentBlocks = buildAcpContentBlocks(message, acpHandler.agentSupportsImages());
+  const contentBlocks = buildAcpContentBlocks(message, acpHandler.agentSupportsImages(turn.acpSessionId));
   return { turn, ended: runAgentStream(host, turn, contentBlocks, requestHandler) };
 }

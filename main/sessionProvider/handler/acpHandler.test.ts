@@ -165,7 +165,7 @@ describe('sessions and prompts', () => {
     expect(first).toMatchObject({ ended: 'end_turn', text: expect.stringContaining(path.join(home, 'one')) });
     expect(second.text).toContain(path.join(home, 'two'));
     expect(handler.getSessionState('s2')).toBe(two);
-    expect([handler.isReady(), handler.agentSupportsImages(), handler.getModels().length > 1]).toEqual([
+    expect([handler.isReady(), handler.agentSupportsImages(one.acpSessionId), handler.getModels().length > 1]).toEqual([
       true,
       true,
       true,

@@ -215,8 +215,9 @@ export class AcpHandler {
     return this.getProvider()?.agentCapabilities ?? null;
   }
 
-  agentSupportsImages(): boolean {
-    return this.getAgentCapabilities()?.promptCapabilities?.image === true;
+  /** Each workspace has an agent of its own. */
+  agentSupportsImages(acpSessionId: string): boolean {
+    return this.bindings.sessionProvider(acpSessionId)?.agentCapabilities?.promptCapabilities?.image === true;
   }
 
   getAgentVersion(): string | undefined {
