@@ -14,6 +14,7 @@ import type { TerminalAttention } from '@/main/orchestration/terminalStatus/term
 import { type NotificationReceiver, WebviewMessenger } from '@/main/orchestration/webviewMessenger';
 import type { AccountService } from '@/main/remote/api/accountService';
 import { createCurrentOrganizationReader } from '@/main/remote/api/currentOrganizationReader';
+import type { RemoteSessionServices } from '@/main/remote/remoteSessionServices';
 import { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
 import type { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
@@ -70,13 +71,14 @@ export interface AcpHandlerDeps extends AcpCoreDeps, Pick<AcpCore, 'sessionRegis
   terminalManager: TerminalManager;
   account: AccountService;
   credentials: Required<CredentialSource>;
+  remoteSessions: RemoteSessionServices;
   /** Somebody has signed in or out, here or in a terminal. */
   onIdentityChanged(): void;
 }
 
 export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
   const { configManager, terminalManager, host, emit, sessionStore, sessionRegistry, webviewMessenger } = deps;
-  const { account, credentials } = deps;
+  const { account, credentials, remoteSessions } = deps;
   const identityChanged = () => {
     credentials.invalidate();
     deps.onIdentityChanged();
@@ -84,6 +86,7 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
   const handler = new AcpHandler(configManager, terminalManager, host, {
     registry: sessionRegistry,
     sessionStore,
+    remoteSessionAttach: remoteSessions.attach,
     isInTerminal: (sessionId) => {
       const session = sessionStore.findMetaSync(sessionId);
       return session !== undefined && isInTerminal(session);
@@ -103,6 +106,7 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
           onSessionLoaded: (sessionId, isStale) => reloadSessionAfterAcpLoad(emit, sessionStore, sessionId, isStale),
         }),
         new SessionStartDecisionResolver({ ...handlerDeps, sessionStore }),
+        remoteSessions,
       ),
   });
   configManager.onConfigChanged(() => void handler.followConfig());

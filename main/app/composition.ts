@@ -23,7 +23,9 @@ import { createNorvexApiServices } from '@/main/remote/api/norvexApiServices';
 import { makeRemoteWorkspacesSource } from '@/main/remote/workspaces/remoteWorkspacesService';
 import { WorkspaceShellService } from '@/main/remote/shell/workspaceShell';
 import { RemoteWorkspacesClient } from '@/main/remote/workspaces/remoteWorkspacesClient';
+import { createRemoteSessionServices } from '@/main/remote/remoteSessionServices';
 import { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
+import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
 import { resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
@@ -82,9 +84,18 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   });
   const core = createAcpCore({ host, sessionStore, nativeNotifications });
   const { sessionManager, webviewMessenger, sessionStatusPolicy, terminalAttention } = core;
+  const gitService = new GitService();
+  const remoteSessions = createRemoteSessionServices({
+    ...norvex,
+    sessionStore,
+    gitService,
+    emit,
+    createRemoteAcpProvider: () => new RemoteAcpProvider({ callbacks: () => core.acpCallbacks }),
+  });
   const acpHandler: AcpHandler = makeAcpHandler({
     ...core,
     ...norvex,
+    remoteSessions,
     configManager,
     terminalManager,
     host,
@@ -97,7 +108,6 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   });
   const uiStateStore = new UiStateStore(host.paths.uiStateFile());
   const attachmentBlobStore = new AttachmentBlobStore(host.paths.attachmentsDir());
-  const gitService = new GitService();
   const worktreeService = new WorktreeService({ worktreesRoot: host.paths.worktreesDir(), gitService });
   const sessionCwdResolver = new SessionCwdResolver({
     projectStore,
@@ -205,6 +215,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     gitService,
     worktreeService,
     fileService: new FileService(),
+    remoteWorktreeCleanup: remoteSessions.worktreeCleanup,
     fileWatcher: new FileWatcher({ emit, ownFolders: [host.paths.dataDir(), shell.app.getUserDataDir()] }),
     repoStateWatcher: new RepoStateWatcher({ emit }),
     artifactService,

@@ -6,10 +6,12 @@ import path from 'node:path';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
 import { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
+import { RemoteSessionError, RemoteSessionPendingAttachError } from '@/main/core/remoteSessionErrors';
 import { SessionCallbackDispatcher } from '@/main/orchestration/sessionCallbacks';
 import { SessionManager } from '@/main/orchestration/sessionManager';
 import {
   LocalSessionCreator,
+  type RemoteSessions,
   SessionStartDecisionResolver,
   SessionStartWorkflow,
 } from '@/main/orchestration/sessionStart';
@@ -18,7 +20,9 @@ import { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
 import { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
 import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
+import { buildSessionState } from '@/main/sessionProvider/handler/sessionState';
 import type { SessionCallbacks } from '@/main/sessionProvider/types';
+import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import {
@@ -48,6 +52,10 @@ let handler: AcpHandler;
 let sender: MessageSender;
 let acpCallbacks: SessionCallbacks;
 let session: Session;
+const remote = {
+  start: { create: vi.fn<RemoteSessions['start']['create']>() },
+  attach: { attach: vi.fn<RemoteSessions['attach']['attach']>() },
+};
 
 beforeAll(async () => {
   executable = await harnessExecutable();
@@ -118,6 +126,7 @@ function startServices(): void {
       new SessionStartWorkflow(
         new LocalSessionCreator({ registry, ...deps }),
         new SessionStartDecisionResolver({ sessionStore: store, ...deps }),
+        remote,
       ),
   });
   acpCallbacks = sessionCallbackDispatcher.createSessionCallbacks();
@@ -507,6 +516,53 @@ it('leaves the next turn alone when the stopped one has ended by itself', async 
   await next;
   expect(eventsOf('agentDone').map(({ stopReason }) => stopReason)).toEqual(['end_turn', 'end_turn']);
   expect(received('session/cancel')).toEqual([]);
+});
+
+describe('in a remote workspace', () => {
+  const prompts = async () => (await store.get(session.id))?.messages.map(({ content }) => content);
+
+  beforeEach(async () => {
+    vi.resetAllMocks();
+    const environment = { kind: 'remote', workspaceId: 'ws-1' } as const;
+    session = (await sessions.newSession('code', { isWorktree: false, environment }))!;
+    // The start stores where the session works, while its first send is under way.
+    remote.start.create.mockImplementation(async () => {
+      await store.update(session.id, { cwd: '/home/dev/shop', isWorktree: true });
+      return new RemoteSessionPendingAttachError('There.');
+    });
+  });
+
+  it('keeps a prompt that finds no link, and the folder that the start has stored', async () => {
+    const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', session.id);
+    const provider = new RemoteAcpProvider({ callbacks: () => acpCallbacks });
+    remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
+    expect(await send('Hello')).toBe('delivered');
+    expect(await prompts()).toEqual(['Hello']);
+    expect(await store.get(session.id)).toMatchObject({ cwd: '/home/dev/shop', acpSessionId: 'acp-away' });
+    expect(eventsOf('error')).toMatchObject([{ text: expect.stringContaining('not connected') }]);
+
+    // Nothing is created a second time.
+    expect(await send('Again')).toBe('delivered');
+    expect(remote.start.create).toHaveBeenCalledOnce();
+  });
+
+  it('hands a prompt back when the session cannot be started, and starts no agent here', async () => {
+    remote.start.create.mockResolvedValueOnce(new RemoteSessionError('The workspace is full.'));
+    expect(await send('Hello')).toBe('refused');
+    expect(await prompts()).toEqual([]);
+    expect(eventsOf('error')).toMatchObject([{ text: 'The workspace is full.' }]);
+    expect(handler.getProvider()).toBeNull();
+  });
+
+  it('ends at once when it is stopped during a long start, with the prompt stored until then', async () => {
+    remote.start.create.mockReturnValue(new Promise(() => {}));
+    const sending = send('Hello');
+    await expect.poll(() => remote.start.create.mock.calls.length).toBe(1);
+    expect(await prompts()).toEqual(['Hello']);
+    await sender.abortSession(session.id);
+    expect(await sending).toBe('aborted');
+    expect(remote.attach.attach).not.toHaveBeenCalled();
+  });
 });
 
 describe('what is changed meanwhile', () => {

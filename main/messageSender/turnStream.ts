@@ -3,6 +3,7 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
+import { isRemoteSessionStateError } from '@/main/core/remoteSessionErrors';
 import {
   extractPromptErrorDiagnostics,
   extractTurnErrorData,
@@ -61,7 +62,8 @@ function reportFailedCall(
   error: unknown,
 ): void {
   progress.failed = true;
-  if (!hasOutput(context)) context.undelivered = true;
+  // Without its link a prompt waits in the conversation: the session goes on when the workspace is back.
+  if (!hasOutput(context) && !isRemoteSessionStateError(error)) context.undelivered = true;
   log.error({ sessionId: context.id, ...extractPromptErrorDiagnostics(error) }, 'send: unhandled error', error);
   if (isAuthRequiredError(error)) {
     context.authRequired = true;

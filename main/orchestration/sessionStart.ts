@@ -1,8 +1,12 @@
-// Binds a stored session to the harness before anything can be sent: decides where it runs, and starts it there.
-// Concurrent starts of one session share one, and a start that outlives its harness leaves nothing behind.
+// Binds a stored session to its agent before anything can be sent: decides where it runs, and starts it there: on this
+// machine or in its remote workspace, never here in place of there. Concurrent starts of one session share one, and a
+// start that outlives its harness leaves nothing behind.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
+import { RemoteSessionError, RemoteSessionPendingAttachError } from '@/main/core/remoteSessionErrors';
 import { withDeadline } from '@/main/core/withDeadline';
+import type { RemoteSessionAttachService } from '@/main/remote/sessions/remoteSessionAttach';
+import type { RemoteSessionStartService } from '@/main/remote/sessions/remoteSessionStart';
 import type {
   SessionStart,
   SessionStartDecision,
@@ -16,6 +20,7 @@ import { createOrLoadSession } from '@/main/sessionProvider/handler/sessionState
 import type { LocalSessionProvider, SessionState } from '@/main/sessionProvider/types';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { isModelThinkingSupported } from '@/shared/acp/capabilities';
+import type { Session } from '@/shared/types/session';
 
 const log = createLogger('acp');
 const decisionLog = createLogger('acp.sessionStart');
@@ -102,7 +107,7 @@ export class LocalSessionCreator {
 }
 
 export interface DecisionDeps extends Pick<SessionStartDeps, 'localBinding' | 'localTracked' | 'remoteTracked'> {
-  sessionStore: Pick<SessionStore, 'get'>;
+  sessionStore: Pick<SessionStore, 'get' | 'getKnownProjects'>;
 }
 
 export class SessionStartDecisionResolver {
@@ -123,32 +128,41 @@ export class SessionStartDecisionResolver {
       decisionLog.info({ acpSessionId }, '[sessionStart] cache miss: session not in-memory, will resolve the record');
     }
     if (this.deps.localBinding(sessionId)) return { kind: 'local', tracked: null };
-    return this.resolveFromRecord(sessionId);
-  }
-
-  /** A session of a remote workspace never starts on this machine: its files are there. */
-  private async resolveFromRecord(sessionId: string): Promise<SessionStartDecision> {
     try {
-      const session = await this.deps.sessionStore.get(sessionId);
-      if (session?.environment?.kind !== 'remote') return { kind: 'local', tracked: null };
+      return await this.resolveFromRecord(sessionId);
     } catch (cause) {
-      decisionLog.error({ sessionId }, 'the session record could not be read', cause);
+      decisionLog.error({ sessionId }, 'the session record or the project list could not be read', cause);
       const message =
         'Could not read the session record or project list to decide its remote environment. ' +
         'Retry — if it keeps failing, check main.log.';
-      return { kind: 'refused', refusal: new Error(message, { cause }) };
+      return { kind: 'refused', refusal: new RemoteSessionError(message, cause) };
     }
-    return {
-      kind: 'refused',
-      refusal: new Error('This session runs in a remote workspace and cannot be continued here.'),
-    };
   }
+
+  private async resolveFromRecord(sessionId: string): Promise<SessionStartDecision> {
+    const { sessionStore } = this.deps;
+    const session = await sessionStore.get(sessionId);
+    if (session?.environment?.kind !== 'remote') return { kind: 'local', tracked: null };
+    const { workspaceId } = session.environment;
+    if (session.acpSessionId) return { kind: 'parked', session, workspaceId };
+    const projects = session.projectId ? await sessionStore.getKnownProjects() : [];
+    const project = projects.find(({ id }) => id === session.projectId);
+    // Never the session's own folder: that is one of the workspace, as soon as there is one.
+    return { kind: 'remote-create', session, workspaceId, projectFolder: project?.folderPath?.trim() ?? '' };
+  }
+}
+
+/** What starts sessions in remote workspaces and connects them. */
+export interface RemoteSessions {
+  start: Pick<RemoteSessionStartService, 'create'>;
+  attach: Pick<RemoteSessionAttachService, 'attach'>;
 }
 
 export class SessionStartWorkflow implements SessionStart {
   constructor(
     private readonly local: LocalSessionCreator,
     private readonly resolver: SessionStartDecisionResolver,
+    private readonly remote: RemoteSessions,
   ) {}
 
   resolve(request: SessionStartRequest): Promise<SessionStartDecision> {
@@ -157,11 +171,26 @@ export class SessionStartWorkflow implements SessionStart {
 
   async start(request: SessionStartRequest): Promise<SessionStartResult> {
     const decision = await this.resolver.resolve(request);
-    if (decision.kind === 'local')
-      return { kind: 'local', state: decision.tracked ?? (await this.local.start(request)) };
-    if (decision.kind === 'remote-live')
-      return { kind: 'remote-attached', state: decision.state, provider: decision.provider };
-    if (decision.kind === 'refused') return { kind: 'remote', refusal: decision.refusal };
-    throw new Error(`Nothing starts sessions in remote workspaces (${decision.kind}).`);
+    switch (decision.kind) {
+      case 'local':
+        return { kind: 'local', state: decision.tracked ?? (await this.local.start(request)) };
+      case 'remote-live':
+        return { kind: 'remote-attached', state: decision.state, provider: decision.provider };
+      case 'refused':
+        return { kind: 'remote', refusal: decision.refusal };
+      case 'parked':
+        return this.attach(decision.session, decision.workspaceId);
+      case 'remote-create': {
+        const answer = await this.remote.start.create(decision);
+        if (!(answer instanceof RemoteSessionPendingAttachError)) return { kind: 'remote', refusal: answer };
+        return this.attach(decision.session, decision.workspaceId);
+      }
+    }
+  }
+
+  private async attach(session: Session, workspaceId: string): Promise<SessionStartResult> {
+    const outcome = await this.remote.attach.attach(session, workspaceId);
+    if (outcome.kind === 'refused') return { kind: 'remote', refusal: outcome.refusal };
+    return { kind: 'remote-attached', state: outcome.state, provider: outcome.provider };
   }
 }

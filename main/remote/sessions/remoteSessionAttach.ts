@@ -22,6 +22,7 @@ import {
   type SupervisedConnection,
   type SupervisorOutcome,
 } from '../worker/reconnectSupervisor';
+import type { SessionConnection, SessionDialArgs } from './sessionConnection';
 import { resolveWorkspaceLegs, type WorkspaceLegDeps, type WorkspaceLegs } from './workspaceLegs';
 
 const log = createLogger('remoteWorkspaces.attach');
@@ -30,22 +31,10 @@ export type AttachOutcome =
   | { kind: 'attached'; state: SessionState; provider: RemoteAcpProvider }
   | { kind: 'refused'; refusal: RemoteSessionRefusal };
 
-/** One connection to make; the attempts of an attachment are numbered through. */
-export interface SessionDial {
-  session: Session;
-  workspaceId: string;
-  /** The session's name there. */
-  name: string;
-  workspaceUri: string;
-  token: string;
-  provider: RemoteAcpProvider;
-  attempt: number;
-}
-
 export interface RemoteSessionAttachDeps extends WorkspaceLegDeps {
   readiness: Pick<WorkspaceReadinessPoller, 'waitForReady'>;
   sessionStore: Pick<SessionStore, 'get'>;
-  dial(args: SessionDial): Promise<{ state: SessionState; supervisorConnection: SupervisedConnection }>;
+  dial(args: SessionDialArgs): Promise<SessionConnection>;
   createRemoteAcpProvider(): RemoteAcpProvider;
   /** The session's connection has ended for good, and not from here. */
   onTerminal(session: Session, error: Error): void;

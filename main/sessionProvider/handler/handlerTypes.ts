@@ -89,7 +89,8 @@ export type SessionStartDecision =
       kind: 'remote-create';
       session: Session;
       workspaceId: string;
-      localDiscoveryRoot: { path: string; source: 'project-folder' | 'session-cwd' };
+      /** On this machine, to find the repository that the workspace gets; empty for none. */
+      projectFolder: string;
     }
   | { kind: 'refused'; refusal: Error };
 

@@ -1,0 +1,92 @@
+// Builds what sessions in remote workspaces need, once for the application: how they are started and connected, how
+// commands run beside them, and how their folders are taken away.
+import type { Emit } from '@/bridge/events';
+import { errorMessage } from '@/main/core/errors';
+import {
+  RemoteSessionHarnessExitedError,
+  RemoteSessionLostError,
+  RemoteSessionTakenOverError,
+} from '@/main/core/remoteSessionErrors';
+import type { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
+import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { GitService } from '@/main/workspace/git/gitService';
+import type { TurnErrorKind } from '@/shared/types/turnError';
+import type { AccountService } from './api/accountService';
+import type { NorvexApiClient } from './api/norvexApiClient';
+import { WorkspaceDirectoryProvisioner } from './provisioning/directoryProvisioner';
+import { WorkspaceRepoProvisioner } from './provisioning/repoProvisioner';
+import { RemoteWorktreeCleanup } from './provisioning/worktreeCleanup';
+import { RepoDiscoveryService } from './sessions/repoDiscovery';
+import { RemoteSessionAttachService } from './sessions/remoteSessionAttach';
+import { RemoteSessionStartService } from './sessions/remoteSessionStart';
+import { dialSessionConnection } from './sessions/sessionConnection';
+import { WorkspaceShellService } from './shell/workspaceShell';
+import { simulatedWorkspaces } from './simulation/install';
+import { WorkspaceReadinessPoller } from './worker/readiness';
+import { RemoteWorkspaceWorkerApi } from './worker/workerApi';
+import { RemoteWorkspaceWorkerClient } from './worker/workerClient';
+import { RemoteWorkspaceWorkerService } from './worker/workerService';
+import { RemoteWorkspacesClient } from './workspaces/remoteWorkspacesClient';
+
+export interface RemoteSessionServicesDeps {
+  norvexApiClient: NorvexApiClient;
+  account: AccountService;
+  sessionStore: SessionStore;
+  gitService: GitService;
+  emit: Emit;
+  createRemoteAcpProvider(): RemoteAcpProvider;
+}
+
+export type RemoteSessionServices = ReturnType<typeof createRemoteSessionServices>;
+
+export function createRemoteSessionServices(deps: RemoteSessionServicesDeps) {
+  const { norvexApiClient, account, sessionStore, gitService, emit, createRemoteAcpProvider } = deps;
+  const simulation = simulatedWorkspaces();
+  const workspaces = new RemoteWorkspacesClient(norvexApiClient);
+  const workerClient = new RemoteWorkspaceWorkerClient(
+    new RemoteWorkspaceWorkerApi({ transport: simulation?.transport }),
+  );
+  const shell = new WorkspaceShellService({ account, workspaces });
+  if (simulation) shell.exec = simulation.exec;
+  const common = {
+    account,
+    workspaces,
+    sessionStore,
+    worker: new RemoteWorkspaceWorkerService(workerClient),
+    readiness: new WorkspaceReadinessPoller(workerClient),
+  };
+  return {
+    shell,
+    worktreeCleanup: new RemoteWorktreeCleanup(shell, (_request, error) =>
+      emit({
+        type: 'notify',
+        level: 'warn',
+        message:
+          `The session was deleted, but its remote worktree could not be removed: ${errorMessage(error)} ` +
+          'Remove the leftover worktree when the workspace is reachable.',
+      }),
+    ),
+    start: new RemoteSessionStartService({
+      ...common,
+      repoDiscovery: new RepoDiscoveryService(gitService),
+      provisioner: new WorkspaceRepoProvisioner(shell),
+      directoryProvisioner: new WorkspaceDirectoryProvisioner(shell),
+      onProvisioningProgress: (sessionId, progress) => emit({ type: 'sessionStartupProgress', sessionId, ...progress }),
+      onSessionRecorded: (projectId) => emit({ type: 'sessionsChanged', projectId }),
+    }),
+    attach: new RemoteSessionAttachService({
+      ...common,
+      createRemoteAcpProvider,
+      dial: async (args) =>
+        dialSessionConnection({ ...common, webSocketFactory: await simulation?.webSocketFactory }, args),
+      onTerminal: ({ id }, error) =>
+        emit({ type: 'error', sessionId: id, kind: terminalErrorKind(error), text: error.message }),
+    }),
+  };
+}
+
+function terminalErrorKind(error: Error): TurnErrorKind {
+  if (error instanceof RemoteSessionTakenOverError) return 'remote_taken_over';
+  const isDead = error instanceof RemoteSessionHarnessExitedError || error instanceof RemoteSessionLostError;
+  return isDead ? 'remote_dead' : 'transport_failure';
+}
