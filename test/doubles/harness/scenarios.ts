@@ -1,6 +1,7 @@
 // All scenes of the scripted agent, how a prompt chooses one, and how composed steps are played.
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { asking } from './scenes/asking';
+import { design } from './scenes/design';
 import { diagrams } from './scenes/diagrams';
 import { files } from './scenes/files';
 import { mcp } from './scenes/mcp';
@@ -17,6 +18,7 @@ type Play = (turn: Turn) => Promise<void>;
 
 const scenarios: Scenes = {
   ...talk,
+  ...design,
   ...diagrams,
   ...tools,
   ...mcp,
