@@ -15,6 +15,9 @@ import type { useFullscreen } from '../shell/useFullscreen';
 
 const artifactKindLabel = ({ kind }: ArtifactSummary): string => (kind === 'html' ? 'HTML' : 'Markdown');
 
+/** In a narrow pane the icons say it, and the artifact's name gets the room. */
+const LABEL = 'sr-only @md:not-sr-only';
+
 interface ArtifactBarProps {
   visible: readonly ArtifactSummary[];
   fullscreen: ReturnType<typeof useFullscreen>;
@@ -26,7 +29,7 @@ export function ArtifactBar({ visible, fullscreen: { isFullscreen, toggle }, onR
   const selectArtifact = useDesignArtifactStore((state) => state.selectArtifact);
   const selected = visible.find(({ path }) => path === selectedPath);
   return (
-    <div className={cn('h-[39px] shrink-0', isFullscreen && 'group/bar absolute inset-x-0 top-0 z-1')}>
+    <div className={cn('h-11 shrink-0', isFullscreen && 'group/bar absolute inset-x-0 top-0 z-1')}>
       <header
         className={cn(
           '@container h-full border-b bg-background',
@@ -64,12 +67,12 @@ export function ArtifactBar({ visible, fullscreen: { isFullscreen, toggle }, onR
             onClick={() => selectedPath && selectArtifact(selectedPath).then(onRefreshed, () => {})}
           >
             <RotateCw aria-hidden />
-            Refresh
+            <span className={LABEL}>Refresh</span>
           </Button>
           {selectedPath && (
             <Button variant="ghost" size="sm" onClick={() => void openWithSystem(selectedPath)}>
               <SquareArrowOutUpRight aria-hidden />
-              Open
+              <span className={LABEL}>Open</span>
             </Button>
           )}
           <IconButton

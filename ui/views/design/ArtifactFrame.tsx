@@ -82,7 +82,7 @@ function HtmlArtifact({ path, name, content, refreshes }: HtmlArtifactProps) {
   const [document, setDocument] = useState<FramedDocument>();
   useEffect(() => {
     let isLatest = true;
-    const show = (text: string) => isLatest && setDocument({ id: ++documents, text });
+    const show = (text: string) => isLatest && setDocument({ id: ++documents, path, text });
     void inlineArtifactAssets(content, { path, name }).then(show, () => show(content));
     return () => {
       isLatest = false;

@@ -1,15 +1,15 @@
 // Runs a document that the agent has written, shut off from the application.
-import { useCallback, useEffect, useRef, useState } from 'react';
-import { cn } from '@/ui/foundation/kit/cn';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 
 /** Each object gets a frame of its own, with its scripts started anew. */
 export interface FramedDocument {
   id: number;
+  /** The file that it is a version of. */
+  path: string;
   text: string;
 }
 
-/** A document may load for ever; by then there is something to see. */
-const MAX_LOAD_MS = 1000;
+type ScrollPosition = readonly [x: number, y: number];
 
 interface DocumentFrameProps {
   document: FramedDocument;
@@ -21,44 +21,83 @@ export function DocumentFrame({ document }: DocumentFrameProps) {
   const [drawn, setDrawn] = useState(document);
   // One after the other: documents that come fast would never be seen.
   if (drawn === shown && drawn !== document) setDrawn(document);
+  const scroll = useRef<ScrollPosition>(undefined);
   const frames = shown && shown !== drawn ? [drawn, shown] : [drawn];
   return (
     <div className="relative h-full">
       {frames.map((framed) => (
-        <Frame key={framed.id} document={framed} isAlone={framed === drawn && !shown} onDrawn={setShown} />
+        <Frame
+          key={framed.id}
+          document={framed}
+          getScroll={() => (shown?.path === framed.path ? scroll.current : undefined)}
+          onScroll={(position) => {
+            if (framed === shown) scroll.current = position;
+          }}
+          onDrawn={() => {
+            if (shown?.path !== framed.path) scroll.current = undefined;
+            setShown(framed);
+          }}
+        />
       ))}
+      {/* Before there is anything to see, a frame is white. */}
+      {!shown && <div className="absolute inset-0 bg-background" />}
     </div>
   );
 }
 
+/** A document may load for ever; by then there is something to see. */
+const MAX_LOAD_MS = 1000;
+
 interface FrameProps extends DocumentFrameProps {
-  /** There is nothing to see until it is drawn. */
-  isAlone: boolean;
-  onDrawn: (document: FramedDocument) => void;
+  /** Where the user was in the version before. */
+  getScroll(): ScrollPosition | undefined;
+  onScroll(position: ScrollPosition): void;
+  onDrawn(): void;
 }
 
-function Frame({ document, isAlone, onDrawn }: FrameProps) {
-  const isSent = useRef(false);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
-  const finish = useCallback(() => {
-    clearTimeout(timer.current);
-    onDrawn(document);
-  }, [document, onDrawn]);
+function Frame({ document, getScroll, onScroll, onDrawn }: FrameProps) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  const [isSent, setSent] = useState(false);
+
+  const hear = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
+    // Anything may come from the document's own scripts.
+    if (source !== frame.current?.contentWindow || typeof data !== 'object' || !data) return;
+    const position = 'artifactScroll' in data && data.artifactScroll;
+    if (isScrollPosition(position)) onScroll(position);
+    if ('artifactDrawn' in data) onDrawn();
+  });
+  useEffect(() => {
+    const listener = (event: MessageEvent<unknown>) => hear(event);
+    addEventListener('message', listener);
+    return () => removeEventListener('message', listener);
+  }, []);
+
+  const stopWaiting = useEffectEvent(onDrawn);
+  useEffect(() => {
+    if (!isSent) return;
+    const timer = setTimeout(() => stopWaiting(), MAX_LOAD_MS);
+    return () => clearTimeout(timer);
+  }, [isSent]);
+
+  function send() {
+    // The document in it tells of its own loading too.
+    if (isSent) return;
+    // Its origin has no name that could be given.
+    frame.current?.contentWindow?.postMessage({ artifactDocument: document.text, scroll: getScroll() }, '*');
+    setSent(true);
+  }
+
   return (
     <iframe
+      ref={frame}
       title="Artifact preview"
       src="/artifact-frame.html"
       sandbox="allow-scripts"
-      onLoad={({ currentTarget }) => {
-        // First the frame itself has loaded, then the document in it.
-        if (isSent.current) return finish();
-        isSent.current = true;
-        // Its origin has no name that could be given.
-        currentTarget.contentWindow?.postMessage({ artifactDocument: document.text }, '*');
-        timer.current = setTimeout(finish, MAX_LOAD_MS);
-      }}
-      className={cn('absolute inset-0 size-full bg-white', isAlone && 'opacity-0')}
+      onLoad={send}
+      className="absolute inset-0 size-full bg-white"
     />
   );
 }
+
+const isScrollPosition = (value: unknown): value is ScrollPosition =>
+  Array.isArray(value) && value.length === 2 && value.every((part) => typeof part === 'number');
