@@ -1,5 +1,6 @@
 // Runs a document that the agent has written, shut off from the application.
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { ARTIFACT_FRAME_PATH } from '@/shared/constants/schemes';
 
 /** Each object gets a frame of its own, with its scripts started anew. */
 export interface FramedDocument {
@@ -91,7 +92,7 @@ function Frame({ document, getScroll, onScroll, onDrawn }: FrameProps) {
     <iframe
       ref={frame}
       title="Artifact preview"
-      src="/artifact-frame.html"
+      src={ARTIFACT_FRAME_PATH}
       sandbox="allow-scripts"
       onLoad={send}
       className="absolute inset-0 size-full bg-white"
