@@ -4,12 +4,12 @@ import { memo, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
 import { PROMPT_ANCHOR_ATTR } from '@/shared/constants/app';
 import type { ModelInfo } from '@/shared/types/capabilities';
 import { cn } from '@/ui/foundation/kit/cn';
+import type { RowMap } from '@/ui/foundation/session/rowMap';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
-import type { TimelineItem } from '@/ui/foundation/session/types';
+import type { TimelineItem, ToolCallState } from '@/ui/foundation/session/types';
 import { useSubagentResumeTimeline } from '@/ui/foundation/session/useSubagentResume';
 import { selectEffectiveModels, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useActiveSession } from './activeSession';
-import { ToolCall } from './cards/ToolCall';
 import {
   currentTurnStartIndex,
   GrowingBlocks,
@@ -18,7 +18,6 @@ import {
   partsOfBlock,
   type BlockPart,
   type TimelineBlock,
-  type ToolCallLookup,
 } from './grouping';
 import { Pages } from './layout/Pages';
 import { AgentActivity } from './rows/AgentActivity';
@@ -26,6 +25,7 @@ import { GeneratedArtifactRow } from './rows/GeneratedArtifactRow';
 import { CompactionRow, ResumeReasonMarker, RoutingDecisionRow } from './rows/indicators';
 import { MessageRow } from './rows/MessageRow';
 import { RowBoundary } from './rows/RowBoundary';
+import { NativeSubagentRow, RecordedSubagentRow } from './subagents/SubagentRow';
 
 /** Which rows were there at the last painted render. */
 class KnownRows {
@@ -116,7 +116,7 @@ interface BlockProps {
   block: TimelineBlock;
   /** Messages show as plain text, and nothing else does. */
   isPlain: boolean;
-  toolCalls: ToolCallLookup;
+  toolCalls: RowMap<ToolCallState>;
   models: readonly ModelInfo[];
   known: KnownRows;
   pinUserMessages: boolean;
@@ -226,7 +226,9 @@ function drawRow(item: TimelineItem, props: BlockProps): ReactNode {
       );
     case 'tool':
       // A call that runs a subagent: it stands alone.
-      return isPlain ? null : <ToolCall toolCallId={item.id} />;
+      return isPlain ? null : <NativeSubagentRow toolCallId={item.id} toolCall={props.toolCalls.get(item.id)} />;
+    case 'subagent':
+      return isPlain ? null : <RecordedSubagentRow id={item.id} />;
     default:
       return null;
   }

@@ -6,6 +6,7 @@ import { diagrams } from './scenes/diagrams';
 import { files } from './scenes/files';
 import { mcp } from './scenes/mcp';
 import type { Scenes } from './scenes/scene';
+import { runChild } from './scenes/subagents';
 import { talk } from './scenes/talk';
 import { things } from './scenes/things';
 import { tools } from './scenes/tools';
@@ -103,6 +104,7 @@ async function playStep(turn: Turn, step: Step): Promise<void> {
   else if ('ask' in step)
     await turn.say(`The answer was ${JSON.stringify((await turn.ask(step.ask, step.properties)) ?? null)}.`);
   else if ('together' in step) await Promise.all(step.together.map((one) => playStep(turn, one)));
+  else if ('subagent' in step) await runChild(turn, step.subagent, (child) => playSteps(child, step.steps));
   else if ('update' in step)
     turn.agent.update(step.sessionId ?? turn.session.id, { sessionUpdate: SESSION_UPDATE.plan, ...step.update });
   else if ('notify' in step) turn.vendor(step.notify, step.params);

@@ -21,6 +21,8 @@ export type Step =
   | { ask: string; properties: Params }
   /** Steps that run side by side. */
   | { together: Step[] }
+  /** A subagent with this title, which plays the steps. */
+  | { subagent: string; steps: Step[] }
   /** A raw update of this session, or of the one it names. */
   | { update: Params; sessionId?: string }
   | { notify: string; params?: Params }

@@ -147,10 +147,13 @@ export function projectLoadedTranscript(
       }
     }
   }
-  // Live, a call names the subagent that it runs.
+  // Live, a call names the subagent that it runs, and its row is the subagent's.
+  const placed = new Set<string>();
   for (const { id, toolCallId = '' } of subagents.values()) {
     const call = toolCalls.get(toolCallId);
-    if (call) toolCalls.set(toolCallId, { ...call, subagentSessionId: id });
+    if (!call) continue;
+    toolCalls.set(toolCallId, { ...call, subagentSessionId: id });
+    placed.add(subagentTimelineId(id));
   }
   return {
     messages: RowMap.of(messages),
@@ -158,7 +161,7 @@ export function projectLoadedTranscript(
     toolCalls: RowMap.of(toolCalls),
     artifacts: RowMap.of(artifacts),
     subagents: RowMap.of(subagents),
-    timeline,
+    timeline: timeline.filter(({ kind, id }) => kind !== 'subagent' || !placed.has(id)),
   };
 }
 

@@ -227,9 +227,6 @@ export const isActiveSubagentState = (state: string | undefined): boolean =>
 export const isSubagentWorking = (child: SubagentChild | undefined): boolean =>
   child?.connectionStatus === 'connected' && isActiveSubagentState(child.association.state?.state);
 
-export const selectSubagentConfigOptions = (child: SubagentChild | undefined): readonly unknown[] | undefined =>
-  child?.configOptions;
-
 export function readSubagentResumeInvocations(
   messages: readonly SubagentDirectedMessage[] | undefined,
 ): SubagentResumeInvocation[] {

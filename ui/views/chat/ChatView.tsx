@@ -1,6 +1,8 @@
 // The conversation on screen, or the composer that begins one.
 import { memo } from 'react';
 import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
+import { cn } from '@/ui/foundation/kit/cn';
+import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { activeSession } from '@/ui/foundation/session/sessionRecord';
@@ -10,6 +12,8 @@ import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { WorkPanelExpandButton } from '@/ui/panels/collapseButtons';
 import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
 import { MissedRunsBanner } from '@/ui/timeline/banners/MissedRunsBanner';
+import { AgentPane } from '@/ui/timeline/subagents/AgentPane';
+import { AgentTabs } from '@/ui/timeline/subagents/AgentTabs';
 import { NewSessionScreen } from '../sessions/NewSessionScreen';
 import { SidebarExpandButton } from '../sessions/sidebarControls';
 import { WorkPanelSplit } from '../sessions/WorkPanelSplit';
@@ -25,12 +29,14 @@ function isBlank(state: SessionStoreState): boolean {
 }
 
 /** The conversation, and what is looked at beside it. */
-function OpenChat() {
+function OpenChat({ isSidebarHidden }: { isSidebarHidden: boolean }) {
   const session = useSessionStore(({ activeSessionId, tabs, savedSessions }) => {
     const isActive = ({ id }: { id: string }) => id === activeSessionId;
     return tabs.find(isActive) ?? savedSessions.find(isActive);
   });
-  const isPanelFolded = useWorkPanelStore((state) => state.isCollapsed(session?.id ?? ''));
+  const sessionId = session?.id ?? '';
+  const isPanelFolded = useWorkPanelStore((state) => state.isCollapsed(sessionId));
+  const agentTabs = useAgentTabStore((state) => state.getTabs(sessionId));
   return (
     <WorkPanelSplit session={session} storageKeyPrefix="vexel.chat" defaultWidth={480} conversationMinWidth={320}>
       <div className="flex h-full flex-col">
@@ -39,7 +45,15 @@ function OpenChat() {
             <WorkPanelExpandButton sessionId={session.id} />
           </div>
         )}
-        <AgentTimelineView />
+        {agentTabs.instances.length > 0 && (
+          // What floats over the corners keeps its room.
+          <div className={cn('border-b px-2 py-1.5', isSidebarHidden && 'pl-12', isPanelFolded && 'pr-12')}>
+            <AgentTabs key={sessionId} tabKey={sessionId} tabs={agentTabs} />
+          </div>
+        )}
+        <AgentPane sessionId={sessionId}>
+          <AgentTimelineView />
+        </AgentPane>
       </div>
     </WorkPanelSplit>
   );
@@ -73,7 +87,7 @@ export const ChatView = memo(function ChatView({ hasSidebar, isRestored }: ChatV
             {isRestored && <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />}
           </NewSessionScreen>
         ) : (
-          <OpenChat />
+          <OpenChat isSidebarHidden={isSidebarHidden} />
         )}
       </div>
     </main>

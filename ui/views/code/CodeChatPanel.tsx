@@ -8,11 +8,14 @@ import { cliPtyKey } from '@/shared/utils/ptyKeys';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import { ConfirmDialog } from '@/ui/foundation/kit/ConfirmDialog';
+import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { WorkPanelExpandButton } from '@/ui/panels/collapseButtons';
 import type { TerminalTabProps } from '@/ui/panels/terminal/TerminalTab';
 import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
 import { StartingConversationPlaceholder, useIsStartingConversation } from '@/ui/timeline/StartingConversation';
+import { AgentPane } from '@/ui/timeline/subagents/AgentPane';
+import { AgentTabs } from '@/ui/timeline/subagents/AgentTabs';
 import { type InterfaceSwitch, useInterfaceSwitch } from './useInterfaceSwitch';
 
 const TerminalTab = lazy(() =>
@@ -48,9 +51,11 @@ export function CodeChatPanel({ session }: PanelProps) {
   return (
     <main className="flex h-full min-w-0 flex-col">
       <CodeModeHeader session={session} isBusy={change.isBusy} onSwitch={change.request} />
-      {!change.isWaiting && codeMode === 'chat' && <Chat session={session} />}
-      {!change.isWaiting && codeMode === 'cli' && <AgentTerminal session={session} picked={picked} />}
-      {change.isWaiting && (change.error ? <ChatHandoffError {...change} /> : <LoadingScreen codeMode={codeMode} />)}
+      <AgentPane sessionId={session.id}>
+        {!change.isWaiting && codeMode === 'chat' && <Chat session={session} />}
+        {!change.isWaiting && codeMode === 'cli' && <AgentTerminal session={session} picked={picked} />}
+        {change.isWaiting && (change.error ? <ChatHandoffError {...change} /> : <LoadingScreen codeMode={codeMode} />)}
+      </AgentPane>
       <ConfirmDialog
         open={change.asked !== undefined}
         {...COPY[change.asked ?? (codeMode === 'cli' ? 'chat' : 'cli')]}
@@ -75,12 +80,24 @@ interface HeaderProps extends PanelProps {
 
 function CodeModeHeader({ session: { id, codeMode, environment }, isBusy, onSwitch }: HeaderProps) {
   const isPanelFolded = useWorkPanelStore((state) => state.isCollapsed(id));
+  const agentTabs = useAgentTabStore((state) => state.getTabs(id));
   const isChat = codeMode === 'chat';
+  const onClick = () => {
+    // The question, or what comes of it, would stand behind the subagent's tab.
+    useAgentTabStore.getState().setActiveTab(id, '');
+    onSwitch(isChat ? 'cli' : 'chat');
+  };
   return (
     <div className="flex h-[39px] shrink-0 items-center gap-1 border-b pr-1.5 pl-4 text-muted-foreground">
-      <span className="mr-auto truncate">{isChat ? 'Chat UI' : 'Vexel TUI'}</span>
+      <div className="-ml-2 min-w-0 flex-1">
+        {agentTabs.instances.length > 0 ? (
+          <AgentTabs tabKey={id} tabs={agentTabs} />
+        ) : (
+          <div className="truncate pl-2">{isChat ? 'Chat UI' : 'Vexel TUI'}</div>
+        )}
+      </div>
       {environment.kind === 'local' && (
-        <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => onSwitch(isChat ? 'cli' : 'chat')}>
+        <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClick}>
           {isChat ? <SquareTerminal aria-hidden /> : <Sparkles aria-hidden />}
           {isChat ? 'Switch to TUI' : 'Switch to UI'}
         </Button>

@@ -3,10 +3,11 @@ import { randomUUID } from 'node:crypto';
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { SUBAGENT_RECORD_TYPE, VEXEL_SUBAGENT_SESSION_EVENT } from '@/shared/acp/sessionLog';
 import { Session } from '../session';
+import { tokens } from '../texts';
 import { Turn, TurnEnd } from '../turn';
 
 /** Plays a scene in a child session and reports what became of it. */
-async function runChild(parent: Turn, title: string, scene: (child: Turn) => Promise<void>): Promise<void> {
+export async function runChild(parent: Turn, title: string, scene: (child: Turn) => Promise<void>): Promise<void> {
   const { agent, session } = parent;
   const child = new Session(randomUUID(), session.cwd, session.setup);
   child.mode = session.mode;
@@ -15,7 +16,8 @@ async function runChild(parent: Turn, title: string, scene: (child: Turn) => Pro
   parent.signal.addEventListener('abort', () => turn.cancel(), { once: true });
   const startedAt = Date.now();
 
-  const input = { subagent_type: 'explorer', title, description: title, prompt: `${title}, please.` };
+  const prompt = `${title}, please.`;
+  const input = { subagent_type: 'explorer', title, description: title, prompt };
   await parent.tool({ name: 'subagent', kind: 'other', title: 'Agent', input }, async (call) => {
     const announce = (state: object) => {
       if (agent.clientHas('subagents'))
@@ -39,6 +41,10 @@ async function runChild(parent: Turn, title: string, scene: (child: Turn) => Pro
     call.progress({ status: 'in_progress', content: link });
     try {
       agent.sessions.set(child.id, child);
+      const content = [{ type: 'text', text: prompt }];
+      const messageId = child.log.append('message', { message: { role: 'user', content, timestamp: startedAt } });
+      const ends = { senderSessionId: session.id, recipientSessionId: child.id };
+      turn.update({ sessionUpdate: SESSION_UPDATE.sessionMessage, messageId, ...ends, content });
       const stopReason = await agent.play(turn, scene);
       announce({ state: 'idle', stopReason });
       record(stopReason === 'cancelled' ? 'aborted' : 'completed');
@@ -72,6 +78,9 @@ export async function subagents(turn: Turn): Promise<void> {
   ]);
   await turn.say('Both are back: the loader is found, and the tests pass.');
 }
+
+export const subagentFlood = (turn: Turn, count: number, seconds: number): Promise<void> =>
+  runChild(turn, 'Count', (child) => child.stream(tokens(count), seconds * 1000));
 
 export async function askingSubagents(turn: Turn): Promise<void> {
   let hasRun = false;

@@ -13,7 +13,7 @@ import { passGate } from '../gate';
 import { Turn, type ToolCall } from '../turn';
 import { compact } from '../vendorRequests';
 import { number, type Scenes } from './scene';
-import { subagents } from './subagents';
+import { subagentFlood, subagents } from './subagents';
 
 /** Work that the agent starts by itself, without a prompt. */
 function beginRun(turn: Turn, reason: string | undefined, scene: (run: Turn) => Promise<void>): void {
@@ -83,6 +83,10 @@ export const work: Scenes = {
     },
   },
   subagent: { about: 'Two subagents side by side; one asks for permission', play: subagents },
+  'subagent flood': {
+    about: 'A subagent that says very many small tokens: `subagent flood [tokens] [seconds]`',
+    play: (turn, [count, seconds]) => subagentFlood(turn, number(count, 20_000), number(seconds, 10)),
+  },
   background: {
     about:
       'Hands commands off to the background, ends the turn, and goes on when each is done: `background [seconds or gate …]`',

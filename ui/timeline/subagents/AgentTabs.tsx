@@ -1,0 +1,60 @@
+// The strip above a conversation that leads to those of its subagents, and back.
+import { Bot } from 'lucide-react';
+import { useId, useLayoutEffect, useRef } from 'react';
+import { TabChip, useActiveInSight, useSidewaysWheel } from '@/ui/foundation/kit/tabStrip';
+import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
+import { useAgentTabStore, type AgentTabPanel } from '@/ui/foundation/panel/agentTabStore';
+
+const MAIN_AGENT = { id: '', subagentTitle: 'Main agent' };
+
+interface AgentTabsProps {
+  /** The session whose subagents they are. */
+  tabKey: string;
+  tabs: AgentTabPanel;
+}
+
+export function AgentTabs({ tabKey, tabs: { instances, activeTabId } }: AgentTabsProps) {
+  const { setActiveTab, closeTab } = useAgentTabStore.getState();
+  const tabs = [MAIN_AGENT, ...instances];
+  const elementIds = useId();
+  const stripRef = useRef<HTMLDivElement>(null);
+  useSidewaysWheel(stripRef);
+  useActiveInSight(stripRef);
+  const { stop, listProps } = useRowFocus(
+    tabs.map(({ id }) => id),
+    activeTabId,
+    { horizontal: true },
+  );
+
+  useLayoutEffect(() => {
+    // What opened the tab lies in the conversation that is hidden now.
+    if (!document.activeElement?.closest('[inert]')) return;
+    stripRef.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus({ preventScroll: true });
+  }, [activeTabId]);
+
+  return (
+    <div ref={stripRef} className="scrollbar-none min-w-0 overflow-x-auto">
+      {/* A tab list may hold only tabs, so it names them and does not wrap them with their close buttons. */}
+      <div
+        role="tablist"
+        aria-label="Agent sessions"
+        aria-owns={tabs.map((_, index) => `${elementIds}${index}`).join(' ')}
+      />
+      <div {...listProps} className="flex w-max gap-0.5">
+        {tabs.map(({ id, subagentTitle }, index) => (
+          <TabChip
+            key={id}
+            id={id}
+            elementId={`${elementIds}${index}`}
+            icon={<Bot className="size-3.5" />}
+            label={subagentTitle.trim() || 'Subagent'}
+            isActive={id === activeTabId}
+            isStop={id === stop}
+            onActivate={() => setActiveTab(tabKey, id)}
+            onClose={id === '' ? undefined : () => closeTab(tabKey, id)}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,135 @@
+// The line in a conversation that stands for a subagent. A click opens the subagent's own conversation in a tab.
+import { ArrowRight, Bot } from 'lucide-react';
+import { useCallback } from 'react';
+import { useStore } from 'zustand';
+import type { SubagentRecord } from '@/shared/types/transcript';
+import { extractStringArg } from '@/ui/components/markdown/fileReferences';
+import { cn } from '@/ui/foundation/kit/cn';
+import { Spinner } from '@/ui/foundation/kit/Spinner';
+import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
+import { useSessionRow, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
+import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
+import { subagentTimelineId } from '@/ui/foundation/session/timelineRows';
+import type { ToolCallState } from '@/ui/foundation/session/types';
+import { isSubagentWorking } from '@/ui/foundation/stores/subagentProjection';
+import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
+import { useActiveSession } from '../activeSession';
+import { nativeStatus, statusDetail, type NativeStatus } from './subagentStatus';
+
+/** One that the agent's process knows: its conversation is followed as it happens. */
+interface NativeSubagent {
+  subagentSessionId: string;
+  type?: string;
+  title?: string;
+  description?: string;
+  status: NativeStatus;
+  durationMs?: number;
+}
+
+/** Or one that only the parent's log tells of. */
+type Subagent = NativeSubagent | SubagentRecord;
+
+const isNative = (subagent: Subagent): subagent is NativeSubagent => 'subagentSessionId' in subagent;
+
+/** Also inside of a subagent's own conversation, the tab opens beside those of the session on screen. */
+function useOpenSubagent(): (subagent: Subagent) => void {
+  const store = useSessionStoreRef();
+  return useCallback(
+    (subagent) => {
+      const parentId = store.getState().activeSessionId;
+      if (!parentId) return;
+      const { openSubagentTab } = useAgentTabStore.getState();
+      const description = subagent.description?.trim();
+      if (isNative(subagent)) {
+        const title = description || subagent.title?.trim() || '';
+        openSubagentTab(parentId, { id: subagent.subagentSessionId, title, parentSessionId: parentId });
+      } else {
+        const { id, type, sessionFile } = subagent;
+        openSubagentTab(parentId, { id, title: description || type, ...(sessionFile && { sessionFile }) });
+      }
+    },
+    [store],
+  );
+}
+
+function SubagentRow({ subagent }: { subagent: Subagent }) {
+  const open = useOpenSubagent();
+  const { status, durationMs } = subagent;
+  const description = subagent.description?.trim();
+  const type = subagent.type?.trim();
+  const title = description || (isNative(subagent) && subagent.title?.trim());
+  const heading = `Subagent${type ? ` (${type})` : ''}${title ? `: ${title}` : ''}`;
+  return (
+    <button
+      type="button"
+      title={description || heading}
+      onClick={() => open(subagent)}
+      className="group flex max-w-full items-start gap-2 rounded-sm text-left text-sm"
+    >
+      <span className="grid h-5 place-items-center">
+        <Bot aria-hidden className="text-muted-foreground" />
+      </span>
+      <span className="min-w-0">
+        <span className="block truncate underline-offset-3 group-hover:underline">{heading}</span>
+        <span
+          className={cn(
+            'flex items-center gap-1.5 text-xs',
+            status === 'failed' ? 'text-destructive' : 'text-muted-foreground',
+          )}
+        >
+          {statusDetail(status, durationMs)}
+          {status === 'running' && <Spinner size="sm" />}
+        </span>
+      </span>
+      <span className="grid h-5 place-items-center">
+        <ArrowRight
+          aria-hidden
+          className="size-3.5 text-muted-foreground transition-transform group-hover:translate-x-0.5"
+        />
+      </span>
+    </button>
+  );
+}
+
+export function RecordedSubagentRow({ id }: { id: string }) {
+  const subagent = useSessionRow('subagents', id);
+  return subagent && <SubagentRow subagent={subagent} />;
+}
+
+interface InvocationRowProps {
+  toolCallId: string;
+  /** Stands in for a call that the session doesn't hold. */
+  toolCall?: ToolCallState;
+}
+
+/** A tool call that runs a subagent, or has run it: then what the log recorded of it has its transcript. */
+export function NativeSubagentRow({ toolCallId, toolCall }: InvocationRowProps) {
+  const call = useSessionRow('toolCalls', toolCallId) ?? toolCall;
+  const id = call?.subagentSessionId ?? '';
+  const record = useSessionRow('subagents', subagentTimelineId(id));
+  const parentId = useStore(useSessionStoreRef(), (state) => state.activeSessionId ?? '');
+  const association = useSubagentStore(({ parents }) => parents[parentId]?.children[id]?.association);
+  const isWorking = useSubagentStore(({ parents }) => isSubagentWorking(parents[parentId]?.children[id]));
+  const isParentLive = useActiveSession((session) => session !== undefined && isTurnLive(session));
+  if (!call || !id) return null;
+
+  const isOver = record && record.status !== 'running';
+  if (record && !isWorking && (isOver || !association)) {
+    // Nobody recorded the end of one whose agent was killed.
+    const status = isOver || isParentLive ? record.status : nativeStatus(call.status);
+    return <SubagentRow subagent={{ ...record, status }} />;
+  }
+  return (
+    <SubagentRow
+      subagent={{
+        subagentSessionId: id,
+        type: extractStringArg(call.args, ['subagent_type']),
+        title: extractStringArg(call.args, ['title']) ?? association?.title,
+        description: extractStringArg(call.args, ['description']),
+        // It may go on after the call that started it.
+        status: isWorking ? 'running' : nativeStatus(call.status),
+        durationMs: call.durationMs,
+      }}
+    />
+  );
+}

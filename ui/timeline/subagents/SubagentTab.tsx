@@ -1,0 +1,132 @@
+// The conversation of a subagent, which the user can follow but not take part in.
+import { useEffect, useMemo, useState } from 'react';
+import {
+  readCurrentModel,
+  readCurrentPermissionMode,
+  readModels,
+  readPermissionModes,
+} from '@/shared/acp/configOptions';
+import { isPermissionMode } from '@/shared/types/session';
+import type { TranscriptItem } from '@/shared/types/transcript';
+import { ipc } from '@/ui/foundation/ipc';
+import { TimelineSessionProvider } from '@/ui/foundation/session/modeSession';
+import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
+import {
+  emptyTranscriptSession,
+  projectSubagentTimeline,
+  projectTranscriptState,
+} from '@/ui/foundation/session/subagentTimeline';
+import type { SessionViewState } from '@/ui/foundation/session/types';
+import type { SubagentChild } from '@/ui/foundation/stores/subagentProjection';
+import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
+import { ReadOnlyAgentTimelineComposer, type ReadOnlyComposerProps } from '../composer/ReadOnlyAgentTimelineComposer';
+import { AgentConversationLayout } from '../layout/AgentConversationLayout';
+import { MessageList } from '../MessageList';
+import { TodosPanel } from '../TodosPanel';
+
+const TRANSCRIPT_POLL_MS = 2000;
+
+interface SubagentTabProps {
+  subagentId: string;
+  /** The subagent's stored transcript. */
+  path?: string;
+  /** Given for one that is followed as it works. */
+  parentSessionId?: string;
+}
+
+export const SubagentTab = ({ subagentId, path, parentSessionId }: SubagentTabProps) =>
+  parentSessionId ? (
+    <LiveSubagent parentSessionId={parentSessionId} subagentId={subagentId} />
+  ) : (
+    <RecordedSubagent path={path} />
+  );
+
+function LiveSubagent({ parentSessionId, subagentId }: { parentSessionId: string; subagentId: string }) {
+  const child = useSubagentStore(({ parents }) => parents[parentSessionId]?.children[subagentId]);
+  const session = useMemo(
+    () => projectSubagentTimeline(child) ?? emptyTranscriptSession(subagentId),
+    [child, subagentId],
+  );
+  return (
+    <div
+      data-disconnected={child?.connectionStatus === 'disconnected' || undefined}
+      className="flex min-h-0 flex-1 flex-col"
+    >
+      <TranscriptBody session={session} {...composerValues(child?.configOptions)} />
+    </div>
+  );
+}
+
+function composerValues(options: SubagentChild['configOptions']): Omit<ReadOnlyComposerProps, 'session'> {
+  const mode = readCurrentPermissionMode(options);
+  return {
+    model: readCurrentModel(options) ?? undefined,
+    models: readModels(options),
+    permissionMode: isPermissionMode(mode) ? mode : undefined,
+    permissionModes: readPermissionModes(options)?.filter(({ id }) => isPermissionMode(id)),
+  };
+}
+
+/** Read again and again, since the subagent may still write it. Undefined before the first reading, null for none. */
+function useTranscript(path: string | undefined): readonly TranscriptItem[] | null | undefined {
+  const [read, setRead] = useState<{ path: string; items: readonly TranscriptItem[] | null }>();
+  useEffect(() => {
+    if (!path) return undefined;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let isOver = false;
+    let last: string | undefined;
+    const poll = async () => {
+      const items = await ipc.readSubagentTranscript(path).catch(() => null);
+      if (isOver) return;
+      const text = JSON.stringify(items);
+      // The same again must not be drawn again: the reader may have selected some of it.
+      if (text !== last) setRead({ path, items });
+      last = text;
+      timer = setTimeout(() => void poll(), TRANSCRIPT_POLL_MS);
+    };
+    void poll();
+    return () => {
+      isOver = true;
+      clearTimeout(timer);
+    };
+  }, [path]);
+  return read?.path === path ? read?.items : undefined;
+}
+
+function RecordedSubagent({ path }: { path: string | undefined }) {
+  const items = useTranscript(path);
+  const session = useMemo(() => items && projectTranscriptState(emptyTranscriptSession(), items), [items]);
+  if (!path) return <Notice>No transcript for this subagent.</Notice>;
+  if (items === undefined) return <Notice>Loading transcript…</Notice>;
+  if (!session) return <Notice>Could not read this subagent's transcript.</Notice>;
+  if (session.timeline.length === 0) return <Notice>This subagent has not produced any output yet.</Notice>;
+  return <TranscriptBody session={session} />;
+}
+
+const Notice = ({ children }: { children: string }) => (
+  <div role="status" className="flex flex-1 items-center justify-center p-6 text-center text-sm text-muted-foreground">
+    {children}
+  </div>
+);
+
+function TranscriptBody(props: ReadOnlyComposerProps & { session: SessionViewState }) {
+  const { session } = props;
+  const [todosCollapsed, setTodosCollapsed] = useState(session.todosCollapsed);
+  return (
+    <TimelineSessionProvider session={session}>
+      <AgentConversationLayout
+        deps={[session]}
+        resetKey={session.sessionId}
+        smoothFollow={isTurnLive(session)}
+        footer={
+          <div className="flex min-h-0 flex-col gap-2 pb-5">
+            <TodosPanel collapsed={todosCollapsed} onCollapsedChange={setTodosCollapsed} />
+            <ReadOnlyAgentTimelineComposer {...props} />
+          </div>
+        }
+      >
+        <MessageList />
+      </AgentConversationLayout>
+    </TimelineSessionProvider>
+  );
+}

@@ -1,0 +1,22 @@
+// How it is said what a subagent does, or what became of it.
+import type { SubagentStatus } from '@/shared/types/transcript';
+import type { ToolCallStatus } from '@/ui/foundation/session/types';
+import { durationPhrase } from '../controls/durationPhrase';
+
+const LABELS: Partial<Record<SubagentStatus, string>> = {
+  completed: 'Completed',
+  failed: 'Failed',
+  aborted: 'Aborted',
+  running: 'Running',
+};
+const subagentStatusLabel = (status: SubagentStatus): string => LABELS[status] ?? 'Finished';
+
+export function statusDetail(status: SubagentStatus, durationMs: number | undefined): string {
+  const duration = status === 'running' ? undefined : durationPhrase(durationMs);
+  return subagentStatusLabel(status) + (duration ? ` · worked ${duration}` : '');
+}
+
+export type NativeStatus = 'running' | 'completed' | 'failed';
+
+export const nativeStatus = (status: ToolCallStatus): NativeStatus =>
+  status === 'done' ? 'completed' : status === 'error' ? 'failed' : 'running';
