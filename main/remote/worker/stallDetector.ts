@@ -1,7 +1,7 @@
 // Notices when a request waits in silence, though the link itself looks alive.
 import { isRecord } from '@/shared/utils/unknownValues';
 
-export const STALL_THRESHOLD_MS = 120_000;
+const STALL_THRESHOLD_MS = 120_000;
 
 export interface StallDetector {
   outbound(message: unknown): void;

@@ -107,8 +107,8 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
 
   const lines = new LineSplitter();
   const sendLines = async (chunk: Buffer) => {
+    if (state !== 'open') throw connectionClosed();
     for (const line of lines.push(chunk)) {
-      if (state !== 'open') throw connectionClosed();
       if (Buffer.byteLength(line) + 1 > MAX_LINE_BYTES) {
         socket.close(NORMAL_CLOSE, 'client line exceeds the worker cap');
         throw new RemoteSessionError("client message exceeds the worker's 1 MiB line cap");
