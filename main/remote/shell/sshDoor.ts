@@ -2,9 +2,7 @@
 import type { Duplex } from 'node:stream';
 import type { WebSocket } from 'ws';
 import { withDeadline } from '@/main/core/withDeadline';
-import { workerWebSocketBase } from '../worker/workerApi';
-
-const DEFAULT_TIMEOUT_MS = 5000;
+import { DEFAULT_TIMEOUT_MS, workerWebSocketBase } from '../worker/workerApi';
 
 /** The door answered no. Asking again cannot help. */
 export class SshDoorRefusalError extends Error {
@@ -12,16 +10,12 @@ export class SshDoorRefusalError extends Error {
 }
 
 /** Aborting gives up a dial that still waits, and cuts the connection that came of it. */
-export async function openSshDoor(
-  workspaceUri: string,
-  token: string,
-  signal: AbortSignal,
-  timeoutMs = DEFAULT_TIMEOUT_MS,
-): Promise<Duplex> {
+export async function openSshDoor(workspaceUri: string, token: string, signal: AbortSignal): Promise<Duplex> {
   const url = `${workerWebSocketBase(workspaceUri)}/ssh`;
   const { WebSocket, createWebSocketStream } = await import('ws');
   signal.throwIfAborted();
-  const socket = new WebSocket(url, { headers: { Authorization: `Bearer ${token}` } });
+  // What is encrypted cannot be compressed.
+  const socket = new WebSocket(url, { headers: { Authorization: `Bearer ${token}` }, perMessageDeflate: false });
   // The server speaks first, and nobody would hear it if the stream came after the opening. Half open, it would not
   // tell that the connection was cut.
   const stream = createWebSocketStream(socket, { allowHalfOpen: false });
@@ -29,9 +23,9 @@ export async function openSshDoor(
   socket.on('error', () => {});
   stream.on('error', () => {});
   signal.addEventListener('abort', () => socket.terminate(), { once: true });
-  const seconds = Math.round(timeoutMs / 1000);
+  const late = `The workspace /ssh door did not open within ${DEFAULT_TIMEOUT_MS / 1000}s.`;
   try {
-    await withDeadline(timeoutMs, opened(socket), `The workspace /ssh door did not open within ${seconds}s.`);
+    await withDeadline(DEFAULT_TIMEOUT_MS, opened(socket), late);
   } catch (error) {
     socket.terminate();
     signal.throwIfAborted();
