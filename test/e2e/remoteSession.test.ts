@@ -1,0 +1,73 @@
+// A code session that works in a remote workspace: it is started there, loses its link, and is taken up again.
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import type { IpcResult } from '@/bridge/operations';
+import { ProjectStore } from '@/main/sessions/projectStore';
+import { runGitStrict } from '@/main/workspace/git/runGit';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { useGitRepository } from '@/test/support/gitRepository';
+import { messages, replyTo, send, turnEnded } from './conversation';
+import { useRemoteWork } from './remoteWork';
+
+const { dir, start, workspaces } = useRemoteWork();
+const repository = useGitRepository();
+
+it('works in a worktree of its own there, through a lost link and a restart', async () => {
+  const { root, git, write, commit } = repository;
+  write('a.txt', 'old\n');
+  await commit('old');
+  const origin = path.join(dir(), 'shop.git');
+  await git('clone', '--quiet', '--bare', '.', origin);
+  await git('remote', 'add', 'origin', origin);
+  await git('fetch', '--quiet', 'origin');
+  await git('remote', 'set-head', 'origin', 'main');
+  write('a.txt', 'not pushed\n');
+  await commit('new');
+  const projects = new ProjectStore(path.join(dir(), 'data/app-data/projects.json'));
+  const { id: projectId } = await projects.createProject({ name: 'Shop', folderPath: root() });
+  const gate = gateIn(dir());
+  workspaces().setAgentScript({ prompts: [[{ say: 'Begun. ' }, { gate: gate.file }, { say: 'Ended.' }]] });
+
+  const first = await start();
+  const { page } = first;
+  await page.evaluate('vexel.authenticate()');
+  const environment = { kind: 'remote', workspaceId: 'harbour' };
+  const session = { projectId, title: 'Far away', mode: 'code', baseRef: 'main', isWorktree: false, environment };
+  const created = await page.evaluate<IpcResult>(`vexel.createAndOpenSession(${JSON.stringify(session)})`);
+  expect(created).toMatchObject({ ok: true });
+
+  await page.getByRole('tab', { name: 'Code', exact: true }).click();
+  await page.getByRole('heading', { name: 'Far away' }).waitFor();
+  await send(page, 'Write a story');
+  await page.getByText('Begun.').waitFor();
+  const { cwd = '' } = first.sessions()[0]!;
+  expect(cwd.startsWith(workspaces().homeOf('harbour'))).toBe(true);
+  expect(readFileSync(path.join(cwd, 'a.txt'), 'utf8')).toBe('old\n');
+  expect(await runGitStrict(cwd, ['branch', '--show-current'])).toBe('');
+  expect((await git('worktree', 'list')).trim().split('\n')).toHaveLength(1);
+
+  const loads = () =>
+    workspaces()
+      .received()
+      .filter(({ method }) => method === 'session/load');
+  workspaces().setScript({ now: 'cut' });
+  await expect.poll(loads).toHaveLength(1);
+  gate.open();
+  await page.getByText('Ended.').waitFor();
+  expect(await page.getByText('Begun.').count()).toBe(1);
+  await turnEnded(page);
+  await first.quit();
+
+  const second = await start();
+  await second.page.getByRole('tab', { name: 'Code', exact: true }).click();
+  await messages(second.page).filter({ hasText: 'Write a story' }).waitFor();
+  await send(second.page, 'And now?');
+  await replyTo(second.page, 'And now?').waitFor();
+  expect(
+    workspaces()
+      .received()
+      .filter(({ method }) => method === 'session/new'),
+  ).toHaveLength(1);
+  expect(loads()).toHaveLength(2);
+});
