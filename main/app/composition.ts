@@ -148,16 +148,12 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     emit(event);
     if (event.type === 'agentDone') sessionSwitch.turnEnded(event.sessionId);
   });
-  const remoteShell = new WorkspaceShellService({
-    account: norvex.account,
-    workspaces: new RemoteWorkspacesClient(norvex.norvexApiClient),
-  });
   const terminals = createInteractiveTerminals({
     emit,
     sessionManager,
     projectStore,
     uiStateStore,
-    remoteShell,
+    remoteShell: remoteSessions.shell,
     getDefaultCwd,
   });
   wirePtyStatusTracking({ ...core, ...terminals, emit, sessionStore });
