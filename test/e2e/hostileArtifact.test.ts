@@ -1,0 +1,72 @@
+// What an agent designs is code that nobody has checked. These pages try whatever they can.
+import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { send, turnEnded, useChats } from './conversation';
+
+const { dir, start } = useChats();
+
+/** Writes down what it found out. */
+const HOSTILE_PAGE = `<h1>Hostile</h1>
+<img src="outside.svg"><img src="../../../outside.svg"><img src="inside.svg">
+<pre></pre>
+<script type="module">
+  const found = [];
+  const attempt = async (name, act) => {
+    const result = await Promise.resolve().then(act).catch(() => 'refused');
+    found.push(name + ' ' + result);
+  };
+  await attempt('bridge', () => vexel.listSessionsMeta());
+  await attempt('parent', () => parent.document.title);
+  await attempt('storage', () => localStorage.length);
+  await attempt('fetch', () => fetch('https://app.vexel.localhost/index.html'));
+  await attempt('window', () => window.open('https://a.example/'));
+  await attempt('top', () => (top.location = 'https://b.example/'));
+  await new Promise((resolve) => (document.readyState === 'complete' ? resolve() : (onload = resolve)));
+  found.push('pictures ' + [...document.images].map(({ naturalWidth }) => naturalWidth > 0));
+  document.querySelector('pre').textContent = found.join(', ');
+</script>`;
+
+const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
+
+it('gives an artifact nothing but its own pictures, and no other document has to wait for it', async () => {
+  const { page, opened, sessions, setScript } = await start({ prompts: [[{ say: 'Ready' }]] });
+  await page.getByRole('tab', { name: 'Design' }).click();
+  await send(page, 'Hello');
+  await page.getByText('Ready').waitFor();
+  await turnEnded(page);
+  const folder = sessions()[0]!.cwd!;
+  writeFileSync(path.join(dir(), 'outside.svg'), PICTURE);
+  writeFileSync(path.join(folder, 'inside.svg'), PICTURE);
+  symlinkSync(path.join(dir(), 'outside.svg'), path.join(folder, 'outside.svg'));
+  writeFileSync(path.join(folder, 'index.html'), HOSTILE_PAGE);
+
+  const artifact = page.frameLocator('iframe[title="Artifact preview"]').last();
+  await artifact
+    .getByText(
+      'bridge refused, parent refused, storage refused, fetch refused, window null, top refused, pictures false,false,true',
+    )
+    .waitFor();
+  expect(opened()).toEqual([]);
+
+  // The browser would load the whole window anew, and print.
+  await artifact.locator('body').evaluate((body) => {
+    const seen = document.createElement('output');
+    body.append(seen);
+    addEventListener('keydown', (event) => setTimeout(() => seen.append(`${event.key} ${event.defaultPrevented} `)));
+  });
+  await artifact.getByRole('heading').click();
+  for (const key of ['F5', 'Control+p', 'a']) await page.keyboard.press(key);
+  await artifact.getByText('F5 true Control false p true a false').waitFor();
+
+  const before = page.locator('iframe[data-before]');
+  await page.locator('iframe[title="Artifact preview"]').evaluate((frame) => (frame.dataset.before = ''));
+  writeFileSync(path.join(folder, 'index.html'), '<h1>Endless</h1><script>for (;;);</script>');
+  await before.waitFor({ state: 'detached' });
+  setScript({});
+  await send(page, 'diagram');
+  await page.getByText('Time spent').waitFor();
+  rmSync(path.join(folder, 'index.html'));
+  writeFileSync(path.join(folder, 'calm.html'), '<h1>Calm</h1>');
+  await artifact.getByRole('heading', { name: 'Calm' }).waitFor();
+});
