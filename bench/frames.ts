@@ -39,6 +39,16 @@ globalThis.conversationText = () => document.querySelector('[aria-label="Convers
 
 export const installFrames = (page: Page): Promise<unknown> => page.evaluate(PROBE);
 
+/** Gives the milliseconds that the page's thread has worked so far; waiting for a busy machine does not count. */
+export async function threadTime(page: Page): Promise<() => Promise<number>> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  return async () => {
+    const { metrics } = await session.send('Performance.getMetrics');
+    return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000;
+  };
+}
+
 /** Begins a measurement in the page; when this settles it is under way. The answer gives its result. */
 export async function observe<T>(page: Page, script: string): Promise<() => Promise<T>> {
   await page.evaluate(`void (globalThis.observed = (async () => { ${script} })())`);

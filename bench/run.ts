@@ -16,6 +16,7 @@ import { benchSidebar } from './sidebar';
 import { benchSavingSkill } from './skills';
 import { benchConnectedStart, benchFullStart, benchIdle, benchSlowPeers, benchStart } from './start';
 import { benchChunks, benchDiagrams, benchFlood, benchGrowth, SHAPE_BENCHES } from './streaming';
+import { benchSubagent } from './subagents';
 import { benchSortingTable } from './tables';
 import { benchRunningTask } from './tasks';
 import { benchInterrupting, benchTerminalOutput } from './terminals';
@@ -35,6 +36,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   'streaming a long reply': benchGrowth,
   'streaming below diagrams': benchDiagrams,
   ...SHAPE_BENCHES,
+  'following a subagent': benchSubagent,
   typing: benchTyping,
   switching: benchSwitching,
   'opening the settings': benchSettings,

@@ -4,12 +4,12 @@ import { gateIn } from '@/test/doubles/harness/gate';
 import { DIAGRAMS, fenced } from '@/test/doubles/harness/scenes/diagrams';
 import { LONG_BLOCKS, markdown, tokens } from '@/test/doubles/harness/texts';
 import { withBareAgent } from './bareAgent';
-import { installFrames, observe } from './frames';
+import { installFrames, observe, threadTime } from './frames';
 import { inTemporaryFolder, median, type Measurement, percentile } from './measurement';
 import { withApplication, withNewApplication } from './windows';
 
 /** Begins a chat with the prompt that tells the scripted agent what to do. */
-async function send(page: Page, prompt: string): Promise<void> {
+export async function send(page: Page, prompt: string): Promise<void> {
   await page.getByRole('textbox', { name: 'New chat prompt input' }).fill(prompt);
   await page.keyboard.press('Enter');
 }
@@ -172,13 +172,7 @@ function workPerChunk(text: string, spans: number[], ready?: (page: Page) => Pro
     return withApplication(
       dir,
       async ({ page }) => {
-        const session = await page.context().newCDPSession(page);
-        // The thread's own time, in which waiting for a busy machine does not count.
-        await session.send('Performance.enable', { timeDomain: 'threadTicks' });
-        const worked = async () => {
-          const { metrics } = await session.send('Performance.getMetrics');
-          return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000;
-        };
+        const worked = await threadTime(page);
         await page.evaluate(`(() => {
       let length = 0, chunks = 0;
       const waiting = new Map();
