@@ -98,6 +98,21 @@ it('finds the store of a session by the tabs that named it, and drops what belon
   expect(told).toEqual([]);
 });
 
+it('delivers what a subagent does once a frame, and before any other event about it', () => {
+  const applyNotifications = vi.spyOn(useSubagentStore.getState(), 'applyNotifications');
+  const notification = { sessionId: 'child', update: { sessionUpdate: 'agent_message_chunk' } };
+  const told: MainEvent = { type: 'subagentNotification', sessionId: 's1', notification };
+  [told, told].forEach(dispatch);
+  expect(applyNotifications).not.toHaveBeenCalled();
+  vi.advanceTimersToNextFrame();
+  dispatch(told);
+  dispatch({ type: 'subagentDisconnected', sessionId: 's1' });
+  expect(applyNotifications.mock.calls).toEqual([
+    ['s1', [notification, notification]],
+    ['s1', [notification]],
+  ]);
+});
+
 it('gives requests of subagents to their own store', () => {
   const request: MainEventOf<'requestApproval'> = {
     type: 'requestApproval',

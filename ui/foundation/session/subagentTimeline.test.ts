@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { growingList } from '../stores/growingList';
+import { growingList, grown } from '../stores/growingList';
 import type { SubagentChild } from '../stores/subagentProjection';
 import { RowMap } from './rowMap';
 import {
@@ -71,6 +71,27 @@ it('folds the updates of a child into a conversation', () => {
     usage: { used: 5 },
     todos: [{ content: 'Look' }],
   });
+});
+
+it('goes on from what it knew, and begins anew with a replay', () => {
+  const chunk = (messageId: string, text: string) => ({
+    sessionId: 'child',
+    update: { sessionUpdate: 'agent_message_chunk', messageId, content: { type: 'text', text } },
+  });
+  const child = (notifications: SubagentChild['notifications']): SubagentChild => ({
+    association: { sessionId: 'child' },
+    connectionStatus: 'connected',
+    notifications,
+  });
+  const told = growingList([chunk('a', 'One'), chunk('b', ' ')]);
+  const before = projectSubagentTimeline(child(told))!;
+  const more = grown(told, [chunk('b', 'Two')]);
+  const after = projectSubagentTimeline(child(more))!;
+  expect([before, after].map(({ timeline }) => timeline.map(({ id }) => id))).toEqual([['a'], ['a', 'b']]);
+  expect(after.messages.changedIds(before.messages)).toEqual(['b']);
+  // Two went on from one version: neither sees what the other was told.
+  const other = projectSubagentTimeline(child(grown(told, [chunk('b', 'Three')])))!;
+  expect([after, other].map(({ messages }) => messages.get('b')?.text)).toEqual([' Two', ' Three']);
 });
 
 const call = (id: string, name: string, subagentSessionId?: string): ToolCallState => ({

@@ -21,6 +21,7 @@ import type { SubagentChild } from '@/ui/foundation/stores/subagentProjection';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { ReadOnlyAgentTimelineComposer, type ReadOnlyComposerProps } from '../composer/ReadOnlyAgentTimelineComposer';
 import { AgentConversationLayout } from '../layout/AgentConversationLayout';
+import { CornerRoom } from '../layout/cornerRoom';
 import { MessageList } from '../MessageList';
 import { TodosPanel } from '../TodosPanel';
 
@@ -122,6 +123,7 @@ function TranscriptBody(props: ReadOnlyComposerProps & { session: SessionViewSta
           <div className="flex min-h-0 flex-col gap-2 pb-5">
             <TodosPanel collapsed={todosCollapsed} onCollapsedChange={setTodosCollapsed} />
             <ReadOnlyAgentTimelineComposer {...props} />
+            <CornerRoom />
           </div>
         }
       >
