@@ -5,8 +5,11 @@ import { useGitStatus } from '@/ui/components/workspace/gitQueries';
 import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
 import { Badge } from '@/ui/foundation/kit/Badge';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
+import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
 import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
 import { StartingConversationPlaceholder, useIsStartingConversation } from '@/ui/timeline/StartingConversation';
+import { AgentPane } from '@/ui/timeline/subagents/AgentPane';
+import { AgentTabs } from '@/ui/timeline/subagents/AgentTabs';
 import { SessionInfoShell } from '../sessions/SessionInfoShell';
 import { ArtifactFrame } from './ArtifactFrame';
 import { useArtifact } from './useArtifact';
@@ -34,6 +37,7 @@ export function DesignSessionSplitView({ session }: DesignSessionProps) {
   const { id, projectId } = session;
   useArtifact(id, projectId);
   const isStarting = useIsStartingConversation(session);
+  const agentTabs = useAgentTabStore((state) => state.getTabs(id));
   return (
     <ResizableSplit
       className="min-h-0 flex-1"
@@ -41,11 +45,18 @@ export function DesignSessionSplitView({ session }: DesignSessionProps) {
       primary={<ArtifactFrame />}
       secondary={
         <main className="flex h-full min-w-0 flex-col">
-          <AgentTimelineView
-            composerPlaceholder="Describe a prototype, presentation, or design to create…"
-            pinUserMessages
-            placeholder={isStarting && <StartingConversationPlaceholder sessionId={id} />}
-          />
+          {agentTabs.instances.length > 0 && (
+            <div className="border-b px-2 py-1.5">
+              <AgentTabs key={id} tabKey={id} tabs={agentTabs} />
+            </div>
+          )}
+          <AgentPane sessionId={id}>
+            <AgentTimelineView
+              composerPlaceholder="Describe a prototype, presentation, or design to create…"
+              pinUserMessages
+              placeholder={isStarting && <StartingConversationPlaceholder sessionId={id} />}
+            />
+          </AgentPane>
         </main>
       }
       storageKey="vexel.design.workWidth"
