@@ -144,12 +144,12 @@ describe('a terminal', () => {
   it('makes a fast program wait while it is held back, and loses nothing', async () => {
     const { pty, seen } = await open('/');
     pty.pause();
-    pty.write('stty -echo; seq 400000; exit\n');
-    await setTimeout(300);
-    const held = seen.text.length;
+    pty.write('touch ~/begun; seq 400000; touch ~/printed\n');
+    await expect.poll(async () => (await sh('ls')).stdout).toContain('begun');
+    expect((await sh('ls')).stdout).not.toContain('printed');
+    expect(seen.text.length).toBeLessThan(1000);
     pty.resume();
-    await expect.poll(() => seen.closed).toBe(1);
-    expect(held).toBeLessThan(1000);
-    expect(seen.text).toContain('\r\n399999\r\n400000\r\n');
+    await expect.poll(() => seen.text.includes('\r\n399999\r\n400000\r\n')).toBe(true);
+    pty.close();
   });
 });
