@@ -6,7 +6,11 @@ import { getCliArgs } from './cliTerminalHandlers';
 const extension = ['--extension', resolveExtension('agent-lifecycle')];
 
 it.each<[string, Parameters<typeof getCliArgs>[1], string[]]>([
-  ['goes on with its own settings', { acpSessionId: 'a', prompt: 'Hi', model: 'm', systemPrompt: 'Be kind' }, ['--resume=a']],
+  [
+    'goes on with its own settings',
+    { acpSessionId: 'a', prompt: 'Hi', model: 'm', systemPrompt: 'Be kind' },
+    ['--resume=a'],
+  ],
   ['begins with nothing', { permissionMode: 'default', systemPrompt: '' }, []],
   [
     'begins with everything',

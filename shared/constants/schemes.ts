@@ -5,7 +5,7 @@ export const APP_PAGE_URL = `${APP_SCHEME}://${APP_HOST}/index.html`;
 
 /**
  * A page of the application's own origin that shows what a design session made, in a frame with the sandbox
- * "allow-scripts" alone. After the frame's first `load` it takes its document: `{ artifactDocument: string }`.
+ * "allow-scripts" alone. `ui/views/design/DocumentFrame.tsx` gives it its document.
  */
 export const ARTIFACT_FRAME_PATH = '/artifact-frame.html';
 

@@ -11,7 +11,7 @@ const MAX_ENTRIES = 5000;
 const SKIPPED_NAMES = new Set(['.git', 'node_modules', 'out', 'dist', '.DS_Store', 'e2e']);
 
 /** A page is written in many steps; the quiet after them counts. */
-export const WATCH_DEBOUNCE_MS = 150;
+const WATCH_DEBOUNCE_MS = 150;
 
 const log = createLogger('artifacts');
 
