@@ -120,8 +120,10 @@ function TranscriptBody(props: ReadOnlyComposerProps & { session: SessionViewSta
         resetKey={session.sessionId}
         smoothFollow={isTurnLive(session)}
         footer={
-          <div className="flex min-h-0 flex-col gap-2 pb-5">
-            <TodosPanel collapsed={todosCollapsed} onCollapsedChange={setTodosCollapsed} />
+          <div className="flex min-h-0 flex-col pb-5">
+            <div className="mb-2 empty:hidden">
+              <TodosPanel collapsed={todosCollapsed} onCollapsedChange={setTodosCollapsed} />
+            </div>
             <ReadOnlyAgentTimelineComposer {...props} />
             <CornerRoom />
           </div>
