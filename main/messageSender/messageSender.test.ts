@@ -21,7 +21,7 @@ import { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
 import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
 import { buildSessionState } from '@/main/sessionProvider/handler/sessionState';
-import type { SessionCallbacks } from '@/main/sessionProvider/types';
+import type { AcpConnection, SessionCallbacks } from '@/main/sessionProvider/types';
 import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
@@ -544,6 +544,21 @@ describe('in a remote workspace', () => {
     // Nothing is created a second time.
     expect(await send('Again')).toBe('delivered');
     expect(remote.start.create).toHaveBeenCalledOnce();
+  });
+
+  it('keeps a prompt whose agent has not answered when the link is lost', async () => {
+    const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', session.id);
+    const provider = new RemoteAcpProvider({ callbacks: () => acpCallbacks });
+    const lost = Object.assign(new Error('The link is lost.'), { data: { kind: 'transport_failure' } });
+    provider.setConnection({
+      signal: new AbortController().signal,
+      setSessionConfigOption: async () => ({ configOptions: [] }),
+      prompt: () => Promise.reject(lost),
+    } as unknown as AcpConnection);
+    remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
+    await send('Hello');
+    expect(eventsOf('error')).toMatchObject([{ text: lost.message }]);
+    expect(await prompts()).toEqual(['Hello']);
   });
 
   it('hands a prompt back when the session cannot be started, and starts no agent here', async () => {

@@ -153,10 +153,11 @@ function unlessAborted<T>(signal: AbortSignal, step: Promise<T>): Promise<T | un
 // ---- The stored prompt
 
 function promptSnapshot(record: Session, { text, attachments }: MessageInput): TurnSnapshot {
-  const { id, updatedAt, messages, scheduledRun } = record;
+  const { id, updatedAt, messages, environment, scheduledRun } = record;
   const now = new Date();
   return {
     id,
+    environment,
     updatedAt,
     lastUserPromptAt: now.toISOString(),
     messages: [{ role: 'user', content: text, attachments, timestamp: now.getTime() }],

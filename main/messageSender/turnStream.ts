@@ -12,6 +12,7 @@ import {
 import type { AcpRequestHandler, StreamCallbacks, ToolCallParams } from '@/main/sessionProvider/types';
 import { readModels } from '@/shared/acp/configOptions';
 import { isTodoToolName } from '@/shared/tools/toolNames';
+import { isRemoteSession } from '@/shared/types/session';
 import type { TurnError } from '@/shared/types/turnError';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { commitPendingSegments, endTextSegment, persistStreamContext, takePromptBack } from './sessionCommits';
@@ -253,7 +254,9 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
     },
     onError(text: string, detail?: string, turnError?: TurnError) {
       progress.failed = true;
-      if (!hasOutput(context)) context.undelivered = true;
+      // An agent in a workspace has the prompt, and goes on when only the link to it is lost.
+      const goesOn = isRemoteSession(context.snap) && turnError?.kind === 'transport_failure';
+      if (!hasOutput(context) && !goesOn) context.undelivered = true;
       finalizeThink();
       log.error({ sessionId, turnErrorKind: turnError?.kind }, 'send: agent error');
       if (turnError) webviewMessenger.error(sessionId, turnError);
