@@ -16,6 +16,7 @@ import { createAcpClassifier } from '@/main/sessionProvider/process/acpTrace';
 import type { AcpConnection, SessionState } from '@/main/sessionProvider/types';
 import { MODEL_THINKING_VERSION, VENDOR_KEY } from '@/shared/acp/vendor';
 import type { Session } from '@/shared/types/session';
+import type { TurnErrorData } from '@/shared/types/turnError';
 import { logLifecycle, remoteCorrelation } from '../correlation';
 import { classifyFatalClose, closeForLog, type SupervisedConnection } from '../worker/reconnectSupervisor';
 import { createStallDetector } from '../worker/stallDetector';
@@ -134,9 +135,19 @@ interface ProtocolLink {
 
 let connectionCount = 0;
 
-/** The link's own error says more than that it has ended. */
+const LINK_LOST =
+  'The connection to the remote workspace was lost and is being restored. The agent goes on working there.';
+
+/** What was sent has reached the agent, whose turn goes on. */
+class LostLinkError extends Error {
+  readonly data: TurnErrorData = { kind: 'transport_failure' };
+}
+
+/** A message that could not be sent fails with its own error. */
 const describeEnd: DescribeEnd = (cause) =>
-  cause instanceof Error ? cause : new Error('The connection to the remote workspace was lost.');
+  cause instanceof RemoteSessionError
+    ? cause
+    : new LostLinkError(cause instanceof Error ? cause.message : LINK_LOST, { cause });
 
 function layProtocol(
   { stream, close, kill }: WorkerStream,
