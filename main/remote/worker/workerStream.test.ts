@@ -77,7 +77,9 @@ describe('an open link', () => {
     );
     expect(await closed).toBe('1000 client line exceeds the worker cap');
     expect(received.map(({ length }) => length)).toEqual([MIB / 2 + 1, 6]);
-    await expect.poll(() => closes).toMatchObject([{ code: 1000 }]);
+    await expect
+      .poll(() => closes)
+      .toMatchObject([{ code: 1000, error: { message: expect.stringContaining('1 MiB line cap') as string } }]);
   });
 
   it('that its owner closes is not reported, and takes no more', async () => {

@@ -24,7 +24,7 @@ const HARNESS_EXITED = 4003;
 export interface CloseRecord {
   code: number;
   reason: string;
-  /** What the code means, where that is known. */
+  /** Why it ended, where that is known. */
   error?: RemoteSessionTypedError;
 }
 
@@ -91,6 +91,8 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
   let state: 'open' | 'closed by owner' | 'ended' = 'open';
   let pingUnanswered = false;
   let heldBack = false;
+  /** Why we end the link ourselves, for the owner to tell: the worker only echoes our close. */
+  let lineTooLong: RemoteSessionError | undefined;
 
   const resume = () => {
     if (heldBack) socket.resume?.();
@@ -110,8 +112,9 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
     if (state !== 'open') throw connectionClosed();
     for (const line of lines.push(chunk)) {
       if (Buffer.byteLength(line) + 1 > MAX_LINE_BYTES) {
+        lineTooLong = new RemoteSessionError("client message exceeds the worker's 1 MiB line cap");
         socket.close(NORMAL_CLOSE, 'client line exceeds the worker cap');
-        throw new RemoteSessionError("client message exceeds the worker's 1 MiB line cap");
+        throw lineTooLong;
       }
       try {
         await socket.send(`${line}\n`);
@@ -159,7 +162,7 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
     state = 'ended';
     clearInterval(keepalive);
     readable.push(null);
-    if (!expected) onClosed({ code, reason, error: classifyClose(code, reason) });
+    if (!expected) onClosed({ code, reason, error: lineTooLong ?? classifyClose(code, reason) });
   };
 
   return {
