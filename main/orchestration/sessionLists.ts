@@ -2,7 +2,6 @@
 import type { Emit, SessionMetaView } from '@/bridge/events';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { APP_MODES, type SessionMeta, type SessionScope } from '@/shared/types/session';
-import { localCwd } from '@/shared/utils/sessions';
 import type { SessionManager } from './sessionManager';
 
 export interface SessionListServices {
@@ -24,7 +23,7 @@ const views = new WeakMap<SessionMeta, SessionMetaView>();
 export function toMetaView(meta: SessionMeta): SessionMetaView {
   const known = views.get(meta);
   if (known) return known;
-  const fields = Object.entries({ ...meta, projectId: meta.projectId ?? '', cwd: localCwd(meta) }).filter(
+  const fields = Object.entries({ ...meta, projectId: meta.projectId ?? '' }).filter(
     ([, value]) => value !== undefined,
   );
   const view = Object.fromEntries(fields) as unknown as SessionMetaView;

@@ -31,8 +31,9 @@ function isJsonObject(text: string): boolean {
 }
 
 /** Where a session works on this machine. A folder of its workspace may have the same name as one here. */
-export const localCwd = (session: Pick<Session, 'cwd' | 'environment'> | null | undefined): string | undefined =>
-  session && !isRemoteSession(session) ? session.cwd : undefined;
+export const localCwd = (
+  session: Partial<Pick<Session, 'cwd' | 'environment'>> | null | undefined,
+): string | undefined => (session && !isRemoteSession(session) ? session.cwd : undefined);
 
 /** Its conversation belongs to the agent's own interface in a terminal: nothing else may go on with it. */
 export const isInTerminal = ({ scope, codeMode }: Pick<Session, 'scope' | 'codeMode'>): boolean =>

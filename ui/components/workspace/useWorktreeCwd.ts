@@ -1,17 +1,24 @@
 // The folder that a session's panels show.
 import { useEffect, useRef } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
+import { isRemoteSession } from '@/shared/types/session';
+import { localCwd } from '@/shared/utils/sessions';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 
-type PlacedSession = Partial<Pick<SessionMetaView, 'cwd' | 'projectId' | 'isWorktree'>>;
+type PlacedSession = Partial<Pick<SessionMetaView, 'cwd' | 'environment' | 'projectId' | 'isWorktree'>>;
 
-/** The session's own folder, else that of its project. A session with a worktree to come has none until then. */
+/**
+ * The session's own folder, else that of its project. A session with a worktree to come has none until then, and one in
+ * a remote workspace never has one here.
+ */
 export function useWorktreeCwd(session: PlacedSession | undefined): { cwd: string | null; loading: boolean } {
-  const own = session?.cwd?.trim();
+  const own = localCwd(session)?.trim();
   const hasProjects = useProjectStore(({ projects }) => projects.length > 0);
   const isLoading = useProjectStore((state) => state.loading);
   const folder = useProjectStore(({ projects }) =>
-    session?.isWorktree ? undefined : projects.find(({ id }) => id === session?.projectId)?.folderPath.trim(),
+    session?.isWorktree || isRemoteSession(session)
+      ? undefined
+      : projects.find(({ id }) => id === session?.projectId)?.folderPath.trim(),
   );
 
   const hasAsked = useRef(false);

@@ -1,4 +1,5 @@
 // The folder in which a conversation's file mentions are searched.
+import { localCwd } from '@/shared/utils/sessions';
 import { useSessionScope, useSessionStore } from '@/ui/foundation/session/modeSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
@@ -8,7 +9,7 @@ export function useMentionSearchCwd(): string | undefined {
   const scope = useSessionScope();
   const cwd = useSessionStore(({ activeSessionId, tabs, savedSessions }) => {
     const isActive = ({ id }: { id: string }) => id === activeSessionId;
-    return (tabs.find(isActive) ?? savedSessions.find(isActive))?.cwd;
+    return localCwd(tabs.find(isActive) ?? savedSessions.find(isActive));
   });
   const projectId = useSessionUiStore(({ activeProject }) =>
     scope !== 'chat' && activeProject.view === 'project' ? activeProject.projectId : undefined,
