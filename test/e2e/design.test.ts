@@ -2,7 +2,7 @@
 import { readdirSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import { button, send, turnEnded, useChats } from './conversation';
+import { send, turnEnded, useChats } from './conversation';
 
 const { start } = useChats();
 
@@ -28,7 +28,10 @@ it('shows the page that the agent writes, running, and each change of it from wh
   );
   const file = path.join(artifacts, name!);
   const write = (title: string) => {
-    writeFileSync(`${file}.new`, `<h1>${title}</h1><p style="height: 5000px">Much more</p>`);
+    writeFileSync(
+      `${file}.new`,
+      `<h1>${title}</h1><p style="height: 5000px">Much more</p><a href="notes.md">Notes</a>`,
+    );
     renameSync(`${file}.new`, file);
   };
   write('First');
@@ -42,8 +45,7 @@ it('shows the page that the agent writes, running, and each change of it from wh
   await artifact.getByRole('heading', { name: 'Second' }).waitFor();
   await expect.poll(() => heading.evaluate(() => scrollY)).toBe(700);
 
-  await button(page, 'Artifact').click();
-  await page.getByRole('menuitem', { name: 'notes.md (Markdown)' }).click();
+  await artifact.getByRole('link', { name: 'Notes' }).click();
   await page.getByRole('heading', { name: 'Notes' }).waitFor();
   expect(await page.locator('iframe').count()).toBe(0);
 });

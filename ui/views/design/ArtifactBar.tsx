@@ -15,6 +15,13 @@ import type { useFullscreen } from '../shell/useFullscreen';
 
 const artifactKindLabel = ({ kind }: ArtifactSummary): string => (kind === 'html' ? 'HTML' : 'Markdown');
 
+/** For the user, who is told when it can't be read. */
+export const chooseArtifact = (path: string): void =>
+  void useDesignArtifactStore
+    .getState()
+    .selectArtifact(path)
+    .catch((error: unknown) => showToast('error', errorMessage(error)));
+
 /** In a narrow pane the icons say it, and the artifact's name gets the room. */
 const LABEL = 'sr-only @md:not-sr-only';
 
@@ -45,9 +52,7 @@ export function ArtifactBar({ visible, fullscreen: { isFullscreen, toggle }, onR
             <SelectMenu
               ariaLabel="Artifact"
               value={selectedPath}
-              onChange={(path) =>
-                void selectArtifact(path).catch((error: unknown) => showToast('error', errorMessage(error)))
-              }
+              onChange={chooseArtifact}
               options={visible.map((artifact) => ({
                 id: artifact.path,
                 label: `${artifact.name} (${artifactKindLabel(artifact)})`,

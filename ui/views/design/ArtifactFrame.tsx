@@ -2,11 +2,11 @@
 import { lazy, Suspense, useEffect, useMemo, useState } from 'react';
 import type { ArtifactSummary } from '@/shared/types/artifacts';
 import { cn } from '@/ui/foundation/kit/cn';
-import { filterSessionArtifacts } from '@/ui/foundation/stores/artifactPaths';
+import { filterSessionArtifacts, normalizeArtifactPath } from '@/ui/foundation/stores/artifactPaths';
 import { useDesignArtifactStore } from '@/ui/foundation/stores/designArtifactStore';
 import { useFullscreen } from '../shell/useFullscreen';
-import { ArtifactBar } from './ArtifactBar';
-import { inlineArtifactAssets } from './artifactDocument';
+import { ArtifactBar, chooseArtifact } from './ArtifactBar';
+import { inlineArtifactAssets, resolveReference } from './artifactDocument';
 import { DocumentFrame, type FramedDocument } from './DocumentFrame';
 
 const MarkdownFilePreview = lazy(async () => ({
@@ -88,6 +88,12 @@ function HtmlArtifact({ path, name, content, refreshes }: HtmlArtifactProps) {
       isLatest = false;
     };
   }, [path, name, content, refreshes]);
+  function followLink(address: string) {
+    const target = resolveReference(address, { path, name });
+    const { artifacts } = useDesignArtifactStore.getState();
+    const linked = artifacts.find((artifact) => normalizeArtifactPath(artifact.path) === target);
+    if (linked) chooseArtifact(linked.path);
+  }
   // The last one stays until the next is ready.
-  return document && <DocumentFrame document={document} />;
+  return document && <DocumentFrame document={document} onLink={followLink} />;
 }

@@ -14,10 +14,12 @@ type ScrollPosition = readonly [x: number, y: number];
 
 interface DocumentFrameProps {
   document: FramedDocument;
+  /** The user has clicked on a link to another file. */
+  onLink(address: string): void;
 }
 
 /** The next document is drawn behind the one on screen, which goes when it stands: nothing flashes in between. */
-export function DocumentFrame({ document }: DocumentFrameProps) {
+export function DocumentFrame({ document, onLink }: DocumentFrameProps) {
   const [shown, setShown] = useState<FramedDocument>();
   const [drawn, setDrawn] = useState(document);
   // One after the other: documents that come fast would never be seen.
@@ -30,6 +32,7 @@ export function DocumentFrame({ document }: DocumentFrameProps) {
         <Frame
           key={framed.id}
           document={framed}
+          onLink={onLink}
           getScroll={() => (shown?.path === framed.path ? scroll.current : undefined)}
           onScroll={(position) => {
             if (framed === shown) scroll.current = position;
@@ -56,7 +59,7 @@ interface FrameProps extends DocumentFrameProps {
   onDrawn(): void;
 }
 
-function Frame({ document, getScroll, onScroll, onDrawn }: FrameProps) {
+function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const [isSent, setSent] = useState(false);
 
@@ -65,6 +68,7 @@ function Frame({ document, getScroll, onScroll, onDrawn }: FrameProps) {
     if (source !== frame.current?.contentWindow || typeof data !== 'object' || !data) return;
     const position = 'artifactScroll' in data && data.artifactScroll;
     if (isScrollPosition(position)) onScroll(position);
+    if ('artifactLink' in data && typeof data.artifactLink === 'string') onLink(data.artifactLink);
     if ('artifactDrawn' in data) onDrawn();
   });
   useEffect(() => {
@@ -80,9 +84,8 @@ function Frame({ document, getScroll, onScroll, onDrawn }: FrameProps) {
     return () => clearTimeout(timer);
   }, [isSent]);
 
+  /** Again when the document reloads itself, and for nothing when it has just loaded. */
   function send() {
-    // The document in it tells of its own loading too.
-    if (isSent) return;
     // Its origin has no name that could be given.
     frame.current?.contentWindow?.postMessage({ artifactDocument: document.text, scroll: getScroll() }, '*');
     setSent(true);
@@ -95,7 +98,7 @@ function Frame({ document, getScroll, onScroll, onDrawn }: FrameProps) {
       src={ARTIFACT_FRAME_PATH}
       sandbox="allow-scripts"
       onLoad={send}
-      className="absolute inset-0 size-full bg-white"
+      className="absolute inset-0 size-full bg-[white]"
     />
   );
 }
