@@ -7,19 +7,24 @@ import { NorvexApiClient } from '@/main/remote/api/norvexApiClient';
 import { WorkspaceRepoProvisioner } from '@/main/remote/provisioning/repoProvisioner';
 import { WorkspaceShellService } from '@/main/remote/shell/workspaceShell';
 import { RemoteWorkspacesClient } from '@/main/remote/workspaces/remoteWorkspacesClient';
+import { ProjectStore } from '@/main/sessions/projectStore';
+import type { SessionEnvironment } from '@/shared/types/session';
 import { startApi } from '@/test/doubles/api/start';
 import { changeAccount, ORGANIZATIONS } from '@/test/doubles/harness/accountFile';
 import { startWorkspaces } from '@/test/doubles/workspace/start';
 import { bestOf, inTemporaryFolder, type Measurement, timed } from './measurement';
+import { timeFlood } from './streaming';
+import { withApplication } from './windows';
 import { FILES, writeFiles } from './worktrees';
 
 const WORKSPACE = 'harbour';
 const KEY = 'bench';
 
-/** With both doubles, whose home is `dir`. */
+/** With both doubles. The web API's address is in the environment, and `KEY` opens it. */
 async function withWorkspaces<T>(dir: string, work: () => Promise<T>): Promise<T> {
-  const doubles = await Promise.all([startApi(dir), startWorkspaces(dir)]);
-  changeAccount({ apiKey: KEY }, dir);
+  const home = path.join(dir, 'home');
+  const doubles = await Promise.all([startApi(dir, home), startWorkspaces(dir)]);
+  changeAccount({ apiKey: KEY }, home);
   process.env.VEXEL_TEST_NORVEX_API_URL = doubles[0].url;
   try {
     return await work();
@@ -78,6 +83,45 @@ export const benchRemoteWorktree = (): Promise<Measurement> =>
         ...best,
         aim: { ratio: 2 },
         note: 'bare: git fetch and git worktree add',
+      };
+    }),
+  );
+
+/** The same agent at the other end of a worker's link, and on this side of it. */
+export const benchRemoteFlood = (): Promise<Measurement> =>
+  inTemporaryFolder((dir) =>
+    withWorkspaces(dir, async () => {
+      const folderPath = path.join(dir, 'project');
+      fs.mkdirSync(folderPath);
+      const projects = new ProjectStore(path.join(dir, 'data/app-data/projects.json'));
+      const { id: projectId } = await projects.createProject({ name: 'Plain', folderPath });
+      const env = { VEXEL_TEST_NORVEX_API_URL: process.env.VEXEL_TEST_NORVEX_API_URL ?? '', VEXEL_API_KEY: KEY };
+      let count = 0;
+      const best = await withApplication(
+        dir,
+        async ({ page }) => {
+          await page.getByRole('tab', { name: 'Code', exact: true }).click();
+          const flood = (environment: SessionEnvironment) => async () => {
+            const title = `Flood ${count++}`;
+            const session = { projectId, title, mode: 'code', isWorktree: false, environment };
+            await page.evaluate(`vexel.createAndOpenSession(${JSON.stringify(session)})`);
+            await page.getByRole('navigation', { name: 'Sessions' }).getByTitle(title, { exact: true }).click();
+            await page.getByRole('heading', { name: title, exact: true }).waitFor();
+            return timeFlood(page, async (text) => {
+              await page.getByRole('textbox', { name: /prompt input/i }).fill(text);
+              await page.keyboard.press('Enter');
+            });
+          };
+          return bestOf(2, flood({ kind: 'remote', workspaceId: WORKSPACE }), flood({ kind: 'local' }));
+        },
+        env,
+      );
+      return {
+        name: '100,000 tokens from a remote workspace',
+        unit: 'ms',
+        ...best,
+        aim: { ratio: 1.5 },
+        note: 'bare: from the agent on this machine',
       };
     }),
   );

@@ -8,7 +8,7 @@ import { type Measurement, removeFolders, TABLE_HEAD, tableRow } from './measure
 import { benchOrgConnectors } from './orgConnectors';
 import { benchChanges, benchOpeningFile } from './panel';
 import { benchOpeningPdf } from './pdf';
-import { benchRemoteWorktree } from './remote';
+import { benchRemoteFlood, benchRemoteWorktree } from './remote';
 import { benchFileSearch } from './search';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchSettings } from './settings';
@@ -56,6 +56,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   'running a task': benchRunningTask,
   'searching files': benchFileSearch,
   'making a worktree': benchWorktrees,
+  'streaming a flood from a remote workspace': benchRemoteFlood,
   'making a remote worktree': benchRemoteWorktree,
   'comparing two texts': benchLineDiff,
   'reading a log': benchHarnessLogParse,

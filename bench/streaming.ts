@@ -64,30 +64,34 @@ export function benchChunks(): Promise<Measurement[]> {
 
 const FLOOD = 100_000;
 
+const FLOOD_PROMPT = `flood ${FLOOD} 0`;
+
+/** From the first token that reaches the page to the frame that shows the last. */
+export async function timeFlood(page: Page, prompt: (text: string) => Promise<void>): Promise<number> {
+  const { length } = tokens(FLOOD).join('');
+  await installFrames(page);
+  const shown = await observe<number>(
+    page,
+    `
+    let first = 0, length = 0;
+    await new Promise((resolve) => vexel.onMessage((event) => {
+      if (event.type !== 'streamToken') return;
+      first ||= performance.now();
+      length += event.token.length;
+      if (length >= ${length}) resolve();
+    }));
+    await frames(() => {}, () => true);
+    return performance.now() - first;
+  `,
+  );
+  await prompt(FLOOD_PROMPT);
+  return shown();
+}
+
 /** Tokens as fast as they are taken, against a bare loop over the same agent's output. */
 export async function benchFlood(): Promise<Measurement> {
-  const prompt = `flood ${FLOOD} 0`;
-  const { length } = tokens(FLOOD).join('');
-  const value = await withNewApplication(async ({ page }) => {
-    await installFrames(page);
-    const shown = await observe<number>(
-      page,
-      `
-      let first = 0, length = 0;
-      await new Promise((resolve) => vexel.onMessage((event) => {
-        if (event.type !== 'streamToken') return;
-        first ||= performance.now();
-        length += event.token.length;
-        if (length >= ${length}) resolve();
-      }));
-      await frames(() => {}, () => true);
-      return performance.now() - first;
-    `,
-    );
-    await send(page, prompt);
-    return shown();
-  });
-  const base = await inTemporaryFolder((dir) => readBare(prompt, dir));
+  const value = await withNewApplication(({ page }) => timeFlood(page, (text) => send(page, text)));
+  const base = await inTemporaryFolder((dir) => readBare(FLOOD_PROMPT, dir));
   return {
     name: '100,000 tokens as fast as they are taken',
     unit: 'ms',
