@@ -255,8 +255,8 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
     onError(text: string, detail?: string, turnError?: TurnError) {
       progress.failed = true;
       // An agent in a workspace has the prompt, and goes on when only the link to it is lost.
-      const goesOn = isRemoteSession(context.snap) && turnError?.kind === 'transport_failure';
-      if (!hasOutput(context) && !goesOn) context.undelivered = true;
+      const isLinkLost = turnError?.kind === 'transport_failure' || turnError?.kind === 'remote_taken_over';
+      if (!hasOutput(context) && !(isLinkLost && isRemoteSession(context.snap))) context.undelivered = true;
       finalizeThink();
       log.error({ sessionId, turnErrorKind: turnError?.kind }, 'send: agent error');
       if (turnError) webviewMessenger.error(sessionId, turnError);

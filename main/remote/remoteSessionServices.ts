@@ -2,15 +2,9 @@
 // commands run beside them, and how their folders are taken away.
 import type { Emit } from '@/bridge/events';
 import { errorMessage } from '@/main/core/errors';
-import {
-  RemoteSessionHarnessExitedError,
-  RemoteSessionLostError,
-  RemoteSessionTakenOverError,
-} from '@/main/core/remoteSessionErrors';
 import type { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { GitService } from '@/main/workspace/git/gitService';
-import type { TurnErrorKind } from '@/shared/types/turnError';
 import type { AccountService } from './api/accountService';
 import type { NorvexApiClient } from './api/norvexApiClient';
 import { WorkspaceDirectoryProvisioner } from './provisioning/directoryProvisioner';
@@ -19,7 +13,7 @@ import { RemoteWorktreeCleanup } from './provisioning/worktreeCleanup';
 import { RepoDiscoveryService } from './sessions/repoDiscovery';
 import { RemoteSessionAttachService } from './sessions/remoteSessionAttach';
 import { RemoteSessionStartService } from './sessions/remoteSessionStart';
-import { dialSessionConnection } from './sessions/sessionConnection';
+import { dialSessionConnection, remoteErrorKind } from './sessions/sessionConnection';
 import { WorkspaceShellService } from './shell/workspaceShell';
 import { simulatedWorkspaces } from './simulation/install';
 import { WorkspaceReadinessPoller } from './worker/readiness';
@@ -80,13 +74,7 @@ export function createRemoteSessionServices(deps: RemoteSessionServicesDeps) {
       dial: async (args) =>
         dialSessionConnection({ ...common, webSocketFactory: await simulation?.webSocketFactory }, args),
       onTerminal: ({ id }, error) =>
-        emit({ type: 'error', sessionId: id, kind: terminalErrorKind(error), text: error.message }),
+        emit({ type: 'error', sessionId: id, kind: remoteErrorKind(error), text: error.message }),
     }),
   };
-}
-
-function terminalErrorKind(error: Error): TurnErrorKind {
-  if (error instanceof RemoteSessionTakenOverError) return 'remote_taken_over';
-  const isDead = error instanceof RemoteSessionHarnessExitedError || error instanceof RemoteSessionLostError;
-  return isDead ? 'remote_dead' : 'transport_failure';
 }

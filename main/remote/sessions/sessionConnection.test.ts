@@ -167,5 +167,7 @@ it('the late end of an older link leaves the newer one alone', async () => {
   expect(turn.said).toBe('Still here.');
   const last = prompt(provider, first.state.acpSessionId, [{ exit: 1 }]);
   await last.ended;
+  // Nothing is promised that will not come.
+  expect(last.error).toMatch(/^the remote session's harness exited/);
   await expect(dial(provider)).rejects.toThrow(/is no longer running/);
 });

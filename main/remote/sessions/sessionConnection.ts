@@ -5,7 +5,9 @@ import { createLogger } from '@/main/core/logging';
 import {
   isRemoteSessionStateError,
   RemoteSessionError,
+  RemoteSessionHarnessExitedError,
   RemoteSessionLostError,
+  RemoteSessionTakenOverError,
   retryCopy,
 } from '@/main/core/remoteSessionErrors';
 import { adaptClientConnection } from '@/main/sessionProvider/client/acpPeer';
@@ -16,7 +18,7 @@ import { createAcpClassifier } from '@/main/sessionProvider/process/acpTrace';
 import type { AcpConnection, SessionState } from '@/main/sessionProvider/types';
 import { MODEL_THINKING_VERSION, VENDOR_KEY } from '@/shared/acp/vendor';
 import type { Session } from '@/shared/types/session';
-import type { TurnErrorData } from '@/shared/types/turnError';
+import type { TurnErrorData, TurnErrorKind } from '@/shared/types/turnError';
 import { logLifecycle, remoteCorrelation } from '../correlation';
 import { classifyFatalClose, closeForLog, type SupervisedConnection } from '../worker/reconnectSupervisor';
 import { createStallDetector } from '../worker/stallDetector';
@@ -80,11 +82,18 @@ export async function dialSessionConnection(
     closeRecord = record;
     reportClosed(record);
   };
+  const describeEnd: DescribeEnd = (cause) => {
+    // A message that could not be sent.
+    if (cause instanceof RemoteSessionError) return cause;
+    const final = closeRecord && classifyFatalClose(closeRecord);
+    return new LinkEndedError(final ?? (cause instanceof Error ? cause : new Error(LINK_LOST)));
+  };
   let link: ProtocolLink | undefined;
   let conversation: Conversation | undefined;
   try {
     const stream = await dialWorkerStream({ workspaceUri, sessionName: name, token, onClosed, webSocketFactory });
-    link = layProtocol(stream, provider, () => logLifecycle(log, correlation, 'stall', { attempt }));
+    const onStall = () => logLifecycle(log, correlation, 'stall', { attempt });
+    link = layProtocol(stream, provider, describeEnd, onStall);
     const { connection, close } = link;
     const initialized = connection.initialize(INITIALIZE_PARAMS);
     const { agentCapabilities } = await handshake(correlation, 'initialize', initialized);
@@ -138,20 +147,26 @@ let connectionCount = 0;
 const LINK_LOST =
   'The connection to the remote workspace was lost and is being restored. The agent goes on working there.';
 
-/** What was sent has reached the agent, whose turn goes on. */
-class LostLinkError extends Error {
-  readonly data: TurnErrorData = { kind: 'transport_failure' };
+/** Fails what still waited for an answer. */
+class LinkEndedError extends Error {
+  readonly data: TurnErrorData;
+
+  constructor(cause: Error) {
+    super(cause.message, { cause });
+    this.data = { kind: remoteErrorKind(cause) };
+  }
 }
 
-/** A message that could not be sent fails with its own error. */
-const describeEnd: DescribeEnd = (cause) =>
-  cause instanceof RemoteSessionError
-    ? cause
-    : new LostLinkError(cause instanceof Error ? cause.message : LINK_LOST, { cause });
+export function remoteErrorKind(error: Error): TurnErrorKind {
+  if (error instanceof RemoteSessionTakenOverError) return 'remote_taken_over';
+  const isDead = error instanceof RemoteSessionHarnessExitedError || error instanceof RemoteSessionLostError;
+  return isDead ? 'remote_dead' : 'transport_failure';
+}
 
 function layProtocol(
   { stream, close, kill }: WorkerStream,
   provider: RemoteAcpProvider,
+  describeEnd: DescribeEnd,
   onStall: () => void,
 ): ProtocolLink {
   const stallDetector = createStallDetector(() => {
