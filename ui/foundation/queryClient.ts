@@ -3,5 +3,7 @@ import { QueryClient } from '@tanstack/react-query';
 
 /** The page's one query cache. Answers come from this machine and change only when an event says so. */
 export const queryClient = new QueryClient({
-  defaultOptions: { queries: { retry: false, refetchOnWindowFocus: false, refetchOnReconnect: false } },
+  defaultOptions: {
+    queries: { networkMode: 'always', retry: false, refetchOnWindowFocus: false, refetchOnReconnect: false },
+  },
 });
