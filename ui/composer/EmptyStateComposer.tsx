@@ -16,6 +16,7 @@ import { Composer } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { makeInlineAttachHandler } from './inlineAttach';
 import { useGitStart } from './launch/branches';
+import { useLaunchEnvironment } from './launch/environment';
 import { EmptyStateProjectControls } from './launch/EmptyStateProjectControls';
 import { TrustWarningBanner, usePathTrust } from './launch/folderTrust';
 import { isLaunchProject, useLaunchProject } from './launch/projectState';
@@ -58,10 +59,11 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     if (orphan) draft.giveBack(composeDraft(store, orphan).take());
   }, [store, draft, orphan]);
   const attachments = useSlotAttachments(draft.slot);
-  const { codeDefaults, chatDefaults } = useConfig();
+  const { codeDefaults, chatDefaults, remoteWorkspace } = useConfig();
   const defaults = resolveModeDefaults(mode, codeDefaults, chatDefaults);
   const { model = defaults.model, permissionMode = defaults.permissionMode, isWorktree = true } = useChoices(mode);
   const gitStart = useGitStart(mode === 'code' ? project?.folderPath : undefined);
+  const environment = useLaunchEnvironment(mode, remoteWorkspace) ?? LOCAL_SESSION_ENVIRONMENT;
   const cwd = usePrewarmCommandDiscovery(mode, projectId, mode === 'code' ? isWorktree : undefined);
   const { availableCommands, isLoadingCommands } = useAvailableCommands({ sessionId: null, cwd });
   const editor = useRef<RichEditorHandle>(null);
@@ -98,7 +100,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         permissionMode,
         model,
         attachments: prompt.attachments,
-        environment: LOCAL_SESSION_ENVIRONMENT,
+        environment,
         projectId,
         isWorktree: gitStart?.isWorktree ?? false,
         baseRef: gitStart?.baseRef,

@@ -2,7 +2,7 @@
 // the page too.
 import { create } from 'zustand';
 import type { FileAttachment } from '@/shared/types/attachment';
-import type { PermissionMode, SessionScope } from '@/shared/types/session';
+import type { PermissionMode, SessionEnvironment, SessionScope } from '@/shared/types/session';
 import { storedComposeDrafts } from '@/ui/foundation/session/drafts';
 import { composeDraftKey } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
@@ -30,6 +30,8 @@ export interface Choices {
   /** Holds in its repository. */
   branch?: { repoPath: string; ref: string };
   isWorktree?: boolean;
+  /** "remote" holds for as long as a remote workspace is bound in the settings. */
+  environment?: SessionEnvironment['kind'];
 }
 
 /** After a restart the composer begins where a text waits: for another project nobody would see it. */

@@ -6,7 +6,7 @@ import {
   DEFAULT_DIFF_VIEW,
   type DiffView,
 } from '@/shared/constants/preferences';
-import type { DesktopConfig } from '@/shared/types/config';
+import type { ConfigPreferences, DesktopConfig } from '@/shared/types/config';
 import {
   type AppMode,
   type CodeMode,
@@ -61,6 +61,12 @@ export function resolveModeDefaults(
   const { model, permissionMode } = scope === 'chat' ? chatDefaults : codeDefaults;
   return { model, permissionMode };
 }
+
+export type RemoteWorkspaceBinding = NonNullable<ConfigPreferences['remoteWorkspace']>;
+
+/** In which remote workspace sessions run when the user picks "Remote" for them. */
+export const resolveRemoteWorkspacePreference = (config: Config): RemoteWorkspaceBinding | null =>
+  config?.preferences?.remoteWorkspace ?? null;
 
 export const resolveDefaultMode = (config: Config): AppMode =>
   config?.preferences?.general?.defaultMode ?? DEFAULT_APP_MODE;

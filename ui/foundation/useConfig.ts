@@ -1,7 +1,7 @@
 // The desktop configuration for components: read when it is first needed and again after every change.
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
-import { resolveChatDefaults, resolveCodeDefaults } from './configDefaults';
+import { resolveChatDefaults, resolveCodeDefaults, resolveRemoteWorkspacePreference } from './configDefaults';
 import { ipc } from './ipc';
 
 /** A composer that opens must not begin a session with other defaults than the user's until its own read has answered. */
@@ -47,6 +47,7 @@ export function useConfig({ enabled = true }: { enabled?: boolean } = {}) {
     config,
     chatDefaults: useMemo(() => resolveChatDefaults(known), [known]),
     codeDefaults: useMemo(() => resolveCodeDefaults(known), [known]),
+    remoteWorkspace: resolveRemoteWorkspacePreference(known),
     /** The first read is under way. */
     loading: enabled && !settled,
     saveConfig: useCallback((patch: DesktopConfigPatch) => ipc.updateConfig(patch), []),

@@ -5,15 +5,9 @@ import type { ResourceInfo } from '@/shared/acp/results';
 import { cloneDefaultConfig, type DesktopConfig } from '@/shared/types/config';
 import { type SettingsSection, useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 import { showToast } from '@/ui/foundation/toast';
-import type * as Sections from './sections';
 import { SettingsView } from './SettingsView';
 
 vi.mock('@/ui/foundation/toast');
-vi.mock('./sections', async (original) => {
-  const { SECTIONS, ...rest } = await original<typeof Sections>();
-  const gated = { ...SECTIONS[0], id: 'remote-workspaces', label: 'Gated', devFeature: 'remote-workspaces' };
-  return { ...rest, SECTIONS: [...SECTIONS, gated] };
-});
 
 const MEMORY: ResourceInfo = { id: 'extensions.memory', enabled: true };
 const listeners = new Set<(event: MainEvent) => void>();
@@ -156,7 +150,7 @@ describe('the form', () => {
 
 it('shows General in place of a section behind a closed gate', async () => {
   await open('remote-workspaces');
-  expect([useSettingsStore.getState().section, button('Gated')]).toEqual(['general', null]);
+  expect([useSettingsStore.getState().section, button('Remote workspaces')]).toEqual(['general', null]);
 });
 
 describe('the auto-memory card', () => {

@@ -1,6 +1,7 @@
 // The sections of the settings, in the order of the sidebar. A new section is a new row.
 import {
   Bell,
+  Cloud,
   Code,
   type LucideIcon,
   MessageSquare,
@@ -18,6 +19,7 @@ import { CodeSectionHeader, CodeSectionPanel } from './CodeSection';
 import { GeneralSectionHeader, GeneralSectionPanel } from './GeneralSection';
 import type { SectionHeaderProps, SectionPanelProps } from './layout';
 import { NotificationsSectionHeader, NotificationsSectionPanel } from './NotificationsSection';
+import { RemoteWorkspacesSectionHeader, RemoteWorkspacesSectionPanel } from './RemoteWorkspacesSection';
 
 const connectorsSection = () => import('./connectors/ConnectorsSection');
 const mcpSection = () => import('./mcp/McpSection');
@@ -68,6 +70,16 @@ export const SECTIONS: readonly [Section, ...Section[]] = [
     Header: CodeSectionHeader,
     Panel: CodeSectionPanel,
     editsForm: true,
+  },
+  {
+    id: 'remote-workspaces',
+    group: 'Settings',
+    label: 'Remote workspaces',
+    icon: Cloud,
+    Header: RemoteWorkspacesSectionHeader,
+    Panel: RemoteWorkspacesSectionPanel,
+    editsForm: true,
+    devFeature: 'remote-workspaces',
   },
   {
     id: 'account',

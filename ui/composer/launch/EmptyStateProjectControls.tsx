@@ -10,17 +10,21 @@ import { DropdownMenuItem, DropdownMenuSeparator } from '@/ui/foundation/kit/Dro
 import { PathText } from '@/ui/foundation/kit/PathText';
 import { Separator } from '@/ui/foundation/kit/Separator';
 import { DEFAULT_PROJECT_NAME } from '@/ui/foundation/stores/projectStore';
+import { useConfig } from '@/ui/foundation/useConfig';
 import { choose } from '../composeDraft';
 import { SelectorFrame, useDropdownOpenState } from '../selectors/SelectorFrame';
-import { buildMechanicsMessage, useGitStart, type GitStart } from './branches';
+import { buildMechanicsMessage, buildRemoteMechanicsMessage, useGitStart, type GitStart } from './branches';
 import { BranchSelector } from './BranchSelector';
 import { ComposerControlPill } from './ComposerControlPill';
+import { useLaunchEnvironment } from './environment';
+import { EnvironmentToggle } from './EnvironmentToggle';
 import { useLaunchProject } from './projectState';
 
 /** Reads for itself what it shows: it is not drawn again while the user types. */
 export const EmptyStateProjectControls = memo(function EmptyStateProjectControls({ mode }: { mode: SessionScope }) {
   const { projects, projectId, folderPath, pick } = useLaunchProject(mode);
   const start = useGitStart(mode === 'code' ? folderPath : undefined);
+  const environment = useLaunchEnvironment(mode, useConfig().remoteWorkspace);
   return (
     <div className="mb-2 flex shrink-0 items-center gap-2">
       <ProjectSelector
@@ -30,15 +34,24 @@ export const EmptyStateProjectControls = memo(function EmptyStateProjectControls
         // Of two long names neither takes all the room.
         className={start && 'max-w-2/5 shrink-0'}
       />
-      {start && <ComposerLaunchControls key={start.repoPath} {...start} />}
+      {environment && (
+        <EnvironmentToggle value={environment.kind} onChange={(kind) => choose(mode, { environment: kind })} />
+      )}
+      {start && <ComposerLaunchControls key={start.repoPath} {...start} isRemote={environment?.kind === 'remote'} />}
     </div>
   );
 });
 
-const ComposerLaunchControls = ({ repoPath, options, baseRef, isWorktree }: GitStart) => (
+const ComposerLaunchControls = ({
+  repoPath,
+  options,
+  baseRef,
+  isWorktree,
+  isRemote,
+}: GitStart & { isRemote: boolean }) => (
   <ComposerControlPill
     tooltipLabel="How branch selection works"
-    tooltip={buildMechanicsMessage(options, baseRef, isWorktree)}
+    tooltip={isRemote ? buildRemoteMechanicsMessage(baseRef) : buildMechanicsMessage(options, baseRef, isWorktree)}
   >
     <BranchSelector
       repoPath={repoPath}

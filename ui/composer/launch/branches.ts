@@ -42,6 +42,16 @@ export function buildBranchLists(reply: BranchesInfo) {
   return { options, current: refOf(reply.current || CHECKED_OUT) };
 }
 
+const ownWorktree = (start: string): string =>
+  `Starts from ${start}. A worktree is created at that commit; your project folder stays untouched.`;
+
+/** A remote session takes the branch from origin, and always gets a worktree in its workspace. */
+export function buildRemoteMechanicsMessage(baseRef: string): string {
+  if (baseRef === CHECKED_OUT) return ownWorktree("origin's default branch, fetched fresh");
+  const isOnOrigin = parseRemoteRef(baseRef)?.remote === 'origin';
+  return ownWorktree(`${isOnOrigin ? baseRef : `origin/${baseRef}`}, fetched fresh`);
+}
+
 /** What the chosen branch means for the user's own folder. */
 export function buildMechanicsMessage(options: readonly BranchOption[], baseRef: string, isWorktree: boolean): string {
   if (baseRef === CHECKED_OUT) return 'The session runs on whatever is currently checked out in your project folder.';
@@ -51,7 +61,7 @@ export function buildMechanicsMessage(options: readonly BranchOption[], baseRef:
   if (isWorktree) {
     const isRemote = option ? option.isRemoteOnly || option.id !== option.label : remoteBranch !== undefined;
     const start = isRemote ? `${baseRef}, fetched fresh` : `your local ${label}`;
-    return `Starts from ${start}. A worktree is created at that commit; your project folder stays untouched.`;
+    return ownWorktree(start);
   }
   return remoteBranch !== undefined && (!option || option.isRemoteOnly)
     ? `A local ${remoteBranch} branch is created from ${baseRef} and checked out in your project folder.`

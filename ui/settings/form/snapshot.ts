@@ -1,16 +1,16 @@
 // The settings that Save writes, and the rule by which it writes them: what the user left alone keeps the value that
 // is stored at that moment.
 import type { ComposerGesture, DiffView } from '@/shared/constants/preferences';
-import type { ConfigPreferences, DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
+import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
 import type { AppMode, CodeMode, PermissionMode } from '@/shared/types/session';
 import {
   resolveChatDefaults,
   resolveCodeDefaults,
   resolveComposerGesture,
   resolveDefaultMode,
+  type RemoteWorkspaceBinding,
+  resolveRemoteWorkspacePreference,
 } from '@/ui/foundation/configDefaults';
-
-type RemoteWorkspaceBinding = NonNullable<ConfigPreferences['remoteWorkspace']>;
 
 export interface SettingsSnapshot {
   debug: boolean;
@@ -25,9 +25,6 @@ export interface SettingsSnapshot {
   codeMode: CodeMode;
   codeDiffView: DiffView;
 }
-
-const resolveRemoteWorkspacePreference = (config: DesktopConfig | undefined) =>
-  config?.preferences?.remoteWorkspace ?? null;
 
 const remoteWorkspaceBindingsEqual = (one: RemoteWorkspaceBinding | null, other: RemoteWorkspaceBinding | null) =>
   one?.workspaceId === other?.workspaceId;
