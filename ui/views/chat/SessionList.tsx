@@ -104,9 +104,7 @@ const SavedSessionRow = memo(function SavedSessionRow({ session, active, isStop,
   const { id, title } = session;
   return (
     <div data-row={id} className={cn(ROW_CLASS, active && ACTIVE_ROW_CLASS)}>
-      <span className="ml-2 flex empty:hidden">
-        <SessionRemoteBadge session={session} />
-      </span>
+      <SessionRemoteBadge session={session} isStop={isStop} onClick={() => onOpen(id)} className="ml-2" />
       <button
         type="button"
         aria-label={`Open ${title}`}

@@ -8,7 +8,6 @@ import { rowStopProps } from '@/ui/foundation/kit/useRowFocus';
 import { useInlineRename } from '../sessions/inlineRename';
 import { Dot, RecoveredDraftDot } from '../sessions/marks';
 import { runOrTell } from '../sessions/openSession';
-import { SessionRemoteBadge } from '../sessions/RemoteBadge';
 import { PinAction, RenameAction, RenamedRow } from '../sessions/rowActions';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
 
@@ -49,7 +48,6 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
         {pinned && <Pin aria-label="Pinned" className="size-3.5" />}
         <span className="min-w-0 flex-1 truncate">{title || 'New chat'}</span>
         <span className="flex items-center gap-1.5 empty:hidden">
-          <SessionRemoteBadge session={tab} />
           <RecoveredDraftDot sessionId={id} />
           {needsUser && <Dot kind="attention" title="Needs you" />}
           {streaming && !needsUser && <Dot kind="running" title="Running" />}

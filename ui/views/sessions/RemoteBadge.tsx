@@ -1,15 +1,41 @@
-// Marks a session that runs elsewhere.
+// Marks a session that runs elsewhere, and says where.
 import { Cloud } from 'lucide-react';
 import type { SessionMetaView } from '@/bridge/events';
+import { cn } from '@/ui/foundation/kit/cn';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
+import { useRemoteWorkspaceOptions } from '@/ui/foundation/useRemoteWorkspaceOptions';
 
-const LABEL = 'Runs in a remote workspace';
+interface BadgeProps {
+  /** The session's row is the list's stop for the Tab key. */
+  isStop: boolean;
+  /** Opens the session, as a press anywhere else on its row does. */
+  onClick(): void;
+  className: string;
+}
 
-export const SessionRemoteBadge = ({ session }: { session: Pick<SessionMetaView, 'environment'> }) =>
-  session.environment.kind === 'remote' && (
-    <Tooltip content={LABEL}>
-      <span role="img" aria-label={LABEL} tabIndex={0} className="flex rounded-sm">
+function RemoteBadge({ workspaceId, isStop, onClick, className }: BadgeProps & { workspaceId: string }) {
+  const { fetchState } = useRemoteWorkspaceOptions();
+  const workspaces = fetchState.status === 'ready' ? fetchState.workspaces : [];
+  const name = workspaces.find(({ id }) => id === workspaceId)?.name;
+  const label = name ? `Runs remotely in ${name}` : 'Runs in a remote workspace';
+  return (
+    <Tooltip content={label}>
+      <span
+        role="img"
+        aria-label={label}
+        tabIndex={isStop ? 0 : -1}
+        onClick={onClick}
+        className={cn('flex rounded-sm', className)}
+      >
         <Cloud className="size-3.5" />
       </span>
     </Tooltip>
   );
+}
+
+/** It takes the focus, so it stands beside the button of its row, never inside it. */
+export const SessionRemoteBadge = ({
+  session: { environment },
+  ...badge
+}: BadgeProps & { session: Pick<SessionMetaView, 'environment'> }) =>
+  environment.kind === 'remote' && <RemoteBadge workspaceId={environment.workspaceId} {...badge} />;

@@ -3,6 +3,7 @@ import { Archive, ArchiveRestore, Pin, Trash2 } from 'lucide-react';
 import { memo } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import type { SessionPatch } from '@/bridge/operations';
+import { isRemoteSession } from '@/shared/types/session';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
@@ -93,10 +94,17 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-left -outline-offset-2"
       >
         <SessionStatusIndicator session={session} />
-        <SessionRemoteBadge session={session} />
+        {isRemoteSession(session) && <span aria-hidden className="size-3.5 shrink-0" />}
         {pinned && <Pin aria-label="Pinned" className="size-3.5" />}
         <span className="min-w-0 flex-1 truncate">{title || 'Untitled session'}</span>
       </button>
+      {/* Over the room that the button leaves for it. */}
+      <SessionRemoteBadge
+        session={session}
+        isStop={isStop}
+        onClick={() => onSelect(session)}
+        className="absolute left-7"
+      />
       <RowActions>
         {archived ? (
           <>
