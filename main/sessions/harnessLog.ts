@@ -108,7 +108,7 @@ const readMessage = (raw: Record<string, unknown>, role: string): HarnessMessage
 const RECORD_START = '{"type":"';
 
 /** A full disk or a kill can cut a record off; then the harness puts the next one, which is whole, on the same line. */
-function parseLastRecord(line: string): unknown {
+export function parseLastRecord(line: string): unknown {
   for (let start = 0; start >= 0; start = line.indexOf(RECORD_START, start + 1)) {
     try {
       return JSON.parse(line.slice(start));

@@ -1,14 +1,12 @@
 // Reads and parses the harness's log of a session. The last few parses are kept, so that going back and forth between
 // conversations does not parse long logs again.
-import { isUtf8 } from 'node:buffer';
 import fs from 'node:fs/promises';
 import { resolveCliSessionPath } from './harnessLog';
+import { readLines } from './logLines';
 import { SessionLogParser, emptyParsedSession, type ParsedSession } from './parseSessionLog';
 
 const MAX_CACHE_ENTRIES = 4;
 const MAX_CACHE_SOURCE_BYTES = 128 * 1024 * 1024;
-const PIECE_BYTES = 1024 * 1024;
-const NEWLINE = 10;
 
 interface CachedParse {
   mtimeMs: number;
@@ -35,37 +33,13 @@ function cacheDrop(file: string): void {
   parsedSessionCache.delete(file);
 }
 
-/**
- * Reads and parses piece by piece, so that a long log keeps nothing else waiting. `valid` tells whether the bytes were
- * whole characters. Nothing when the parser could not take the lines.
- */
+/** `valid` tells whether the bytes were whole characters. Nothing when the parser could not take the lines. */
 async function readLog(
   handle: fs.FileHandle,
   parser: SessionLogParser,
 ): Promise<{ parsed: ParsedSession; valid: boolean } | undefined> {
-  let valid = true;
-  let buffer = Buffer.allocUnsafe(PIECE_BYTES);
-  let filled = 0;
-  let position = 0;
-  for (;;) {
-    if (filled === buffer.length) buffer = Buffer.concat([buffer], buffer.length * 2);
-    const { bytesRead } = await handle.read(buffer, filled, buffer.length - filled, position);
-    const read = buffer.subarray(0, filled + bytesRead);
-    // Only whole lines are taken: the last one may go on in the next piece.
-    let start = 0;
-    for (let end = read.indexOf(NEWLINE, filled); end >= 0; end = read.indexOf(NEWLINE, start)) {
-      if (!parser.add(read.toString('utf8', start, end))) return undefined;
-      start = end + 1;
-    }
-    if (bytesRead === 0) {
-      if (!parser.add(read.toString('utf8', start))) return undefined;
-      return { parsed: parser.finish(), valid: valid && isUtf8(read.subarray(start)) };
-    }
-    valid &&= isUtf8(read.subarray(0, start));
-    read.copyWithin(0, start);
-    filled = read.length - start;
-    position += bytesRead;
-  }
+  const read = await readLines(handle, (line) => parser.add(line));
+  return read && { parsed: parser.finish(), ...read };
 }
 
 /** The parsed log of a session on this machine; empty when there is none. Others get the same object: never change it. */
