@@ -20,6 +20,7 @@ import { registerRemoteWorkspaceHandlers } from './remoteWorkspaceHandlers';
 import { registerScheduledTaskHandlers } from './scheduledTaskHandlers';
 import type { IpcServices } from './services';
 import { registerSessionHandlers, registerSessionListHandlers } from './sessionHandlers';
+import { registerSessionSearchHandlers } from './sessionSearchHandlers';
 import { registerSettingsHandlers, registerUiStateHandlers } from './settingsHandlers';
 import { registerSkillHandlers } from './skillHandlers';
 import { registerSystemHandlers } from './systemHandlers';
@@ -43,6 +44,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerProjectHandlers,
   registerCommandDiscoveryHandlers,
   registerSessionHandlers,
+  registerSessionSearchHandlers,
   registerFilePickerHandlers,
   registerCapabilityHandlers,
   registerSettingsHandlers,

@@ -31,3 +31,42 @@ export function phraseRegExp(text: string, flags = ''): RegExp {
 /** The longest first, so that a longer term wins over a shorter one that begins at the same place. */
 export const orderedMatchedTerms = (terms: readonly string[]): string[] =>
   terms.toSorted((a, b) => [...b].length - [...a].length);
+
+/** So much stands before and behind what was found; together they fill a row. */
+const LEAD_LENGTH = 40;
+const TAIL_LENGTH = 100;
+
+/** Where the place in the normalised text lies in the text itself, behind all marks of the character before it. */
+function originalOffset(text: string, normalizedOffset: number): number {
+  let low = 0;
+  let high = text.length;
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2);
+    if (normalizeSearchText(text.slice(0, middle)).length <= normalizedOffset) low = middle;
+    else high = middle - 1;
+  }
+  return low;
+}
+
+/**
+ * One line of the text around the match of the first pattern that it has, or else its beginning. The patterns are for
+ * normalised text, and not global.
+ */
+export function makeSnippet(text: string, patterns: readonly RegExp[]): string {
+  const line = text.replace(/\s+/g, ' ').trim();
+  const normalized = normalizeSearchText(line);
+  let [start, end] = [0, 0];
+  for (const pattern of patterns) {
+    const match = pattern.exec(normalized);
+    if (!match) continue;
+    start = originalOffset(line, match.index);
+    end = originalOffset(line, match.index + match[0].length);
+    break;
+  }
+  let lead = line.slice(Math.max(0, start - LEAD_LENGTH), start);
+  let tail = line.slice(end, end + TAIL_LENGTH);
+  // Cut between words where one ends nearby, and never within a character: half a word could be taken for a whole one.
+  if (lead.length < start) lead = `…${lead.replace(/^\S{0,20} |^[\uDC00-\uDFFF]/, '')}`;
+  if (end + tail.length < line.length) tail = `${tail.replace(/ \S{0,20}$|[\uD800-\uDBFF]$/, '')}…`;
+  return lead + line.slice(start, end) + tail;
+}

@@ -1,0 +1,58 @@
+// The search over past conversations, and taking up one that only the agent knows.
+import { z } from 'zod';
+import type { OperationName } from '@/bridge/operations';
+import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
+import { findHarnessSession, searchSessions, warmSearchCache } from '@/main/sessions/search/sessionSearch';
+import type { SessionStore } from '@/main/sessions/sessionStore';
+import { LOCAL_SESSION_ENVIRONMENT } from '@/shared/types/session';
+import { sessionDisplayTitle } from '@/shared/utils/sessions';
+import type { Channels } from '@/shell/contract';
+import { registerHandler, validate } from './registerHandler';
+
+const searchSchema = z.object({
+  query: z.string().trim().min(2).max(200),
+  limit: z.int().min(1).max(50).default(15),
+});
+const adoptSchema = z.object({ harnessSessionId: z.string().trim().min(8).max(120) });
+
+interface SessionSearchServices {
+  channels: Channels;
+  sessionStore: Pick<SessionStore, 'listMeta' | 'findByAcpSessionId' | 'create'>;
+}
+
+export function registerSessionSearchHandlers({ channels, sessionStore }: SessionSearchServices): OperationName[] {
+  const searches = new KeyedWriteQueue();
+  // Of two who ask for one conversation at the same time, the second gets the first one's session.
+  const adoptions = new KeyedWriteQueue();
+  // The first search reads what this one could not.
+  void warmSearchCache().catch(() => {});
+  return [
+    registerHandler(channels, 'searchSessions', (payload) => {
+      const { query, limit } = validate('searchSessions', searchSchema, payload);
+      const metas = sessionStore.listMeta();
+      return searches.enqueue('', () => searchSessions(query, limit, { metas }));
+    }),
+    registerHandler(channels, 'adoptHarnessSession', (payload) => {
+      const { harnessSessionId } = validate('adoptHarnessSession', adoptSchema, payload);
+      return adoptions.enqueue(harnessSessionId, () => adopt(sessionStore, harnessSessionId));
+    }),
+  ];
+}
+
+async function adopt(sessionStore: SessionSearchServices['sessionStore'], acpSessionId: string) {
+  const known = await sessionStore.findByAcpSessionId(acpSessionId);
+  if (known) return { sessionId: known.id };
+  const found = await findHarnessSession(acpSessionId);
+  if (!found) throw new Error('harness session not found');
+  if (!found.cwd) throw new Error('cannot import: harness log has no session header (no cwd)');
+  const { id } = sessionStore.create({
+    acpSessionId,
+    cwd: found.cwd,
+    scope: found.scope,
+    title: sessionDisplayTitle(found.title),
+    description: 'Imported from a harness log by session search',
+    environment: LOCAL_SESSION_ENVIRONMENT,
+    isWorktree: false,
+  });
+  return { sessionId: id };
+}

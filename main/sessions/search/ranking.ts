@@ -1,0 +1,82 @@
+// Which conversations answer a query best: those that have its rarer words, have them in the title, are recent, and have
+// them often.
+import os from 'node:os';
+import { takingTurns } from '@/main/core/takingTurns';
+import { basenamePath } from '@/shared/utils/attachments';
+import { normalizeSearchText } from '@/shared/utils/searchText';
+import { makeNeedles, type Needle, type SearchQuery } from './query';
+import type { SearchDoc } from './searchDoc';
+
+const WEIGHTS = { coverage: 0.3, count: 0.1, title: 0.2, recency: 0.1, halfLifeDays: 14 };
+const DAY_MS = 86_400_000;
+
+/** What was found of one needle in one document. */
+interface Finding {
+  needle: Needle;
+  /** Its places in the messages. */
+  count: number;
+  isInTitle: boolean;
+}
+
+export interface RankedDoc {
+  doc: SearchDoc;
+  score: number;
+  occurrences: number;
+  matched: Needle[];
+}
+
+const isFound = ({ count, isInTitle }: Finding): boolean => count > 0 || isInTitle;
+const sumOf = <T>(items: readonly T[], value: (item: T) => number): number =>
+  items.reduce((sum, item) => sum + value(item), 0);
+
+function findNeedles(doc: SearchDoc, needles: readonly Needle[]): Finding[] {
+  const title = normalizeSearchText(doc.title ?? '');
+  // A word may also name the folder; the home directory says nothing.
+  const folder = doc.cwd && doc.cwd !== os.homedir() ? basenamePath(doc.cwd) : '';
+  const titleAndFolder = normalizeSearchText(`${title} ${folder}`);
+  return needles.map((needle) => ({
+    needle,
+    // Unlike `test` and `exec`, `match` begins a global pattern at the start of each text.
+    count: sumOf(doc.parts, ({ normalized }) =>
+      normalized.includes(needle.core) ? (normalized.match(needle.countPattern)?.length ?? 0) : 0,
+    ),
+    isInTitle: needle.pattern.test(needle.isPhrase ? title : titleAndFolder),
+  }));
+}
+
+/** The best first; documents without any match are left out. */
+export async function rankDocs(docs: readonly SearchDoc[], query: SearchQuery, now: number): Promise<RankedDoc[]> {
+  const takeTurns = takingTurns();
+  const needles = makeNeedles(query);
+  const found: { doc: SearchDoc; findings: Finding[] }[] = [];
+  for (const doc of docs) {
+    const findings = findNeedles(doc, needles);
+    if (findings.some(isFound)) found.push({ doc, findings });
+    await takeTurns();
+  }
+  const weights = needles.map((_, index) => {
+    const frequency = found.filter(({ findings }) => isFound(findings[index]!)).length;
+    return Math.log((docs.length + 1) / (frequency + 1)) + 1;
+  });
+  const ranked = found.map(({ doc, findings }) => scoreDoc(doc, findings, weights, now));
+  const most = Math.log2(1 + ranked.reduce((max, { occurrences }) => Math.max(max, occurrences), 0));
+  if (most > 0) for (const hit of ranked) hit.score += (WEIGHTS.count * Math.log2(1 + hit.occurrences)) / most;
+  return ranked.sort((a, b) => b.score - a.score || b.occurrences - a.occurrences);
+}
+
+/** Without the share of the occurrences, for which all documents must be known. */
+function scoreDoc(doc: SearchDoc, findings: readonly Finding[], weights: readonly number[], now: number): RankedDoc {
+  const coverage = sumOf(weights, (weight) => weight);
+  const covered = findings.reduce((sum, finding, index) => sum + (isFound(finding) ? weights[index]! : 0), 0);
+  const inTitle = findings.filter(({ isInTitle }) => isInTitle).length / findings.length;
+  const ageInDays = Math.max(0, now - (doc.lastTs || now)) / DAY_MS;
+  return {
+    doc,
+    score:
+      (WEIGHTS.coverage * covered) / coverage +
+      WEIGHTS.title * inTitle +
+      WEIGHTS.recency * 0.5 ** (ageInDays / WEIGHTS.halfLifeDays),
+    occurrences: sumOf(findings, ({ count }) => count),
+    matched: findings.filter(isFound).map(({ needle }) => needle),
+  };
+}

@@ -1,0 +1,91 @@
+// One log of the agent as the search needs it: what was said, and what tells the kind of work.
+import os from 'node:os';
+import path from 'node:path';
+import { VEXEL_SUBAGENT_SESSION_EVENT } from '@/shared/acp/sessionLog';
+import type { SessionScope } from '@/shared/types/session';
+import { normalizeSearchText } from '@/shared/utils/searchText';
+import { asText, isRecord } from '@/shared/utils/unknownValues';
+import { parseLastRecord } from '../harnessLog';
+import { readBlocks } from '../logRecords';
+
+/** A message of the user or the agent. */
+export interface SearchPart {
+  /** The log's id of it. */
+  id: string | null;
+  text: string;
+  /** The text as it is searched. */
+  normalized: string;
+}
+
+export interface SearchDoc {
+  harnessSessionId: string;
+  title: string | null;
+  cwd: string | null;
+  /** Epoch milliseconds of the latest line; 0 when no line has a time. */
+  lastTs: number;
+  /** The log of a subagent, which is no conversation of its own. */
+  hasSubagentMarker: boolean;
+  parts: SearchPart[];
+  toolCalls: number;
+  /** How many of them change something. */
+  writeTools: number;
+}
+
+const WRITE_TOOL = /(?<![a-z])(edit|write|bash|apply_patch|multiedit)(?![a-z])/i;
+
+/** Takes the lines of a log in the file's order. Unlike a conversation, it also reads lines without a time. */
+export class SearchDocParser {
+  readonly doc: SearchDoc;
+
+  constructor(file: string) {
+    this.doc = {
+      harnessSessionId: path.basename(file, '.jsonl'),
+      title: null,
+      cwd: null,
+      lastTs: 0,
+      hasSubagentMarker: false,
+      parts: [],
+      toolCalls: 0,
+      writeTools: 0,
+    };
+  }
+
+  add(line: string): void {
+    const record = line.trim() && parseLastRecord(line);
+    if (!isRecord(record)) return;
+    const { doc } = this;
+    const { type, message, customType, timestamp } = record;
+    if (message !== undefined && !isRecord(message)) return;
+
+    if (customType === VEXEL_SUBAGENT_SESSION_EVENT) doc.hasSubagentMarker = true;
+    const time = typeof timestamp === 'string' ? Date.parse(timestamp) : 0;
+    if (time > doc.lastTs) doc.lastTs = time;
+    if (type === 'session') {
+      doc.harnessSessionId = asText(record.id) ?? doc.harnessSessionId;
+      doc.cwd = asText(record.cwd) ?? doc.cwd;
+    } else if (type === 'session_info') {
+      doc.title = asText(record.name) ?? doc.title;
+    } else if (type === 'message' && message) {
+      this.addMessage(asText(record.id) ?? null, message);
+    }
+  }
+
+  private addMessage(id: string | null, { role, content }: Record<string, unknown>): void {
+    if ((role !== 'user' && role !== 'assistant') || !Array.isArray(content)) return;
+    const { doc } = this;
+    if (role === 'assistant') {
+      const calls = content.filter((block) => isRecord(block) && block.type === 'toolCall');
+      doc.toolCalls += calls.length;
+      doc.writeTools += calls.filter(({ name }) => typeof name === 'string' && WRITE_TOOL.test(name)).length;
+    }
+    const { text } = readBlocks({ role, content });
+    if (text) doc.parts.push({ id, text, normalized: normalizeSearchText(text) });
+  }
+}
+
+/** The mode in which a conversation opens that was begun outside the application. */
+export function inferScope({ cwd, toolCalls, writeTools }: SearchDoc): SessionScope {
+  if (cwd === os.homedir()) return writeTools >= 5 && toolCalls >= 10 ? 'code' : 'chat';
+  if (cwd === null) return writeTools >= 1 || toolCalls >= 10 ? 'code' : 'chat';
+  return 'code';
+}
