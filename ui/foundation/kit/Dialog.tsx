@@ -31,6 +31,7 @@ interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
   testId?: string;
   /** A press outside the panel leaves the dialog open; Escape still closes it. */
   preventCloseOnBackdropClick?: boolean;
+  overlayClassName?: string;
 }
 
 /** Notices lie above a dialog: answering one is no press outside it. */
@@ -45,6 +46,7 @@ export function DialogContent({
   children,
   testId,
   preventCloseOnBackdropClick = false,
+  overlayClassName,
   onPointerDownOutside,
   onOpenAutoFocus,
   onCloseAutoFocus,
@@ -54,7 +56,7 @@ export function DialogContent({
   const openedAt = useRef(0);
   return (
     <DialogPortal>
-      <DialogOverlay />
+      <DialogOverlay className={overlayClassName} />
       <Primitive.Content
         data-slot="dialog-content"
         data-testid={testId}
