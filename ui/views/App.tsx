@@ -6,6 +6,7 @@ import { Snackbar } from '@/ui/foundation/kit/Snackbar';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { Lightbox } from './lightbox/Lightbox';
 import { useFlowStepId, useOnboardingStore } from './onboarding/onboardingStore';
+import { SessionSearchOverlay } from './search/SessionSearchOverlay';
 import { useAppearanceSync, useAuthEvents, useDefaultAppMode, useOverlayThemeSync } from './shell/appHooks';
 import { CliOnboarding } from './shell/CliOnboarding';
 import { ErrorBoundary } from './shell/ErrorBoundary';
@@ -47,6 +48,7 @@ function ApplicationScreen() {
       <Snackbar />
       <ExternalFileOpenDialog />
       <Lightbox />
+      <SessionSearchOverlay />
     </div>
   );
 }

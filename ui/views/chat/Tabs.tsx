@@ -5,7 +5,7 @@ import { ipc } from '@/ui/foundation/ipc';
 import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { run } from '../sessions/openSession';
-import { NewEntityButton, SidebarCollapseButton } from '../sessions/sidebarControls';
+import { NewEntityButton, SidebarCollapseButton, SidebarSearchButton } from '../sessions/sidebarControls';
 import { openChat, startNewChat } from './openChat';
 import { tabElementId, TabRow } from './TabRow';
 
@@ -51,6 +51,7 @@ export function Tabs({ tabs }: { tabs: readonly SessionMetaView[] }) {
     <>
       <div className="mb-2 flex shrink-0 items-center">
         <NewEntityButton label="New chat" onClick={startNewChat} active={!activeSessionId} />
+        <SidebarSearchButton />
         <SidebarCollapseButton />
       </div>
       {/* A tab list may hold only tabs, so it names them and does not wrap the rows with their other buttons. */}

@@ -20,7 +20,7 @@ import { ClearArchiveDialog, DeleteSessionDialog } from './ArchiveDialogs';
 import { LongList } from './LongList';
 import { openSession } from './openSession';
 import { SessionItem } from './SessionItem';
-import { NewEntityButton, SidebarCollapseButton } from './sidebarControls';
+import { NewEntityButton, SidebarCollapseButton, SidebarSearchButton } from './sidebarControls';
 import type { SessionSidebarViewModel } from './useSessionSidebar';
 import { useSidebarCollapsedSections } from './useSidebarCollapsedSections';
 
@@ -68,6 +68,7 @@ interface SessionHeaderProps {
 export const SessionHeader = ({ label, isComposing, onStartComposing }: SessionHeaderProps) => (
   <div className="flex shrink-0 items-center p-2">
     <NewEntityButton label={label} onClick={onStartComposing} active={isComposing} />
+    <SidebarSearchButton />
     <SidebarCollapseButton />
   </div>
 );

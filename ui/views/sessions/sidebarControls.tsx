@@ -1,5 +1,5 @@
 // Buttons that the sidebars of all modes share.
-import { PanelLeft, Plus } from 'lucide-react';
+import { PanelLeft, Plus, Search } from 'lucide-react';
 import type { MouseEvent, ReactElement, ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
@@ -30,6 +30,16 @@ export const NewEntityButton = ({ label, onClick, active }: NewEntityButtonProps
     <Plus />
     <span className="truncate">{label}</span>
   </button>
+);
+
+export const SidebarSearchButton = () => (
+  <IconButton
+    icon={<Search />}
+    label="Search sessions"
+    onMouseDown={leaveFocus}
+    onClick={() => useUiStore.getState().setSearchOpen(true)}
+    className="size-7 p-0"
+  />
 );
 
 const toggleSidebar = (event: MouseEvent): void =>

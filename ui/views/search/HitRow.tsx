@@ -1,0 +1,60 @@
+// One conversation that was found, with the words that it was found by.
+import type { SessionSearchHit } from '@/shared/types/sessionSearch';
+import { orderedMatchedTerms, phraseRegExp } from '@/shared/utils/searchText';
+import { sessionDisplayTitle } from '@/shared/utils/sessions';
+import { cn } from '@/ui/foundation/kit/cn';
+import { relativeLabel } from '@/ui/foundation/kit/time';
+import { splitWithNormalizedMatch } from './phraseMatch';
+
+const ageLabel = (iso: string | null): string => (iso ? relativeLabel(Date.parse(iso), Date.now()) : '');
+
+interface HighlightProps {
+  text: string;
+  terms: readonly string[];
+}
+
+function Highlight({ text, terms }: HighlightProps) {
+  if (terms.length === 0) return text;
+  const sources = orderedMatchedTerms(terms).map((term) => phraseRegExp(term).source);
+  return splitWithNormalizedMatch(text, new RegExp(`(?:${sources.join('|')})`, 'giu')).map((piece, index) =>
+    index % 2 === 0 ? (
+      piece
+    ) : (
+      <mark key={index} className="rounded-sm bg-accent-soft font-medium text-foreground">
+        {piece}
+      </mark>
+    ),
+  );
+}
+
+interface HitRowProps {
+  id: string;
+  hit: SessionSearchHit;
+  active: boolean;
+  /** It is being opened. */
+  busy: boolean;
+  onOpen(): void;
+  onActivate(): void;
+}
+
+export const HitRow = ({ id, hit, active, busy, onOpen, onActivate }: HitRowProps) => (
+  <button
+    id={id}
+    type="button"
+    role="option"
+    aria-selected={active}
+    tabIndex={-1}
+    onClick={onOpen}
+    // Not on entering: results that appear below a resting pointer leave the choice to the keyboard.
+    onMouseMove={onActivate}
+    className={cn('block w-full rounded-md px-3 py-2 text-left', active && 'bg-selected')}
+  >
+    <span className="flex items-baseline gap-3">
+      <span className="min-w-0 flex-1 truncate font-medium">{sessionDisplayTitle(hit.title)}</span>
+      <span className="shrink-0 text-xs text-muted-foreground">{busy ? 'importing…' : ageLabel(hit.updatedAt)}</span>
+    </span>
+    <span className="block truncate text-muted-foreground">
+      <Highlight text={hit.snippet} terms={hit.matchedTerms} />
+    </span>
+  </button>
+);

@@ -1,0 +1,125 @@
+// Ctrl+K or Cmd+K: a few words lead to the conversation, and to the very line, in which they were said.
+import { Search } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
+import { Dialog, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
+import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { useWayToConversation } from '@/ui/foundation/useWayToConversation';
+import { HitRow } from './HitRow';
+import { openSearchHit, type OpenGuards } from './openSearchHit';
+import { useSessionSearch } from './useSessionSearch';
+
+const setOpen = (open: boolean): void => useUiStore.getState().setSearchOpen(open);
+
+/** What has the focus gets the key first: in a terminal, Ctrl+K edits the line. */
+function useSearchShortcut(): void {
+  useEffect(() => {
+    const onKeyDown = (event: globalThis.KeyboardEvent) => {
+      const { key, ctrlKey, metaKey, shiftKey, altKey, repeat } = event;
+      if (key.toLowerCase() !== 'k' || !(ctrlKey || metaKey) || shiftKey || altKey) return;
+      event.preventDefault();
+      if (!repeat) setOpen(!useUiStore.getState().searchOpen);
+    };
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, []);
+}
+
+export function SessionSearchOverlay() {
+  useSearchShortcut();
+  const open = useUiStore((state) => state.searchOpen);
+  const { goToConversation, onCloseAutoFocus } = useWayToConversation(open, () => setOpen(false));
+  const busy = useRef(false);
+  const [busyHit, setBusyHit] = useState<string>();
+  return (
+    <Dialog open={open} onOpenChange={setOpen}>
+      <DialogContent
+        aria-describedby={undefined}
+        onCloseAutoFocus={onCloseAutoFocus}
+        // It ends the composition of a word then.
+        onEscapeKeyDown={(event) => event.isComposing && event.preventDefault()}
+        overlayClassName="bg-overlay/40 contain-layout contain-paint contain-style"
+        className={cn(
+          'top-[11vh] bottom-auto my-0 max-h-[70vh] w-[94vw] max-w-[55rem] gap-0 overflow-hidden p-0',
+          'bg-raised/85 backdrop-blur-xl',
+          'transition-[opacity,scale] duration-150 data-[state=open]:animate-none starting:scale-96 starting:opacity-0',
+          CLOSES_AT_ONCE,
+        )}
+      >
+        <DialogTitle className="sr-only">Search sessions</DialogTitle>
+        <SearchPanel busy={busy} busyHit={busyHit} setBusyHit={setBusyHit} close={goToConversation} />
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+/** Lives as long as the overlay is open, so that each search begins anew. */
+function SearchPanel({ busyHit, ...guards }: OpenGuards & { busyHit: string | undefined }) {
+  const [query, setQuery] = useState('');
+  const { status, hits, error } = useSessionSearch(query);
+  const [chosen, setChosen] = useState({ hits, index: 0 });
+  // With new hits, the first one.
+  const active = chosen.hits === hits ? chosen.index : 0;
+  const activate = (index: number) => setChosen({ hits, index });
+  const id = useId();
+  const list = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' });
+  }, [hits, active]);
+
+  function handleKeyDown(event: KeyboardEvent) {
+    if (event.nativeEvent.isComposing) return;
+    const hit = hits[active];
+    if (event.key === 'ArrowDown') activate(Math.max(0, Math.min(active + 1, hits.length - 1)));
+    else if (event.key === 'ArrowUp') activate(Math.max(0, active - 1));
+    else if (event.key === 'Enter' && hit) void openSearchHit(hit, guards);
+    else return;
+    event.preventDefault();
+  }
+
+  return (
+    <>
+      <div className="flex h-12 shrink-0 items-center gap-3 px-4">
+        <Search aria-hidden className="text-muted-foreground" />
+        <input
+          role="combobox"
+          aria-label="Search sessions"
+          aria-expanded={hits.length > 0}
+          aria-controls={id}
+          aria-activedescendant={hits.length > 0 ? `${id}-${active}` : undefined}
+          autoComplete="off"
+          spellCheck={false}
+          placeholder="Search sessions"
+          value={query}
+          onChange={({ target }) => setQuery(target.value)}
+          onKeyDown={handleKeyDown}
+          className="min-w-0 flex-1 bg-transparent text-lg outline-none placeholder:text-muted-foreground"
+        />
+        {status === 'loading' && <span className="animate-fade-in text-muted-foreground">searching…</span>}
+      </div>
+      {status !== 'idle' && (
+        <div className="min-h-0 scroll-py-1.5 overflow-y-auto border-t p-1.5">
+          <p role="status" className="px-3 py-2 text-muted-foreground empty:hidden">
+            {status === 'error' && error}
+            {status === 'done' && hits.length === 0 && 'No results'}
+          </p>
+          {/* A press on a row leaves the caret in the field. */}
+          <div ref={list} id={id} role="listbox" aria-label="Sessions" onMouseDown={(event) => event.preventDefault()}>
+            {hits.map((hit, index) => (
+              <HitRow
+                key={hit.harnessSessionId}
+                id={`${id}-${index}`}
+                hit={hit}
+                active={index === active}
+                busy={hit.harnessSessionId === busyHit}
+                onOpen={() => void openSearchHit(hit, guards)}
+                onActivate={() => index !== active && activate(index)}
+              />
+            ))}
+          </div>
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,55 @@
+// Opens a conversation that the search has found, in its mode and at the place that was found.
+import type { RefObject } from 'react';
+import type { SessionSearchHit } from '@/shared/types/sessionSearch';
+import { ipc } from '@/ui/foundation/ipc';
+import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
+import { authoritativeDraft } from '@/ui/foundation/session/drafts';
+import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { showToast } from '@/ui/foundation/toast';
+import { run } from '../sessions/openSession';
+import { settleShell } from '../shell/settleShell';
+import { revealHit } from './revealHit';
+
+function reportOpenFailure(error: unknown): void {
+  console.error('[search] opening a conversation failed:', error);
+  showToast('error', (error instanceof Error && error.message) || 'could not open session');
+}
+
+export interface OpenGuards {
+  /** One conversation is opened at a time. */
+  busy: RefObject<boolean>;
+  /** Takes the harness's id of the conversation that is being opened. */
+  setBusyHit(harnessSessionId: string | undefined): void;
+  /** Called when the conversation is there. */
+  close(): void;
+}
+
+export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit, close }: OpenGuards): Promise<void> {
+  if (busy.current) return;
+  busy.current = true;
+  setBusyHit(hit.harnessSessionId);
+  try {
+    const sessionId = hit.tavrinSessionId ?? (await ipc.adoptHarnessSession(hit.harnessSessionId)).sessionId;
+    const { activeAppMode, setActiveAppMode } = useUiStore.getState();
+    if (activeAppMode !== hit.scope) {
+      setActiveAppMode(hit.scope);
+      await settleShell();
+    }
+    const open = async () => {
+      await ipc.openSession(sessionId, authoritativeDraft(sessionId));
+      // A subagent's tab would lie over the place.
+      useAgentTabStore.getState().setActiveTab(sessionId, '');
+      close();
+      revealHit(hit);
+      run('markSessionSeen', ipc.markSessionSeen(sessionId));
+    };
+    // Not every build offers all modes: it opens in the one that is on screen now.
+    await openCommittedSession(useUiStore.getState().activeAppMode, sessionId, open, reportOpenFailure);
+  } catch (error) {
+    reportOpenFailure(error);
+  } finally {
+    busy.current = false;
+    setBusyHit(undefined);
+  }
+}
