@@ -21,8 +21,6 @@ import { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import { wirePtyStatusTracking } from '@/main/orchestration/terminalStatus/terminalStatus';
 import { createNorvexApiServices } from '@/main/remote/api/norvexApiServices';
 import { makeRemoteWorkspacesSource } from '@/main/remote/workspaces/remoteWorkspacesService';
-import { WorkspaceShellService } from '@/main/remote/shell/workspaceShell';
-import { RemoteWorkspacesClient } from '@/main/remote/workspaces/remoteWorkspacesClient';
 import { createRemoteSessionServices } from '@/main/remote/remoteSessionServices';
 import { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
 import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
