@@ -3,6 +3,7 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { encodeCwdDir } from '@/main/sessions/harnessLog';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
 import { useTempDir } from '@/test/support/tempDir';
@@ -153,6 +154,31 @@ it('tells when a title or a queue could not be stored', async () => {
   await expect(main.ask('renameSession', id, 'New')).rejects.toThrow('could not be stored');
   await expect(main.ask('updateQueuedMessages', id, [])).rejects.toThrow('could not be stored');
   await expect(main.ask('updateQueuedMessages', 'deleted', [])).resolves.toBeUndefined();
+});
+
+it('takes nothing here for that of a remote session, whose folder has the same name in its workspace', async () => {
+  const cwd = path.join(dir(), 'Parser');
+  const local = await projectSession('Here');
+  const { id: remote } = await main.ask('createAndOpenSession', {
+    projectId: 'parser',
+    title: 'There',
+    mode: 'code',
+    isWorktree: true,
+    environment: { kind: 'remote', workspaceId: 'ws-1' },
+  });
+  const log = path.join(dir(), '.config/vexel/harness/sessions', encodeCwdDir(cwd), '2026_acp-1.jsonl');
+  await fs.mkdir(path.dirname(log), { recursive: true });
+  await fs.writeFile(log, '{"type":"session","id":"acp-1"}\n');
+  const place = { cwd, acpSessionId: 'acp-1' };
+  await main.root.sessionStore.update(local, place);
+  expect(await main.ask('readHarnessSessionJsonl', local)).toContain('acp-1');
+  await main.root.sessionStore.update(local, { acpSessionId: 'another' });
+
+  await main.root.sessionStore.update(remote, place);
+  expect(await main.ask('readHarnessSessionJsonl', remote)).toBeNull();
+  expect(await main.root.resolveSessionRoot(remote)).toBeUndefined();
+  await main.ask('renameSession', remote, 'Over there');
+  expect(await fs.readFile(log, 'utf8')).not.toContain('Over there');
 });
 
 it('reads only the logs of the harness as transcripts of subagents', async () => {
