@@ -110,7 +110,8 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
         sessionId={tabKey}
         ptyKey={terminalPtyKey(tabKey, tab.id)}
         target={terminalTargetForKind(tab.kind)}
-        cwd={session.cwd}
+        // The page knows no folder of a remote session; the main process does.
+        waitsForFolder={!isRemote && !session.cwd?.trim()}
         picked={pickedTab}
       />
     );

@@ -3,8 +3,8 @@
 import { StringDecoder } from 'node:string_decoder';
 import type { ClientChannel } from 'ssh2';
 import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
-import type { RemotePtyOptions } from '@/main/workspace/terminals/remotePtyBackend';
-import type { PtyConnection, TerminalSize } from '@/main/workspace/terminals/terminalSessionManager';
+import type { RemotePty, RemotePtyOptions } from '@/main/workspace/terminals/remotePtyBackend';
+import type { TerminalSize } from '@/main/workspace/terminals/terminalSessionManager';
 import { quoteRemoteArg } from './remoteCommand';
 import { openShellConnection, type ShellAccess, type ShellUse, unreachable, untilAborted } from './shellConnection';
 
@@ -39,7 +39,7 @@ export async function openWorkspacePty(
   workspaceId: string,
   { cols, rows }: TerminalSize,
   { cwd, signal, onData, onClose }: RemotePtyOptions,
-): Promise<PtyConnection> {
+): Promise<RemotePty> {
   const use: ShellUse = { workspaceId, operation: 'terminal' };
   /** Whatever ends the terminal aborts this, and the rest follows from it. */
   const life = new AbortController();

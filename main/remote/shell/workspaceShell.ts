@@ -1,8 +1,8 @@
 // Runs programs in remote workspaces. Each call has a connection of its own, and nothing is kept between calls.
 import type { ClientChannel } from 'ssh2';
 import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
-import type { RemotePtyOptions, RemoteWorkspaceShell } from '@/main/workspace/terminals/remotePtyBackend';
-import type { PtyConnection, TerminalSize } from '@/main/workspace/terminals/terminalSessionManager';
+import type { RemotePty, RemotePtyOptions, RemoteWorkspaceShell } from '@/main/workspace/terminals/remotePtyBackend';
+import type { TerminalSize } from '@/main/workspace/terminals/terminalSessionManager';
 import type { AccountService } from '../api/accountService';
 import { resolveCurrentOrganization } from '../workspaces/currentOrganization';
 import type { RemoteWorkspacesClient } from '../workspaces/remoteWorkspacesClient';
@@ -69,7 +69,7 @@ export class WorkspaceShellService implements CommandRunner, RemoteWorkspaceShel
     }
   }
 
-  async openPty(workspaceId: string, size: TerminalSize, options: RemotePtyOptions): Promise<PtyConnection> {
+  async openPty(workspaceId: string, size: TerminalSize, options: RemotePtyOptions): Promise<RemotePty> {
     const { openWorkspacePty } = await import('./workspacePty');
     return openWorkspacePty(this.access, workspaceId, size, options);
   }

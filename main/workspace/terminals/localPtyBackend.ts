@@ -17,6 +17,7 @@ export class LocalPtyBackend implements PtyBackend<LocalTerminal> {
       resize: (cols, rows) => manager.resize(ptyKey, cols, rows),
       pause: () => manager.pause(ptyKey),
       resume: () => manager.resume(ptyKey),
+      replay: () => manager.getBuffer(ptyKey),
       close: () => manager.kill(ptyKey, attemptId),
     };
   }

@@ -1,5 +1,6 @@
 // Terminals in a remote workspace.
 import type { PtyListener } from './ptyManager';
+import { ReplayBuffer } from './replayBuffer';
 import type { PtyAttempt, PtyBackend, PtyConnection, RemoteTerminal, TerminalSize } from './terminalSessionManager';
 
 export interface RemotePtyOptions {
@@ -11,18 +12,26 @@ export interface RemotePtyOptions {
   onClose(): void;
 }
 
+export type RemotePty = Omit<PtyConnection, 'replay'>;
+
 /** What opens a shell there: complete when it runs in the folder. */
 export interface RemoteWorkspaceShell {
-  openPty(workspaceId: string, size: TerminalSize, options: RemotePtyOptions): Promise<PtyConnection>;
+  openPty(workspaceId: string, size: TerminalSize, options: RemotePtyOptions): Promise<RemotePty>;
 }
 
 export class RemotePtyBackend implements PtyBackend<RemoteTerminal> {
   constructor(private readonly shell: RemoteWorkspaceShell) {}
 
-  open(target: RemoteTerminal, attempt: PtyAttempt, listener: PtyListener): Promise<PtyConnection> {
+  async open(target: RemoteTerminal, attempt: PtyAttempt, listener: PtyListener): Promise<PtyConnection> {
     const { workspaceId, cwd } = target;
     const { cols, rows, signal } = attempt;
     const onClose = () => listener.close({});
-    return this.shell.openPty(workspaceId, { cols, rows }, { cwd, signal, onData: listener.data, onClose });
+    const buffer = new ReplayBuffer();
+    const onData = (text: string) => {
+      buffer.add(text);
+      listener.data(text);
+    };
+    const pty = await this.shell.openPty(workspaceId, { cols, rows }, { cwd, signal, onData, onClose });
+    return { ...pty, replay: () => buffer.read() };
   }
 }

@@ -24,6 +24,8 @@ export interface PtyConnection {
   /** The program waits as soon as what lies between can hold no more of its output. */
   pause(): void;
   resume(): void;
+  /** The newest of what it has printed. */
+  replay(): string;
   /** Ends the program; nothing more is heard of it. Settles when it has ended, where that can be known. */
   close(): void | Promise<void>;
 }
@@ -62,7 +64,7 @@ interface TerminalAttempt {
 }
 
 export interface TerminalSessionOptions {
-  nativePty: Pick<PtyManager, 'getBuffer' | 'kill' | 'list'>;
+  nativePty: Pick<PtyManager, 'kill' | 'list'>;
   onData(event: Omit<MainEventOf<'terminalData'>, 'type'>): void;
   /** The program ended by itself. */
   onExit(event: Omit<MainEventOf<'ptyExit'>, 'type'>): void;
@@ -86,7 +88,7 @@ export class TerminalSessionManager {
     if (!attempt) return this.start(ptyKey, options);
     if (!attempt.connection) return attempt.opened;
     attempt.connection.resize(options.cols, options.rows);
-    const data = isCliPtyKey(ptyKey) ? '' : this.options.nativePty.getBuffer(ptyKey);
+    const data = isCliPtyKey(ptyKey) ? '' : attempt.connection.replay();
     if (data) this.options.onData({ ptyKey, data, replay: true });
   }
 

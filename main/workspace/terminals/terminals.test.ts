@@ -232,6 +232,8 @@ describe('a terminal in a remote workspace', () => {
     remote?.options.onData('late');
     expect(printed()).toBe('early late');
     expect(remoteShell).toEqual(['100x30', 'ls\r']);
+    await openRemote();
+    expect(events.at(-1)).toEqual({ type: 'terminalData', ptyKey: shellKey, data: 'early late', replay: true });
     remote?.options.onClose();
     expect(exits()).toEqual([{ type: 'ptyExit', ptyKey: shellKey }]);
   });

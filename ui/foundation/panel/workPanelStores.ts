@@ -11,7 +11,7 @@ export const useCodeWorkPanelStore = createWorkPanelStore({
   persistTo: 'codeWorkPanelTabs',
   previewFileTabs: true,
   changesTab: true,
-  availableInstanceKinds: ['terminal', 'browser'],
+  availableInstanceKinds: ['terminal', 'remote-terminal', 'browser'],
 });
 
 export const useChatWorkPanelStore = createWorkPanelStore({

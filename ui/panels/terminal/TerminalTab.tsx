@@ -19,8 +19,8 @@ export interface TerminalTabProps {
   /** `cliPtyKey` or `terminalPtyKey`. */
   ptyKey: string;
   target?: TerminalTarget;
-  /** The session's folder. A shell waits until there is one. */
-  cwd?: string | null;
+  /** The session has no folder yet, in which a shell could begin. */
+  waitsForFolder?: boolean;
   /** These two are for an agent's interface that begins here. */
   defaultModel?: string;
   defaultPermissionMode?: PermissionMode;
@@ -44,7 +44,7 @@ export function TerminalTab({
   sessionId,
   ptyKey: givenKey,
   target = 'local',
-  cwd,
+  waitsForFolder,
   defaultModel,
   defaultPermissionMode,
   picked,
@@ -58,7 +58,7 @@ export function TerminalTab({
   );
   const [agent] = useState({ model: defaultModel, permissionMode: defaultPermissionMode });
   const [startsAnyway, setStartsAnyway] = useState(false);
-  const isReady = lifecycle.kind === 'cli' || startsAnyway || Boolean(cwd?.trim());
+  const isReady = !waitsForFolder || startsAnyway;
   const [error, setError] = useState<string | null>(null);
   const [retries, setRetries] = useState(0);
   const hasEnded = usePtyStore((state) => ptyKey in state.sessions);

@@ -64,7 +64,7 @@ const drawnText = () => {
     .trimEnd();
 };
 const show = async (props: Partial<TerminalTabProps> = {}) => {
-  const view = render(<TerminalTab sessionId={SESSION} ptyKey={SHELL} cwd="/work" {...props} />);
+  const view = render(<TerminalTab sessionId={SESSION} ptyKey={SHELL} {...props} />);
   await waitFor(() => expect(called('terminalDrawn')).not.toEqual([]));
   return view;
 };
@@ -138,7 +138,7 @@ it('waits for the folder, says why a shell did not start, and tries again', asyn
   answers.terminalOpen = () => {
     throw new Error('No such folder.');
   };
-  render(<TerminalTab sessionId={SESSION} ptyKey={SHELL} cwd=" " />);
+  render(<TerminalTab sessionId={SESSION} ptyKey={SHELL} waitsForFolder />);
   screen.getByText('Waiting for cwd…');
   expect(called('terminalOpen')).toEqual([]);
   fireEvent.click(screen.getByRole('button', { name: 'Start anyway' }));

@@ -118,7 +118,7 @@ function Chat({ session }: PanelProps) {
 }
 
 const AgentTerminal = ({
-  session: { id, cwd, model, permissionMode },
+  session: { id, model, permissionMode },
   picked,
 }: PanelProps & Pick<TerminalTabProps, 'picked'>) => (
   <Suspense fallback={<LoadingScreen codeMode="cli" />}>
@@ -126,7 +126,6 @@ const AgentTerminal = ({
       <TerminalTab
         sessionId={id}
         ptyKey={cliPtyKey(id)}
-        cwd={cwd}
         defaultModel={model}
         defaultPermissionMode={permissionMode}
         picked={picked}
