@@ -179,7 +179,14 @@ interface MainEvents {
     activeSessionId: string | null;
     streamingSessionIds: string[];
   };
-  loadMessages: { sessionId: string; scope?: SessionScope; messages: TranscriptItem[]; context: LoadMessagesContext };
+  loadMessages: {
+    sessionId: string;
+    scope?: SessionScope;
+    messages: TranscriptItem[];
+    context: LoadMessagesContext;
+    /** Only for a remote session: what its record has comes at once, and all of it when its workspace has answered. */
+    source?: 'record' | 'workspace';
+  };
   restoreDraft: { text: string; scope: SessionScope; sessionId: string };
   sessionMetasChanged: { sessions: SessionMetaView[] };
   sessionsChanged: { projectId: string };
