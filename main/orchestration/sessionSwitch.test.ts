@@ -1,5 +1,5 @@
 // The order of what the page gets when the user clicks faster than conversations load.
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Emit, MainEvent } from '@/bridge/events';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
@@ -20,6 +20,8 @@ let services: {
   messageSender: typeof messageSender;
 };
 let ids: string[];
+/** Lets a workspace answer the command that reads a log. */
+let answer: (log: string) => void;
 
 const messageSender = {
   streamingSessionIds: [],
@@ -40,7 +42,17 @@ beforeEach(async () => {
   sessionManager = new SessionManager(sessionStore, { get: () => undefined, set: async () => {} });
   const emit = (event: MainEvent) => void events.push(event);
   services = { emit, sessionManager, sessionStore, messageSender };
-  sessionSwitch = new SessionSwitchService({ ...services, compactions: new Map(), prewarm: async () => null });
+  const exec = new Promise<string>((resolve) => (answer = resolve)).then((stdout) => ({
+    exitCode: 0,
+    stdout,
+    stderr: '',
+  }));
+  sessionSwitch = new SessionSwitchService({
+    ...services,
+    compactions: new Map(),
+    remoteShell: { exec: () => exec },
+    prewarm: async () => null,
+  });
   ids = [];
   for (const title of ['first', 'second', 'third'])
     ids.push((await sessionStore.createSession({ scope: 'chat', title })).id);
@@ -115,6 +127,56 @@ it('opens a session that took its time to be made, unless the user has turned to
   await sessionSwitch.startNewChat('chat');
   await openLast(first);
   expect(sessionManager.activeSessionId).toBeUndefined();
+});
+
+describe('a remote session', () => {
+  let far: string;
+  const timestamp = '2025-01-01T00:00:00.000Z';
+  const says = (role: string, text: string) =>
+    JSON.stringify({ type: 'message', timestamp, message: { role, content: [{ type: 'text', text }] } });
+  const logArrives = async () => {
+    const enqueue = vi.spyOn(sessionSwitch, 'enqueue');
+    answer([says('user', 'Hi'), says('assistant', 'Hello')].join('\n'));
+    await expect.poll(() => enqueue.mock.results).toHaveLength(1);
+    await enqueue.mock.results[0]!.value;
+  };
+  const texts = () =>
+    events.flatMap((event) =>
+      event.type === 'loadMessages' && event.sessionId === far
+        ? [event.messages.map((item) => ('content' in item ? item.content : item.type)).join(' ')]
+        : [],
+    );
+
+  beforeEach(async () => {
+    const environment = { kind: 'remote', workspaceId: 'harbour' } as const;
+    far = (await sessionStore.createSession({ scope: 'chat', title: 'Mine', environment })).id;
+    const messages = [{ role: 'user' as const, content: 'Hi', timestamp: Date.parse(timestamp) }];
+    await sessionStore.update(far, { cwd: '/far/away', acpSessionId: 'a', lastUserPromptAt: timestamp, messages });
+  });
+
+  it('shows what its record has at once, and all of it when its workspace has answered', async () => {
+    await sessionSwitch.switch(far);
+    await sessionSwitch.switch(ids[0]!);
+    await sessionSwitch.switch(far);
+    expect(texts()).toEqual(['Hi', 'Hi']);
+    await logArrives();
+    expect(texts()).toEqual(['Hi', 'Hi', 'Hi Hello']);
+    expect(events.at(-1)).not.toHaveProperty('context.cwd', expect.anything());
+  });
+
+  it.each<[string, () => unknown]>([
+    ['another session is on the screen', () => sessionSwitch.switch(ids[0]!)],
+    ['it was closed', () => sessionSwitch.leave(() => sessionManager.closeTab(far))],
+    ['it was deleted', () => sessionManager.deleteSessionTab(far)],
+    ['a turn runs', () => vi.spyOn(messageSender, 'isBusy').mockReturnValue(true)],
+    ['a turn has run', () => sessionStore.update(far, { lastUserPromptAt: '2025-01-02T00:00:00.000Z' })],
+  ])('does not show its log when by then %s', async (_what, happen) => {
+    await sessionSwitch.switch(far);
+    await happen();
+    await logArrives();
+    expect(texts()).toEqual(['Hi']);
+    vi.restoreAllMocks();
+  });
 });
 
 it('goes on after a conversation that cannot be shown', async () => {

@@ -2,7 +2,14 @@
 // Requests run one after the other in the order of the clicks, so that the last one has the last word.
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
-import { buildEmitContext, loadNonStreamingMessages, maybeSyncSessionTitle } from '@/main/sessions/loadConversation';
+import {
+  buildEmitContext,
+  joinWithLog,
+  type LoadedTranscript,
+  loadNonStreamingMessages,
+  maybeSyncSessionTitle,
+} from '@/main/sessions/loadConversation';
+import { makeRemoteSessionTranscriptReader, type RemoteExec } from '@/main/sessions/remoteTranscript';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { isRemoteSession, type Session, type SessionScope } from '@/shared/types/session';
 import { isInTerminal } from '@/shared/utils/sessions';
@@ -36,6 +43,7 @@ export interface SessionSwitchDeps extends SessionListServices {
   messageSender: LiveTurns;
   /** The reason of each compaction that runs, by session. */
   compactions: ReadonlyMap<string, string | undefined>;
+  remoteShell: RemoteExec;
   /** Asks the harness early what it offers in the session's folder. */
   prewarm(context: SessionContext): Promise<unknown>;
 }
@@ -64,6 +72,8 @@ export class SessionSwitchService {
   pageCount = 0;
   /** Conversations that a page got in the middle of a turn: it lacks what came between reading and showing. */
   private readonly incomplete = new Set<string>();
+  /** Logs that are being read in their workspaces, each by its session and the last prompt that it can have. */
+  private readonly remoteReads = new Set<string>();
 
   constructor(private readonly deps: SessionSwitchDeps) {}
 
@@ -167,7 +177,8 @@ export class SessionSwitchService {
     const isResumed = this.unseenTurns.delete(id) && isRunning();
     const conversation = await this.readConversation(isResumed ? await this.withRunningTurn(session) : session);
     if (isResumed && isRunning()) this.resume(id, conversation);
-    else emit(conversation);
+    else emit(isRemoteSession(session) ? { ...conversation, source: 'record' } : conversation);
+    this.showRemoteLog(session);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
     // The first prompt of a session was never sent when the page or the application ended just before.
@@ -204,8 +215,33 @@ export class SessionSwitchService {
   private async readConversation(session: Session): Promise<MainEventOf<'loadMessages'>> {
     const loaded = await loadNonStreamingMessages(session);
     await maybeSyncSessionTitle(this.deps, session, loaded.context.title);
-    const { id: sessionId, scope } = session;
-    return { type: 'loadMessages', sessionId, scope, messages: loaded.messages, context: buildEmitContext(loaded) };
+    return toConversation(session, loaded);
+  }
+
+  /** The log of a remote session can take minutes to come, for which neither the user nor the next switch waits. */
+  private showRemoteLog(session: Session): void {
+    this.readRemoteLog(session).catch((error: unknown) =>
+      log.warn({ sessionId: session.id }, 'the log of the remote session could not be shown', error),
+    );
+  }
+
+  /** Shown only while the session is on the screen as it was: a turn that has begun since tells more than the log. */
+  private async readRemoteLog({ id, environment, cwd, acpSessionId, lastUserPromptAt }: Session): Promise<void> {
+    const { emit, messageSender, remoteShell, sessionManager, sessionStore } = this.deps;
+    const key = `${id} ${lastUserPromptAt}`;
+    if (environment.kind !== 'remote' || !cwd || !acpSessionId) return;
+    if (messageSender.isBusy(id) || this.remoteReads.has(key)) return;
+    this.remoteReads.add(key);
+    const reader = makeRemoteSessionTranscriptReader(remoteShell, environment.workspaceId);
+    const parsed = await reader.read(cwd, acpSessionId).finally(() => this.remoteReads.delete(key));
+    if (!parsed) return;
+    await this.enqueue(async () => {
+      const session = await sessionStore.get(id);
+      if (!session || sessionManager.activeSessionIdForScope(session.scope) !== id) return;
+      if (messageSender.isBusy(id) || session.lastUserPromptAt !== lastUserPromptAt) return;
+      // Its title stays: one that the user chose while the session was not connected is not in the log.
+      emit({ ...toConversation(session, joinWithLog(session, parsed)), source: 'workspace' });
+    });
   }
 
   pageReplaced(): void {
@@ -235,6 +271,15 @@ export class SessionSwitchService {
       if (!conversation || this.deps.messageSender.isBusy(sessionId)) return;
       this.incomplete.delete(sessionId);
       this.deps.emit(conversation);
+      this.showRemoteLog(session);
     }).catch((error: unknown) => log.warn({ sessionId }, 'the conversation could not be completed', error));
   }
 }
+
+const toConversation = ({ id, scope }: Session, loaded: LoadedTranscript): MainEventOf<'loadMessages'> => ({
+  type: 'loadMessages',
+  sessionId: id,
+  scope,
+  messages: loaded.messages,
+  context: buildEmitContext(loaded),
+});

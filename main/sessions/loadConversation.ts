@@ -59,10 +59,14 @@ export const storedSnapshotResult = (session: Session): LoadedTranscript => ({
 
 /** `sessionsRoot` replaces the folder of the harness's logs. */
 export async function loadNonStreamingMessages(session: Session, sessionsRoot?: string): Promise<LoadedTranscript> {
-  const { acpSessionId, cwd, environment } = session;
+  const { acpSessionId } = session;
   // The log of a remote session lies in its workspace.
-  if (!acpSessionId || !cwd || environment?.kind === 'remote') return storedSnapshotResult(session);
-  const parsed = await readCliSessionMessagesAsync(cwd, acpSessionId, sessionsRoot);
+  const cwd = localCwd(session);
+  if (!acpSessionId || !cwd) return storedSnapshotResult(session);
+  return joinWithLog(session, await readCliSessionMessagesAsync(cwd, acpSessionId, sessionsRoot));
+}
+
+export function joinWithLog(session: Session, parsed: ParsedSession): LoadedTranscript {
   const context = { ...convToContext(session), turnError: currentTurnError(parsed, session) };
   if (parsed.messages.length === 0) return { messages: toTranscriptItems(session.messages), context };
   /** What was chosen while the harness had the session not open is only on the record. */
@@ -76,7 +80,7 @@ export async function loadNonStreamingMessages(session: Session, sessionsRoot?: 
       ...context,
       permissionMode: (isLogNewer('permissionMode') && parsed.permissionMode) || context.permissionMode,
       modelHistory: isLogNewer('model') && parsed.modelHistory.length > 0 ? parsed.modelHistory : context.modelHistory,
-      cwd: parsed.cwd || context.cwd,
+      cwd: context.cwd && (parsed.cwd || context.cwd),
       title: parsed.title || context.title,
       todos: parsed.todos && [...parsed.todos],
     },

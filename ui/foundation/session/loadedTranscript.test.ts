@@ -168,3 +168,18 @@ it('drops no conversation in which something waits', () => {
   tell(loaded([user('Hi')]));
   expect(others.filter((other) => store.getState().sessions[other]!.timeline.length > 0)).toEqual(others.slice(0, 3));
 });
+
+it('keeps the rows that show of a remote session when its log comes, and its record does not take them away', () => {
+  const { tell, rows, session } = testSession();
+  const ids = () => session().timeline.map(({ id }) => id);
+  tell({ ...loaded([user('Hi'), reply('Yes'), user('Hi'), reply('No')]), source: 'record' });
+  const before = ids();
+  const logged = (item: TranscriptItem, messageId: string) => ({ ...item, messageId });
+  const log = [logged(user('Hi'), '1'), logged(reply('Yes'), '2'), tool('t'), logged(user('Hi'), '3')];
+  tell({ ...loaded([...log, logged(reply('Never'), '4'), logged(reply('No'), '5')]), source: 'workspace' });
+  expect(rows()).toEqual(['Hi', 'Yes', 'tool t', 'Hi', 'Never', 'No']);
+  expect(ids()).toEqual([before[0], before[1], 't', before[2], '4', before[3]]);
+  const after = ids();
+  tell({ ...loaded([user('Hi')]), source: 'record' });
+  expect(ids()).toEqual(after);
+});

@@ -15,7 +15,7 @@ import { withLiveRows } from './liveRows';
 import { isOwnQueue } from './messageQueue';
 import { RowMap } from './rowMap';
 import { isTurnLive } from './sessionRecord';
-import { artifactTimelineId, nextUserId, subagentTimelineId } from './timelineRows';
+import { artifactTimelineId, isMessageItem, nextUserId, subagentTimelineId } from './timelineRows';
 import { isInBackground } from './toolCallEvents';
 import type {
   LoadedCollections,
@@ -165,6 +165,26 @@ export function projectLoadedTranscript(
   };
 }
 
+/**
+ * What shows already keeps its row when the log of a remote session comes: nothing that the user reads there moves, and
+ * what they have selected stays so. The record and the log call the same message by different ids.
+ */
+function withShownIds(items: readonly TranscriptItem[], { timeline, messages }: SessionViewState): TranscriptItem[] {
+  const loaded = new Set(items.map((item) => ('messageId' in item ? item.messageId : undefined)));
+  const shown = timeline.flatMap((row) =>
+    isMessageItem(row) && !loaded.has(row.id) ? (messages.get(row.id) ?? []) : [],
+  );
+  let next = 0;
+  return items.map((item) => {
+    if (item.type !== 'user' && item.type !== 'assistant') return item;
+    if (item.messageId !== undefined && messages.has(item.messageId)) return item;
+    const index = shown.findIndex(({ role, text }, at) => at >= next && role === item.type && text === item.content);
+    if (index < 0) return item;
+    next = index + 1;
+    return { ...item, messageId: shown[index]!.id };
+  });
+}
+
 /** The rest of a loaded session; what the context leaves out is kept. */
 export const loadedContext = (session: SessionViewState, context: Partial<LoadMessagesContext>) => ({
   timelineHydrated: true,
@@ -181,7 +201,7 @@ export const loadedContext = (session: SessionViewState, context: Partial<LoadMe
 
 export function buildLoadedCollections(
   session: SessionViewState,
-  { messages: items, context }: MainEventOf<'loadMessages'>,
+  { messages: items, context, source }: MainEventOf<'loadMessages'>,
 ): SessionViewState {
   if (items.length === 0 && session.awaitingResponse) {
     // The first prompt of a new session: its bubble is the conversation.
@@ -192,7 +212,10 @@ export function buildLoadedCollections(
       usage: context.usage ?? session.usage,
     };
   }
-  const loaded = projectLoadedTranscript(items, session.toolCalls);
+  const loaded = projectLoadedTranscript(
+    source === 'workspace' ? withShownIds(items, session) : items,
+    session.toolCalls,
+  );
   const isLive = isTurnLive(session);
   const built: SessionViewState = {
     ...session,

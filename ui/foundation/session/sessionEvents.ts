@@ -90,9 +90,13 @@ export function mergeStreamingForScope(
 const isNewer = ({ streamPhase, timelineHydrated, messages }: SessionViewState): boolean =>
   streamPhase !== 'idle' && !!timelineHydrated && messages.size > 0;
 
+/** The record of a remote session holds no more than what shows of it already. */
+const isFuller = ({ timelineHydrated, timeline }: SessionViewState, { source }: MainEventOf<'loadMessages'>): boolean =>
+  source === 'record' && !!timelineHydrated && timeline.length > 0;
+
 export function loadMessages(state: Values, sessionId: string, event: MainEventOf<'loadMessages'>): Partial<Values> {
   const before = state.sessions[sessionId];
-  if (before && isNewer(before)) return state;
+  if (before && (isNewer(before) || isFuller(before, event))) return state;
   const sessions = withSession(state.sessions, sessionId, (session) => {
     const loaded = buildLoadedCollections(session, event);
     const parked = loaded.pendingRestoredToolCallUpdates;

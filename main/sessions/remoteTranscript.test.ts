@@ -1,0 +1,51 @@
+import { execFile } from 'node:child_process';
+import fs from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { useTempDir } from '@/test/support/tempDir';
+import { encodeCwdDir } from './harnessLog';
+import { makeRemoteSessionTranscriptReader, type RemoteExec } from './remoteTranscript';
+
+const home = useTempDir();
+const CWD = "/home/ana/it's $HOME here";
+
+/** Runs the command here, in a home of its own. */
+const shell: RemoteExec = {
+  exec: (_workspaceId, [program, ...args]) =>
+    new Promise((resolve) => {
+      const child = execFile(
+        program!,
+        args,
+        { env: { PATH: process.env.PATH, HOME: home() } },
+        (_error, stdout, stderr) => resolve({ exitCode: child.exitCode ?? undefined, stdout, stderr }),
+      );
+    }),
+};
+
+function writeLog(name: string, ...texts: string[]): void {
+  const dir = path.join(home(), '.config/vexel/harness/sessions', encodeCwdDir(CWD));
+  fs.mkdirSync(dir, { recursive: true });
+  const lines = texts.map((text, index) => {
+    const timestamp = new Date(Date.UTC(2025, 0, 1) - index * 1000).toISOString();
+    return JSON.stringify({ type: 'message', timestamp, message: { role: 'user', content: [{ type: 'text', text }] } });
+  });
+  fs.writeFileSync(path.join(dir, name), `${lines.join('\n')}\n`);
+}
+
+const read = async (id: string, exec = shell) => {
+  const parsed = await makeRemoteSessionTranscriptReader(exec, 'harbour').read(CWD, id);
+  return parsed && parsed.messages.map(({ content }) => content);
+};
+
+it('finds the log of a session by its folder and id, whatever order its lines have', async () => {
+  writeLog('2025_other.jsonl', 'not this one');
+  writeLog('2025_a-b.jsonl', 'later', 'earlier');
+  expect(await read('a-b')).toEqual(['earlier', 'later']);
+  expect(await read('b')).toBeNull();
+});
+
+it('knows nothing of a log that cannot be had', async () => {
+  expect(await read('none')).toBeNull();
+  expect(await read('a', { exec: () => Promise.reject(new Error('unreachable')) })).toBeNull();
+  expect(await read('a', { exec: async () => ({ stdout: '{"type":', stderr: '' }) })).toBeNull();
+});
