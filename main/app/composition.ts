@@ -140,6 +140,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     sessionStore,
     messageSender,
     compactions: sessionStatusPolicy.compactions,
+    remoteShell: remoteSessions.shell,
     prewarm: prewarmCommandDiscovery,
   });
   webviewMessenger.setEmitter((event) => {
