@@ -26,18 +26,20 @@ export const EmptyStateProjectControls = memo(function EmptyStateProjectControls
   const start = useGitStart(mode === 'code' ? folderPath : undefined);
   const environment = useLaunchEnvironment(mode, useConfig().remoteWorkspace);
   return (
-    <div className="mb-2 flex shrink-0 items-center gap-2">
-      <ProjectSelector
-        projects={projects}
-        selectedProjectId={projectId}
-        onSelect={pick}
-        // Of two long names neither takes all the room.
-        className={start && 'max-w-2/5 shrink-0'}
-      />
-      {environment && (
-        <EnvironmentToggle value={environment.kind} onChange={(kind) => choose(mode, { environment: kind })} />
-      )}
-      {start && <ComposerLaunchControls key={start.repoPath} {...start} isRemote={environment?.kind === 'remote'} />}
+    <div className="@container mb-2 shrink-0">
+      <div className={cn('flex items-center gap-2', environment && '@max-xl:flex-wrap')}>
+        <ProjectSelector
+          projects={projects}
+          selectedProjectId={projectId}
+          onSelect={pick}
+          // Of two long names neither takes all the room.
+          className={start && 'max-w-2/5 shrink-0'}
+        />
+        {environment && (
+          <EnvironmentToggle value={environment.kind} onChange={(kind) => choose(mode, { environment: kind })} />
+        )}
+        {start && <ComposerLaunchControls key={start.repoPath} {...start} isRemote={environment?.kind === 'remote'} />}
+      </div>
     </div>
   );
 });

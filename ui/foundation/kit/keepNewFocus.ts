@@ -6,9 +6,10 @@ export function keepNewFocus(event: Event): void {
   if (document.activeElement !== document.body) event.preventDefault();
 }
 
-/** The focus and the caret, which a field in the menu takes away. */
+/** The focus and the caret in a text, which a field in the menu takes away. */
 function rememberPlace(): () => void {
   const field = document.activeElement;
+  if (!field?.matches('input, textarea, [contenteditable]')) return () => {};
   const selection = document.getSelection();
   const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
   return () => {
