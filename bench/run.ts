@@ -10,6 +10,7 @@ import { benchChanges, benchOpeningFile } from './panel';
 import { benchOpeningPdf } from './pdf';
 import { benchRemoteFlood, benchRemoteWorktree } from './remote';
 import { benchFileSearch } from './search';
+import { benchSessionSearch } from './sessionSearch';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchSettings } from './settings';
 import { benchSidebar } from './sidebar';
@@ -55,6 +56,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   'saving a skill': benchSavingSkill,
   'running a task': benchRunningTask,
   'searching files': benchFileSearch,
+  'searching conversations': benchSessionSearch,
   'making a worktree': benchWorktrees,
   'streaming a flood from a remote workspace': benchRemoteFlood,
   'making a remote worktree': benchRemoteWorktree,

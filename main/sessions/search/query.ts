@@ -23,19 +23,22 @@ export interface Needle {
   pattern: RegExp;
   /** The same, for all of its places. */
   countPattern: RegExp;
-  /** A part of the text that is in every match, letter for letter: most texts lack it, and need no pattern. */
-  core: string;
+  /** What every match in literal text begins with, letter for letter; empty when that is not known. */
+  beginning: string;
 }
 
-/** Normalised text has no second form of these that a pattern would take for the same; of "s" it has "ſ". */
-const NOT_LITERAL = /[^a-rt-z0-9]+/;
+/**
+ * A pattern that ignores case also takes some letters for each other that normalising leaves apart, like "s" and "ſ". Text
+ * without them can be searched letter for letter, which is many times faster.
+ */
+export const isLiteral = (normalized: string): boolean => !/\p{Changes_When_Casefolded}/u.test(normalized);
 
 export const makeNeedle = (text: string, isPhrase: boolean): Needle => ({
   text,
   isPhrase,
   pattern: phraseRegExp(text, 'i'),
   countPattern: phraseRegExp(text, 'gi'),
-  core: text.split(NOT_LITERAL).reduce((longest, part) => (part.length > longest.length ? part : longest), ''),
+  beginning: isLiteral(text) ? text.split(' ', 1)[0]! : '',
 });
 
 export const makeNeedles = ({ terms, phrases }: SearchQuery): Needle[] => [

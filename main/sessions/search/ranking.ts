@@ -5,7 +5,7 @@ import { takingTurns } from '@/main/core/takingTurns';
 import { basenamePath } from '@/shared/utils/attachments';
 import { normalizeSearchText } from '@/shared/utils/searchText';
 import { makeNeedles, type Needle, type SearchQuery } from './query';
-import type { SearchDoc } from './searchDoc';
+import type { SearchDoc, SearchPart } from './searchDoc';
 
 const WEIGHTS = { coverage: 0.3, count: 0.1, title: 0.2, recency: 0.1, halfLifeDays: 14 };
 const DAY_MS = 86_400_000;
@@ -29,6 +29,18 @@ const isFound = ({ count, isInTitle }: Finding): boolean => count > 0 || isInTit
 const sumOf = <T>(items: readonly T[], value: (item: T) => number): number =>
   items.reduce((sum, item) => sum + value(item), 0);
 
+/** Jumping from one possible place to the next is many times faster than the pattern alone. */
+function countMatches({ normalized, isLiteral }: SearchPart, { countPattern, beginning }: Needle): number {
+  const start = isLiteral ? beginning : '';
+  let count = 0;
+  for (let at = normalized.indexOf(start); at >= 0; at = normalized.indexOf(start, countPattern.lastIndex)) {
+    countPattern.lastIndex = at;
+    if (!countPattern.test(normalized)) break;
+    count++;
+  }
+  return count;
+}
+
 function findNeedles(doc: SearchDoc, needles: readonly Needle[]): Finding[] {
   const title = normalizeSearchText(doc.title ?? '');
   // A word may also name the folder; the home directory says nothing.
@@ -36,10 +48,7 @@ function findNeedles(doc: SearchDoc, needles: readonly Needle[]): Finding[] {
   const titleAndFolder = normalizeSearchText(`${title} ${folder}`);
   return needles.map((needle) => ({
     needle,
-    // Unlike `test` and `exec`, `match` begins a global pattern at the start of each text.
-    count: sumOf(doc.parts, ({ normalized }) =>
-      normalized.includes(needle.core) ? (normalized.match(needle.countPattern)?.length ?? 0) : 0,
-    ),
+    count: sumOf(doc.parts, (part) => countMatches(part, needle)),
     isInTitle: needle.pattern.test(needle.isPhrase ? title : titleAndFolder),
   }));
 }

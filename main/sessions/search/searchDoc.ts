@@ -7,6 +7,7 @@ import { normalizeSearchText } from '@/shared/utils/searchText';
 import { asText, isRecord } from '@/shared/utils/unknownValues';
 import { parseLastRecord } from '../harnessLog';
 import { readBlocks } from '../logRecords';
+import { isLiteral } from './query';
 
 /** A message of the user or the agent. */
 export interface SearchPart {
@@ -15,6 +16,8 @@ export interface SearchPart {
   text: string;
   /** The text as it is searched. */
   normalized: string;
+  /** Whether a word can be looked for in it letter for letter. */
+  isLiteral: boolean;
 }
 
 export interface SearchDoc {
@@ -79,7 +82,9 @@ export class SearchDocParser {
       doc.writeTools += calls.filter(({ name }) => typeof name === 'string' && WRITE_TOOL.test(name)).length;
     }
     const { text } = readBlocks({ role, content });
-    if (text) doc.parts.push({ id, text, normalized: normalizeSearchText(text) });
+    if (!text) return;
+    const normalized = normalizeSearchText(text);
+    doc.parts.push({ id, text, normalized, isLiteral: isLiteral(normalized) });
   }
 }
 
