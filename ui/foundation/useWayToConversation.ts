@@ -1,11 +1,15 @@
 // The way from a dialog to a conversation that opens behind it.
 import { useEffect, useEffectEvent, useRef } from 'react';
-import type { MainEvent } from '@/bridge/events';
 import { ipc } from './ipc';
 
+const dialogs = new Set<() => void>();
+
+/** Clears the way for a conversation that was chosen in whatever lies above these dialogs. */
+export const leaveDialogs = (): void => dialogs.forEach((leave) => leave());
+
 /**
- * For a dialog behind which a conversation can open: when a notification is clicked, which calls `leave`, or through
- * `goToConversation`. The user goes on there, so `onCloseAutoFocus` belongs on the dialog's content.
+ * For a dialog behind which a conversation can open: when a notification is clicked or `leaveDialogs` is called, which
+ * call `leave`, or through `goToConversation`. The user goes on there, so `onCloseAutoFocus` belongs on the dialog's content.
  */
 export function useWayToConversation(open: boolean, leave: () => void) {
   const isOnWay = useRef(false);
@@ -13,10 +17,18 @@ export function useWayToConversation(open: boolean, leave: () => void) {
     isOnWay.current = true;
     leave();
   }
-  const onEvent = useEffectEvent((event: MainEvent) => {
-    if (open && event.type === 'navigateToSession') goToConversation();
+  const onLeave = useEffectEvent(() => {
+    if (open) goToConversation();
   });
-  useEffect(() => ipc.onMessage((event) => onEvent(event)), []);
+  useEffect(() => {
+    const leaveDialog = () => onLeave();
+    const unsubscribe = ipc.onMessage(({ type }) => type === 'navigateToSession' && leaveDialog());
+    dialogs.add(leaveDialog);
+    return () => {
+      unsubscribe();
+      dialogs.delete(leaveDialog);
+    };
+  }, []);
   function onCloseAutoFocus(event: Event): void {
     if (!isOnWay.current) return;
     isOnWay.current = false;
