@@ -37,12 +37,12 @@ const LEAD_LENGTH = 40;
 const TAIL_LENGTH = 100;
 
 /** Where the place in the normalised text lies in the text itself, behind all marks of the character before it. */
-function originalOffset(text: string, normalizedOffset: number): number {
+export function normalizedBoundaryToOriginal(text: string, boundary: number): number {
   let low = 0;
   let high = text.length;
   while (low < high) {
     const middle = Math.ceil((low + high) / 2);
-    if (normalizeSearchText(text.slice(0, middle)).length <= normalizedOffset) low = middle;
+    if (normalizeSearchText(text.slice(0, middle)).length <= boundary) low = middle;
     else high = middle - 1;
   }
   return low;
@@ -59,8 +59,8 @@ export function makeSnippet(text: string, patterns: readonly RegExp[]): string {
   for (const pattern of patterns) {
     const match = pattern.exec(normalized);
     if (!match) continue;
-    start = originalOffset(line, match.index);
-    end = originalOffset(line, match.index + match[0].length);
+    start = normalizedBoundaryToOriginal(line, match.index);
+    end = normalizedBoundaryToOriginal(line, match.index + match[0].length);
     break;
   }
   let lead = line.slice(Math.max(0, start - LEAD_LENGTH), start);
