@@ -29,7 +29,7 @@ function useSearchShortcut(): void {
 export function SessionSearchOverlay() {
   useSearchShortcut();
   const open = useUiStore((state) => state.searchOpen);
-  const { goToConversation, onCloseAutoFocus } = useWayToConversation(open, () => setOpen(false));
+  const { onCloseAutoFocus } = useWayToConversation(open, () => setOpen(false));
   const busy = useRef(false);
   const [busyHit, setBusyHit] = useState<string>();
   return (
@@ -48,7 +48,7 @@ export function SessionSearchOverlay() {
         )}
       >
         <DialogTitle className="sr-only">Search sessions</DialogTitle>
-        <SearchPanel busy={busy} busyHit={busyHit} setBusyHit={setBusyHit} close={goToConversation} />
+        <SearchPanel busy={busy} busyHit={busyHit} setBusyHit={setBusyHit} />
       </DialogContent>
     </Dialog>
   );

@@ -7,6 +7,7 @@ import { authoritativeDraft } from '@/ui/foundation/session/drafts';
 import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
+import { leaveDialogs } from '@/ui/foundation/useWayToConversation';
 import { run } from '../sessions/openSession';
 import { settleShell } from '../shell/settleShell';
 import { revealHit } from './revealHit';
@@ -21,11 +22,9 @@ export interface OpenGuards {
   busy: RefObject<boolean>;
   /** Takes the harness's id of the conversation that is being opened. */
   setBusyHit(harnessSessionId: string | undefined): void;
-  /** Called when the conversation is there. */
-  close(): void;
 }
 
-export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit, close }: OpenGuards): Promise<void> {
+export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit }: OpenGuards): Promise<void> {
   if (busy.current) return;
   busy.current = true;
   setBusyHit(hit.harnessSessionId);
@@ -40,7 +39,7 @@ export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit, c
       await ipc.openSession(sessionId, authoritativeDraft(sessionId));
       // A subagent's tab would lie over the place.
       useAgentTabStore.getState().setActiveTab(sessionId, '');
-      close();
+      leaveDialogs();
       revealHit(hit);
       run('markSessionSeen', ipc.markSessionSeen(sessionId));
     };

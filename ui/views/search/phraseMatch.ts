@@ -1,45 +1,21 @@
-// Finds what was searched for in a text as it stands there. Patterns run on normalised text; what they find goes back to
-// the text through its grapheme clusters, since a letter may be longer in the one than in the other.
+// Finds what was searched for in a text as it stands on the screen. Patterns run on normalised text, in which a letter may
+// be shorter or longer: what they find is led back to the text itself.
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
-import { normalizeSearchText, orderedMatchedTerms, phraseRegExp, phraseSource } from '@/shared/utils/searchText';
-
-/** A grapheme cluster: where it lies in the text, and where in the normalised one. */
-interface NormalizedSegment {
-  originalStart: number;
-  originalEnd: number;
-  normalizedStart: number;
-  normalizedEnd: number;
-}
-
-const graphemes = new Intl.Segmenter();
-
-export function normalizedSegments(text: string): NormalizedSegment[] {
-  let normalizedEnd = 0;
-  return Array.from(graphemes.segment(text), ({ segment, index }) => {
-    const normalizedStart = normalizedEnd;
-    normalizedEnd += normalizeSearchText(segment).length;
-    return { originalStart: index, originalEnd: index + segment.length, normalizedStart, normalizedEnd };
-  });
-}
-
-function boundaryToOriginal(segments: readonly NormalizedSegment[], boundary: number): number {
-  const segment = segments.find(({ normalizedEnd }) => normalizedEnd >= boundary);
-  if (!segment) return segments.at(-1)?.originalEnd ?? 0;
-  const { originalStart, originalEnd, normalizedStart, normalizedEnd } = segment;
-  return boundary === normalizedEnd ? originalEnd : Math.min(originalStart + boundary - normalizedStart, originalEnd);
-}
-
-const normalizedBoundaryToOriginal = (text: string, boundary: number): number =>
-  boundaryToOriginal(normalizedSegments(text), boundary);
+import {
+  normalizedBoundaryToOriginal,
+  normalizeSearchText,
+  orderedMatchedTerms,
+  phraseRegExp,
+  phraseSource,
+} from '@/shared/utils/searchText';
 
 /** Pieces of the text, by turns beside the pattern's matches and in them. The pattern is for normalised text, and global. */
 export function splitWithNormalizedMatch(text: string, pattern: RegExp): string[] {
-  const segments = normalizedSegments(text);
   const pieces: string[] = [];
   let rest = 0;
   for (const { 0: found, index } of normalizeSearchText(text).matchAll(pattern)) {
-    const start = boundaryToOriginal(segments, index);
-    const end = boundaryToOriginal(segments, index + found.length);
+    const start = normalizedBoundaryToOriginal(text, index);
+    const end = normalizedBoundaryToOriginal(text, index + found.length);
     pieces.push(text.slice(rest, start), text.slice(start, end));
     rest = end;
   }
@@ -82,6 +58,9 @@ export function anchorPhrases({ snippet, matchedTerms }: SessionSearchHit): Anch
   ];
 }
 
+/** What stands in different ones of these has white space between it. */
+const BLOCKS = 'p, li, td, th, h1, h2, h3, h4, h5, h6, pre, blockquote, div';
+
 interface TextPiece {
   node: Text;
   /** In the normalised text of all pieces. */
@@ -89,26 +68,36 @@ interface TextPiece {
   end: number;
 }
 
-/** Where the first of the phrases that occurs under the element stands. It may run across bold words and links. */
-export function findPhraseRange(root: Element, phrases: readonly AnchorPhrase[]): Range | undefined {
+function readPieces(root: Element): { text: string; pieces: TextPiece[] } {
   const pieces: TextPiece[] = [];
   let text = '';
+  let block: Element | null | undefined;
   const nodes = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   while (nodes.nextNode()) {
     const node = nodes.currentNode as Text;
+    const ownBlock = node.parentElement!.closest(BLOCKS);
+    if (block && ownBlock !== block) text += '\n';
+    block = ownBlock;
     const start = text.length;
     text += normalizeSearchText(node.data);
     pieces.push({ node, start, end: text.length });
   }
+  return { text, pieces };
+}
+
+/** Where the first of the phrases that occurs under the element stands. It may run across bold words and links. */
+export function findPhraseRange(root: Element, phrases: readonly AnchorPhrase[]): Range | undefined {
+  const { text, pieces } = readPieces(root);
   for (const phrase of phrases) {
     const match = phrasePattern(phrase)?.exec(text);
     if (!match) continue;
-    const { index, 0: found } = match;
-    const first = pieces.find(({ end }) => end > index)!;
-    const last = pieces.find(({ end }) => end >= index + found.length)!;
+    const start = match.index;
+    const end = start + match[0].length;
+    const first = pieces.find((piece) => piece.end > start)!;
+    const last = pieces.find((piece) => piece.end >= end)!;
     const range = document.createRange();
-    range.setStart(first.node, normalizedBoundaryToOriginal(first.node.data, index - first.start));
-    range.setEnd(last.node, normalizedBoundaryToOriginal(last.node.data, index + found.length - last.start));
+    range.setStart(first.node, normalizedBoundaryToOriginal(first.node.data, start - first.start));
+    range.setEnd(last.node, normalizedBoundaryToOriginal(last.node.data, end - last.start));
     return range;
   }
   return undefined;

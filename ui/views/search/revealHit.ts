@@ -21,12 +21,16 @@ const HIGHLIGHT_KEY = 'session-search-hit';
 const NEEDLE_CHARS = 40;
 const MIN_NEEDLE_CHARS = 8;
 
-/** By its id; a message that has another one on the screen than in the agent's log, by how its snippet begins. */
+/** A snippet is cut from Markdown, of which a drawn message shows no marks. */
+const lettersOf = (text: string): string => normalizeSearchText(text).replace(/[\s*_`~#>|\\-]/g, '');
+
+/** By its id; a prompt of this very run has another one on the screen than in the agent's log, and is known by its text. */
 function findRow(messageId: string, needle: string): Element | undefined {
   const row = document.querySelector(`[${MESSAGE_ROW_ATTR}="${CSS.escape(messageId)}"]`);
   if (row || needle.length < MIN_NEEDLE_CHARS) return row ?? undefined;
   const rows = document.querySelectorAll(`[${MESSAGE_ROW_ATTR}]:not([${MESSAGE_ROW_ATTR}=""])`);
-  return [...rows].find(({ textContent }) => normalizeSearchText(collapse(textContent)).includes(needle));
+  const letters = lettersOf(needle);
+  return [...rows].find(({ textContent }) => lettersOf(textContent).includes(letters));
 }
 
 const middle = ({ top, height }: DOMRect): number => top + height / 2;
