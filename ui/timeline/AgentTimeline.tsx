@@ -20,6 +20,7 @@ import {
   type TimelineBlock,
 } from './grouping';
 import { Pages } from './layout/Pages';
+import { watchPrompt } from './rail/promptsInSight';
 import { AgentActivity } from './rows/AgentActivity';
 import { GeneratedArtifactRow } from './rows/GeneratedArtifactRow';
 import { CompactionRow, ResumeReasonMarker, RoutingDecisionRow } from './rows/indicators';
@@ -150,7 +151,11 @@ const Block = memo(function Block(props: BlockProps) {
     );
   };
   return (
-    <div {...(block.userItem && { [PROMPT_ANCHOR_ATTR]: block.userItem.id })} className={ROW_GAP}>
+    <div
+      ref={block.userItem ? watchPrompt : undefined}
+      {...(block.userItem && { [PROMPT_ANCHOR_ATTR]: block.userItem.id })}
+      className={ROW_GAP}
+    >
       {parts.slice(0, bodyStart).map((part) => (
         // A pinned prompt travels along the whole block.
         <div key={keyOfPart(part)} className={cn(pinUserMessages && part.type === 'row' && 'sticky top-0 z-1')}>

@@ -10,6 +10,7 @@ import { CornerRoom } from './layout/cornerRoom';
 import { MessageList } from './MessageList';
 import { PermissionPrompt } from './PermissionPrompt';
 import { Elicitation } from './questions/Elicitation';
+import { TimelineRail } from './rail/TimelineRail';
 import { TodosPanel } from './TodosPanel';
 import { TurnErrorPopup } from './TurnErrorPopup';
 
@@ -37,6 +38,7 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages, placeh
         resetKey={sessionId}
         awaitingResponse={awaitingResponse}
         smoothFollow={isLive}
+        renderOverlay={({ scroller, jumpTo }) => <TimelineRail scroller={scroller} jumpTo={jumpTo} />}
         footer={
           <div className="flex min-h-0 flex-col pb-5">
             {/* In a low window these scroll, so that the composer stays. Their shadows need the room at the sides. */}

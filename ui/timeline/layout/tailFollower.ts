@@ -18,6 +18,15 @@ const FOLLOW_TAU_MS = 50;
 const MAX_GLIDE_STEP_MS = 250;
 /** By then a card that the user opened has its height. */
 const CARD_OPENS_MS = 300;
+/** So long the goal of a jump has to stay where it belongs: text that comes near the view is drawn, and gets its height. */
+const JUMP_RESTS_MS = 400;
+
+/** The next step of a glide. */
+function easedStep(rest: number, elapsedMs: number): number {
+  const eased = Math.abs(rest) * (1 - Math.exp(-Math.min(elapsedMs, MAX_GLIDE_STEP_MS) / FOLLOW_TAU_MS));
+  // Positions are whole pixels on some screens: a smaller step would never arrive.
+  return Math.sign(rest) * Math.max(1, eased);
+}
 
 interface Heights {
   content: number;
@@ -78,6 +87,7 @@ export class TailFollower {
   }
 
   scrollToBottom(): void {
+    this.#endGlide();
     this.#following = true;
     this.#intent = 'none';
     this.#upwardWheel = 0;
@@ -101,6 +111,33 @@ export class TailFollower {
     this.#reportDistance();
   }
 
+  /**
+   * Brings a part of the conversation to so many pixels below the top of the view. What lies far away has no true place
+   * before it comes near, so the aim is taken anew on each frame until all rests, or the user scrolls.
+   */
+  jumpTo(part: Element, inset: number): void {
+    this.leaveTail();
+    const { scroller } = this;
+    let last = performance.now();
+    let movedAt = last;
+    const step = () => {
+      const now = performance.now();
+      const wanted = part.getBoundingClientRect().top - scroller.getBoundingClientRect().top - inset;
+      const rest = Math.max(-scroller.scrollTop, Math.min(wanted, this.#distance));
+      if (Math.abs(rest) >= 1) {
+        // Only the last screenful is glided over: all that passes by would have to be drawn.
+        const leap = prefersReducedMotion()
+          ? rest
+          : Math.sign(rest) * Math.max(0, Math.abs(rest) - scroller.clientHeight);
+        scroller.scrollTop += leap || easedStep(rest, now - last);
+        movedAt = now;
+      }
+      last = now;
+      this.#glide = now - movedAt < JUMP_RESTS_MS ? requestAnimationFrame(step) : undefined;
+    };
+    this.#glide = requestAnimationFrame(step);
+  }
+
   dispose(): void {
     this.#endGlide();
     clearTimeout(this.#jumpTimer);
@@ -121,6 +158,8 @@ export class TailFollower {
   }
 
   #respond(intent: TranscriptScrollIntent): void {
+    // It was a jump.
+    if (!this.#following) this.#endGlide();
     if (intent.type === 'scrollbar') {
       this.#intent = 'none';
       this.#stopFollowing();
@@ -199,9 +238,7 @@ export class TailFollower {
       const now = performance.now();
       const rest = this.#distance;
       const isThere = rest <= FOLLOW_LAND_PX;
-      const eased = rest * (1 - Math.exp(-Math.min(now - last, MAX_GLIDE_STEP_MS) / FOLLOW_TAU_MS));
-      // Positions are whole pixels on some screens: a smaller step would never arrive.
-      this.scroller.scrollTop += isThere ? rest : Math.max(1, eased);
+      this.scroller.scrollTop += isThere ? rest : easedStep(rest, now - last);
       last = now;
       if (!isThere) this.#glide = requestAnimationFrame(step);
     };

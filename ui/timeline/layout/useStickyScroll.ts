@@ -18,8 +18,8 @@ export interface ScrollControls {
   scroller: HTMLElement | null;
   showJumpToBottom: boolean;
   scrollToBottom(): void;
-  /** To call before scrolling away from the end on the user's behalf. */
-  leaveTail(): void;
+  /** Shows a part of the conversation, so many pixels below the top of the view. */
+  jumpTo(part: Element, inset: number): void;
 }
 
 /** `ref` goes to the scroller, whose children are the content. */
@@ -53,6 +53,6 @@ export function useStickyScroll(options: StickyScrollOptions): StickyScroll {
   });
 
   const scrollToBottom = useCallback(() => follower.current?.scrollToBottom(), []);
-  const leaveTail = useCallback(() => follower.current?.leaveTail(), []);
-  return { ref, scroller, showJumpToBottom, scrollToBottom, leaveTail };
+  const jumpTo = useCallback((part: Element, inset: number) => follower.current?.jumpTo(part, inset), []);
+  return { ref, scroller, showJumpToBottom, scrollToBottom, jumpTo };
 }

@@ -1,0 +1,198 @@
+// The column of marks along the right edge of a conversation, one for each prompt. It shows which prompts are on the
+// screen, what a prompt was about and how it was answered, and leads there.
+import {
+  memo,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type FocusEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type PointerEvent,
+  type SyntheticEvent,
+} from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
+import { usePromptsInSight } from './promptsInSight';
+import type { PromptEntry } from './promptTitles';
+import { railFitsInScroller, railMarkerSpacing, railMarkerTops } from './railGeometry';
+
+/** What the rail leaves free of the conversation's height, above and below it. */
+const RAIL_TOP_PX = 56;
+const RAIL_BOTTOM_PX = 12;
+/** The preview's middle keeps this distance from either end of the rail. */
+const PREVIEW_INSET_PX = 40;
+
+interface PromptRailProps {
+  prompts: readonly PromptEntry[];
+  scroller: HTMLElement | null;
+  /** How the prompt was answered; asked when the user wants to see it. */
+  detailOf(promptId: string): string | undefined;
+  onJump(promptId: string): void;
+}
+
+/** The rail's height, or 0 where there is no room for it. */
+function useTrack(scroller: HTMLElement | null): number {
+  const [track, setTrack] = useState(0);
+  useLayoutEffect(() => {
+    if (!scroller) return undefined;
+    const measure = () => {
+      const height = scroller.clientHeight - RAIL_TOP_PX - RAIL_BOTTOM_PX;
+      setTrack(railFitsInScroller(scroller.clientWidth) ? Math.max(0, height) : 0);
+    };
+    const resizes = new ResizeObserver(measure);
+    resizes.observe(scroller);
+    return () => resizes.disconnect();
+  }, [scroller]);
+  return track;
+}
+
+export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf, onJump }: PromptRailProps) {
+  const track = useTrack(scroller);
+  const inSight = usePromptsInSight();
+  const [activeIndex, setActive] = useState(0);
+  const [hoveredIndex, setHovered] = useState<number>();
+  const list = useRef<HTMLOListElement>(null);
+  const previewId = useId();
+  if (track === 0 || prompts.length < 2) return null;
+
+  const last = prompts.length - 1;
+  const active = Math.min(activeIndex, last);
+  const hovered = hoveredIndex !== undefined && hoveredIndex <= last ? hoveredIndex : undefined;
+  const gap = railMarkerSpacing(prompts.length, track);
+  const tops = railMarkerTops(prompts.length, track);
+
+  const indexOf = ({ target }: SyntheticEvent): number =>
+    [...list.current!.children].indexOf((target as Element).closest('li')!);
+
+  /** By the pointer's height: the browser rounds, and takes markers of less than two pixels for their neighbours. */
+  function pointAt({ clientY }: PointerEvent): void {
+    const index = Math.floor((clientY - list.current!.getBoundingClientRect().top) / gap);
+    setHovered(Math.max(0, Math.min(last, index)));
+  }
+
+  function handleFocus(event: FocusEvent): void {
+    const index = indexOf(event);
+    setActive(index);
+    setHovered(index);
+  }
+
+  function handleClick(event: MouseEvent): void {
+    // A key clicks as well, and has no place.
+    const index = event.detail === 0 ? indexOf(event) : hovered;
+    if (index === undefined) return;
+    setActive(index);
+    onJump(prompts[index]!.id);
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    const next = { ArrowUp: Math.max(0, active - 1), ArrowDown: Math.min(last, active + 1), Home: 0, End: last }[
+      event.key
+    ];
+    if (next === undefined && event.key !== 'Escape') return;
+    event.preventDefault();
+    if (next === undefined) setHovered(undefined);
+    else list.current?.querySelectorAll('button')[next]?.focus();
+  }
+
+  return (
+    // Beside the scroll bar.
+    <nav
+      aria-label="Prompts"
+      className="pointer-events-none absolute right-2.5 w-6 animate-fade-in"
+      style={{ top: RAIL_TOP_PX, height: track }}
+    >
+      <ol
+        ref={list}
+        className="pointer-events-auto absolute inset-x-0"
+        style={{ top: tops[0]! - gap / 2 }}
+        onPointerMove={pointAt}
+        onPointerDown={pointAt}
+        onPointerLeave={() => setHovered(undefined)}
+        // The focus stays where the user types.
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={handleClick}
+        onFocus={handleFocus}
+        onBlur={() => setHovered(undefined)}
+        onKeyDown={handleKey}
+      >
+        {prompts.map(({ id, title }, index) => (
+          <Marker
+            key={id}
+            label={`Prompt ${index + 1} of ${prompts.length}: ${title}`}
+            gap={gap}
+            isInSight={inSight.has(id)}
+            isActive={index === active}
+            distance={hovered === undefined ? FAR : Math.min(FAR, Math.abs(index - hovered))}
+            previewId={index === hovered ? previewId : undefined}
+          />
+        ))}
+      </ol>
+      {hovered !== undefined && (
+        <Preview
+          id={previewId}
+          title={prompts[hovered]!.title}
+          detail={detailOf(prompts[hovered]!.id)}
+          top={Math.max(PREVIEW_INSET_PX, Math.min(tops[hovered]!, track - PREVIEW_INSET_PX))}
+        />
+      )}
+    </nav>
+  );
+});
+
+/** From this distance on the pointer changes nothing about a marker. */
+const FAR = 3;
+/** A dash's length, by its distance from the pointer. */
+const LENGTHS = ['scale-x-100', 'scale-x-80', 'scale-x-60', 'scale-x-40'];
+
+interface MarkerProps {
+  label: string;
+  /** Its height: the markers leave nothing between them. */
+  gap: number;
+  isInSight: boolean;
+  isActive: boolean;
+  distance: number;
+  previewId: string | undefined;
+}
+
+const Marker = memo(function Marker({ label, gap, isInSight, isActive, distance, previewId }: MarkerProps) {
+  return (
+    <li style={{ height: gap }}>
+      <button
+        type="button"
+        aria-label={label}
+        aria-describedby={previewId}
+        tabIndex={isActive ? 0 : -1}
+        className="group/marker flex size-full items-center justify-end outline-none"
+      >
+        <span
+          className={cn(
+            'h-0.5 max-h-1/2 w-5 origin-right rounded-full transition-[scale,background-color]',
+            'group-focus-visible/marker:bg-accent',
+            isInSight || distance === 0 ? 'bg-foreground' : 'bg-faint',
+            isInSight && distance === FAR ? 'scale-x-60' : LENGTHS[distance],
+          )}
+        />
+      </button>
+    </li>
+  );
+});
+
+interface PreviewProps {
+  id: string;
+  title: string;
+  detail: string | undefined;
+  top: number;
+}
+
+const Preview = ({ id, title, detail, top }: PreviewProps) => (
+  <div
+    id={id}
+    role="tooltip"
+    className="absolute right-full mr-3 w-80 -translate-y-1/2 animate-fade-in rounded-lg border bg-raised px-3 py-2 text-sm shadow-lg"
+    style={{ top }}
+  >
+    <div className="truncate font-medium">{title}</div>
+    {detail && <div className="line-clamp-3 wrap-anywhere text-muted-foreground">{detail}</div>}
+  </div>
+);

@@ -1,0 +1,37 @@
+// The rail of the conversation on screen: reads its prompts from the session, and finds their places in the page.
+import { memo, useCallback, useState } from 'react';
+import { PROMPT_ANCHOR_ATTR } from '@/shared/constants/app';
+import { useSessionStoreRef } from '@/ui/foundation/session/modeSession';
+import { activeSession } from '@/ui/foundation/session/sessionRecord';
+import { useActiveSession } from '../activeSession';
+import type { ScrollControls } from '../layout/useStickyScroll';
+import { PromptRail } from './PromptRail';
+import { promptReplyDetail, PromptTitles } from './promptTitles';
+
+/** A prompt that was jumped to stands this far below the top of the view. */
+const RAIL_JUMP_INSET_PX = 12;
+
+export const TimelineRail = memo(function TimelineRail({
+  scroller,
+  jumpTo,
+}: Pick<ScrollControls, 'scroller' | 'jumpTo'>) {
+  const store = useSessionStoreRef();
+  const [titles] = useState(() => new PromptTitles());
+  const prompts = useActiveSession((session) => titles.of(session));
+
+  const detailOf = useCallback(
+    (promptId: string) => {
+      const session = activeSession(store.getState());
+      return session && promptReplyDetail(session, promptId);
+    },
+    [store],
+  );
+  const jump = useCallback(
+    (promptId: string) => {
+      const part = scroller?.querySelector(`[${PROMPT_ANCHOR_ATTR}="${CSS.escape(promptId)}"]`);
+      if (part) jumpTo(part, RAIL_JUMP_INSET_PX);
+    },
+    [scroller, jumpTo],
+  );
+  return <PromptRail prompts={prompts} scroller={scroller} detailOf={detailOf} onJump={jump} />;
+});

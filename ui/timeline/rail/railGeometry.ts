@@ -1,0 +1,27 @@
+// Where the rail's markers stand, and from which width of the conversation on there is room for them.
+
+/** The width of the conversation's column, and what the rail takes on either side of it. */
+const RAIL_COLUMN_PX = 768;
+const RAIL_TRACK_PX = 40;
+const RAIL_GUTTER_PX = 4;
+const RAIL_MIN_SCROLLER_PX = RAIL_COLUMN_PX + 2 * (RAIL_TRACK_PX + RAIL_GUTTER_PX);
+
+const RAIL_MAX_GAP_PX = 8;
+/** So much of the track stays free. */
+const RAIL_TRACK_PADDING_PX = 12;
+
+export const railFitsInScroller = (width: number): boolean => width >= RAIL_MIN_SCROLLER_PX;
+
+/** From one marker to the next. */
+export function railMarkerSpacing(count: number, track: number): number {
+  if (count <= 1 || track <= 0) return RAIL_MAX_GAP_PX;
+  return Math.min(RAIL_MAX_GAP_PX, Math.max(0, track - RAIL_TRACK_PADDING_PX) / (count - 1));
+}
+
+/** The middle of each marker: a compact column in the middle of the track. */
+export function railMarkerTops(count: number, track: number): number[] {
+  if (track <= 0) return [];
+  const gap = railMarkerSpacing(count, track);
+  const first = (track - gap * (count - 1)) / 2;
+  return Array.from({ length: count }, (_, index) => first + index * gap);
+}
