@@ -58,6 +58,7 @@ beforeEach(() => {
     uiStateStore: unused,
     artifactWatches: unused,
     browserViewManager: unused,
+    remoteWorktreeCleanup: unused,
     terminalSessions: unused,
     worktreeService: unused,
     tavrinMcp: unused,

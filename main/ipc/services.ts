@@ -21,6 +21,7 @@ import type { SessionStatusPolicy } from '@/main/orchestration/sessionStatusPoli
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { TerminalAttention } from '@/main/orchestration/terminalStatus/terminalStatus';
 import type { AccountService } from '@/main/remote/api/accountService';
+import type { RemoteWorktreeCleanup } from '@/main/remote/provisioning/worktreeCleanup';
 import type { RemoteWorkspacesSource } from '@/main/remote/workspaces/remoteWorkspacesService';
 import type { MissedRunsTracker } from '@/main/scheduled/missedRuns';
 import type { ScheduledRunService } from '@/main/scheduled/scheduledRunService';
@@ -56,6 +57,7 @@ export interface IpcServices {
   acpHandler: AcpHandler;
   account: AccountService;
   remoteWorkspaces: RemoteWorkspacesSource;
+  remoteWorktreeCleanup: RemoteWorktreeCleanup;
   harnessMcpConfigService: HarnessMcpConfigService;
   connectorAuth: ConnectorAuthService;
   connectorForget: ConnectorForgetService;

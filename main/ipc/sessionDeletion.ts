@@ -12,6 +12,7 @@ import type { GitService } from '@/main/workspace/git/gitService';
 import { inspectWorktree } from '@/main/workspace/worktrees/worktreeDirt';
 import type { WorktreeDirt } from '@/shared/types/git';
 import { type Session, type SessionMeta, sessionScopeSchema } from '@/shared/types/session';
+import { localCwd } from '@/shared/utils/sessions';
 import type { Channels } from '@/shell/contract';
 import { registerHandler, validate } from './registerHandler';
 import { purgeAndDeleteSession, type PurgeServices, undeletedError } from './sessionPurge';
@@ -96,12 +97,14 @@ async function checkDirtyWorktrees(
   sessionIds: readonly string[],
 ): Promise<WorktreeDirt[]> {
   const asked = new Set(sessionIds);
-  const worktrees = sessionStore
-    .listMeta()
-    .flatMap(({ id, isWorktree, cwd }) => (isWorktree && cwd && asked.has(id) ? [{ sessionId: id, cwd }] : []));
-  const found = await inBatches(BATCH_SIZE, worktrees, async ({ sessionId, cwd }) => {
-    const dirt = await inspectWorktree(gitService, cwd);
-    return dirt && { sessionId, ...dirt };
+  const worktrees = sessionStore.listMeta().filter(({ id, isWorktree, cwd }) => isWorktree && cwd && asked.has(id));
+  const found = await inBatches(BATCH_SIZE, worktrees, async (session) => {
+    const cwd = localCwd(session);
+    // Nobody waits for a workspace here: what lies there is warned of as work that may be nowhere else.
+    const dirt = cwd
+      ? await inspectWorktree(gitService, cwd)
+      : { dirtyFiles: 0, unpushedCommits: 0, hasUpstream: false };
+    return dirt && { sessionId: session.id, ...dirt };
   });
   return found.filter((dirt) => dirt !== null);
 }

@@ -6,6 +6,7 @@ import type { UiStateStore } from '@/main/core/uiStateStore';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
+import type { RemoteWorktreeCleanup } from '@/main/remote/provisioning/worktreeCleanup';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { ArtifactWatches } from '@/main/workspace/artifacts/artifactWatches';
@@ -26,6 +27,7 @@ export interface PurgeServices {
   browserViewManager: Pick<BrowserViewManager, 'closeViewsForSession'>;
   messageSender: Pick<MessageSender, 'abortSession' | 'isBusy'>;
   projectStore: Pick<ProjectStore, 'listProjects'>;
+  remoteWorktreeCleanup: Pick<RemoteWorktreeCleanup, 'delete'>;
   sessionManager: Pick<SessionManager, 'deleteSessionTab' | 'notifySessionMetaChanged'>;
   sessionSwitch: Pick<SessionSwitchService, 'enqueue'>;
   tavrinMcp: Pick<TavrinMcpHandle, 'dropSession'>;
@@ -35,7 +37,7 @@ export interface PurgeServices {
 }
 
 export type PurgedSession = Pick<SessionMeta, 'id' | 'acpSessionId' | 'projectId'> &
-  Partial<Pick<SessionMeta, 'environment' | 'isWorktree'>>;
+  Partial<Pick<SessionMeta, 'cwd' | 'environment' | 'isWorktree'>>;
 
 export interface PurgeOptions {
   /** Only false keeps it. */
@@ -139,11 +141,18 @@ async function deleteSessionArtifacts(
 
 /** Found by the session's id and its project. The folder on its record may be the user's own checkout. */
 async function deleteSessionWorktree(
-  { acpHandler, projectStore, sessionManager, worktreeService }: PurgeServices,
-  { id, projectId, environment, isWorktree }: PurgedSession,
+  { acpHandler, projectStore, remoteWorktreeCleanup, sessionManager, worktreeService }: PurgeServices,
+  { id, projectId, environment, isWorktree, cwd }: PurgedSession,
   { deleteWorktree }: PurgeOptions,
 ): Promise<void> {
-  if (deleteWorktree === false || isWorktree === false || environment?.kind === 'remote') return;
+  if (deleteWorktree === false || isWorktree === false) return;
+  if (environment?.kind === 'remote') {
+    const { workspaceId } = environment;
+    // It tells the user itself when it fails, which may take minutes.
+    if (cwd)
+      remoteWorktreeCleanup.delete({ workspaceId, projectId: projectId ?? '', appSessionId: id, sessionCwd: cwd });
+    return;
+  }
   const repoPath = await projectFolder(projectStore, projectId);
   if (!repoPath) return;
   // The lists do not wait for it: a click on the row would open an empty session under this id.

@@ -96,6 +96,27 @@ describe('deleting', () => {
     expect(await ask()).toEqual({ Fresh: unknown, Changed: unknown, Pushed: unknown, Ahead: unknown });
     fs.renameSync(`${root()}-moved`, root());
   });
+
+  it('leaves the worktree of a remote session to its workspace, and looks into no folder here of the same name', async () => {
+    const environment = { kind: 'remote', workspaceId: 'harbour' } as const;
+    const remote = async (title: string, isWorktree: boolean) => {
+      const input = { projectId: 'shop', title, mode: 'code', environment, isWorktree: false } as const;
+      const { id } = await main.ask('createSession', input);
+      await main.root.sessionStore.update(id, { cwd: root(), isWorktree });
+      return id;
+    };
+    const [gone, kept, plain] = [await remote('Gone', true), await remote('Kept', true), await remote('Plain', false)];
+    write('unsaved.txt', 'here');
+    const unknown = { dirtyFiles: 0, unpushedCommits: 0, hasUpstream: false };
+    expect(await main.ask('checkDirtyWorktrees', [gone, plain])).toEqual([{ sessionId: gone, ...unknown }]);
+
+    const clean = vi.spyOn(main.root.remoteWorktreeCleanup, 'delete').mockReturnValue();
+    await main.ask('deleteSession', 'shop', kept, { deleteWorktree: false });
+    await main.ask('deleteSession', 'shop', plain);
+    await main.ask('deleteSession', 'shop', gone);
+    const request = { appSessionId: gone, workspaceId: 'harbour', projectId: 'shop', sessionCwd: root() };
+    expect(clean).toHaveBeenCalledExactlyOnceWith(request);
+  });
 });
 
 describe('while a worktree is being made', () => {
