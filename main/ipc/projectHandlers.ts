@@ -5,6 +5,7 @@ import type { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDi
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import { sessionScopeSchema } from '@/shared/types/session';
 import { isAbsolutePath } from '@/shared/utils/filePaths';
+import { localCwd } from '@/shared/utils/sessions';
 import type { Channels } from '@/shell/contract';
 import { registerHandler, validate } from './registerHandler';
 import type { SessionHandlerServices } from './sessionHandlers';
@@ -90,7 +91,7 @@ async function deleteProject(services: ProjectHandlerServices, id: string): Prom
   }
   const project = (await projectStore.listProjects()).find((candidate) => candidate.id === id);
   await projectStore.deleteProject(id);
-  const folders = new Set([project?.folderPath, ...sessions.map(({ cwd }) => cwd)]);
+  const folders = new Set([project?.folderPath, ...sessions.map(localCwd)]);
   // The chats of every project work in the home folder.
   folders.delete(getDefaultCwd());
   for (const cwd of folders) if (cwd?.trim()) acpHandler.disposeDiscoverySession(cwd);

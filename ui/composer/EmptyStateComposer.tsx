@@ -88,7 +88,10 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     [draft],
   );
   const attachFile = (file: File, name: string) =>
-    makeInlineAttachHandler(editor, project?.folderPath, stage)(file, name);
+    // A remote agent cannot read a file of this machine by its path.
+    environment.kind === 'remote'
+      ? stage(file, name)
+      : makeInlineAttachHandler(editor, project?.folderPath, stage)(file, name);
 
   async function submit() {
     if (isSubmitting || text.trim() === '') return;

@@ -2,7 +2,7 @@
 import { clsx } from 'clsx';
 import { createContext, useContext, useEffect, useState, type MouseEvent, type ReactNode } from 'react';
 import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
-import { useActiveSessionCwd, useOpenFileRef } from '../workspace/openFile';
+import { useActiveSessionCwd, useHasFilesHere, useOpenFileRef } from '../workspace/openFile';
 import { pathKindProbe } from '../workspace/pathProbe';
 import { resolveMentionToFileRef } from './fileReferences';
 
@@ -21,7 +21,8 @@ export function FileMentionLink({ path, range, className, children }: FileMentio
   const isInsideLink = useContext(InsideLinkContext);
   const cwd = useActiveSessionCwd();
   const open = useOpenFileRef(cwd);
-  const ref = resolveMentionToFileRef(path, range, cwd);
+  const isHere = useHasFilesHere();
+  const ref = isHere ? resolveMentionToFileRef(path, range, cwd) : undefined;
   const fullPath = ref?.path;
   const [found, setFound] = useState(() => (fullPath && pathKindProbe.peek(fullPath) ? fullPath : undefined));
 

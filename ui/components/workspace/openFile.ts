@@ -1,6 +1,7 @@
 // Opens what a conversation names: in the work panel beside it, or, where that cannot show it, with the operating system.
 import { useCallback, useContext, useRef, useSyncExternalStore } from 'react';
 import type { PathProbe } from '@/bridge/operations';
+import { isRemoteSession } from '@/shared/types/session';
 import { isAbsolutePath, relativeToCwd, toAbsolutePath } from '@/shared/utils/filePaths';
 import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
 import { openDirInWorkPanel, openInWorkPanel } from '@/ui/foundation/panel/openInWorkPanel';
@@ -44,6 +45,15 @@ const never = () => () => {};
 export function useActiveSessionCwd(): string | undefined {
   const store = useContext(ModeSessionContext)?.store;
   return useSyncExternalStore(store?.subscribe ?? never, () => store && activeSession(store.getState())?.cwd);
+}
+
+/** False for a session in a remote workspace: the files that its conversation names lie there, whatever lies here. */
+export function useHasFilesHere(): boolean {
+  const store = useContext(ModeSessionContext)?.store;
+  return useSyncExternalStore(store?.subscribe ?? never, () => {
+    const { tabs = [], activeSessionId } = store?.getState() ?? {};
+    return !isRemoteSession(tabs.find(({ id }) => id === activeSessionId));
+  });
 }
 
 /**

@@ -13,7 +13,7 @@ import {
   stripCwdPrefix,
 } from '@/ui/components/markdown/fileReferences';
 import type { ToolCallState } from '@/ui/foundation/session/types';
-import { useActiveSession } from '../activeSession';
+import { useToldCwd } from '../activeSession';
 import { AnimatedCollapse } from '../controls/AnimatedCollapse';
 import { ToolCallHeader } from '../controls/ToolCallHeader';
 import {
@@ -34,7 +34,7 @@ interface EditProps extends Pick<WorkCardProps, 'onUserExpand'> {
 }
 
 export function EditToolCard({ call, animate, onUserExpand }: WorkCardProps & { call: ToolCallState }) {
-  const cwd = useActiveSession((session) => session?.cwd);
+  const cwd = useToldCwd();
   const Body = call.diffs?.length ? ToolDiffBody : EditToolCallBody;
   return (
     <ToolCallShell animate={animate}>

@@ -4,7 +4,7 @@ import { extractCommand } from '@/ui/components/markdown/fileReferences';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
 import type { ToolCallState } from '@/ui/foundation/session/types';
 import { useAutoScrollBottom } from '@/ui/foundation/useAutoScrollBottom';
-import { useActiveSession } from '../activeSession';
+import { useToldCwd } from '../activeSession';
 import { AnimatedCollapse } from '../controls/AnimatedCollapse';
 import { ToolCallHeader } from '../controls/ToolCallHeader';
 import { useAutoCollapse } from '../controls/useAutoCollapse';
@@ -33,7 +33,7 @@ export function ToolCall({ toolCallId, ...props }: WorkCardProps & { toolCallId:
 }
 
 function GenericToolCall({ call, animate, onUserExpand }: WorkCardProps & { call: ToolCallState }) {
-  const cwd = useActiveSession((session) => session?.cwd);
+  const cwd = useToldCwd();
   const [open, toggle] = useDetailsToggle(onUserExpand);
   const isTitleOnly = isTodoToolName(call.name) && call.status !== 'error';
   const hasArgs = Object.keys(call.args).length > 0;

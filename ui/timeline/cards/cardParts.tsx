@@ -1,7 +1,7 @@
 // The pieces that the cards of the agent's work are made of.
 import { useState, type MouseEvent, type ReactNode } from 'react';
 import type { FileRef } from '@/ui/components/markdown/fileReferences';
-import { useOpenFileRef } from '@/ui/components/workspace/openFile';
+import { useHasFilesHere, useOpenFileRef } from '@/ui/components/workspace/openFile';
 import { cn } from '@/ui/foundation/kit/cn';
 import { PathText } from '@/ui/foundation/kit/PathText';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
@@ -48,7 +48,7 @@ export const SummaryLine = ({ text, title = text, children = text }: SummaryLine
   </div>
 );
 
-/** A path that cannot be opened: nobody knows where it begins. */
+/** A path that cannot be opened: nobody knows where it begins, or it is one of another machine. */
 export const FilePath = ({ path }: { path: string }) => path !== '' && <PathText path={path} className={SUMMARY} />;
 
 interface FileLinkProps {
@@ -61,6 +61,8 @@ interface FileLinkProps {
 
 export function FileLink({ fileRef, text, cwd }: FileLinkProps) {
   const open = useOpenFileRef(cwd);
+  const isHere = useHasFilesHere();
+  if (!isHere) return <FilePath path={text} />;
   const onClick = (event: MouseEvent) => {
     event.stopPropagation();
     void open(fileRef);

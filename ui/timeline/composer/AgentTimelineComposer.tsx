@@ -7,7 +7,7 @@ import {
   DEFAULT_COMPOSER_GESTURE,
 } from '@/shared/constants/preferences';
 import type { PermissionMode } from '@/shared/types/session';
-import { useOpenFile } from '@/ui/components/workspace/openFile';
+import { useHasFilesHere, useOpenFile } from '@/ui/components/workspace/openFile';
 import { useAvailableCommands } from '@/ui/composer/availableCommands';
 import { Composer } from '@/ui/composer/Composer';
 import type { RichEditorHandle } from '@/ui/composer/editor/RichEditor';
@@ -129,6 +129,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
 
   const fileSearchCwd = useMentionSearchCwd();
   const openFile = useOpenFile(fileSearchCwd);
+  const hasFilesHere = useHasFilesHere();
 
   const subagentRequests = useSubagentStore(
     (state) => state.pendingApprovals.length + state.pendingElicitations.length,
@@ -166,7 +167,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       permissionMode={permissionMode}
       attachments={session.attachments}
       fileSearchCwd={fileSearchCwd}
-      onFileChipClick={openFile}
+      onFileChipClick={hasFilesHere ? openFile : undefined}
       contextUsage={session.usage}
       contextCompaction={compaction}
       showContextGauge

@@ -2,7 +2,7 @@
 import { ArrowRight } from 'lucide-react';
 import { fileUriToPath } from '@/shared/utils/filePaths';
 import { artifactIconFor } from '@/ui/components/workspace/artifactIcon';
-import { useOpenFileRef } from '@/ui/components/workspace/openFile';
+import { useHasFilesHere, useOpenFileRef } from '@/ui/components/workspace/openFile';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
 import { useActiveSession } from '../activeSession';
 
@@ -10,8 +10,9 @@ export function GeneratedArtifactRow({ id }: { id: string }) {
   const artifact = useSessionRow('artifacts', id);
   const cwd = useActiveSession((session) => session?.cwd);
   const open = useOpenFileRef(cwd);
+  const isHere = useHasFilesHere();
   if (!artifact) return null;
-  const path = fileUriToPath(artifact.uri);
+  const path = isHere ? fileUriToPath(artifact.uri) : null;
   const label = artifact.title || artifact.name;
   return (
     <button
