@@ -2,12 +2,11 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import type { IpcResult } from '@/bridge/operations';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { runGitStrict } from '@/main/workspace/git/runGit';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { useGitRepository } from '@/test/support/gitRepository';
-import { messages, replyTo, send, turnEnded } from './conversation';
+import { button, messages, replyTo, send, turnEnded } from './conversation';
 import { useRemoteWork } from './remoteWork';
 
 const { dir, start, workspaces } = useRemoteWork();
@@ -25,20 +24,24 @@ it('works in a worktree of its own there, through a lost link and a restart', as
   write('a.txt', 'not pushed\n');
   await commit('new');
   const projects = new ProjectStore(path.join(dir(), 'data/app-data/projects.json'));
-  const { id: projectId } = await projects.createProject({ name: 'Shop', folderPath: root() });
+  await projects.createProject({ name: 'Shop', folderPath: root() });
   const gate = gateIn(dir());
   workspaces().setAgentScript({ prompts: [[{ say: 'Begun. ' }, { gate: gate.file }, { say: 'Ended.' }]] });
 
   const first = await start();
   const { page } = first;
   await page.evaluate('vexel.authenticate()');
-  const environment = { kind: 'remote', workspaceId: 'harbour' };
-  const session = { projectId, title: 'Far away', mode: 'code', baseRef: 'main', isWorktree: false, environment };
-  const created = await page.evaluate<IpcResult>(`vexel.createAndOpenSession(${JSON.stringify(session)})`);
-  expect(created).toMatchObject({ ok: true });
+  await button(page, 'Open settings').click();
+  await button(page, 'Remote workspaces').click();
+  await button(page, 'Remote workspace').click();
+  await page.getByRole('menuitem', { name: 'Harbour' }).click();
+  await button(page, 'Save').click();
+  await button(page, 'Save').waitFor({ state: 'detached' });
+  await button(page, 'Close').click();
 
   await page.getByRole('tab', { name: 'Code', exact: true }).click();
-  await page.getByRole('heading', { name: 'Far away' }).waitFor();
+  await button(page, 'Remote').click();
+  await button(page, 'Branch: main').waitFor();
   await send(page, 'Write a story');
   await page.getByText('Begun.').waitFor();
   const { cwd = '' } = first.sessions()[0]!;

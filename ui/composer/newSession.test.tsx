@@ -121,6 +121,21 @@ it('begins with what the settings say of code sessions', async () => {
   expect(submitted).toMatchObject([{ model: chosen.defaultModel, permissionMode: chosen.defaultPermissionMode }]);
 });
 
+it('offers a remote session for as long as a workspace is bound', async () => {
+  const workspace = { workspaceId: 'harbour' };
+  answers!.getConfig = () => ({ preferences: { remoteWorkspace: workspace } });
+  await show();
+  const environment = async () => (await send('shop'), submitted.at(-1)!.environment);
+  expect(await environment()).toEqual({ kind: 'local' });
+  await act(async () => void fireEvent.click(screen.getByRole('button', { name: 'Remote' })));
+  expect(await environment()).toEqual({ kind: 'remote', ...workspace });
+  cleanup();
+  answers!.getConfig = () => ({ preferences: { remoteWorkspace: null } });
+  await show();
+  expect(screen.queryByRole('button', { name: 'Remote' })).toBeNull();
+  expect(await environment()).toEqual({ kind: 'local' });
+});
+
 it('warns of a project that the agent does not trust until it does', async () => {
   answers!.checkProjectTrust = () => blocked;
   answers!.trustProject = () => Promise.reject(new Error('The agent is gone.'));

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { BranchesInfo } from '@/shared/types/git';
-import { buildBranchLists, buildMechanicsMessage } from './branches';
+import { buildBranchLists, buildMechanicsMessage, buildRemoteMechanicsMessage } from './branches';
 
 const reply: BranchesInfo = {
   current: 'main',
@@ -45,4 +45,13 @@ it.each([
 ])('says what becomes of %s', (ref, withWorktree, without) => {
   expect(buildMechanicsMessage(options, ref, true)).toBe(withWorktree);
   expect(buildMechanicsMessage(options, ref, false)).toBe(without);
+});
+
+it.each([
+  ['origin/bug-7', 'origin/bug-7'],
+  ['feature', 'origin/feature'],
+  ['fix/price', 'origin/fix/price'],
+  ['HEAD', "origin's default branch"],
+])('says that a remote session from %s takes %s', (ref, start) => {
+  expect(buildRemoteMechanicsMessage(ref)).toBe(worktree(`${start}, fetched fresh`));
 });

@@ -158,6 +158,22 @@ it('says how each session stands', async () => {
   expect(document.querySelectorAll('[data-row] .animate-spin')).toHaveLength(2);
 });
 
+it('says where a remote session runs, beside the button that opens it', async () => {
+  answers.listRemoteWorkspaces = () => [{ id: 'harbour', name: 'Harbour', status: 'ACTIVE' }];
+  sessions = ['harbour', 'elsewhere'].map((workspaceId) =>
+    session(workspaceId, 'shop', { environment: { kind: 'remote', workspaceId } }),
+  );
+  await show();
+  const badge = await screen.findByRole('img', { name: 'Runs remotely in Harbour' });
+  const other = screen.getByRole('img', { name: 'Runs in a remote workspace' });
+  expect([badge, other].map((image) => [image.tabIndex, image.closest('button')])).toEqual([
+    [0, null],
+    [-1, null],
+  ]);
+  await act(async () => other.click());
+  expect(active()).toBe('elsewhere');
+});
+
 it('shows the first five sessions of a project and the one on screen, and the rest when asked', async () => {
   sessions = several(8);
   await show();
