@@ -33,7 +33,8 @@ function Panel({ bound }: { bound: string | null }) {
 }
 const field = () => screen.getByRole('button', { name: 'Remote workspace' });
 const openMenu = () => act(async () => void fireEvent.keyDown(field(), { key: 'Enter' }));
-const rows = () => screen.getAllByRole('menuitem').map((row) => `${row.getAttribute('aria-disabled') ? '-' : '+'} ${row.textContent}`);
+const rows = () =>
+  screen.getAllByRole('menuitem').map((row) => `${row.getAttribute('aria-disabled') ? '-' : '+'} ${row.textContent}`);
 const choose = (name: string) => act(async () => screen.getByRole('menuitem', { name }).click());
 
 it('offers the workspaces that can run sessions, says why the others cannot, and names a bound one that is gone', async () => {

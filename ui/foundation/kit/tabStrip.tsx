@@ -51,7 +51,7 @@ export function TabChip(props: TabChipProps) {
         {...rowStopProps(isStop)}
         onClick={onActivate}
         onDoubleClick={onPin}
-        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-1.5 pl-2 -outline-offset-2"
+        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-1 pl-2 -outline-offset-2"
       >
         {icon}
         <span className={cn('truncate', isPreview && 'pr-0.5 italic')}>{label}</span>
