@@ -1,0 +1,163 @@
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { VEXEL_SUBAGENT_SESSION_EVENT } from '@/shared/acp/sessionLog';
+import type { SessionMeta } from '@/shared/types/session';
+import { useTempDir } from '@/test/support/tempDir';
+import { parseQuery } from './query';
+import { findHarnessSession, searchSessions } from './sessionSearch';
+
+const NOW = Date.UTC(2025, 5, 1);
+const DAY = 86_400_000;
+const dir = useTempDir();
+
+const header = (id: string, cwd = '/home/ana/shop') => ({ type: 'session', id, cwd });
+const says = (id: string, text: string, role = 'user') => ({
+  type: 'message',
+  id,
+  message: { role, content: [{ type: 'text', text }] },
+});
+const calls = (...names: string[]) => ({
+  type: 'message',
+  message: { role: 'assistant', content: names.map((name) => ({ type: 'toolCall', id: name, name })) },
+});
+
+function writeLog(name: string, ...lines: (object | string)[]): string {
+  const file = path.join(dir(), '--folder--', `${name}.jsonl`);
+  fs.mkdirSync(path.dirname(file), { recursive: true });
+  const text = lines.map((line) => (typeof line === 'string' ? line : JSON.stringify(line))).join('\n');
+  fs.writeFileSync(file, text);
+  return file;
+}
+const search = async (query: string, metas: Partial<SessionMeta>[] = []) =>
+  (await searchSessions(query, 15, { sessionsRoot: dir(), now: NOW, metas: metas as SessionMeta[] })).hits;
+const idsOf = async (query: string) => (await search(query)).map(({ harnessSessionId }) => harnessSessionId);
+
+it.each([
+  ['"old  Harbour" crane', ['crane'], ['old harbour']],
+  ['"crane" crane Crane', [], ['crane']],
+  ['one"two "', ['one'], ['two']],
+  ['two" one two', ['two', 'one'], []],
+  ['"" """', [], []],
+])('the query %s', (text, terms, phrases) => {
+  expect(parseQuery(text)).toEqual({ terms, phrases });
+});
+
+it('finds words as a whole, whatever their case and accents, and names the message', async () => {
+  writeLog(
+    'a',
+    header('a'),
+    says('1', 'Nothing'),
+    says('2', 'In İstanbul, a Cafe\u0301 by the WASſER; see c++ or f(x)'),
+  );
+  writeLog('b', header('b'), says('3', '東京都の天気, harbour1, the old\n  Harbour, ΟΔΟΣ'));
+  for (const [query, found] of [
+    ['istanbul', 'a2'],
+    ['İSTANBUL café', 'a2'],
+    ['caf', undefined],
+    ['wasser', 'a2'],
+    ['c++', 'a2'],
+    ['f(x)', 'a2'],
+    ['東京', 'b3'],
+    ['"old harbour"', 'b3'],
+    ['"harbour old"', undefined],
+    ['harbour1', 'b3'],
+    ['harbou', undefined],
+    ['οδος', 'b3'],
+  ] as const) {
+    const [hit] = await search(query);
+    expect([query, hit && `${hit.harnessSessionId}${hit.messageId}`]).toEqual([query, found]);
+  }
+});
+
+it('reads only what was said, past broken lines and without times, and what has come since', async () => {
+  const file = writeLog(
+    'a',
+    '{"type":"message","id":"0","message":{"content":"cut off{"type":"message","id":"1","message":{"role":"user","content":[{"type":"text","text":"lantern"}]}}',
+    'null',
+    '{"type":"message","message":7}',
+    { type: 'message', message: { role: 'toolResult', content: [{ type: 'text', text: 'hidden' }] } },
+    { type: 'message', message: { role: 'assistant', content: [{ type: 'thinking', thinking: 'hidden' }] } },
+  );
+  writeLog('sub', header('sub'), { type: 'custom', customType: VEXEL_SUBAGENT_SESSION_EVENT }, says('1', 'lantern'));
+  fs.symlinkSync(file, path.join(dir(), '--folder--', 'link.jsonl'));
+  expect(await search('lantern hidden')).toMatchObject([
+    { messageId: '1', updatedAt: null, matchedTerms: ['lantern'] },
+  ]);
+  expect(await search('hidden')).toEqual([]);
+
+  fs.appendFileSync(file, `\n${JSON.stringify(says('9', 'the ferry has left'))}\n`);
+  expect(await search('ferry')).toMatchObject([{ messageId: '9' }]);
+  fs.rmSync(file);
+  expect(await search('lantern')).toEqual([]);
+});
+
+describe('the order', () => {
+  const dated = (age: number) => ({ type: 'custom', timestamp: new Date(NOW - age * DAY).toISOString() });
+
+  it('prefers the title, then what is recent, then what says it often', async () => {
+    writeLog('old', header('old'), says('1', 'a crane'), dated(14));
+    writeLog('often', header('often'), says('1', 'a crane, a crane'), dated(14));
+    writeLog('recent', header('recent'), says('1', 'a crane'), dated(0));
+    writeLog('titled', header('titled'), { type: 'session_info', name: 'The crane' }, says('1', 'a crane'), dated(14));
+    expect(await idsOf('crane')).toEqual(['titled', 'recent', 'often', 'old']);
+  });
+
+  it('puts a rare word before a frequent one', async () => {
+    for (const id of ['a', 'b', 'c', 'd']) writeLog(id, header(id), says('1', id === 'd' ? 'lantern' : 'ship'));
+    expect((await idsOf('ship lantern'))[0]).toBe('d');
+  });
+});
+
+it('shows the last message of a conversation that is found by its title or folder alone', async () => {
+  const title = { type: 'session_info', name: 'Quay' };
+  writeLog('a', header('a'), title, says('1', 'The first\n\nwords'), says('2', 'The last', 'assistant'));
+  const hit = { messageId: '2', title: 'Quay', snippet: 'The first words' };
+  expect(await search('quay')).toMatchObject([hit]);
+  expect(await search('shop')).toMatchObject([hit]);
+  // A phrase is looked for in titles, not in folders; neither does the home directory say anything.
+  expect(await search('"shop"')).toEqual([]);
+  writeLog('b', header('b', os.homedir()), says('1', 'Hello'));
+  expect(await search(path.basename(os.homedir()))).toEqual([]);
+});
+
+it('links a hit to its session, and else tells the mode by the work that was done', async () => {
+  const home = os.homedir();
+  const reads = (count: number) => calls(...Array.from({ length: count }, () => 'reader'));
+  const edits = (count: number) =>
+    calls(...['edit', 'multi_Write2', 'BASH', 'apply_patch', 'multiedit'].slice(0, count), 'editor', 'rewrite');
+  const logs = {
+    little: [header('little', home), edits(4), reads(20)],
+    much: [header('much', home), edits(5), reads(3)],
+    homeless: [edits(1)],
+    talk: [reads(7), edits(0)],
+    elsewhere: [header('elsewhere')],
+    known: [header('known')],
+  };
+  for (const [id, lines] of Object.entries(logs)) writeLog(id, ...lines, says('1', 'harbour'));
+  const hits = await search('harbour', [{ id: 'mine', acpSessionId: 'known', scope: 'design' }, { id: 'unbound' }]);
+  expect(Object.fromEntries(hits.map((hit) => [hit.harnessSessionId, hit.scope]))).toEqual({
+    little: 'chat',
+    much: 'code',
+    homeless: 'code',
+    talk: 'chat',
+    elsewhere: 'code',
+    known: 'design',
+  });
+  expect(hits.filter(({ tavrinSessionId }) => tavrinSessionId).map(({ tavrinSessionId }) => tavrinSessionId)).toEqual([
+    'mine',
+  ]);
+});
+
+it('finds the log of a conversation by its name, or by what is in it', async () => {
+  writeLog('1_other', header('other'));
+  writeLog('2_wanted', header('wanted'), { type: 'session_info', name: 'Quay' });
+  writeLog('odd', header('renamed'));
+  const found = await Promise.all(['wanted', 'renamed', 'missing'].map((id) => findHarnessSession(id, dir())));
+  expect(found).toEqual([
+    { harnessSessionId: 'wanted', title: 'Quay', cwd: '/home/ana/shop', scope: 'code' },
+    { harnessSessionId: 'renamed', title: null, cwd: '/home/ana/shop', scope: 'code' },
+    null,
+  ]);
+});

@@ -1,0 +1,28 @@
+import { describe, expect, it } from 'vitest';
+import { makeSnippet, phraseRegExp } from './searchText';
+
+describe('a snippet', () => {
+  const snippet = (text: string, ...terms: string[]) =>
+    makeSnippet(
+      text,
+      terms.map((term) => phraseRegExp(term, 'i')),
+    );
+  const words = (count: number) => 'word '.repeat(count);
+
+  it('is one line, cut between words around the first term that the text has', () => {
+    expect(snippet('A short\n\n  text ', 'short')).toBe('A short text');
+    expect(snippet(`ship ${words(50)}the old\nharbour ${words(50)}`, 'crane', 'old harbour', 'ship')).toBe(
+      `…${words(7)}the old harbour ${words(18)}word…`,
+    );
+    expect(snippet(words(50))).toBe(`${words(20).trim()}…`);
+  });
+
+  it('holds the term whatever stands before it is made of', () => {
+    for (const before of ['e\u0301', 'İ', 'i\u0307', '\u0958', '😀', '京']) {
+      const found = snippet(`${before.repeat(333)} (Harbour) ${before.repeat(333)}`, 'harbour');
+      expect(found).toMatch(/^….* \(Harbour\) .*…$/u);
+      expect(found.length).toBeLessThan(160);
+      expect(found).toBe(found.replace(/\p{Surrogate}/gu, ''));
+    }
+  });
+});
