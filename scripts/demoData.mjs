@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { demoLogs } from './demoLogs.mjs';
 
 const SAMPLES = fileURLToPath(new URL('../test/fixtures/samples', import.meta.url));
 
@@ -189,6 +190,7 @@ export function provideDemoData({ home, dataDir, ...servers }) {
   for (const [name, text] of Object.entries(HOME_FILES)) provide(join(home, name), text);
   for (const name of readdirSync(SAMPLES)) provide(join(home, 'harbour', name), readFileSync(join(SAMPLES, name)));
   provideSkills(join(home, 'skills to add'));
+  for (const { name, text } of demoLogs(home)) provide(join(home, '.config/vexel/harness/sessions', name), text);
   const projects = join(dataDir, 'projects.json');
   if (!existsSync(projects)) {
     try {
