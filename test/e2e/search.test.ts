@@ -1,0 +1,73 @@
+// The search over past conversations in the real window: a few words lead to the line in which they were said.
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { encodeCwdDir } from '@/main/sessions/harnessLog';
+import { hasFocus } from './keyboard';
+import { promptField, replyTo, tabs, useChats } from './conversation';
+
+const { dir, start } = useChats();
+
+const MESSAGES = 2000;
+const FOUND_AT = 201;
+
+/** A conversation that the agent had without the application. */
+function writeForeignLog(): void {
+  const home = path.join(dir(), 'home');
+  const folder = path.join(home, '.config/vexel/harness/sessions', encodeCwdDir(home));
+  const line = (fields: object) => JSON.stringify({ timestamp: '2026-01-01T00:00:00.000Z', ...fields });
+  const message = (_: unknown, index: number) => {
+    const filler = index % 2 ? `Reply ${index}.\n\n${'The cranes stood still. '.repeat(index % 90)}` : `Ask ${index}`;
+    const text = index === FOUND_AT ? `First this.\n\nHere the **amber\nlighthouse** stands.\n\n${filler}` : filler;
+    const content = [{ type: 'text', text }];
+    return line({ type: 'message', id: `m${index}`, message: { role: index % 2 ? 'assistant' : 'user', content } });
+  };
+  const lines = [
+    line({ type: 'session', id: 'foreign-1', cwd: home }),
+    line({ type: 'session_info', name: 'The harbour' }),
+    '{"broken',
+    ...Array.from({ length: MESSAGES }, message),
+  ];
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(path.join(folder, '2026-01-01_foreign-1.jsonl'), `${lines.join('\n')}\n`);
+}
+
+async function openFirstHit(page: Page, query: string): Promise<void> {
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type(query);
+  await page.getByRole('option', { name: 'The harbour' }).waitFor();
+  await page.keyboard.press('Enter');
+}
+
+/** The words that are marked, and how far they are from the middle of the conversation. */
+const marked = (page: Page) =>
+  page.evaluate<[words: string, distance: number] | undefined>(`(() => {
+    const [range] = CSS.highlights.get('session-search-hit') ?? [];
+    const middle = ({ top, height }) => top + height / 2;
+    const scroller = document.querySelector('[data-chat-scroller]');
+    return range && [
+      range.toString(),
+      Math.round(Math.abs(middle(range.getBoundingClientRect()) - middle(scroller.getBoundingClientRect()))),
+    ];
+  })()`);
+
+it('leads by the keyboard alone to a phrase far up in a conversation that only the agent knew', async () => {
+  writeForeignLog();
+  const app = await start();
+  const { page } = app;
+  await promptField(page).fill('A draft');
+  for (let time = 0; time < 2; time++) {
+    await openFirstHit(page, '"amber lighthouse"');
+    await expect.poll(() => marked(page)).toEqual(['amber\nlighthouse', 0]);
+    await expect.poll(() => marked(page)).toBeUndefined();
+  }
+  expect(await tabs(page).allTextContents()).toEqual(['The harbour']);
+  expect(app.sessions()).toMatchObject([{ acpSessionId: 'foreign-1', scope: 'chat' }]);
+
+  expect(await hasFocus(promptField(page))).toBe(true);
+  await page.keyboard.type('Go on');
+  await page.keyboard.press('Enter');
+  await replyTo(page, 'Go on').waitFor();
+  expect(app.sessions()).toHaveLength(1);
+});

@@ -1,0 +1,134 @@
+// The overlay against a main process that answers when it is told to.
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { toast } from 'sonner';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { SessionSearchHit } from '@/shared/types/sessionSearch';
+import { useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { SessionSearchOverlay } from './SessionSearchOverlay';
+
+let calls: unknown[][];
+let answers: Record<string, (...args: never[]) => unknown>;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  calls = [];
+  answers = {};
+  useUiStore.setState({ searchOpen: false, activeAppMode: 'chat' });
+  const operation =
+    (name: string) =>
+    async (...args: unknown[]) => {
+      calls.push([name, ...args]);
+      try {
+        return { ok: true, data: await answers[name]?.(...(args as never[])) };
+      } catch (error) {
+        return { ok: false, error: { code: 'UNKNOWN', message: (error as Error).message } };
+      }
+    };
+  vi.stubGlobal(
+    'vexel',
+    new Proxy({}, { get: (_, name: string) => (name === 'onMessage' ? () => () => {} : operation(name)) }),
+  );
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const hit = (harnessSessionId: string, fields: Partial<SessionSearchHit> = {}): SessionSearchHit => ({
+  tavrinSessionId: null,
+  harnessSessionId,
+  messageId: null,
+  scope: 'code',
+  title: harnessSessionId,
+  updatedAt: null,
+  matchedTerms: [],
+  snippet: '',
+  ...fields,
+});
+const callsOf = (name: string) => calls.filter(([called]) => called === name).map(([, ...args]) => args);
+const press = (key: string, modifiers: object = {}) =>
+  fireEvent.keyDown(document.activeElement ?? document.body, { key, ...modifiers });
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const field = () => screen.queryByRole<HTMLInputElement>('combobox');
+const type = (value: string) => fireEvent.change(field()!, { target: { value } });
+const active = () => screen.getByRole('option', { selected: true }).textContent;
+
+async function search(query: string, ...hits: SessionSearchHit[]): Promise<void> {
+  answers.searchSessions = () => ({ hits });
+  render(<SessionSearchOverlay />);
+  press('k', { ctrlKey: true });
+  type(query);
+  await pass(250);
+}
+
+it('opens and closes with its keys, empty each time', () => {
+  render(<SessionSearchOverlay />);
+  press('k', { ctrlKey: true, shiftKey: true });
+  press('k', { metaKey: true, altKey: true });
+  expect(field()).toBeNull();
+  press('K', { metaKey: true });
+  expect(document.activeElement).toBe(field());
+  type('some');
+  press('k', { ctrlKey: true });
+  expect(field()).toBeNull();
+  press('k', { ctrlKey: true });
+  expect(field()!.value).toBe('');
+  press('Escape');
+  expect(field()).toBeNull();
+});
+
+it('asks once the typing pauses, and shows only what answers the last question', async () => {
+  const replies = new Map<string, (value: object) => void>();
+  await search(' a ');
+  expect(screen.queryByRole('listbox')).toBeNull();
+  answers.searchSessions = (query: string) => new Promise((resolve) => replies.set(query, resolve));
+  for (const query of ['ab', 'abc', 'abc ']) type(query);
+  await pass(249);
+  expect(calls).toEqual([]);
+  await pass(1);
+  screen.getByText('searching…');
+  type('abcd');
+  await pass(250);
+  expect([...replies.keys()]).toEqual(['abc', 'abcd']);
+  await act(async () => replies.get('abcd')!({ hits: [hit('new')] }));
+  await act(async () => replies.get('abc')!({ hits: [hit('old')] }));
+  expect(active()).toBe('new');
+  answers.searchSessions = () => Promise.reject(new Error('Too long'));
+  type('abcde');
+  await pass(250);
+  screen.getByText('Too long');
+  expect(screen.queryByRole('option')).toBeNull();
+});
+
+it('marks the longest of the terms, and names what has no title', async () => {
+  const matchedTerms = ['foo', 'foo bar'];
+  await search('foo', hit('a', { title: '{"a":1}', matchedTerms, snippet: '…Foo  bar, foo…' }));
+  expect(active()).toBe('Untitled session…Foo  bar, foo…');
+  expect([...document.querySelectorAll('mark')].map((mark) => mark.textContent)).toEqual(['Foo  bar', 'foo']);
+});
+
+it('opens one conversation at a time, adopted first and in its mode, and stays open when that fails', async () => {
+  await search('foo', hit('one'), hit('two'), hit('three'));
+  for (let step = 0; step < 5; step++) press('ArrowDown');
+  expect(active()).toBe('three');
+  for (let step = 0; step < 5; step++) press('ArrowUp');
+  expect(active()).toBe('one');
+
+  answers.adoptHarnessSession = () => Promise.reject(new Error('harness session not found'));
+  press('Enter');
+  screen.getByText('importing…');
+  fireEvent.click(screen.getByText('two'));
+  await pass(0);
+  expect(callsOf('adoptHarnessSession')).toEqual([['one']]);
+  expect(toast.getToasts()).toMatchObject([{ title: 'Error: harness session not found' }]);
+  expect(screen.queryByText('importing…')).toBeNull();
+
+  answers.adoptHarnessSession = () => ({ sessionId: 'adopted' });
+  fireEvent.click(screen.getByText('two'));
+  await pass(500);
+  expect(callsOf('openSession')).toEqual([['adopted', undefined]]);
+  expect(useUiStore.getState().activeAppMode).toBe('code');
+  expect(useCodeSessionStore.getState().activeSessionId).toBe('adopted');
+  expect(field()).toBeNull();
+});
