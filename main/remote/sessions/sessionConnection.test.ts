@@ -103,6 +103,26 @@ it('a turn goes on through a cut link: nothing is said twice, and its agent can 
   expect(asked).toHaveBeenCalledOnce();
 });
 
+it('a stop that the harness may not have heard is repeated over the next link', async () => {
+  await worker.createSession(address());
+  const provider = client();
+  const { acpSessionId } = (await dial(provider)).state;
+  workspaces.setAgentScript({ methods: { 'session/cancel': { never: true } } });
+  const turn = prompt(provider, acpSessionId, [{ say: 'Before. ' }, { gate: gateIn(dir()).file }]);
+  await expect.poll(() => turn.said).toBe('Before. ');
+  await provider.cancel(acpSessionId);
+  workspaces.setScript({ now: 'cut' });
+  await turn.ended;
+  expect(turn.error).toBe('');
+
+  workspaces.setAgentScript({});
+  await dial(provider);
+  await expect.poll(() => received('session/cancel')).toHaveLength(2);
+  const next = prompt(provider, acpSessionId, [{ say: 'Free again.' }]);
+  await next.ended;
+  expect([next.said, next.error]).toEqual(['Free again.', '']);
+});
+
 it('serves no file and runs no command of this computer', async () => {
   await worker.createSession(address());
   const provider = client();

@@ -26,6 +26,8 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   connection: AcpConnection | null = null;
   /** As the harness at the other end of the present link has declared them. */
   agentCapabilities: AgentCapabilities | null = null;
+  /** The session whose turn was stopped and has not ended. The stop may have gone over a link that was dead already. */
+  private stopping: string | undefined;
 
   constructor({ callbacks }: RemoteAcpProviderOptions) {
     super('remoteAcpProvider', liveCallbacks(callbacks));
@@ -38,6 +40,9 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     this.agentCapabilities = agentCapabilities;
     if (!connection) this.releaseRequests();
     this.connection = connection;
+    if (!connection || !this.stopping) return;
+    void this.cancel(this.stopping);
+    this.stopping = undefined;
   }
 
   /** The link has closed. An older one's late end means nothing to the one that has replaced it. */
@@ -84,7 +89,15 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   }
 
   async sendMessage(sessionId: string, contentBlocks: ContentBlock[], callbacks: StreamCallbacks): Promise<void> {
-    await this.runPrompt(this.requireConnection(), { sessionId, contentBlocks, callbacks });
+    const connection = this.requireConnection();
+    this.stopping = undefined;
+    await this.runPrompt(connection, { sessionId, contentBlocks, callbacks });
+    if (!connection.signal.aborted) this.stopping = undefined;
+  }
+
+  override async cancel(sessionId: string): Promise<void> {
+    if (this.trackersBySession.has(sessionId)) this.stopping = sessionId;
+    await super.cancel(sessionId);
   }
 
   /** A turn that lost its link goes on over there, and needs its handler when the next link is up. */
