@@ -46,6 +46,16 @@ it('makes one session of a foreign conversation, which opens with its messages a
   expect((await main.ask('searchSessions', '"and then"')).hits).toMatchObject([{ harnessSessionId: 'foreign-1' }]);
 });
 
+it('leaves the composer empty when the log has gone since', async () => {
+  writeLog('foreign-2', 'The old lantern', dir());
+  const { sessionId } = await main.ask('adoptHarnessSession', 'foreign-2');
+  fs.rmSync(harnessSessionsRoot(), { recursive: true });
+  await main.ask('openSession', sessionId);
+  expect(main.events.filter(({ type }) => type === 'loadMessages' || type === 'restoreDraft')).toMatchObject([
+    { type: 'loadMessages', messages: [] },
+  ]);
+});
+
 it('refuses what it cannot search or take up', async () => {
   writeLog('headless', 'Lantern');
   const [headless] = (await main.ask('searchSessions', 'lantern')).hits;
@@ -53,6 +63,8 @@ it('refuses what it cannot search or take up', async () => {
   await expect(main.ask('searchSessions', 'a'.repeat(201))).rejects.toThrow('Invalid IPC payload');
   await expect(main.ask('searchSessions', 'lantern', 51)).rejects.toThrow('Invalid IPC payload');
   await expect(main.ask('adoptHarnessSession', 'not-there')).rejects.toThrow('harness session not found');
-  await expect(main.ask('adoptHarnessSession', headless!.harnessSessionId)).rejects.toThrow('no session header (no cwd)');
+  await expect(main.ask('adoptHarnessSession', headless!.harnessSessionId)).rejects.toThrow(
+    'no session header (no cwd)',
+  );
   expect(main.root.sessionStore.listMeta()).toEqual([]);
 });

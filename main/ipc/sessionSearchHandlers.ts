@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { findHarnessSession, searchSessions, warmSearchCache } from '@/main/sessions/search/sessionSearch';
+import { IMPORTED_DESCRIPTION } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { LOCAL_SESSION_ENVIRONMENT } from '@/shared/types/session';
 import { sessionDisplayTitle } from '@/shared/utils/sessions';
@@ -50,7 +51,7 @@ async function adopt(sessionStore: SessionSearchServices['sessionStore'], acpSes
     cwd: found.cwd,
     scope: found.scope,
     title: sessionDisplayTitle(found.title),
-    description: 'Imported from a harness log by session search',
+    description: IMPORTED_DESCRIPTION,
     environment: LOCAL_SESSION_ENVIRONMENT,
     isWorktree: false,
   });

@@ -10,6 +10,7 @@ import {
   maybeSyncSessionTitle,
 } from '@/main/sessions/loadConversation';
 import { makeRemoteSessionTranscriptReader, type RemoteExec } from '@/main/sessions/remoteTranscript';
+import { IMPORTED_DESCRIPTION } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { isRemoteSession, type Session, type SessionScope } from '@/shared/types/session';
 import { isInTerminal } from '@/shared/utils/sessions';
@@ -184,7 +185,8 @@ export class SessionSwitchService {
     // The first prompt of a session was never sent when the page or the application ended just before.
     // A terminal begins with it by itself.
     const isUnused = conversation.messages.length === 0 && !isInTerminal(session);
-    const draft = sessionManager.getDraft(id) ?? (isUnused && session.description);
+    const firstPrompt = session.description === IMPORTED_DESCRIPTION ? '' : session.description;
+    const draft = sessionManager.getDraft(id) ?? (isUnused && firstPrompt);
     if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
     // Not through the messenger: the user has been notified of them.
     for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);

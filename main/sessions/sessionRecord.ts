@@ -49,6 +49,9 @@ export interface CreateSessionInput {
 export const codeModeIn = (environment: SessionEnvironment | undefined, codeMode: CodeMode): CodeMode =>
   environment?.kind === 'remote' ? 'chat' : codeMode;
 
+/** Of a session that was made from one of the agent's logs. Other sessions have their first prompt there. */
+export const IMPORTED_DESCRIPTION = 'Imported from a harness log by session search';
+
 /** Null, like an absent value, leaves a field as it is. */
 export type SessionPatch = { [Key in Exclude<keyof Session, 'createdAt' | 'updatedAt'>]?: Session[Key] | null };
 
