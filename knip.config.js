@@ -27,5 +27,6 @@ export default {
   ],
   // Only its font is used, by a url() of the theme.
   ignoreDependencies: ['country-flag-emoji-polyfill'],
-  ignoreBinaries: ['apt-get'],
+  // Used where they are installed.
+  ignoreBinaries: ['apt-get', 'rg'],
 };
