@@ -4,6 +4,7 @@ import { memo, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
 import { PROMPT_ANCHOR_ATTR } from '@/shared/constants/app';
 import type { ModelInfo } from '@/shared/types/capabilities';
 import { cn } from '@/ui/foundation/kit/cn';
+import { useTimelineSessionReadOnly } from '@/ui/foundation/session/modeSession';
 import type { RowMap } from '@/ui/foundation/session/rowMap';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import type { TimelineItem, ToolCallState } from '@/ui/foundation/session/types';
@@ -71,6 +72,8 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
   const liveFrom = useActiveSession((session) =>
     session && isTurnLive(session) ? (session.turnStartIndex ?? currentTurnStartIndex(session)) : undefined,
   );
+  const isReadOnly = useTimelineSessionReadOnly();
+  const ratableId = useActiveSession((session) => (isReadOnly ? undefined : session?.ratableMessageId));
   const models = useModels(sessionId);
   const [growing] = useState(() => new GrowingBlocks());
   const blocks = useMemo(() => growing.of(timeline), [growing, timeline]);
@@ -78,6 +81,7 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
   useLayoutEffect(() => known.remember(timeline), [known, timeline]);
 
   if (blocks.length === 0) return wakeStartIndex === 0 ? <ResumeReasonMarker /> : null;
+  const ratableBlock = ratableId && blocks.findLast(({ items }) => items.some(({ id }) => id === ratableId));
   const drawBlock = (block: TimelineBlock, isPlain: boolean) => {
     const { start } = block;
     const end = start + block.items.length;
@@ -99,6 +103,7 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
         liveFrom={isLive ? liveFrom - start : undefined}
         next={isLive ? timeline[end] : undefined}
         streamingId={isLive ? streamingId : undefined}
+        ratableId={block === ratableBlock ? ratableId : undefined}
       />
     );
   };
@@ -128,6 +133,8 @@ interface BlockProps {
   /** The row that follows the block. */
   next: TimelineItem | undefined;
   streamingId: string | undefined;
+  /** The reply that the user may rate. */
+  ratableId: string | undefined;
 }
 
 const keyOfPart = (part: BlockPart): string => {
@@ -209,7 +216,7 @@ function drawPart(part: BlockPart, props: BlockProps): ReactNode {
 }
 
 function drawRow(item: TimelineItem, props: BlockProps): ReactNode {
-  const { block, isPlain, models, known, pinUserMessages, isLast, liveFrom, streamingId } = props;
+  const { block, isPlain, models, known, pinUserMessages, isLast, liveFrom, streamingId, ratableId } = props;
   switch (item.kind) {
     case 'routing-decision':
       return <RoutingDecisionRow decision={item.decision} models={models} />;
@@ -225,6 +232,7 @@ function drawRow(item: TimelineItem, props: BlockProps): ReactNode {
           models={models}
           pinUserMessages={pinUserMessages}
           streaming={item.id === streamingId}
+          ratable={item.id === ratableId}
           isLastItem={isLast && item === block.items.at(-1)}
           shouldAnimate={liveFrom !== undefined && known.isNew(item)}
         />

@@ -126,10 +126,8 @@ export class TailFollower {
       const rest = Math.max(-scroller.scrollTop, Math.min(wanted, this.#distance));
       if (Math.abs(rest) >= 1) {
         // Only the last screenful is glided over: all that passes by would have to be drawn.
-        const leap = prefersReducedMotion()
-          ? rest
-          : Math.sign(rest) * Math.max(0, Math.abs(rest) - scroller.clientHeight);
-        scroller.scrollTop += leap || easedStep(rest, now - last);
+        const leap = prefersReducedMotion() ? Math.abs(rest) : Math.abs(rest) - scroller.clientHeight;
+        scroller.scrollTop += leap >= 1 ? Math.sign(rest) * leap : easedStep(rest, now - last);
         movedAt = now;
       }
       last = now;

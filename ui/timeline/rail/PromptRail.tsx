@@ -67,7 +67,8 @@ export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf
 
   /** By the pointer's height: the browser rounds, and takes markers of less than two pixels for their neighbours. */
   function pointAt({ clientY }: PointerEvent): void {
-    const index = Math.floor((clientY - list.current!.getBoundingClientRect().top) / gap);
+    const { top, height } = list.current!.getBoundingClientRect();
+    const index = Math.floor(((clientY - top) / height) * prompts.length);
     setHovered(Math.max(0, Math.min(last, index)));
   }
 

@@ -1,6 +1,8 @@
-// What can be done with a reply, and what there is to know about it: copy, the model, the time.
+// What can be done with a reply, and what there is to know about it: copy, the rating, the model, the time.
 import { cn } from '@/ui/foundation/kit/cn';
 import { CopyIconButton } from '@/ui/foundation/kit/CopyIconButton';
+import type { Sentiment } from '@/ui/foundation/session/types';
+import { FEEDBACK_SENTIMENTS, FEEDBACK_THUMBS } from '../feedback/reasons';
 import { messageTimestamp } from './labels';
 
 interface MessageActionsProps {
@@ -11,6 +13,10 @@ interface MessageActionsProps {
   alwaysVisible?: boolean;
   modelLabel?: string;
   createdAt?: number;
+  ratable?: boolean;
+  /** The rating that was given. It stays, also when there is none to give any more. */
+  ratedSentiment?: Sentiment;
+  onRate?: (sentiment: Sentiment) => void;
 }
 
 const ON_DEMAND =
@@ -22,9 +28,13 @@ export function MessageActions({
   alwaysVisible = false,
   modelLabel,
   createdAt,
+  ratable = false,
+  ratedSentiment,
+  onRate,
 }: MessageActionsProps) {
   if (hidden) return <div className="h-6" />;
   const time = messageTimestamp(createdAt);
+  const thumbs = ratedSentiment ? [ratedSentiment] : ratable ? FEEDBACK_SENTIMENTS : [];
   return (
     <div
       className={cn(
@@ -33,6 +43,14 @@ export function MessageActions({
       )}
     >
       <CopyIconButton getText={() => text} label="Copy message" className="-ml-1.5 size-6" />
+      {thumbs.map((sentiment) => (
+        <FeedbackThumb
+          key={sentiment}
+          sentiment={sentiment}
+          rated={ratedSentiment !== undefined}
+          onClick={() => onRate?.(sentiment)}
+        />
+      ))}
       <span className="flex min-w-0 gap-1">
         {modelLabel && <span className="truncate">{modelLabel}</span>}
         {time && (
@@ -42,5 +60,32 @@ export function MessageActions({
         )}
       </span>
     </div>
+  );
+}
+
+interface FeedbackThumbProps {
+  sentiment: Sentiment;
+  /** It only says what the rating was. */
+  rated: boolean;
+  onClick: () => void;
+}
+
+function FeedbackThumb({ sentiment, rated, onClick }: FeedbackThumbProps) {
+  const { label, Icon } = FEEDBACK_THUMBS[sentiment];
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      aria-pressed={rated}
+      // It keeps the focus, which comes back to it from the dialog.
+      aria-disabled={rated}
+      onClick={rated ? undefined : onClick}
+      className={cn(
+        'grid size-6 place-items-center rounded-md transition-colors',
+        rated ? 'text-foreground' : 'hover:bg-hover hover:text-foreground',
+      )}
+    >
+      <Icon className="size-3.5" />
+    </button>
   );
 }

@@ -1,11 +1,14 @@
 // One message of the conversation. It is drawn again when its own record changes, and for nothing else.
 import { memo, useState } from 'react';
 import { MESSAGE_ROW_ATTR } from '@/shared/constants/app';
+import { isAutoModel } from '@/shared/constants/models';
 import type { ModelInfo } from '@/shared/types/capabilities';
 import { Markdown } from '@/ui/components/markdown/Markdown';
 import { cn } from '@/ui/foundation/kit/cn';
-import { useSessionRow } from '@/ui/foundation/session/modeSession';
-import type { AssistantTimelineMessage } from '@/ui/foundation/session/types';
+import { useSessionRow, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
+import type { AssistantTimelineMessage, Sentiment } from '@/ui/foundation/session/types';
+import { rateReply } from '../feedback/rateReply';
+import { RateResponseDialog } from '../feedback/RateResponseDialog';
 import { resolvePromptSummaryLabel } from './labels';
 import { MessageActions } from './MessageActions';
 import { useMonotonicHeight } from './useMonotonicHeight';
@@ -16,6 +19,8 @@ interface RowProps {
   shouldAnimate: boolean;
   streaming: boolean;
   isLastItem: boolean;
+  /** The user may rate it now. */
+  ratable: boolean;
   models: readonly ModelInfo[];
 }
 
@@ -50,9 +55,12 @@ export const MessageRow = memo(function MessageRow({ id, pinUserMessages, isPlai
 });
 
 function AssistantMessage(props: RowProps & { message: AssistantTimelineMessage }) {
-  const { message, shouldAnimate, streaming, isLastItem, models } = props;
-  const { id, text, createdAt, requestedModelId, responseModelId } = message;
+  const { message, shouldAnimate, streaming, isLastItem, ratable, models } = props;
+  const { id, text, createdAt, requestedModelId, responseModelId, ratedSentiment } = message;
   const [enters] = useState(shouldAnimate);
+  const store = useSessionStoreRef();
+  /** What the open dialog is about. */
+  const [rating, setRating] = useState<Sentiment>();
   const ref = useMonotonicHeight(streaming);
   return (
     <div {...{ [MESSAGE_ROW_ATTR]: id }} className={cn('group/message', enters && 'animate-rise-in')}>
@@ -65,7 +73,20 @@ function AssistantMessage(props: RowProps & { message: AssistantTimelineMessage 
         alwaysVisible={isLastItem && !streaming}
         modelLabel={resolvePromptSummaryLabel(models, requestedModelId, responseModelId)}
         createdAt={createdAt}
+        ratable={ratable}
+        ratedSentiment={ratedSentiment}
+        onRate={setRating}
       />
+      {rating && (
+        <RateResponseDialog
+          sentiment={rating}
+          isAutoModel={isAutoModel(requestedModelId)}
+          onSubmit={async (reason) => {
+            if (await rateReply(store, id, rating, reason)) setRating(undefined);
+          }}
+          onCancel={() => setRating(undefined)}
+        />
+      )}
     </div>
   );
 }

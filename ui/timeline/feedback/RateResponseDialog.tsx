@@ -1,0 +1,94 @@
+// Asks why a reply was good or bad. It shows for as long as it is there, and keeps what was entered until the rating is
+// saved or the user gives it up.
+import { useEffect, useRef, useState } from 'react';
+import { Button } from '@/ui/foundation/kit/Button';
+import { cn } from '@/ui/foundation/kit/cn';
+import {
+  Dialog,
+  DialogCloseButton,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '@/ui/foundation/kit/Dialog';
+import { FIELD } from '@/ui/foundation/kit/menuClasses';
+import { SelectMenu } from '@/ui/foundation/kit/SelectMenu';
+import type { Sentiment } from '@/ui/foundation/session/types';
+import {
+  buildReasonOptions,
+  FEEDBACK_THUMBS,
+  REASON_MAX_LENGTH,
+  resolveFeedbackReason,
+  SOMETHING_ELSE,
+} from './reasons';
+
+interface RateResponseDialogProps {
+  sentiment: Sentiment;
+  isAutoModel: boolean;
+  /** Settles when the rating is saved or has failed; whoever saves it says so. */
+  onSubmit(reason: string | undefined): Promise<void>;
+  onCancel(): void;
+}
+
+export function RateResponseDialog({ sentiment, isAutoModel, onSubmit, onCancel }: RateResponseDialogProps) {
+  const [selection, setSelection] = useState<string>();
+  const [details, setDetails] = useState('');
+  const [isSubmitting, setSubmitting] = useState(false);
+  const { verdict, Icon } = FEEDBACK_THUMBS[sentiment];
+  const field = useRef<HTMLTextAreaElement>(null);
+  // As an effect: at the moment the field appears, the menu still holds the focus.
+  useEffect(() => field.current?.focus(), [selection]);
+
+  async function submit(): Promise<void> {
+    setSubmitting(true);
+    await onSubmit(resolveFeedbackReason(selection, details));
+    setSubmitting(false);
+  }
+
+  return (
+    <Dialog open onOpenChange={onCancel}>
+      <DialogContent className="max-w-104" aria-describedby={undefined}>
+        <DialogHeader>
+          <DialogTitle>Rate response</DialogTitle>
+          <p className="flex items-center gap-1.5 text-sm text-muted-foreground">
+            Your rating:
+            <span className="flex items-center gap-1 font-medium text-foreground">
+              <Icon aria-hidden className="size-3.5" />
+              {verdict}
+            </span>
+          </p>
+        </DialogHeader>
+        <div className="flex flex-col gap-1.5">
+          <span className="text-xs font-medium text-muted-foreground">Why? (optional)</span>
+          <SelectMenu
+            ariaLabel="Why? (optional)"
+            placeholder="Select a reason"
+            value={selection}
+            options={buildReasonOptions(sentiment, isAutoModel).map((reason) => ({ id: reason, label: reason }))}
+            onChange={setSelection}
+          />
+          {selection === SOMETHING_ELSE && (
+            <textarea
+              ref={field}
+              rows={3}
+              aria-label="Tell us more"
+              placeholder="Tell us more"
+              value={details}
+              onChange={({ target }) => setDetails(target.value.slice(0, REASON_MAX_LENGTH))}
+              className={cn(FIELD, 'mt-1.5 block h-auto resize-none py-1.5')}
+            />
+          )}
+        </div>
+        <DialogFooter>
+          <Button variant="outline" onClick={onCancel}>
+            Cancel
+          </Button>
+          <Button disabled={isSubmitting} onClick={() => void submit()}>
+            Submit
+          </Button>
+        </DialogFooter>
+        <DialogCloseButton onClose={onCancel} />
+      </DialogContent>
+    </Dialog>
+  );
+}

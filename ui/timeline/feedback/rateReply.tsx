@@ -1,0 +1,46 @@
+// Hands a rating to the agent, and tells the user how that went.
+import { CircleCheck } from 'lucide-react';
+import { toast } from 'sonner';
+import { errorMessage } from '@/ui/foundation/errorMessage';
+import { ipc } from '@/ui/foundation/ipc';
+import { ToastCard, ToastCardBody } from '@/ui/foundation/kit/ToastCard';
+import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import type { Sentiment } from '@/ui/foundation/session/types';
+
+/** A new one takes the place of one that still shows. */
+const THANKS_TOAST_ID = 'feedback-thanks-toast';
+const THANKS_DURATION = 8000;
+const ERROR_TOAST_TEXT = "We couldn't save your feedback. Please try again.";
+
+function showFeedbackThanksToast(): void {
+  toast.custom(
+    () => (
+      <ToastCard variant="success" onClose={() => toast.dismiss(THANKS_TOAST_ID)}>
+        <ToastCardBody icon={<CircleCheck className="text-success" />} title="Thanks, feedback received!" />
+      </ToastCard>
+    ),
+    { id: THANKS_TOAST_ID, duration: THANKS_DURATION },
+  );
+}
+
+/** Rates a message of the session on screen. False when it was not saved. */
+export async function rateReply(
+  store: SessionStore,
+  messageId: string,
+  sentiment: Sentiment,
+  reason: string | undefined,
+): Promise<boolean> {
+  const { activeSessionId, setRatedSentiment } = store.getState();
+  if (!activeSessionId) return false;
+  try {
+    await ipc.submitFeedback(activeSessionId, sentiment, reason);
+  } catch (error) {
+    console.error('[feedback] failed to save rating:', errorMessage(error));
+    toast.error(ERROR_TOAST_TEXT, { id: ERROR_TOAST_TEXT });
+    return false;
+  }
+  toast.dismiss(ERROR_TOAST_TEXT);
+  setRatedSentiment(activeSessionId, messageId, sentiment);
+  showFeedbackThanksToast();
+  return true;
+}
