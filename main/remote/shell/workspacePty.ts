@@ -23,6 +23,9 @@ const startCommand = (cwd: string): string =>
     'exec "${SHELL:-/bin/sh}" -l',
   ].join('; ');
 
+/** Ctrl+C. */
+const INTERRUPT = '\x03';
+
 interface PtyMarker {
   kind: 'ready' | 'unstartable';
   index: number;
@@ -60,9 +63,12 @@ export async function openWorkspacePty(
       const terminal = `The terminal on remote workspace '${workspaceId}'`;
       throw new RemoteSessionError(`${terminal} could not start in the requested cwd '${cwd}'.`);
     }
-    passOutput(channel, life.signal, onData, onClose);
+    const dropHeldBack = passOutput(channel, life.signal, onData, onClose);
     return {
-      write: (text) => void channel.write(text),
+      write(text) {
+        channel.write(text);
+        if (text.includes(INTERRUPT) && channel.isPaused()) dropHeldBack();
+      },
       resize: (newCols, newRows) => channel.setWindow(newRows, newCols, 0, 0),
       pause: () => void channel.pause(),
       resume: () => void channel.resume(),
@@ -90,7 +96,16 @@ function takeMarker(channel: ClientChannel): Promise<PtyMarker['kind']> {
   });
 }
 
-function passOutput(channel: ClientChannel, life: AbortSignal, onData: (text: string) => void, onClose: () => void) {
+/**
+ * Answers what drops the output that is held back here. That can be megabytes, and the end of the program that the user
+ * has interrupted would show only behind all of it. A terminal does the same with what it holds.
+ */
+function passOutput(
+  channel: ClientChannel,
+  life: AbortSignal,
+  onData: (text: string) => void,
+  onClose: () => void,
+): () => void {
   // A character can come in two pieces.
   const decoder = new StringDecoder();
   const deliver = (text: string) => {
@@ -104,4 +119,9 @@ function passOutput(channel: ClientChannel, life: AbortSignal, onData: (text: st
   };
   life.addEventListener('abort', onEnd, { once: true });
   channel.on('data', onBytes).resume();
+  return () => {
+    channel.off('data', onBytes);
+    channel.read();
+    channel.on('data', onBytes);
+  };
 }

@@ -152,4 +152,17 @@ describe('a terminal', () => {
     await expect.poll(() => seen.text.includes('\r\n399999\r\n400000\r\n')).toBe(true);
     pty.close();
   });
+
+  it('shows the end of an interrupted program without all that it had printed ahead', async () => {
+    const { pty, seen } = await open('/');
+    pty.pause();
+    pty.write('seq 100000; touch ~/printed; sleep 100\n');
+    await expect.poll(async () => (await sh('ls')).stdout).toContain('printed');
+    pty.write('\x03');
+    pty.write('echo $((6 * 7))\n');
+    pty.resume();
+    await expect.poll(() => seen.text).toContain('\r\n42\r\n');
+    expect(seen.text).not.toContain('\r\n1\r\n2\r\n');
+    pty.close();
+  });
 });
