@@ -10,6 +10,9 @@ import { sessionDisplayTitle } from '@/shared/utils/sessions';
 import type { Channels } from '@/shell/contract';
 import { registerHandler, validate } from './registerHandler';
 
+/** The start of the application comes first. */
+const WARM_UP_DELAY_MS = 3000;
+
 const searchSchema = z.object({
   query: z.string().trim().min(2).max(200),
   limit: z.int().min(1).max(50).default(15),
@@ -25,8 +28,8 @@ export function registerSessionSearchHandlers({ channels, sessionStore }: Sessio
   const searches = new KeyedWriteQueue();
   // Of two who ask for one conversation at the same time, the second gets the first one's session.
   const adoptions = new KeyedWriteQueue();
-  // The first search reads what this one could not.
-  void warmSearchCache().catch(() => {});
+  // A search that comes meanwhile waits for it, rather than reading the same logs beside it.
+  setTimeout(() => void searches.enqueue('', warmSearchCache).catch(() => {}), WARM_UP_DELAY_MS).unref();
   return [
     registerHandler(channels, 'searchSessions', (payload) => {
       const { query, limit } = validate('searchSessions', searchSchema, payload);

@@ -1,5 +1,4 @@
 // Finds past conversations by what was said in them, whoever began them.
-import { setTimeout as delay } from 'node:timers/promises';
 import type { SessionMeta, SessionScope } from '@/shared/types/session';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { makeSnippet } from '@/shared/utils/searchText';
@@ -8,9 +7,6 @@ import { findDoc, loadCorpus } from './corpus';
 import { parseQuery } from './query';
 import { type RankedDoc, rankDocs } from './ranking';
 import { inferScope, type SearchDoc } from './searchDoc';
-
-/** The start of the application comes first. */
-const WARM_UP_DELAY_MS = 3000;
 
 interface SearchOptions {
   /** Replaces the folder of the harness's logs. */
@@ -62,7 +58,4 @@ export async function findHarnessSession(
 }
 
 /** Reads the logs before the first search asks for them. */
-export async function warmSearchCache(): Promise<void> {
-  await delay(WARM_UP_DELAY_MS, undefined, { ref: false });
-  await loadCorpus(harnessSessionsRoot());
-}
+export const warmSearchCache = (): Promise<unknown> => loadCorpus(harnessSessionsRoot());
