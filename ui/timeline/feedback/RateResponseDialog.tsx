@@ -36,8 +36,11 @@ export function RateResponseDialog({ sentiment, isAutoModel, onSubmit, onCancel 
   const [isSubmitting, setSubmitting] = useState(false);
   const { verdict, Icon } = FEEDBACK_THUMBS[sentiment];
   const field = useRef<HTMLTextAreaElement>(null);
-  // As an effect: at the moment the field appears, the menu still holds the focus.
-  useEffect(() => field.current?.focus(), [selection]);
+  useEffect(() => {
+    // When the field appears, the menu still holds the focus.
+    const menuClosed = setTimeout(() => field.current?.focus());
+    return () => clearTimeout(menuClosed);
+  }, [selection]);
 
   async function submit(): Promise<void> {
     setSubmitting(true);

@@ -153,3 +153,25 @@ it('keeps a card in place that the user opens', () => {
   grow(30);
   expect(scroller.scrollTop).toBe(scrollTop);
 });
+
+it('takes aim again while the goal of a jump moves, and lets go when the user scrolls', () => {
+  let place = 300;
+  const part = { getBoundingClientRect: () => ({ top: place - scroller.scrollTop }) } as Element;
+  follower.jumpTo(part, 12);
+  vi.advanceTimersByTime(100);
+  // What lies above it gets its real height.
+  place = 700;
+  vi.advanceTimersByTime(1000);
+  expect(scroller.scrollTop).toBeCloseTo(688, 0);
+  grow(100);
+  expect(scroller.scrollTop).toBeCloseTo(688, 0);
+
+  place = 100;
+  follower.jumpTo(part, 12);
+  vi.advanceTimersByTime(50);
+  wheel(40);
+  const { scrollTop } = scroller;
+  vi.advanceTimersByTime(1000);
+  expect(scroller.scrollTop).toBe(scrollTop);
+  expect(scrollTop).toBeGreaterThan(100);
+});

@@ -146,6 +146,9 @@ const FAR = 3;
 /** A dash's length, by its distance from the pointer. */
 const LENGTHS = ['scale-x-100', 'scale-x-80', 'scale-x-60', 'scale-x-40'];
 
+/** Closer together than this, the dashes would look like one dark bar. */
+const DENSE_PX = 4;
+
 interface MarkerProps {
   label: string;
   /** Its height: the markers leave nothing between them. */
@@ -170,7 +173,7 @@ const Marker = memo(function Marker({ label, gap, isInSight, isActive, distance,
           className={cn(
             'h-0.5 max-h-1/2 w-5 origin-right rounded-full transition-[scale,background-color]',
             'group-focus-visible/marker:bg-accent',
-            isInSight || distance === 0 ? 'bg-foreground' : 'bg-faint',
+            isInSight || distance === 0 ? 'bg-foreground' : gap < DENSE_PX ? 'bg-faint/50' : 'bg-faint',
             isInSight && distance === FAR ? 'scale-x-60' : LENGTHS[distance],
           )}
         />

@@ -1,0 +1,70 @@
+// The marks of a long conversation's prompts in the real window: most of what they lead to was never laid out before.
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { ProjectStore } from '@/main/sessions/projectStore';
+import { SessionStore } from '@/main/sessions/sessionStore';
+import type { ChatMessage } from '@/shared/types/transcript';
+import { markdown } from '@/test/doubles/harness/texts';
+import { useChats } from './conversation';
+
+const { dir, start } = useChats();
+
+const PROMPTS = 300;
+
+async function storeConversation(): Promise<string> {
+  const dataDir = path.join(dir(), 'data/app-data');
+  const store = new SessionStore(path.join(dataDir, 'sessions'), new ProjectStore(path.join(dataDir, 'projects.json')));
+  await store.ensureDir();
+  const text = markdown(10_000);
+  const messages = Array.from({ length: PROMPTS }, (_, index): ChatMessage[] => [
+    { role: 'user', messageId: `u${index + 1}`, content: `Question ${index + 1}`, timestamp: index },
+    {
+      role: 'assistant',
+      messageId: `a${index + 1}`,
+      content: `Answer ${index + 1}. ${text.slice(0, (index * 397) % 2000)}`,
+      timestamp: index,
+      stopReason: 'stop',
+    },
+  ]);
+  const session = store.create({ scope: 'chat', title: 'Long', cwd: dir() });
+  await store.writeSessionFile({ ...session, messages: messages.flat() });
+  return session.id;
+}
+
+/** How far below the top of the view a prompt's part of the conversation begins. */
+const placeOf = (page: Page, prompt: number) =>
+  page.evaluate<number>(`(() => {
+    const top = (selector) => document.querySelector(selector).getBoundingClientRect().top;
+    return Math.round(top('[data-prompt-anchor="u${prompt}"]') - top('[aria-label="Conversation"]'));
+  })()`);
+
+it('leads to any prompt by mouse and by keys, marks those in sight, and goes where there is no room', async () => {
+  const id = await storeConversation();
+  const { page } = await start();
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.evaluate(`vexel.openSession(${JSON.stringify(id)})`);
+  const rail = page.getByRole('navigation', { name: 'Prompts' });
+  const marker = (prompt: number) => rail.getByRole('button', { name: `Prompt ${prompt} of ${PROMPTS}:` });
+  await marker(PROMPTS).waitFor();
+
+  for (const prompt of [1, 150, PROMPTS - 2]) {
+    const { x, y, height } = (await marker(prompt).boundingBox())!;
+    await page.mouse.move(x + 10, y + height / 2);
+    await expect.poll(() => page.getByRole('tooltip').textContent()).toMatch(`Question ${prompt}Answer ${prompt}.`);
+    await page.mouse.down();
+    await page.mouse.up();
+    await expect.poll(() => placeOf(page, prompt)).toBe(12);
+  }
+
+  await rail.locator('[tabindex="0"]').focus();
+  await page.keyboard.press('Home');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => placeOf(page, 2)).toBe(12);
+  await page.keyboard.press('Escape');
+  expect(await page.getByRole('tooltip').count()).toBe(0);
+
+  await page.setViewportSize({ width: 1000, height: 800 });
+  await rail.waitFor({ state: 'detached' });
+});
