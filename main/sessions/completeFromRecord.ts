@@ -110,6 +110,10 @@ function unloggedEnd(loggedTurn: readonly ChatEntry[], replies: readonly ChatMes
   // A turn that is stored while a tool runs ends with the words before that call. And it may be followed by others that
   // only the log has, as those of a terminal.
   const words = last.content.trim();
-  const isLogged = loggedTurn.some(({ role, content }) => role === 'assistant' && content?.trim().endsWith(words));
+  // One that was lost sight of may have gone on.
+  const isLogged = loggedTurn.some(({ role, content }) => {
+    const text = role === 'assistant' ? content?.trim() : undefined;
+    return text?.endsWith(words) || text?.startsWith(words);
+  });
   return isLogged ? [] : [last];
 }

@@ -142,6 +142,7 @@ describe('a conversation', () => {
   it.each([
     ['keeps the words that were cut off after a tool', 'It says', ['go', 'I look.', 'tool', 'It says', 'next']],
     ['does not repeat those before a tool that still ran', 'I look.', ['go', 'I look.', 'tool', 'next']],
+    ['does not repeat those after which the agent was lost sight of', 'I lo', ['go', 'I look.', 'tool', 'next']],
   ])('%s', async (_name, lastWords, expected) => {
     const content = [
       { type: 'text', text: 'I look.' },
