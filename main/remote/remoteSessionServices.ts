@@ -49,21 +49,23 @@ export function createRemoteSessionServices(deps: RemoteSessionServicesDeps) {
     worker: new RemoteWorkspaceWorkerService(workerClient),
     readiness: new WorkspaceReadinessPoller(workerClient),
   };
+  const worktreeCleanup = new RemoteWorktreeCleanup(shell, (_request, error) =>
+    emit({
+      type: 'notify',
+      level: 'warn',
+      message:
+        `The session was deleted, but its remote worktree could not be removed: ${errorMessage(error)} ` +
+        'Remove the leftover worktree when the workspace is reachable.',
+    }),
+  );
   return {
     shell,
-    worktreeCleanup: new RemoteWorktreeCleanup(shell, (_request, error) =>
-      emit({
-        type: 'notify',
-        level: 'warn',
-        message:
-          `The session was deleted, but its remote worktree could not be removed: ${errorMessage(error)} ` +
-          'Remove the leftover worktree when the workspace is reachable.',
-      }),
-    ),
+    worktreeCleanup,
     start: new RemoteSessionStartService({
       ...common,
       repoDiscovery: new RepoDiscoveryService(gitService),
       provisioner: new WorkspaceRepoProvisioner(shell),
+      worktreeCleanup,
       directoryProvisioner: new WorkspaceDirectoryProvisioner(shell),
       onProvisioningProgress: (sessionId, progress) => emit({ type: 'sessionStartupProgress', sessionId, ...progress }),
       onSessionRecorded: (projectId) => emit({ type: 'sessionsChanged', projectId }),

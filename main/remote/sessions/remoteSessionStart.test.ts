@@ -4,6 +4,7 @@ import {
   RemoteSessionPendingAttachError,
   RemoteSessionUnreachableError,
 } from '@/main/core/remoteSessionErrors';
+import { toMeta } from '@/main/sessions/sessionMeta';
 import { newSessionRecord } from '@/main/sessions/sessionRecord';
 import type { GitService } from '@/main/workspace/git/gitService';
 import type { Session } from '@/shared/types/session';
@@ -42,6 +43,7 @@ const makeDeps = () => ({
     async updateSession(_projectId: string, _id: string, patch: object) {
       return stored && (Object.assign(stored, patch) as Session);
     },
+    findMetaSync: () => (stored ? toMeta(session) : undefined),
   },
   gitService: { getOriginInfo: vi.fn(async (): ReturnType<GitService['getOriginInfo']> => ORIGIN) },
   provisioner: {
@@ -52,6 +54,7 @@ const makeDeps = () => ({
     }),
   },
   directoryProvisioner: { provision: async () => '/home/dev/shop' },
+  worktreeCleanup: { delete: vi.fn() },
 });
 
 const service = () =>
@@ -119,12 +122,18 @@ it.each<[string, () => unknown, object]>([
   expect(await starts.create(request())).toBeInstanceOf(RemoteSessionPendingAttachError);
 });
 
-it('does not bring a session back that was deleted meanwhile', async () => {
+it('leaves nothing of a session that was deleted meanwhile', async () => {
   stored = null;
   const answer = await service().create(request());
   expect(answer).toBeInstanceOf(RemoteSessionError);
   expect(answer.message).toMatch(/^Could not record the session/);
   expect(told).not.toContain('recorded shop');
+  expect(deps.worktreeCleanup.delete).toHaveBeenCalledExactlyOnceWith({
+    workspaceId: 'ws-1',
+    projectId: 'shop',
+    appSessionId: session.id,
+    sessionCwd: '/home/dev/worktree',
+  });
 });
 
 it.each([

@@ -16,6 +16,7 @@ import { type RemoteCorrelation, remoteCorrelation, remoteSessionName } from '..
 import type { WorkspaceDirectoryProvisioner } from '../provisioning/directoryProvisioner';
 import { ProjectRepoRefusal } from '../provisioning/repoIdentity';
 import type { WorkspaceRepoProvisioner } from '../provisioning/repoProvisioner';
+import type { RemoteWorktreeCleanup } from '../provisioning/worktreeCleanup';
 import type { WorkspaceReadinessPoller } from '../worker/readiness';
 import type { RemoteWorkspaceWorkerService } from '../worker/workerService';
 import { lifecycleStep } from './lifecycleStep';
@@ -40,10 +41,11 @@ interface RemoteFolder {
 export interface RemoteSessionStartDeps extends WorkspaceLegDeps {
   worker: Pick<RemoteWorkspaceWorkerService, 'createSession'>;
   readiness: Pick<WorkspaceReadinessPoller, 'waitForReady'>;
-  sessionStore: Pick<SessionStore, 'updateSession'>;
+  sessionStore: Pick<SessionStore, 'findMetaSync' | 'updateSession'>;
   repoDiscovery: Pick<RepoDiscoveryService, 'discover'>;
   provisioner: Pick<WorkspaceRepoProvisioner, 'provision'>;
   directoryProvisioner: Pick<WorkspaceDirectoryProvisioner, 'provision'>;
+  worktreeCleanup: Pick<RemoteWorktreeCleanup, 'delete'>;
   onProvisioningProgress(sessionId: string, progress: RemoteStartProgress): void;
   onSessionRecorded(projectId: string): void;
 }
@@ -145,6 +147,9 @@ export class RemoteSessionStartService {
       });
     } catch (cause) {
       const { workspaceId } = correlation;
+      // Whoever deleted the session could not know of it yet.
+      if (folder.isWorktree && !this.deps.sessionStore.findMetaSync(id))
+        this.deps.worktreeCleanup.delete({ workspaceId, projectId, appSessionId: id, sessionCwd: folder.cwd });
       const message =
         `Could not record the session created on remote workspace '${workspaceId}'. ` +
         'Retry — the create reuses the same name.';
