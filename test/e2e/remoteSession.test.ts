@@ -1,7 +1,8 @@
 // A code session that works in a remote workspace: it is started there, loses its link, and is taken up again.
-import { readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
+import { encodeCwdDir } from '@/main/sessions/harnessLog';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { runGitStrict } from '@/main/workspace/git/runGit';
 import { gateIn } from '@/test/doubles/harness/gate';
@@ -73,4 +74,28 @@ it('works in a worktree of its own there, through a lost link and a restart', as
       .filter(({ method }) => method === 'session/new'),
   ).toHaveLength(1);
   expect(loads()).toHaveLength(2);
+
+  // The agent goes on while the application is closed.
+  const later = gateIn(dir());
+  await turnEnded(second.page);
+  await send(second.page, `/script [{"say":"Half"},{"gate":"${later.file}"},{"say":" and whole."}]`);
+  await second.page.getByText('Half', { exact: true }).waitFor();
+  await second.quit();
+  later.open();
+  const logs = path.join(workspaces().homeOf('harbour'), '.config/vexel/harness/sessions', encodeCwdDir(cwd));
+  const log = path.join(logs, readdirSync(logs)[0]!);
+  await expect.poll(() => readFileSync(log, 'utf8')).toContain('Half and whole.');
+
+  const third = await start();
+  await third.page.getByRole('tab', { name: 'Code', exact: true }).click();
+  await third.page.getByText('Half and whole.', { exact: true }).waitFor();
+  const row = third.page.getByRole('navigation', { name: 'Sessions' }).getByTitle('Write a story', { exact: true });
+  await row.hover();
+  await button(third.page, 'Archive Write a story').click();
+  await row.hover();
+  await button(third.page, 'Delete Write a story').click();
+  await third.page.getByText('Deleting this worktree will destroy a branch with no upstream').waitFor();
+  await button(third.page, 'Delete').click();
+  await expect.poll(() => existsSync(cwd)).toBe(false);
+  expect(existsSync(path.resolve(cwd, '../../.git'))).toBe(true);
 });
