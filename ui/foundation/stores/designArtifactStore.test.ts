@@ -84,15 +84,27 @@ it('never shows an older text over a newer one, nor that of another artifact', a
   expect(shown()).toEqual(['/s/b.html', undefined]);
 });
 
-it('lets the other artifacts be seen when the default one cannot be read', async () => {
+it('says why the default artifact cannot be read, and lets the others be seen', async () => {
+  const failure = () => useDesignArtifactStore.getState().failure;
   push(['index.html', 'b.html'], null);
   reads[0]!.fail();
   await settled();
   expect(shown()).toEqual(['/s/index.html', undefined]);
+  expect(failure()).toContain('too large');
   const choice = selectArtifact('/s/b.html');
+  expect(failure()).toBeNull();
   reads[1]!.answer('b');
   await choice;
   expect(shown()).toEqual(['/s/b.html', 'b']);
+
+  // An older version still stands there.
+  push(['index.html', 'b.html'], null);
+  reads[2]!.fail();
+  await settled();
+  expect(shown()).toEqual(['/s/b.html', 'b']);
+  expect(failure()).toContain('too large');
+  push(['b.html']);
+  expect(failure()).toBeNull();
 });
 
 it('holds the artifacts of one session', () => {

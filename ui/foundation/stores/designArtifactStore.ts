@@ -7,6 +7,7 @@ import {
   defaultPreviewArtifact,
   getArtifactKind,
 } from '@/shared/types/artifacts';
+import { errorMessage } from '../errorMessage';
 import { ipc } from '../ipc';
 import { isSameList } from '../isSameList';
 import { filterSessionArtifacts } from './artifactPaths';
@@ -20,6 +21,8 @@ interface DesignArtifactState {
   selectedPath: string | null;
   /** The last artifact that could be read. It stays until the selected one has been read, too. */
   preview: ArtifactPreview | null;
+  /** Why the selected artifact could not be read last. */
+  failure: string | null;
 
   setSessionContext(sessionId: string, sessionPaths?: readonly string[]): void;
   /** Ends when the artifact shows. Fails when it can't be read. */
@@ -34,33 +37,34 @@ export const useDesignArtifactStore = create<DesignArtifactState>()((set, get) =
 
   function show(preview: ArtifactPreview): void {
     shown = ++asked;
-    set({ selectedPath: preview.path, preview });
+    set({ selectedPath: preview.path, preview, failure: null });
   }
 
   async function read(path: string): Promise<void> {
     const request = ++asked;
     const isWanted = () => get().selectedPath === path && request > shown;
-    set({ selectedPath: path });
+    if (path !== get().selectedPath) set({ selectedPath: path, failure: null });
     try {
       const content = await ipc.readArtifact(path);
       if (!isWanted()) return;
       shown = request;
-      set({ preview: { path, content, kind: getArtifactKind(path)! } });
+      set({ preview: { path, content, kind: getArtifactKind(path)! }, failure: null });
     } catch (error) {
       if (!isWanted()) return;
+      const { preview } = get();
       // Another artifact would stand there under the name of this one.
-      if (get().preview?.path !== path) set({ preview: null });
+      set({ preview: preview?.path === path ? preview : null, failure: errorMessage(error) });
       throw error;
     }
   }
 
-  /** Nobody has asked for it, so nobody is told of a failure. */
+  /** Nobody has asked for it, so that the pane alone tells of a failure. */
   const refresh = (path: string): void => void read(path).catch(() => {});
 
   function selectDefault(visible: readonly ArtifactSummary[]): void {
     const artifact = defaultPreviewArtifact(visible);
     if (artifact) refresh(artifact.path);
-    else set({ selectedPath: null, preview: null });
+    else set({ selectedPath: null, preview: null, failure: null });
   }
 
   const visibleArtifacts = () => filterSessionArtifacts(get().artifacts, get().sessionPaths);
@@ -71,6 +75,7 @@ export const useDesignArtifactStore = create<DesignArtifactState>()((set, get) =
     activeSessionId: null,
     selectedPath: null,
     preview: null,
+    failure: null,
 
     setSessionContext(sessionId, sessionPaths = get().sessionPaths) {
       const isOther = sessionId !== get().activeSessionId;

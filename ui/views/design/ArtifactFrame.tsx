@@ -30,6 +30,7 @@ export function ArtifactFrame() {
       )}
     >
       <ArtifactBar visible={visible} fullscreen={fullscreen} onRefreshed={() => setRefreshes((count) => count + 1)} />
+      <OldVersionNotice />
       <div className="min-h-0 flex-1">
         <ArtifactBody refreshes={refreshes} />
       </div>
@@ -45,14 +46,37 @@ const NoArtifact = () => (
   </div>
 );
 
+/** What could be read last stays on screen. */
+function OldVersionNotice() {
+  const failure = useDesignArtifactStore((state) => (state.preview ? state.failure : null));
+  return (
+    failure && (
+      <p
+        role="alert"
+        className="shrink-0 border-b bg-destructive/10 px-4 py-1.5 wrap-anywhere text-destructive select-text"
+      >
+        This is an earlier version. {failure}
+      </p>
+    )
+  );
+}
+
 function ArtifactBody({ refreshes }: { refreshes: number }) {
   const preview = useDesignArtifactStore((state) => state.preview);
   const name = useDesignArtifactStore(({ artifacts }) => artifacts.find(({ path }) => path === preview?.path)?.name);
+  const failure = useDesignArtifactStore((state) => state.failure);
   if (!preview?.content || !name) {
     return (
-      <p className="flex h-full items-center justify-center p-6 text-muted-foreground">
-        Select an artifact to preview.
-      </p>
+      <div className="flex h-full flex-col items-center justify-center gap-1.5 p-6 text-center text-balance text-muted-foreground">
+        {failure ? (
+          <>
+            <p>This artifact can't be shown.</p>
+            <p className="max-w-md text-xs wrap-anywhere select-text">{failure}</p>
+          </>
+        ) : (
+          <p>Select an artifact to preview.</p>
+        )}
+      </div>
     );
   }
   const { path, content, kind } = preview;
@@ -89,6 +113,8 @@ function HtmlArtifact({ path, name, content, refreshes }: HtmlArtifactProps) {
     };
   }, [path, name, content, refreshes]);
   function followLink(address: string) {
+    // A click in the frame is one in the window too. The document's scripts may ask for anything, at any time.
+    if (!navigator.userActivation.isActive) return;
     const target = resolveReference(address, { path, name });
     const { artifacts } = useDesignArtifactStore.getState();
     const linked = artifacts.find((artifact) => normalizeArtifactPath(artifact.path) === target);

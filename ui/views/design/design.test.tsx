@@ -83,7 +83,7 @@ it('says when the artifact that the user has chosen cannot be read, and shows no
   const picker = screen.getByRole('button', { name: 'Artifact' });
   await act(async () => void picker.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
   await act(async () => screen.getByRole('menuitem', { name: 'page.html (HTML)' }).click());
-  screen.getByText('Select an artifact to preview.');
+  screen.getByText("This artifact can't be shown.");
   const notices = () => toast.getToasts().map((notice) => 'title' in notice && notice.title);
   expect(notices()).toEqual(['Error: Error: Too large']);
   toast.dismiss();
