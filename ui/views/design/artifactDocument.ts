@@ -7,8 +7,8 @@ import { ipc } from '@/ui/foundation/ipc';
 
 type Place = Pick<ArtifactSummary, 'path' | 'name'>;
 
-/** Not so long that an unfinished tag makes the search slow. */
-const IMAGE_SOURCE = /(<img\b(?:[^>"']|"[^"]*"|'[^']*'){0,1000}?\ssrc\s*=\s*)(["'])(.*?)\2/gis;
+/** Up to the next tag, and not so long that an unfinished one makes the search slow. */
+const IMAGE_SOURCE = /(<img\b(?:[^<>"']|"[^"]*"|'[^']*'){0,1000}?\ssrc\s*=\s*)(["'])(.*?)\2/gis;
 const CSS_URL = /url\(\s*(?:(["'])([^"'\n]*)\1|([^"'()\s]+))\s*\)/gi;
 
 const OTHER_ADDRESS = /^(?:https?:\/\/|data:|javascript:|about:|#)/i;
