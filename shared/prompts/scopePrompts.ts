@@ -6,5 +6,6 @@ export const getSystemPrompt = (scope: SessionScope, artifactDir: string): strin
   scope === 'design'
     ? `The user sees the files of the folder "${artifactDir}" beside this conversation, and nothing else that you ` +
       'write. Write what you design there, by its absolute path: HTML pages that hold their styles and scripts ' +
-      'themselves, since none are loaded from other files, pictures beside them, and notes in Markdown.'
+      'themselves, since none are loaded from other files, pictures beside them, and notes in Markdown. One page leads ' +
+      'to another by an ordinary link: a script cannot open it.'
     : '';

@@ -59,6 +59,15 @@ it('gives an artifact nothing but its own pictures, and no other document has to
   for (const key of ['F5', 'Control+p', 'a']) await page.keyboard.press(key);
   await artifact.getByText('F5 true Control false p true a false').waitFor();
 
+  // Beside the frame's own file lies the application's page.
+  writeFileSync(path.join(folder, 'index.html'), `<script>location.href = 'index.html'</script>`);
+  await page.getByText('gone to an address').waitFor();
+  const flood = `<script>setInterval(() => { for (let i = 0; i < 20_000; i++) parent.postMessage({}, '*'); })</script>`;
+  writeFileSync(path.join(folder, 'index.html'), flood);
+  await page.getByText('kept the whole window busy').waitFor();
+  writeFileSync(path.join(folder, 'index.html'), '<h1>Harmless</h1>');
+  await artifact.getByRole('heading', { name: 'Harmless' }).waitFor();
+
   const before = page.locator('iframe[data-before]');
   await page.locator('iframe[title="Artifact preview"]').evaluate((frame) => (frame.dataset.before = ''));
   writeFileSync(path.join(folder, 'index.html'), '<h1>Endless</h1><script>for (;;);</script>');

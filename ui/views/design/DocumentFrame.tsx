@@ -1,5 +1,6 @@
 // Runs a document that the agent has written, shut off from the application.
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { ARTIFACT_FRAME_PATH } from '@/shared/constants/schemes';
 
 /** Each object gets a frame of its own, with its scripts started anew. */
@@ -52,6 +53,9 @@ export function DocumentFrame({ document, onLink }: DocumentFrameProps) {
 /** A document may load for ever; by then there is something to see. */
 const MAX_LOAD_MS = 1000;
 
+/** Scrolling takes one for each picture on the screen. A flood of them would stop the whole window. */
+const MAX_MESSAGES_PER_SECOND = 1000;
+
 interface FrameProps extends DocumentFrameProps {
   /** Where the user was in the version before. */
   getScroll(): ScrollPosition | undefined;
@@ -62,14 +66,27 @@ interface FrameProps extends DocumentFrameProps {
 function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const [isSent, setSent] = useState(false);
+  const [isStopped, setStopped] = useState(false);
+  const [isAsked, setAsked] = useState(false);
+  const heard = useRef({ second: 0, count: 0 });
 
   const hear = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
     // Anything may come from the document's own scripts.
-    if (source !== frame.current?.contentWindow || typeof data !== 'object' || !data) return;
+    if (!source || source !== frame.current?.contentWindow) return;
+    const second = Math.floor(performance.now() / 1000);
+    heard.current = { second, count: heard.current.second === second ? heard.current.count + 1 : 1 };
+    if (heard.current.count > MAX_MESSAGES_PER_SECOND) {
+      // At once: drawing waits for its turn behind the messages.
+      flushSync(() => setStopped(true));
+      onDrawn();
+      return;
+    }
+    if (typeof data !== 'object' || !data) return;
     const position = 'artifactScroll' in data && data.artifactScroll;
     if (isScrollPosition(position)) onScroll(position);
     if ('artifactLink' in data && typeof data.artifactLink === 'string') onLink(data.artifactLink);
     if ('artifactDrawn' in data) onDrawn();
+    if ('artifactAnswers' in data) setAsked(false);
   });
   useEffect(() => {
     const listener = (event: MessageEvent<unknown>) => hear(event);
@@ -89,19 +106,33 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
     // Its origin has no name that could be given.
     frame.current?.contentWindow?.postMessage({ artifactDocument: document.text, scroll: getScroll() }, '*');
     setSent(true);
+    setAsked(true);
   }
 
+  if (isStopped) return <Notice>This artifact was stopped, as it kept the whole window busy.</Notice>;
   return (
-    <iframe
-      ref={frame}
-      title="Artifact preview"
-      src={ARTIFACT_FRAME_PATH}
-      sandbox="allow-scripts"
-      onLoad={send}
-      className="absolute inset-0 size-full bg-[white]"
-    />
+    <>
+      <iframe
+        ref={frame}
+        title="Artifact preview"
+        src={ARTIFACT_FRAME_PATH}
+        sandbox="allow-scripts"
+        onLoad={send}
+        className="absolute inset-0 size-full bg-[white]"
+      />
+      {/* Its scripts may have led it anywhere, even to the application's own page. */}
+      {isAsked && <Notice>This artifact is busy, or has gone to an address that can't be shown here.</Notice>}
+    </>
   );
 }
+
+/** A moment later, as most answer at once. */
+const Notice = ({ children }: { children: string }) => (
+  <div className="absolute inset-0 flex animate-fade-in flex-col items-center justify-center gap-1.5 bg-background p-6 text-center text-balance text-muted-foreground [animation-delay:500ms] [animation-fill-mode:backwards]">
+    <p>{children}</p>
+    <p className="text-xs">Refresh starts it anew.</p>
+  </div>
+);
 
 const isScrollPosition = (value: unknown): value is ScrollPosition =>
   Array.isArray(value) && value.length === 2 && value.every((part) => typeof part === 'number');
