@@ -121,6 +121,8 @@ it('shows the failure that matters', () => {
   tell({ type: 'streamStart' }, compactionFails, { type: 'error', text: 'Down', kind: 'provider_5xx' });
   expect(session().error).toEqual({ text: 'Down', kind: 'provider_5xx', displacedDetail: 'Too long' });
   actions.setCompactionFailure(id, 'Again');
+  // Both failed of the same, such as a lost connection.
+  actions.setCompactionFailure(id, 'Down');
   expect(session().error).toMatchObject({ text: 'Down', displacedDetail: 'Again' });
   tell({ type: 'sessionStartupProgress', state: 'starting' });
   expect(session()).toMatchObject({ error: undefined, startupProgress: { state: 'starting' } });

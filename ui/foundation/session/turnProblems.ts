@@ -27,13 +27,12 @@ export function turnFailed(session: SessionViewState, event: MainEventOf<'error'
   };
 }
 
-/** A failed compaction never hides why a turn failed. */
+/** A failed compaction never hides why a turn failed, and what both failed of is told once. */
 export function withCompactionFailure(session: SessionViewState, text: string): SessionViewState {
   const { error } = session;
-  if (error && error.kind !== COMPACTION_FAILED) {
-    return error.displacedDetail === text ? session : { ...session, error: { ...error, displacedDetail: text } };
-  }
-  return error?.text === text ? session : { ...session, error: compactionFailure(text) };
+  if (error?.text === text || error?.displacedDetail === text) return session;
+  if (error && error.kind !== COMPACTION_FAILED) return { ...session, error: { ...error, displacedDetail: text } };
+  return { ...session, error: compactionFailure(text) };
 }
 
 const compactionFailure = (text: string): ShownTurnError => ({ kind: COMPACTION_FAILED, text });
