@@ -86,7 +86,9 @@ export async function dialSessionConnection(
     // A message that could not be sent.
     if (cause instanceof RemoteSessionError) return cause;
     const final = closeRecord && classifyFatalClose(closeRecord);
-    return new LinkEndedError(final ?? (cause instanceof Error ? cause : new Error(LINK_LOST)));
+    // Of an end that was wanted here, such as a sign-out, there is no record, and it is not mended.
+    const fallback = closeRecord ? LINK_LOST : LINK_CLOSED;
+    return new LinkEndedError(final ?? (cause instanceof Error ? cause : new Error(fallback)));
   };
   let link: ProtocolLink | undefined;
   let conversation: Conversation | undefined;
@@ -146,6 +148,8 @@ let connectionCount = 0;
 
 const LINK_LOST =
   'The connection to the remote workspace was lost and is being restored. The agent goes on working there.';
+const LINK_CLOSED =
+  'The session was disconnected from its remote workspace. The agent goes on working there, and your next message connects it again.';
 
 /** Fails what still waited for an answer. */
 class LinkEndedError extends Error {
