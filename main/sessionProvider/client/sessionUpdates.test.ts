@@ -177,15 +177,17 @@ describe('subagents', () => {
     update('parent', announce('child'));
     update('thief', announce('child'));
     update('child', text('agent_message_chunk', 'hi', 'm'));
+    update('child', announce('grandchild'));
     // Perhaps a child that isn't announced yet; what describes the session itself may pass.
     update('unknown', text('agent_message_chunk', 'hi', 'm'));
     update('unknown', { sessionUpdate: 'usage_update', used: 1, size: 2 });
     expect(events.map(([name, session]) => [name, session])).toEqual([
       ['onSubagentUpdate', 'parent'],
       ['onSubagentNotification', 'parent'],
+      ['onSubagentUpdate', 'parent'],
       ['onUsageUpdate', 'unknown'],
     ]);
-    expect(deps.subagents.getParentSessionId('child')).toBe('parent');
+    expect(deps.subagents.childSessionIds('parent')).toEqual(['child', 'grandchild']);
   });
 
   it('that were cancelled leave no question open', () => {

@@ -29,7 +29,14 @@ const debug = (line: () => string): void => {
 export const isSessionMetadataUpdate = (kind: string): boolean =>
   SESSION_METADATA_UPDATES.includes(kind as SessionUpdateKind);
 
-export function handleSessionUpdate(notification: SessionNotification, deps: AcpClientDeps, source: AbortSignal): void {
+/** A subagent's own subagents count as those of its parent: what they ask for must reach the user too. */
+const announcedAtTop = (notification: SessionNotification, deps: AcpClientDeps): SessionNotification =>
+  notification.update.sessionUpdate === SESSION_UPDATE.subagent
+    ? { ...notification, sessionId: parentOf(deps, notification.sessionId) }
+    : notification;
+
+export function handleSessionUpdate(received: SessionNotification, deps: AcpClientDeps, source: AbortSignal): void {
+  const notification = announcedAtTop(received, deps);
   if (deps.subagentReplay.capture(notification)) return;
   const { sessionId, update } = notification;
   const { subagents, streamRouter } = deps;

@@ -1,5 +1,6 @@
 // The conversation of a subagent, for its read-only tab: from the updates that its session sends while it lives, or from
 // its stored transcript afterwards.
+import { readSubagentSessionLink } from '@/shared/acp/content';
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import type { SubagentNotification } from '@/shared/acp/subagents';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
@@ -150,6 +151,7 @@ class ToldConversation {
       const { text = '', diffs } = extractToolCallParts(update.content);
       call.content = text;
       call.diffs = diffs.length > 0 ? diffs : undefined;
+      call.subagentSessionId = readSubagentSessionLink(update.content) ?? call.subagentSessionId;
     }
     row.call = call;
   }
