@@ -76,6 +76,23 @@ it('shows a waiting permission request again to a new page, and completes its co
   });
 });
 
+it('tells a new page which subagent a running call has started', async () => {
+  const gate = gateIn(dir());
+  const main = await start({ prompts: [[{ subagent: 'Look', steps: [{ gate: gate.file }] }]] });
+  const id = await newChat(main);
+  const sent = main.ask('send', { text: 'Work' }, context, id);
+  await main.next('subagentNotification');
+  const subagentSessionId = expect.any(String);
+  await expect
+    .poll(() => main.events.findLast(({ type }) => type === 'toolCallUpdate'))
+    .toMatchObject({ subagentSessionId });
+  main.root.sessionSwitch.pageReplaced();
+  await main.ask('requestTabState', 'chat');
+  expect(main.events.findLast(({ type }) => type === 'toolCall')).toMatchObject({ subagentSessionId });
+  gate.open();
+  await sent;
+});
+
 it('completes the conversation of a turn that began while a new page was loading', async () => {
   const gate = gateIn(dir());
   const main = await start({ prompts: [[{ say: '0 1 ' }, { gate: gate.file }, { say: '2 3 ' }]] });

@@ -113,9 +113,19 @@ export class MessageSender {
     const waiting = new Set(this.getPendingApprovalMessages(sessionId).map(({ toolCallId }) => toolCallId));
     return (this.streamContexts.get(sessionId)?.pendingSegments ?? []).flatMap((segment) => {
       if (segment.type !== 'tool' || segment.name === 'think' || segment.success !== undefined) return [];
-      const { id: toolCallId, name, args, locations, result: content, diffs } = segment;
+      const { id: toolCallId, name, args, locations, result: content, diffs, subagentSessionId } = segment;
       const status = waiting.has(toolCallId) ? 'pending' : 'in_progress';
-      const call = { type: 'toolCall', sessionId, toolCallId, name, args, locations, content, status } as const;
+      const call = {
+        type: 'toolCall',
+        sessionId,
+        toolCallId,
+        name,
+        args,
+        locations,
+        content,
+        subagentSessionId,
+        status,
+      } as const;
       return diffs ? [call, { type: 'toolCallUpdate', sessionId, toolCallId, diffs }] : [call];
     });
   }

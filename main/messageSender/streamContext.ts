@@ -21,6 +21,8 @@ export interface ToolSegment {
   locations?: ToolCallLocation[];
   result?: string;
   diffs?: ToolDiff[];
+  /** The subagent that the call runs. */
+  subagentSessionId?: string;
   /** Unset while the call runs. */
   success?: boolean;
   durationMs?: number;

@@ -142,7 +142,7 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
   function startToolCall(id: string, params: ToolCallParams): ToolSegment | undefined {
     finalizeThink();
     endTextSegment(context);
-    const { name = 'other', args = {}, locations, content } = params;
+    const { name = 'other', args = {}, locations, content, subagentSessionId } = params;
     if (name === 'set_model' && typeof args.model === 'string') {
       handleAgentModelChange(host, context, args.model);
       unshownCalls.add(id);
@@ -152,7 +152,7 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
       unshownCalls.add(id);
       return undefined;
     }
-    const segment: ToolSegment = { type: 'tool', id, name, args, locations, result: content };
+    const segment: ToolSegment = { type: 'tool', id, name, args, locations, result: content, subagentSessionId };
     context.pendingSegments.push(segment);
     webviewMessenger.toolCall(sessionId, { ...announcement(params), toolCallId: id, name, args });
     progress.toolStarts.set(id, Date.now());
@@ -161,12 +161,13 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
 
   function applyToolCallUpdate(segment: ToolSegment, update: ToolCallParams): void {
     const { id } = segment;
-    const { name, args, locations, content, diffs, status } = update;
+    const { name, args, locations, content, diffs, subagentSessionId, status } = update;
     if (name !== undefined) segment.name = name;
     if (args !== undefined) segment.args = args;
     if (locations !== undefined) segment.locations = locations;
     if (content !== undefined) segment.result = content;
     if (diffs?.length) segment.diffs = diffs;
+    if (subagentSessionId) segment.subagentSessionId = subagentSessionId;
     if (!isSettled(status)) {
       webviewMessenger.toolCallUpdate(sessionId, { ...update, toolCallId: id, status: toolStatus(status) });
       return;
@@ -178,7 +179,7 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
     segment.success = status === 'completed';
     webviewMessenger.toolCallResult(sessionId, {
       toolCallId: id,
-      subagentSessionId: update.subagentSessionId,
+      subagentSessionId,
       name: segment.name,
       content,
       success: segment.success,

@@ -2,7 +2,7 @@
 import type { MainEventOf } from '@/bridge/events';
 import type { ToolCallStatus as AcpStatus } from '@/shared/acp/protocol';
 import type { RowMap } from './rowMap';
-import { placeRow } from './timelineRows';
+import { placeRow, subagentTimelineId } from './timelineRows';
 import type { BackgroundSettle, SessionStoreValues, SessionViewState, ToolCallState, ToolCallStatus } from './types';
 
 type ToolCalls = RowMap<ToolCallState>;
@@ -15,6 +15,16 @@ const withToolCall = (session: SessionViewState, call: ToolCallState): SessionVi
   toolCalls: session.toolCalls.with(call.id, call),
   scrollSignal: session.scrollSignal + 1,
 });
+
+/** The row of the subagent that the call runs becomes the call's, where a log that was read in mid-turn has placed it. */
+function placeCall(session: SessionViewState, id: string, subagentSessionId = ''): SessionViewState {
+  const { timeline } = session;
+  const recorded = session.subagents.get(subagentTimelineId(subagentSessionId))
+    ? timeline.findLastIndex((row) => row.kind === 'subagent' && row.id === subagentTimelineId(subagentSessionId))
+    : -1;
+  const row = { kind: 'tool', id } as const;
+  return { ...session, ...(recorded < 0 ? placeRow(session, row) : { timeline: timeline.with(recorded, row) }) };
+}
 
 /** The harness may use an id again in a later turn. The call that had it keeps its row, under another id. */
 function withFreeId(session: SessionViewState, id: string): SessionViewState {
@@ -51,7 +61,7 @@ export function toolCall(current: SessionViewState, event: MainEventOf<'toolCall
     createdAt: before?.createdAt ?? Date.now(),
   };
   // A call that is announced again keeps its one row.
-  return withToolCall(before ? session : { ...session, ...placeRow(session, { kind: 'tool', id }) }, call);
+  return withToolCall(before ? session : placeCall(session, id, event.subagentSessionId), call);
 }
 
 const STATUSES: Partial<Record<string, ToolCallStatus>> = {

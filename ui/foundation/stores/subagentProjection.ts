@@ -227,6 +227,15 @@ export const isActiveSubagentState = (state: string | undefined): boolean =>
 export const isSubagentWorking = (child: SubagentChild | undefined): boolean =>
   child?.connectionStatus === 'connected' && isActiveSubagentState(child.association.state?.state);
 
+/**
+ * Whether the page knows all of its conversation, which a prompt begins. One that was loaded, or learnt of the child, in
+ * the middle knows only the rest; the child's log has the whole.
+ */
+export const isToldFromStart = (child: SubagentChild | undefined): boolean => {
+  const kind = child?.notifications.all[0]?.update.sessionUpdate;
+  return kind === SESSION_UPDATE.sessionMessage || kind === SESSION_UPDATE.userMessageChunk;
+};
+
 export function readSubagentResumeInvocations(
   messages: readonly SubagentDirectedMessage[] | undefined,
 ): SubagentResumeInvocation[] {

@@ -11,7 +11,7 @@ import { useSessionRow, useSessionStoreRef } from '@/ui/foundation/session/modeS
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import { subagentTimelineId } from '@/ui/foundation/session/timelineRows';
 import type { ToolCallState } from '@/ui/foundation/session/types';
-import { isSubagentWorking } from '@/ui/foundation/stores/subagentProjection';
+import { isSubagentWorking, isToldFromStart } from '@/ui/foundation/stores/subagentProjection';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { useActiveSession } from '../activeSession';
 import { nativeStatus, statusDetail, type NativeStatus } from './subagentStatus';
@@ -110,14 +110,17 @@ export function NativeSubagentRow({ toolCallId, toolCall }: InvocationRowProps) 
   const parentId = useStore(useSessionStoreRef(), (state) => state.activeSessionId ?? '');
   const association = useSubagentStore(({ parents }) => parents[parentId]?.children[id]?.association);
   const isWorking = useSubagentStore(({ parents }) => isSubagentWorking(parents[parentId]?.children[id]));
+  const isTold = useSubagentStore(({ parents }) => isToldFromStart(parents[parentId]?.children[id]));
   const isParentLive = useActiveSession((session) => session !== undefined && isTurnLive(session));
   if (!call || !id) return null;
 
+  // It may go on after the call that started it.
+  const status = isWorking ? 'running' : nativeStatus(call.status);
   const isOver = record && record.status !== 'running';
-  if (record && !isWorking && (isOver || !association)) {
-    // Nobody recorded the end of one whose agent was killed.
-    const status = isOver || isParentLive ? record.status : nativeStatus(call.status);
-    return <SubagentRow subagent={{ ...record, status }} />;
+  if (record && (!isTold || (isOver && !isWorking))) {
+    // Nobody recorded the end of one whose agent was killed, and of one that has just ended the page has an old record.
+    const isRecordTrue = !isWorking && (isOver || (isParentLive && !association));
+    return <SubagentRow subagent={{ ...record, status: isRecordTrue ? record.status : status }} />;
   }
   return (
     <SubagentRow
@@ -126,8 +129,7 @@ export function NativeSubagentRow({ toolCallId, toolCall }: InvocationRowProps) 
         type: extractStringArg(call.args, ['subagent_type']),
         title: extractStringArg(call.args, ['title']) ?? association?.title,
         description: extractStringArg(call.args, ['description']),
-        // It may go on after the call that started it.
-        status: isWorking ? 'running' : nativeStatus(call.status),
+        status,
         durationMs: call.durationMs,
       }}
     />

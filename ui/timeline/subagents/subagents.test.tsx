@@ -106,6 +106,31 @@ it('follows a subagent in its tab, and leaves the main conversation where it is'
   expect(screen.getByText('Of the parent').closest('[inert]')).toBeNull();
 });
 
+it('shows a subagent once, with the whole of its log, to a page that was loaded while it worked', async () => {
+  transcripts['/c.jsonl'] = [reply('From the start')];
+  const call = { toolCallId: 'call', name: 'subagent', subagentSessionId: 'c' };
+  test.tell(
+    loaded([record('c', { toolCallId: 'call', status: 'running', sessionFile: '/c.jsonl' }), reply('Meanwhile')]),
+    { type: 'streamStart' },
+    { type: 'toolCall', ...call },
+  );
+  render(<Session />);
+  expect(test.rows()).toEqual(['tool call', 'Meanwhile']);
+  expect(rows()).toEqual(['Subagent (Agent)Running']);
+  const { applyUpdate, applyNotifications } = useSubagentStore.getState();
+  const update = { sessionUpdate: 'agent_message_chunk', messageId: 'm', content: { type: 'text', text: 'The rest' } };
+  act(() => {
+    applyUpdate(test.id, { sessionId: 'c', state: { state: 'running' } });
+    applyNotifications(test.id, [{ sessionId: 'c', update }]);
+    applyUpdate(test.id, { sessionId: 'c', state: { state: 'idle' } });
+    test.tell({ type: 'toolCallResult', success: true, ...call });
+  });
+  expect(rows()).toEqual(['Subagent (Agent)Completed']);
+  click(/^Subagent/);
+  await poll();
+  expect(screen.getByText('From the start')).toBeDefined();
+});
+
 it('reads a stored transcript again and again, and leaves what is the same alone', async () => {
   test.tell(loaded([record('a', { sessionFile: '/a.jsonl' }), record('b', { description: 'No log' })]));
   render(<Session />);
