@@ -164,6 +164,8 @@ export interface Operations {
   readSessionJson(sessionId: string): string | null;
   readHarnessSessionJsonl(sessionId: string): string | null;
   readSubagentTranscript(path: string): TranscriptItem[] | null;
+  /** Another text whenever the log has changed, so that a long one is not read again for nothing. */
+  subagentTranscriptVersion(path: string): string | null;
   createSession(input: CreateSessionInput): SessionMetaView;
   createAndOpenSession(input: CreateSessionInput): SessionMetaView;
   updateSession(projectId: string, id: string, patch: SessionPatch): SessionMetaView | null;
@@ -422,6 +424,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   readSessionJson: named('sessionId'),
   readHarnessSessionJsonl: named('sessionId'),
   readSubagentTranscript: named('path'),
+  subagentTranscriptVersion: named('path'),
   createSession: itself,
   createAndOpenSession: itself,
   updateSession: named('projectId', 'id', 'patch'),

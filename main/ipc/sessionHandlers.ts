@@ -102,6 +102,9 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
     registerHandler(channels, 'readSubagentTranscript', (payload) =>
       readSubagentTranscript(validate('readSubagentTranscript', z.object({ path: text }), payload).path),
     ),
+    registerHandler(channels, 'subagentTranscriptVersion', (payload) =>
+      subagentTranscriptVersion(validate('subagentTranscriptVersion', z.object({ path: text }), payload).path),
+    ),
     registerHandler(channels, 'createSession', async (payload) => {
       const session = await createSession(services, validate('createSession', createSessionSchema, payload));
       return toMetaView(toMeta(session));
@@ -160,6 +163,17 @@ async function readSubagentTranscript(file: string): Promise<TranscriptItem[] | 
     if (!log) return null;
     const { messages, toolCallDurations, backgroundSettles } = parseSessionJsonl(await fs.readFile(log, 'utf8'));
     return toTranscriptItems(messages, toolCallDurations, backgroundSettles);
+  } catch {
+    return null;
+  }
+}
+
+async function subagentTranscriptVersion(file: string): Promise<string | null> {
+  try {
+    const log = await resolveSubagentTranscriptPath(file);
+    if (!log) return null;
+    const { ino, mtimeMs, size } = await fs.stat(log);
+    return `${ino} ${mtimeMs} ${size}`;
   } catch {
     return null;
   }

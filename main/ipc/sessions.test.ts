@@ -197,7 +197,13 @@ it('reads only the logs of the harness as transcripts of subagents', async () =>
   ]);
   for (const name of ['link.jsonl', '../../../../../other.jsonl', 'none.jsonl']) {
     expect(await main.ask('readSubagentTranscript', `${logs}/${name}`)).toBeNull();
+    expect(await main.ask('subagentTranscriptVersion', `${logs}/${name}`)).toBeNull();
   }
+  const version = () => main.ask('subagentTranscriptVersion', path.join(logs, 'child.JSONL'));
+  const before = await version();
+  expect(await version()).toBe(before);
+  await fs.appendFile(path.join(logs, 'child.JSONL'), '\n');
+  expect(await version()).not.toBe(before);
 });
 
 it('says what lies at a path, and how it reads from the session', async () => {

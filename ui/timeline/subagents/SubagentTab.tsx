@@ -75,15 +75,19 @@ function useTranscript(path: string | undefined): readonly TranscriptItem[] | nu
     if (!path) return undefined;
     let timer: ReturnType<typeof setTimeout> | undefined;
     let isOver = false;
-    let last: string | undefined;
-    const poll = async () => {
-      const items = await ipc.readSubagentTranscript(path).catch(() => null);
-      if (isOver) return;
-      const text = JSON.stringify(items);
+    let shown: string | null = null;
+    const readWhatIsNew = async () => {
+      const version = await ipc.subagentTranscriptVersion(path).catch(() => null);
       // The same again must not be drawn again: the reader may have selected some of it.
-      if (text !== last) setRead({ path, items });
-      last = text;
-      timer = setTimeout(() => void poll(), TRANSCRIPT_POLL_MS);
+      if (isOver || (version !== null && version === shown)) return;
+      const items = version === null ? null : await ipc.readSubagentTranscript(path).catch(() => null);
+      if (isOver) return;
+      shown = items && version;
+      setRead({ path, items });
+    };
+    const poll = async () => {
+      await readWhatIsNew();
+      if (!isOver) timer = setTimeout(() => void poll(), TRANSCRIPT_POLL_MS);
     };
     void poll();
     return () => {

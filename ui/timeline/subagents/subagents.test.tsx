@@ -23,7 +23,10 @@ beforeEach(() => {
   test = testSession();
   test.actions.setActiveSession(test.id);
   transcripts = {};
-  stubBridge({ readSubagentTranscript: (path: string) => transcripts[path] ?? null });
+  stubBridge({
+    readSubagentTranscript: (path: string) => transcripts[path] ?? null,
+    subagentTranscriptVersion: (path: string) => (transcripts[path] ? JSON.stringify(transcripts[path]) : null),
+  });
   useSubagentStore.setState({ parents: {} });
 });
 afterEach(() => {
