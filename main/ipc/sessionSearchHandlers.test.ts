@@ -60,7 +60,7 @@ it('refuses what it cannot search or take up', async () => {
   writeLog('headless', 'Lantern');
   const [headless] = (await main.ask('searchSessions', 'lantern')).hits;
   await expect(main.ask('searchSessions', ' a ')).rejects.toThrow('Invalid IPC payload');
-  await expect(main.ask('searchSessions', 'a'.repeat(201))).rejects.toThrow('Invalid IPC payload');
+  await expect(main.ask('searchSessions', 'a'.repeat(201))).rejects.toThrow('at most 200 characters');
   await expect(main.ask('searchSessions', 'lantern', 51)).rejects.toThrow('Invalid IPC payload');
   await expect(main.ask('adoptHarnessSession', 'not-there')).rejects.toThrow('harness session not found');
   await expect(main.ask('adoptHarnessSession', headless!.harnessSessionId)).rejects.toThrow(

@@ -13,8 +13,9 @@ import { registerHandler, validate } from './registerHandler';
 /** The start of the application comes first. */
 const WARM_UP_DELAY_MS = 3000;
 
+const MAX_QUERY_CHARS = 200;
 const searchSchema = z.object({
-  query: z.string().trim().min(2).max(200),
+  query: z.string().trim().min(2),
   limit: z.int().min(1).max(50).default(15),
 });
 const adoptSchema = z.object({ harnessSessionId: z.string().trim().min(8).max(120) });
@@ -33,6 +34,8 @@ export function registerSessionSearchHandlers({ channels, sessionStore }: Sessio
   return [
     registerHandler(channels, 'searchSessions', (payload) => {
       const { query, limit } = validate('searchSessions', searchSchema, payload);
+      // The overlay shows this to whoever pasted a whole page.
+      if (query.length > MAX_QUERY_CHARS) throw new Error(`Search for at most ${MAX_QUERY_CHARS} characters.`);
       const metas = sessionStore.listMeta();
       return searches.enqueue('', () => searchSessions(query, limit, { metas }));
     }),
