@@ -112,7 +112,8 @@ export function revealHit(hit: SessionSearchHit): void {
   function step(): void {
     const now = performance.now();
     const isOver = now - startedAt > REVEAL_BUDGET_MS;
-    const row = findRow(messageId!, needle);
+    // At first only the end of a long conversation is there, where the same words may stand again.
+    const row = findRow(messageId!, now - startedAt > REST_MS ? needle : '');
     if (!row && !isOver) {
       next = setTimeout(step, ROW_WAIT_MS);
       return;
