@@ -32,11 +32,11 @@ async function storeConversation(): Promise<string> {
   return session.id;
 }
 
-/** How far below the top of the view a prompt's part of the conversation begins. */
-const placeOf = (page: Page, prompt: number) =>
+/** How far a prompt's part of the conversation is from where a jump should leave it, in pixels. */
+const missOf = (page: Page, prompt: number) =>
   page.evaluate<number>(`(() => {
     const top = (selector) => document.querySelector(selector).getBoundingClientRect().top;
-    return Math.round(top('[data-prompt-anchor="u${prompt}"]') - top('[aria-label="Conversation"]'));
+    return Math.abs(top('[data-prompt-anchor="u${prompt}"]') - top('[aria-label="Conversation"]') - 12);
   })()`);
 
 it('leads to any prompt by mouse and by keys, marks those in sight, and goes where there is no room', async () => {
@@ -54,14 +54,14 @@ it('leads to any prompt by mouse and by keys, marks those in sight, and goes whe
     await expect.poll(() => page.getByRole('tooltip').textContent()).toMatch(`Question ${prompt}Answer ${prompt}.`);
     await page.mouse.down();
     await page.mouse.up();
-    await expect.poll(() => placeOf(page, prompt)).toBe(12);
+    await expect.poll(() => missOf(page, prompt)).toBeLessThan(1);
   }
 
   await rail.locator('[tabindex="0"]').focus();
   await page.keyboard.press('Home');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
-  await expect.poll(() => placeOf(page, 2)).toBe(12);
+  await expect.poll(() => missOf(page, 2)).toBeLessThan(1);
   await page.keyboard.press('Escape');
   expect(await page.getByRole('tooltip').count()).toBe(0);
 

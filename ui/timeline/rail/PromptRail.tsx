@@ -144,7 +144,7 @@ export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf
 /** From this distance on the pointer changes nothing about a marker. */
 const FAR = 3;
 /** A dash's length, by its distance from the pointer. */
-const LENGTHS = ['scale-x-100', 'scale-x-80', 'scale-x-60', 'scale-x-40'];
+const LENGTHS = ['w-5', 'w-4', 'w-3', 'w-2'];
 
 /** Closer together than this, the dashes would look like one dark bar. */
 const DENSE_PX = 4;
@@ -171,10 +171,10 @@ const Marker = memo(function Marker({ label, gap, isInSight, isActive, distance,
       >
         <span
           className={cn(
-            'h-0.5 max-h-1/2 w-5 origin-right rounded-full transition-[scale,background-color]',
+            'h-0.5 max-h-1/2 rounded-full transition-[width,background-color]',
             'group-focus-visible/marker:bg-accent',
             isInSight || distance === 0 ? 'bg-foreground' : gap < DENSE_PX ? 'bg-faint/50' : 'bg-faint',
-            isInSight && distance === FAR ? 'scale-x-60' : LENGTHS[distance],
+            isInSight && distance === FAR ? 'w-3' : LENGTHS[distance],
           )}
         />
       </button>
