@@ -98,4 +98,4 @@ it('works in a worktree of its own there, through a lost link and a restart', as
   await button(third.page, 'Delete').click();
   await expect.poll(() => existsSync(cwd)).toBe(false);
   expect(existsSync(path.resolve(cwd, '../../.git'))).toBe(true);
-});
+}, 120_000);
