@@ -6,7 +6,11 @@ import path from 'node:path';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
 import { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
-import { RemoteSessionError, RemoteSessionPendingAttachError } from '@/main/core/remoteSessionErrors';
+import {
+  RemoteSessionError,
+  RemoteSessionLostError,
+  RemoteSessionPendingAttachError,
+} from '@/main/core/remoteSessionErrors';
 import { SessionCallbackDispatcher } from '@/main/orchestration/sessionCallbacks';
 import { SessionManager } from '@/main/orchestration/sessionManager';
 import {
@@ -565,7 +569,14 @@ describe('in a remote workspace', () => {
     remote.start.create.mockResolvedValueOnce(new RemoteSessionError('The workspace is full.'));
     expect(await send('Hello')).toBe('refused');
     expect(await prompts()).toEqual([]);
-    expect(eventsOf('error')).toMatchObject([{ text: 'The workspace is full.' }]);
+    remote.start.create.mockResolvedValueOnce(new RemoteSessionLostError('It is gone.'));
+    expect(await send('Hello')).toBe('refused');
+    expect(await prompts()).toEqual([]);
+    const [full, gone] = eventsOf('error');
+    expect(full).toMatchObject({ text: 'The workspace is full.' });
+    expect(full).not.toHaveProperty('kind');
+    // Nobody is told to try that again.
+    expect(gone).toMatchObject({ text: 'It is gone.', kind: 'remote_dead' });
     expect(handler.getProvider()).toBeNull();
   });
 

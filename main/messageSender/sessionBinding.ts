@@ -1,6 +1,7 @@
 // Binds a stored session to the harness and brings the harness's settings for it in line with what was chosen.
 import type { McpServer } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
+import { remoteErrorKind } from '@/main/remote/sessions/sessionConnection';
 import type { SessionStartRequest, SessionStartResult } from '@/main/sessionProvider/handler/handlerTypes';
 import type { SessionState } from '@/main/sessionProvider/types';
 import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
@@ -99,5 +100,8 @@ export async function replaceRetiredModel(
 
 export function reportRefusal({ webviewMessenger }: MessageSenderDeps, sessionId: string, refusal: Error): void {
   log.warn({ sessionId }, `remote-session state refused the send: ${refusal.message}`);
-  webviewMessenger.error(sessionId, refusal.message);
+  const text = refusal.message;
+  const kind = remoteErrorKind(refusal);
+  // Any other kind would name a lost connection, where the user's own branch or project may be at fault.
+  webviewMessenger.error(sessionId, kind === 'remote_dead' ? { text, kind } : text);
 }
