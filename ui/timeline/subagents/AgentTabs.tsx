@@ -4,8 +4,15 @@ import { useId, useLayoutEffect, useRef } from 'react';
 import { TabChip, useActiveInSight, useSidewaysWheel } from '@/ui/foundation/kit/tabStrip';
 import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useAgentTabStore, type AgentTabPanel } from '@/ui/foundation/panel/agentTabStore';
+import { useSessionStore } from '@/ui/foundation/session/modeSession';
 
 const MAIN_AGENT = { id: '', subagentTitle: 'Main agent' };
+
+const ASKS = (
+  <span className="grid size-3.5 shrink-0 place-items-center">
+    <span role="img" aria-label="Needs you" className="size-1.5 rounded-full bg-attention" />
+  </span>
+);
 
 interface AgentTabsProps {
   /** The session whose subagents they are. */
@@ -16,6 +23,7 @@ interface AgentTabsProps {
 export function AgentTabs({ tabKey, tabs: { instances, activeTabId } }: AgentTabsProps) {
   const { setActiveTab, closeTab } = useAgentTabStore.getState();
   const tabs = [MAIN_AGENT, ...instances];
+  const isAsking = useSessionStore(({ sessions }) => sessions[tabKey]?.needsInput);
   const elementIds = useId();
   const stripRef = useRef<HTMLDivElement>(null);
   useSidewaysWheel(stripRef);
@@ -46,7 +54,8 @@ export function AgentTabs({ tabKey, tabs: { instances, activeTabId } }: AgentTab
             key={id}
             id={id}
             elementId={`${elementIds}${index}`}
-            icon={<Bot className="size-3.5" />}
+            // What the main agent asks stands in the conversation that is hidden now.
+            icon={id === '' && activeTabId !== '' && isAsking ? ASKS : <Bot className="size-3.5" />}
             label={subagentTitle.trim() || 'Subagent'}
             isActive={id === activeTabId}
             isStop={id === stop}

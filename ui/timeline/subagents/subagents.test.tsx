@@ -104,7 +104,8 @@ it('follows a subagent in its tab, and leaves the main conversation where it is'
   say(' there');
   expect(screen.getByText('I look there')).toBeDefined();
   expect(screen.getByText('Of the parent').closest('[inert]')).not.toBeNull();
-  fireEvent.click(screen.getByRole('tab', { name: 'Main agent' }));
+  act(() => test.tell({ type: 'requestApproval', toolCallId: 'asks', name: 'bash', args: {}, options: [] }));
+  fireEvent.click(screen.getByRole('tab', { name: 'Needs you Main agent' }));
   expect(screen.queryByText('I look there')).toBeNull();
   expect(screen.getByText('Of the parent').closest('[inert]')).toBeNull();
 });
