@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { SessionMetaView } from '@/bridge/events';
 import type { PathProbe } from '@/bridge/operations';
 import { createWorkPanelStore, type WorkPanelStore } from '@/ui/foundation/panel/workPanelStore';
 import { useFileRevealStore } from '@/ui/foundation/panel/fileRevealStore';
@@ -113,4 +114,14 @@ it('opens nothing once another session is on the screen', async () => {
     test.actions.setActiveSession('other');
   });
   expect([openTabs(), panel.getState().panels]).toEqual([[], {}]);
+});
+
+it('looks for no file here that a remote session names, though one lies at its path', async () => {
+  disk['/work/a.ts'] = text;
+  const environment = { kind: 'remote', workspaceId: 'harbour' };
+  const tabs = [{ id: test.id, scope: 'chat', environment, cwd: '/work' }] as SessionMetaView[];
+  test.tell({ type: 'tabState', scope: 'chat', tabs, activeSessionId: test.id, streamingSessionIds: [] });
+  show('See `/work/a.ts`.');
+  await act(async () => {});
+  expect([screen.queryAllByRole('link'), calls]).toEqual([[], []]);
 });
