@@ -7,6 +7,7 @@ import {
   defaultPreviewArtifact,
   getArtifactKind,
 } from '@/shared/types/artifacts';
+import { fileBaseName } from '@/shared/utils/filePaths';
 import { errorMessage } from '../errorMessage';
 import { ipc } from '../ipc';
 import { isSameList } from '../isSameList';
@@ -53,7 +54,8 @@ export const useDesignArtifactStore = create<DesignArtifactState>()((set, get) =
       if (!isWanted()) return;
       const { preview } = get();
       // Another artifact would stand there under the name of this one.
-      set({ preview: preview?.path === path ? preview : null, failure: errorMessage(error) });
+      const failure = errorMessage(error).replaceAll(path, fileBaseName(path));
+      set({ preview: preview?.path === path ? preview : null, failure });
       throw error;
     }
   }
