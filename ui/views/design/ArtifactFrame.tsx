@@ -1,6 +1,7 @@
 // The pane beside a design conversation: what the agent has made, running.
 import { lazy, Suspense, useEffect, useMemo, useState } from 'react';
 import type { ArtifactSummary } from '@/shared/types/artifacts';
+import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { filterSessionArtifacts, normalizeArtifactPath } from '@/ui/foundation/stores/artifactPaths';
 import { useDesignArtifactStore } from '@/ui/foundation/stores/designArtifactStore';
@@ -107,7 +108,9 @@ function HtmlArtifact({ path, name, content, refreshes }: HtmlArtifactProps) {
   useEffect(() => {
     let isLatest = true;
     const show = (text: string) => isLatest && setDocument({ id: ++documents, path, text });
-    void inlineArtifactAssets(content, { path, name }).then(show, () => show(content));
+    // Of a version that is no longer wanted, no more pictures are read: they would hold up those of the next.
+    const read = (file: string) => (isLatest ? ipc.readArtifactBinary(file) : Promise.reject(new Error('Too late')));
+    void inlineArtifactAssets(content, { path, name }, read).then(show, () => show(content));
     return () => {
       isLatest = false;
     };

@@ -57,6 +57,13 @@ it('reads a file once, also one that is lost, and leaves everything else as it i
   expect(reads).toEqual(['/data/a/p/s/site/a.png', '/data/a/p/s/site/lost.png']);
 });
 
+it('grows no document beyond what the window can take', async () => {
+  const picture = { data: 'A'.repeat(6_000_000), mimeType: 'image/png' };
+  const text = await inlineArtifactAssets('<img src="a.png">'.repeat(1000), PAGE, () => Promise.resolve(picture));
+  expect(text.length).toBeLessThan(51_000_000);
+  expect(text.split('<img src="a.png">')).toHaveLength(993);
+});
+
 it('finds its way in the folders of Windows', async () => {
   const page = { path: 'C:\\data\\s\\site\\index.html', name: 'site/index.html' };
   expect((await inline('<img src="../x.png"><img src="../../y.png">', page)).reads).toEqual(['C:/data/s/x.png']);

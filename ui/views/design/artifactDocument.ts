@@ -3,7 +3,7 @@
 import type { ArtifactSummary } from '@/shared/types/artifacts';
 import { isAbsolutePath, relativeToCwd } from '@/shared/utils/filePaths';
 import { normalizePath, toForwardSlashes } from '@/ui/components/markdown/fileReferences';
-import { ipc } from '@/ui/foundation/ipc';
+import type { ipc } from '@/ui/foundation/ipc';
 
 type Place = Pick<ArtifactSummary, 'path' | 'name'>;
 
@@ -38,11 +38,14 @@ async function replaceAsync(
   return result + text.slice(end);
 }
 
+/** As much as a document takes without stopping the window. Files beyond that stay out of it. */
+const MAX_INLINED_LENGTH = 50_000_000;
+
 /** Fails when a reference is not written as an address may be. */
 export async function inlineArtifactAssets(
   content: string,
   artifact: Place,
-  readBinary: typeof ipc.readArtifactBinary = (path) => ipc.readArtifactBinary(path),
+  readBinary: typeof ipc.readArtifactBinary,
 ): Promise<string> {
   const read = new Map<string, Promise<string | undefined>>();
   const readOnce = (path: string) => {
@@ -55,9 +58,13 @@ export async function inlineArtifactAssets(
     read.set(path, reading);
     return reading;
   };
+  let room = MAX_INLINED_LENGTH;
   const dataUrl = async (reference: string) => {
     const path = resolveReference(reference, artifact);
-    return path === undefined ? undefined : readOnce(path);
+    const url = path && room > 0 && (await readOnce(path));
+    if (!url) return undefined;
+    room -= url.length;
+    return room > 0 ? url : undefined;
   };
 
   const withImages = await replaceAsync(content, IMAGE_SOURCE, async ([all, start, quote, source]) => {
