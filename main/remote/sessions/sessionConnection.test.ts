@@ -98,6 +98,10 @@ it('a turn goes on through a cut link: nothing is said twice, and its agent can 
 
   await dial(provider);
   expect(received('session/new')).toHaveLength(1);
+  // Refused, since the turn still runs: it must not get what that one says.
+  const early = prompt(provider, acpSessionId, 'Hello?');
+  await early.ended;
+  expect(early.error).toContain('in progress');
   gate.open();
   await expect.poll(() => turn.said).toBe('Before. After.');
   expect(asked).toHaveBeenCalledOnce();

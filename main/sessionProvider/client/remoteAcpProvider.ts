@@ -28,6 +28,8 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   agentCapabilities: AgentCapabilities | null = null;
   /** The session whose turn was stopped and has not ended. The stop may have gone over a link that was dead already. */
   private stopping: string | undefined;
+  /** Of a turn that lost its link: it goes on over there until the harness takes another prompt. */
+  private cutOffStream: StreamCallbacks | undefined;
 
   constructor({ callbacks }: RemoteAcpProviderOptions) {
     super('remoteAcpProvider', liveCallbacks(callbacks));
@@ -91,8 +93,20 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   async sendMessage(sessionId: string, contentBlocks: ContentBlock[], callbacks: StreamCallbacks): Promise<void> {
     const connection = this.requireConnection();
     this.stopping = undefined;
-    await this.runPrompt(connection, { sessionId, contentBlocks, callbacks });
-    if (!connection.signal.aborted) this.stopping = undefined;
+    let hasFailed = false;
+    const onError: StreamCallbacks['onError'] = (...failure) => {
+      hasFailed = true;
+      callbacks.onError?.(...failure);
+    };
+    await this.runPrompt(connection, { sessionId, contentBlocks, callbacks: { ...callbacks, onError } });
+    const { streamRouter } = this.deps;
+    if (connection.signal.aborted) {
+      this.cutOffStream = streamRouter.lookup(sessionId);
+      return;
+    }
+    this.stopping = undefined;
+    if (hasFailed && this.cutOffStream) streamRouter.promotePromptBag(sessionId, this.cutOffStream);
+    else this.cutOffStream = undefined;
   }
 
   override async cancel(sessionId: string): Promise<void> {
