@@ -157,6 +157,8 @@ function addDirectedMessage(
   const message = readSubagentDirectedMessage(notification);
   const parent = parents[parentId];
   if (!message || !parent?.children[message.childSessionId]) return parents;
+  // A child gave work to a child of its own: that belongs into its conversation, not into the parent's.
+  if (parent.children[notification.sessionId]) return parents;
   const { directedMessages = [] } = parent;
   const key = subagentDirectedMessageKey(message);
   if (directedMessages.some((known) => subagentDirectedMessageKey(known) === key)) return parents;

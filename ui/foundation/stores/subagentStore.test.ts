@@ -46,6 +46,7 @@ it('tells later messages to a child from the one that started it', () => {
     message('c', 'm2'),
     message('d', 'm3'),
     message('stranger', 'm4'),
+    update('c', 'session_message', { senderSessionId: 'c', recipientSessionId: 'd', messageId: 'm5' }),
   ]) {
     actions.applyNotifications('p', [told]);
   }
