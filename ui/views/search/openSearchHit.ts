@@ -4,7 +4,7 @@ import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { ipc } from '@/ui/foundation/ipc';
 import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
-import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
+import { openCommittedSession, streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { leaveDialogs } from '@/ui/foundation/useWayToConversation';
@@ -35,16 +35,20 @@ export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit }:
       setActiveAppMode(hit.scope);
       await settleShell();
     }
+    // Not every build offers all modes: it opens in the one that is on screen now.
+    const mode = useUiStore.getState().activeAppMode;
+    const isOnScreen = () =>
+      useUiStore.getState().activeAppMode === mode &&
+      streamStoreForScope(mode).getState().activeSessionId === sessionId;
     const open = async () => {
       await ipc.openSession(sessionId, authoritativeDraft(sessionId));
       // A subagent's tab would lie over the place.
       useAgentTabStore.getState().setActiveTab(sessionId, '');
       leaveDialogs();
-      revealHit(hit);
+      revealHit(hit, isOnScreen);
       run('markSessionSeen', ipc.markSessionSeen(sessionId));
     };
-    // Not every build offers all modes: it opens in the one that is on screen now.
-    await openCommittedSession(useUiStore.getState().activeAppMode, sessionId, open, reportOpenFailure);
+    await openCommittedSession(mode, sessionId, open, reportOpenFailure);
   } catch (error) {
     reportOpenFailure(error);
   } finally {

@@ -7,9 +7,11 @@ import { normalizeSearchText } from '@/shared/utils/searchText';
 import { listenForTranscriptScrollIntent } from '@/ui/timeline/layout/scrollIntent';
 import { type AnchorPhrase, anchorPhrases, collapse, findPhraseRange } from './phraseMatch';
 
+/** From when the message is in the page: a long conversation takes its time to get there. */
 const REVEAL_BUDGET_MS = 4000;
 const STEP_MS = 60;
 const ROW_WAIT_MS = 80;
+const ROW_BUDGET_MS = 30_000;
 /** So long the view has to hold still before the words are marked, */
 const MARK_AFTER_MS = 300;
 /** and before it counts as at rest. */
@@ -78,8 +80,8 @@ function restorePins(): void {
 
 let endLast = (): void => {};
 
-/** Returns at once. The newest counts, and the user's own scrolling ends it. */
-export function revealHit(hit: SessionSearchHit): void {
+/** Returns at once. The newest counts; the user's own scrolling ends it, and so does leaving the conversation. */
+export function revealHit(hit: SessionSearchHit, isOnScreen: () => boolean): void {
   const { messageId } = hit;
   if (!messageId) return;
   endLast();
@@ -88,6 +90,8 @@ export function revealHit(hit: SessionSearchHit): void {
   const phrases = anchorPhrases(hit);
   const needle = normalizeSearchText(collapse(hit.snippet)).slice(0, NEEDLE_CHARS);
   const startedAt = performance.now();
+  let row: Element | undefined;
+  let foundAt: number | undefined;
   let height = 0;
   let heightChangedAt = startedAt;
   let settledSteps = 0;
@@ -111,15 +115,16 @@ export function revealHit(hit: SessionSearchHit): void {
 
   function step(): void {
     const now = performance.now();
-    const isOver = now - startedAt > REVEAL_BUDGET_MS;
+    if (!isOnScreen()) return end();
     // At first only the end of a long conversation is there, where the same words may stand again.
-    const row = findRow(messageId!, now - startedAt > REST_MS ? needle : '');
-    if (!row && !isOver) {
+    if (!row?.isConnected) row = findRow(messageId!, now - startedAt > REST_MS ? needle : '');
+    if (!row && now - startedAt < ROW_BUDGET_MS) {
       next = setTimeout(step, ROW_WAIT_MS);
       return;
     }
     const scroller = row?.closest(`[${CHAT_SCROLLER_ATTR}]`);
     if (!row || !(scroller instanceof HTMLElement)) return end();
+    foundAt ??= now;
 
     unpin(row, scroller);
     stopListening();
@@ -133,10 +138,9 @@ export function revealHit(hit: SessionSearchHit): void {
     if (scroller.scrollHeight !== height) {
       height = scroller.scrollHeight;
       heightChangedAt = now;
-      settledSteps = 0;
     }
-    if (range && settledSteps >= 2 && now - startedAt > MARK_AFTER_MS) mark(range);
-    if (isOver || (settledSteps >= 2 && now - heightChangedAt > REST_MS)) end();
+    if (range && settledSteps >= 2 && now - foundAt > MARK_AFTER_MS) mark(range);
+    if (now - foundAt > REVEAL_BUDGET_MS || (settledSteps >= 2 && now - heightChangedAt > REST_MS)) end();
     else next = setTimeout(step, STEP_MS);
   }
 }
