@@ -24,7 +24,8 @@ async function search(query: string): Promise<SearchState> {
 
 export function useSessionSearch(typed: string): SearchState {
   const query = typed.trim();
-  const isTooShort = query.length < MIN_QUERY_CHARS;
+  // As the main process counts them: an emoji is one.
+  const isTooShort = [...query].length < MIN_QUERY_CHARS;
   const [state, setState] = useState(IDLE);
   if (isTooShort && state !== IDLE) setState(IDLE);
 
