@@ -117,6 +117,10 @@ describe("a deleted session's worktree", () => {
   };
 
   it('goes with its unsaved work, and nothing else does', async () => {
+    // The home is often a link to another disk.
+    const disk = `${workspace.home()}-disk`;
+    fs.renameSync(workspace.home(), disk);
+    fs.symlinkSync(disk, workspace.home());
     const [one, two] = await Promise.all([prepare('one'), prepare('two')]);
     fs.writeFileSync(path.join(one, 'new.txt'), 'unsaved');
     remove('one', one);

@@ -3,7 +3,12 @@ import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { type CommandRunner, resolveWorkspaceHome } from '../shell/remoteCommand';
 import { WorkspaceGitService, worktreeFailure } from './workspaceGitService';
-import { clonePathFromSessionWorktree, isSafeProjectPath, projectDirectoryPath } from './workspaceLayout';
+import {
+  clonePathFromSessionWorktree,
+  isSafeProjectPath,
+  projectDirectoryPath,
+  sessionWorktreePath,
+} from './workspaceLayout';
 
 const log = createLogger('remote-worktree-cleanup');
 
@@ -43,7 +48,11 @@ export class RemoteWorktreeCleanup {
     }
     const clonePath = clonePathFromSessionWorktree(sessionCwd, appSessionId, projectId, homePath);
     const git = new WorkspaceGitService(this.shell, workspaceId);
-    if (!(await git.listWorktrees(clonePath)).includes(sessionCwd)) return 'skipped: worktree is not registered';
+    // Git lists the clone first, and all without the symbolic links that may lead to the home.
+    const [listedClone = clonePath, ...worktrees] = await git.listWorktrees(clonePath);
+    if (!worktrees.includes(sessionWorktreePath(listedClone, appSessionId))) {
+      return 'skipped: worktree is not registered';
+    }
     const removed = await git.removeWorktree(clonePath, sessionCwd);
     if (removed.exitCode !== 0) throw new Error(worktreeFailure(removed));
     return 'completed';
