@@ -61,6 +61,12 @@ describe('a session in a repository', () => {
     fs.writeFileSync(path.join(three, 'shop.txt'), 'mine');
     expect(await prepare('three')).toBe(three);
     expect(fs.readFileSync(path.join(three, 'shop.txt'), 'utf8')).toBe('mine');
+
+    // Unless the workspace stopped while it was being made.
+    fs.writeFileSync(path.join(projectDir(), 'repo/.git/worktrees/three/locked'), 'initializing');
+    fs.rmSync(path.join(three, 'shop.txt'));
+    await prepare('three');
+    expect(fs.readFileSync(path.join(three, 'shop.txt'), 'utf8')).toBe('second');
   });
 
   it('is told what to do about a branch that is not there, or another repository', async () => {

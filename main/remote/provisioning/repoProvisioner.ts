@@ -69,9 +69,11 @@ export class WorkspaceRepoProvisioner {
 
     request.onStep('creating-worktree');
     const worktreePath = sessionWorktreePath(clonePath, appSessionId);
-    if (!(await this.hasRegisteredWorktree(git, clonePath, worktreePath, request))) {
-      assertGitSuccess(await git.addDetachedWorktree(clonePath, worktreePath, ref), request, 'worktree add');
+    if (await this.hasRegisteredWorktree(git, clonePath, worktreePath, request)) {
+      if (await this.isComplete(worktreePath, request)) return worktreePath;
+      assertSuccess(await git.removeWorktree(clonePath, worktreePath), request, 'remove the unfinished worktree');
     }
+    assertGitSuccess(await git.addDetachedWorktree(clonePath, worktreePath, ref), request, 'worktree add');
     return worktreePath;
   }
 
@@ -103,6 +105,14 @@ export class WorkspaceRepoProvisioner {
     const commonDirs = [await git.getCommonDir(worktreePath), await git.getCommonDir(clonePath)];
     for (const commonDir of commonDirs) assertSuccess(commonDir, request, 'verify worktree registration');
     return commonDirs[0]?.stdout.trim() === commonDirs[1]?.stdout.trim();
+  }
+
+  /** Git locks a worktree until all its files are there: a workspace that stopped meanwhile has left only some. */
+  private async isComplete(worktreePath: string, request: RepoProvisioningRequest): Promise<boolean> {
+    const isLocked = ['sh', '-c', 'test -f "$(git -C "$1" rev-parse --git-dir)/locked"', 'sh', worktreePath];
+    const result = await this.shell.exec(request.workspaceId, isLocked);
+    if (result.exitCode !== 1) assertSuccess(result, request, 'verify the session worktree');
+    return result.exitCode === 1;
   }
 }
 

@@ -41,8 +41,9 @@ export class WorkspaceGitService {
     return lines.map((line) => line.slice(prefix.length));
   }
 
+  /** Also one that git has locked, as it does until a new one is complete. */
   removeWorktree(repoPath: string, worktreePath: string): Promise<CommandResult> {
-    return this.git(repoPath, ['worktree', 'remove', '--force', worktreePath]);
+    return this.git(repoPath, ['worktree', 'remove', '--force', '--force', worktreePath]);
   }
 
   getTopLevel(repoPath: string): Promise<CommandResult> {
