@@ -105,7 +105,7 @@ export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf
     >
       <ol
         ref={list}
-        // Contained, a thousand markers cost the frames of others nothing: 4 ms for each key in the composer otherwise.
+        // Not contained, a thousand markers add 3 ms to each key in the composer.
         className="pointer-events-auto absolute inset-x-0 contain-content"
         style={{ top: tops[0]! - gap / 2 }}
         onPointerMove={pointAt}
