@@ -36,13 +36,28 @@ export const orderedMatchedTerms = (terms: readonly string[]): string[] =>
 const LEAD_LENGTH = 40;
 const TAIL_LENGTH = 100;
 
+/** An accent never belongs to the character before an ASCII one, so that each piece is normalised as in the whole. */
+const PIECES = /[^]{1,1000}[^ -~]*/g;
+
 /** Where the place in the normalised text lies in the text itself, behind all marks of the character before it. */
 export function normalizedBoundaryToOriginal(text: string, boundary: number): number {
+  let start = 0;
+  let left = boundary;
+  for (const [piece] of text.matchAll(PIECES)) {
+    const { length } = normalizeSearchText(piece);
+    if (length > left) return start + boundaryInPiece(piece, left);
+    start += piece.length;
+    left -= length;
+  }
+  return start;
+}
+
+function boundaryInPiece(piece: string, boundary: number): number {
   let low = 0;
-  let high = text.length;
+  let high = piece.length;
   while (low < high) {
     const middle = Math.ceil((low + high) / 2);
-    if (normalizeSearchText(text.slice(0, middle)).length <= boundary) low = middle;
+    if (normalizeSearchText(piece.slice(0, middle)).length <= boundary) low = middle;
     else high = middle - 1;
   }
   return low;
