@@ -106,10 +106,10 @@ export async function loadCorpus(sessionsRoot: string): Promise<SearchDoc[]> {
   return (await loadDocs(files)).filter((doc) => !doc.hasSubagentMarker);
 }
 
-/** The log of one conversation; what was read before is not looked at again. */
+/** The log of one conversation; what was read before is not read again. */
 export async function findDoc(sessionsRoot: string, harnessSessionId: string): Promise<SearchDoc | null> {
   for (const [file, { doc }] of docCache) {
-    if (doc.harnessSessionId === harnessSessionId && isUnder(sessionsRoot, file)) return doc;
+    if (doc.harnessSessionId === harnessSessionId && isUnder(sessionsRoot, file) && fs.existsSync(file)) return doc;
   }
   const files = await listSessionFiles(sessionsRoot);
   const named = files.filter((file) => file.path.endsWith(`_${harnessSessionId}.jsonl`));

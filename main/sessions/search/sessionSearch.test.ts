@@ -160,4 +160,7 @@ it('finds the log of a conversation by its name, or by what is in it', async () 
     { harnessSessionId: 'renamed', title: null, cwd: '/home/ana/shop', scope: 'code' },
     null,
   ]);
+  // It is remembered, and gone.
+  fs.rmSync(path.join(dir(), '--folder--', '2_wanted.jsonl'));
+  expect(await findHarnessSession('wanted', dir())).toBeNull();
 });
