@@ -37,6 +37,8 @@ it('makes one session of a foreign conversation, which opens with its messages a
   expect(adopted).toEqual([{ sessionId }, { sessionId }]);
   expect(main.root.sessionStore.listMeta()).toMatchObject([{ id: sessionId, title: 'Untitled session', cwd }]);
   expect((await main.ask('searchSessions', 'lantern')).hits).toMatchObject([{ tavrinSessionId: sessionId }]);
+  // Its name and its draft outlast the application before it gets a new prompt.
+  expect(fs.existsSync(main.root.sessionStore.filePath(sessionId))).toBe(true);
 
   await main.ask('openSession', sessionId);
   const opened = await main.next('loadMessages', (event) => event.sessionId === sessionId);

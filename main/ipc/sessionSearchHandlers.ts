@@ -22,7 +22,7 @@ const adoptSchema = z.object({ harnessSessionId: z.string().trim().min(8).max(12
 
 interface SessionSearchServices {
   channels: Channels;
-  sessionStore: Pick<SessionStore, 'listMeta' | 'findByAcpSessionId' | 'create'>;
+  sessionStore: Pick<SessionStore, 'listMeta' | 'findByAcpSessionId' | 'create' | 'save'>;
 }
 
 export function registerSessionSearchHandlers({ channels, sessionStore }: SessionSearchServices): OperationName[] {
@@ -52,7 +52,7 @@ async function adopt(sessionStore: SessionSearchServices['sessionStore'], acpSes
   const found = await findHarnessSession(acpSessionId);
   if (!found) throw new Error('harness session not found');
   if (!found.cwd) throw new Error('cannot import: harness log has no session header (no cwd)');
-  const { id } = sessionStore.create({
+  const session = sessionStore.create({
     acpSessionId,
     cwd: found.cwd,
     scope: found.scope,
@@ -61,5 +61,7 @@ async function adopt(sessionStore: SessionSearchServices['sessionStore'], acpSes
     environment: LOCAL_SESSION_ENVIRONMENT,
     isWorktree: false,
   });
-  return { sessionId: id };
+  // It has a conversation already, and may get a name or a draft before its next prompt. On a full disk it can be read still.
+  await sessionStore.save(session);
+  return { sessionId: session.id };
 }
