@@ -1,6 +1,6 @@
 // Ctrl+K or Cmd+K: a few words lead to the conversation, and to the very line, in which they were said.
 import { Search } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Dialog, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
@@ -57,10 +57,10 @@ export function SessionSearchOverlay() {
 /** Lives as long as the overlay is open, so that each search begins anew. */
 function SearchPanel({ busyHit, ...guards }: OpenGuards & { busyHit: string | undefined }) {
   const [query, setQuery] = useState('');
-  const { status, hits, error } = useSessionSearch(query);
-  const [chosen, setChosen] = useState({ hits, index: 0 });
+  const { status, hits, error, isAnswered } = useSessionSearch(query);
+  const [chosen, setChosen] = useState<{ hits: typeof hits; index: number }>();
   // With new hits, the first one.
-  const active = chosen.hits === hits ? chosen.index : 0;
+  const active = chosen?.hits === hits ? chosen.index : 0;
   const activate = (index: number) => setChosen({ hits, index });
   const id = useId();
   const list = useRef<HTMLDivElement>(null);
@@ -68,12 +68,23 @@ function SearchPanel({ busyHit, ...guards }: OpenGuards & { busyHit: string | un
     list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' });
   }, [hits, active]);
 
+  // Enter may come before the answer to what was typed: its first hit opens then, not one that was there before.
+  const isAwaited = useRef(false);
+  const onAnswer = useEffectEvent(() => {
+    if (isAwaited.current && hits[0]) void openSearchHit(hits[0], guards);
+    isAwaited.current = false;
+  });
+  useEffect(() => {
+    if (isAnswered) onAnswer();
+  }, [isAnswered]);
+
   function handleKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
     const hit = hits[active];
+    isAwaited.current = event.key === 'Enter' && !isAnswered && chosen?.hits !== hits;
     if (event.key === 'ArrowDown') activate(Math.max(0, Math.min(active + 1, hits.length - 1)));
     else if (event.key === 'ArrowUp') activate(Math.max(0, active - 1));
-    else if (event.key === 'Enter' && hit) void openSearchHit(hit, guards);
+    else if (event.key === 'Enter' && hit && !isAwaited.current) void openSearchHit(hit, guards);
     else return;
     event.preventDefault();
   }
@@ -92,7 +103,10 @@ function SearchPanel({ busyHit, ...guards }: OpenGuards & { busyHit: string | un
           spellCheck={false}
           placeholder="Search sessions"
           value={query}
-          onChange={({ target }) => setQuery(target.value)}
+          onChange={({ target }) => {
+            setQuery(target.value);
+            setChosen(undefined);
+          }}
           onKeyDown={handleKeyDown}
           className="min-w-0 flex-1 bg-transparent text-lg outline-none placeholder:text-muted-foreground"
         />

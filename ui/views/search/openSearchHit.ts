@@ -30,7 +30,9 @@ export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit }:
   setBusyHit(hit.harnessSessionId);
   try {
     const sessionId = hit.tavrinSessionId ?? (await ipc.adoptHarnessSession(hit.harnessSessionId)).sessionId;
-    const { activeAppMode, setActiveAppMode } = useUiStore.getState();
+    const { activeAppMode, setActiveAppMode, searchOpen } = useUiStore.getState();
+    // Whoever closed the search meanwhile has gone on with something else.
+    if (!searchOpen) return;
     if (activeAppMode !== hit.scope) {
       setActiveAppMode(hit.scope);
       await settleShell();

@@ -101,6 +101,29 @@ it('asks once the typing pauses, and shows only what answers the last question',
   expect(screen.queryByRole('option')).toBeNull();
 });
 
+it('opens what answers the words that stand there when Enter comes early, not what was found before', async () => {
+  await search('foo', hit('old', { tavrinSessionId: 'old' }));
+  answers.searchSessions = () => ({ hits: [hit('new', { tavrinSessionId: 'new' })] });
+  type('foo bar');
+  press('Enter');
+  expect(callsOf('openSession')).toEqual([]);
+  await pass(250);
+  await pass(500);
+  expect(callsOf('openSession')).toEqual([['new', undefined]]);
+});
+
+it('opens nothing once the search was closed while a conversation is taken up', async () => {
+  await search('foo', hit('one'));
+  let adopted = (_: object) => {};
+  answers.adoptHarnessSession = () => new Promise((resolve) => (adopted = resolve));
+  press('Enter');
+  press('Escape');
+  adopted({ sessionId: 'adopted' });
+  await pass(500);
+  expect(callsOf('openSession')).toEqual([]);
+  expect(useUiStore.getState().activeAppMode).toBe('chat');
+});
+
 it('marks the longest of the terms, and names what has no title', async () => {
   const matchedTerms = ['foo', 'foo bar'];
   await search('foo', hit('a', { title: '{"a":1}', matchedTerms, snippet: '…Foo  bar, foo…' }));

@@ -8,21 +8,24 @@ const TYPING_PAUSE_MS = 250;
 
 interface SearchState {
   status: 'idle' | 'loading' | 'done' | 'error';
+  /** What was asked for last. */
+  query: string;
   hits: readonly SessionSearchHit[];
   error?: string;
 }
 
-const IDLE: SearchState = { status: 'idle', hits: [] };
+const IDLE: SearchState = { status: 'idle', query: '', hits: [] };
 
 async function search(query: string): Promise<SearchState> {
   try {
-    return { status: 'done', hits: (await ipc.searchSessions(query)).hits };
+    return { status: 'done', query, hits: (await ipc.searchSessions(query)).hits };
   } catch (error) {
-    return { status: 'error', hits: [], error: (error instanceof Error && error.message) || 'search failed' };
+    return { status: 'error', query, hits: [], error: (error instanceof Error && error.message) || 'search failed' };
   }
 }
 
-export function useSessionSearch(typed: string): SearchState {
+/** `isAnswered`: the hits are those of what is typed now. */
+export function useSessionSearch(typed: string): SearchState & { isAnswered: boolean } {
   const query = typed.trim();
   // As the main process counts them: an emoji is one.
   const isTooShort = [...query].length < MIN_QUERY_CHARS;
@@ -34,7 +37,7 @@ export function useSessionSearch(typed: string): SearchState {
     let isCurrent = true;
     const pause = setTimeout(async () => {
       // What was found before stays until there is something better.
-      setState(({ hits }) => ({ status: 'loading', hits }));
+      setState(({ hits }) => ({ status: 'loading', query, hits }));
       const found = await search(query);
       if (isCurrent) setState(found);
     }, TYPING_PAUSE_MS);
@@ -43,5 +46,5 @@ export function useSessionSearch(typed: string): SearchState {
       clearTimeout(pause);
     };
   }, [query, isTooShort]);
-  return state;
+  return { ...state, isAnswered: state.status === 'done' && state.query === query };
 }
