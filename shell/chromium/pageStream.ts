@@ -2,7 +2,7 @@
 // which they were sent. A message that is large for the pipe waits for the page to fetch it, and the ones behind it
 // wait with it.
 import { randomUUID } from 'node:crypto';
-import { BODY_PATH, joinBody, pack } from '../wire';
+import { BODY_PART_BYTES, BODY_PATH, joinBody, pack } from '../wire';
 
 /** A longer message is fetched by the page, which takes a third of the time. */
 const LARGE = 256 * 1024;
@@ -58,11 +58,13 @@ export class PageStream {
     this.bodies.clear();
   }
 
-  /** The large message that the page asks for by this path; each is handed out once. */
+  /** The next part of the large message that the page asks for by this path; each is handed out once. */
   takeBody(path: string): Uint8Array | undefined {
     const body = this.bodies.get(path);
-    this.bodies.delete(path);
-    return body;
+    const part = body?.subarray(0, BODY_PART_BYTES);
+    if (body && part?.length === BODY_PART_BYTES) this.bodies.set(path, body.subarray(BODY_PART_BYTES));
+    else this.bodies.delete(path);
+    return part;
   }
 
   private add(head: { push: string } | { reply: number }, value: unknown): void {

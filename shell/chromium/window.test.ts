@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { chromium, type Page as TestPage } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { AppWindow, PageEvents, Shell } from '../contract';
+import { BODY_PART_BYTES } from '../wire';
 import { servePages } from './testing/servePages';
 import { startShell, type ShellUnderTest } from './testing/shellUnderTest';
 
@@ -58,13 +59,13 @@ describe('values and their order', () => {
   });
 
   it('delivers pushes and replies in the order in which they were sent, however large', async () => {
-    const large = 'x'.repeat(1_000_000);
+    const large = 'x'.repeat(BODY_PART_BYTES);
     shell.channels.handle('snapshot', () => {
       for (let at = 0; at < 5000; at += 1) window.page.send('count', at);
       window.page.send('count', large);
       // The reply leaves after this handler, and before what follows it.
       setImmediate(() => window.page.send('count', 'after'));
-      return { large };
+      return { large: large.slice(-1_000_000) };
     });
     const seen = await inPage(`new Promise((done) => {
       const seen = [];

@@ -1,5 +1,5 @@
 // The page's connection to the main process: requests with their answers, pushes in their order, and large bodies.
-import { OWN_CHANNEL, pack, splitBody, unpack, type MessageToMain, type MessageToPage } from '../wire';
+import { BODY_PART_BYTES, OWN_CHANNEL, pack, splitBody, unpack, type MessageToMain, type MessageToPage } from '../wire';
 import { fromBase64, toBase64 } from './base64';
 
 type Fetched = Extract<MessageToPage, { fetch: string }>;
@@ -106,10 +106,16 @@ export class Port {
 
   /** Something large that the main process holds ready under this path. */
   async fetchBody(path: string): Promise<{ head: unknown; bytes: Uint8Array<ArrayBuffer>[] }> {
+    const parts = [await this.fetchPart(path)];
+    while (parts.at(-1)!.byteLength === BODY_PART_BYTES) parts.push(await this.fetchPart(path));
+    const { text, bytes } = splitBody(parts.length > 1 ? await new Blob(parts).arrayBuffer() : parts[0]!);
+    return { head: JSON.parse(new TextDecoder().decode(text)), bytes };
+  }
+
+  private async fetchPart(path: string): Promise<ArrayBuffer> {
     const response = await this.fetch(path);
     if (!response.ok) throw new Error(`status ${response.status}`);
-    const { text, bytes } = splitBody(await response.arrayBuffer());
-    return { head: JSON.parse(new TextDecoder().decode(text)), bytes };
+    return response.arrayBuffer();
   }
 
   private async fetchMessage({ fetch: path, reply }: Fetched): Promise<void> {

@@ -42,8 +42,8 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
 };
 const UNKNOWN_TYPE = 'application/octet-stream';
 
-/** A file goes to the view in one piece, and a page can ask for several at once. */
-const MAX_BYTES = 100 * 1024 * 1024;
+/** A file goes to the view in one piece, encoded, of which the browser takes 100 MB at most. */
+const MAX_BYTES = 70 * 1024 * 1024;
 
 export function contentTypeFor(file: string): string {
   const extension = /\.([^./\\]*)$/.exec(file)?.[1]?.toLowerCase() ?? '';
