@@ -2,6 +2,7 @@
 import type { SessionMetaView } from '@/bridge/events';
 import { elapsedSecondsFrom, formatDuration } from '@/ui/foundation/kit/time';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
+import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import type { SessionViewState } from '@/ui/foundation/session/types';
 import { TICK_INTERVAL_MS, useCounter } from './controls/useCounter';
 
@@ -15,9 +16,12 @@ const STEP_LABELS: Readonly<Record<string, string>> = {
 const hasAgentContent = ({ messages }: SessionViewState): boolean =>
   [...messages.entries()].some(([, { role }]) => role !== 'user');
 
-/** Only while something is on its way: what failed, or waits for the user, has to be seen. */
+/**
+ * Only while something is on its way: what failed, or waits for the user, has to be seen. A workspace is prepared to the
+ * end, and says so, also when the user has stopped the prompt.
+ */
 const shouldShowStartingConversation = (session: SessionViewState): boolean =>
-  (session.awaitingResponse || session.startupProgress !== undefined) &&
+  (session.awaitingResponse || (session.startupProgress !== undefined && isTurnLive(session))) &&
   !session.startupFailed &&
   !session.pendingApproval &&
   !session.pendingElicitation &&

@@ -279,7 +279,6 @@ it('says that a new conversation starts, until there is something to see', async
     messages: [],
     context: { permissionMode: 'default', modelHistory: [] },
   });
-  expect(isStarting()).toBe(false);
   sent();
   expect(isStarting()).toBe(true);
   // The composer takes what is typed meanwhile.
@@ -287,6 +286,9 @@ it('says that a new conversation starts, until there is something to see', async
   tell({ type: 'error', sessionId: 'new', text: 'No room' });
   expect(isStarting()).toBe(false);
   expect(screen.getByText(/No room/)).toBeTruthy();
+  // Its workspace is prepared to the end also when the user has stopped the prompt.
+  tell({ type: 'sessionStartupProgress', sessionId: 'new', state: 'starting' });
+  expect(isStarting()).toBe(false);
   sent();
   expect(isStarting()).toBe(true);
   tell(
