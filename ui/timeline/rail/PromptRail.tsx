@@ -15,7 +15,7 @@ import {
 import { cn } from '@/ui/foundation/kit/cn';
 import { usePromptsInSight } from './promptsInSight';
 import type { PromptEntry } from './promptTitles';
-import { railFitsInScroller, railMarkerSpacing, railMarkerTops } from './railGeometry';
+import { railDashEvery, railFitsInScroller, railMarkerSpacing, railMarkerTops } from './railGeometry';
 
 /** What the rail leaves free of the conversation's height, above and below it. */
 const RAIL_TOP_PX = 56;
@@ -61,6 +61,7 @@ export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf
   const hovered = hoveredIndex !== undefined && hoveredIndex <= last ? hoveredIndex : undefined;
   const gap = railMarkerSpacing(prompts.length, track);
   const tops = railMarkerTops(prompts.length, track);
+  const dashEvery = railDashEvery(gap);
 
   const indexOf = ({ target }: SyntheticEvent): number =>
     [...list.current!.children].indexOf((target as Element).closest('li')!);
@@ -106,7 +107,7 @@ export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf
       <ol
         ref={list}
         // Not contained, a thousand markers add 3 ms to each key in the composer.
-        className="pointer-events-auto absolute inset-x-0 contain-content"
+        className="pointer-events-auto absolute inset-x-0 contain-content [overflow-clip-margin:1px]"
         style={{ top: tops[0]! - gap / 2 }}
         onPointerMove={pointAt}
         onPointerDown={pointAt}
@@ -125,7 +126,8 @@ export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf
             gap={gap}
             isInSight={inSight.has(id)}
             isActive={index === active}
-            distance={hovered === undefined ? FAR : Math.min(FAR, Math.abs(index - hovered))}
+            hasDash={index % dashEvery === 0}
+            distance={hovered === undefined ? FAR : Math.min(FAR, Math.ceil(Math.abs(index - hovered) / dashEvery))}
             previewId={index === hovered ? previewId : undefined}
           />
         ))}
@@ -142,13 +144,10 @@ export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf
   );
 });
 
-/** From this distance on the pointer changes nothing about a marker. */
+/** In dashes: from this distance on the pointer changes nothing about one. */
 const FAR = 3;
 /** A dash's length, by its distance from the pointer. */
 const LENGTHS = ['w-5', 'w-4', 'w-3', 'w-2'];
-
-/** Closer together than this, the dashes would look like one dark bar. */
-const DENSE_PX = 4;
 
 interface MarkerProps {
   label: string;
@@ -156,11 +155,15 @@ interface MarkerProps {
   gap: number;
   isInSight: boolean;
   isActive: boolean;
+  /** Without one it shows only while its prompt is in sight, or the pointer on it. */
+  hasDash: boolean;
   distance: number;
   previewId: string | undefined;
 }
 
-const Marker = memo(function Marker({ label, gap, isInSight, isActive, distance, previewId }: MarkerProps) {
+const Marker = memo(function Marker(props: MarkerProps) {
+  const { label, gap, isInSight, isActive, hasDash, distance, previewId } = props;
+  const isLit = isInSight || distance === 0;
   return (
     <li style={{ height: gap }}>
       <button
@@ -172,9 +175,9 @@ const Marker = memo(function Marker({ label, gap, isInSight, isActive, distance,
       >
         <span
           className={cn(
-            'h-0.5 max-h-1/2 rounded-full transition-[width,background-color]',
+            'h-0.5 shrink-0 rounded-full transition-[width,background-color]',
             'group-focus-visible/marker:bg-accent',
-            isInSight || distance === 0 ? 'bg-foreground' : gap < DENSE_PX ? 'bg-faint/50' : 'bg-faint',
+            isLit ? 'bg-foreground' : hasDash && 'bg-faint',
             isInSight && distance === FAR ? 'w-3' : LENGTHS[distance],
           )}
         />

@@ -18,6 +18,9 @@ export function railMarkerSpacing(count: number, track: number): number {
   return Math.min(RAIL_MAX_GAP_PX, Math.max(0, track - RAIL_TRACK_PADDING_PX) / (count - 1));
 }
 
+/** One marker of so many has a dash: all of them, closer together, would look like a second scroll bar. */
+export const railDashEvery = (gap: number): number => Math.max(1, Math.round(RAIL_MAX_GAP_PX / gap));
+
 /** The middle of each marker: a compact column in the middle of the track. */
 export function railMarkerTops(count: number, track: number): number[] {
   if (track <= 0) return [];
