@@ -8,7 +8,7 @@ import { ipc } from './ipc';
 import { applyCopyToChat } from './panel/copyToChat';
 import { getEventSessionId } from './session/applyEvent';
 import { type SessionStore, useChatStore } from './session/sessionStore';
-import { streamStoreForScope, streamStoreOwningSessionId } from './session/sessionStores';
+import { commitActiveSession, streamStoreForScope, streamStoreOwningSessionId } from './session/sessionStores';
 import { useAuthStore } from './stores/authStore';
 import { useConnectorStore } from './stores/connectorStore';
 import { useCodeTerminalStore } from './stores/codeTerminalStore';
@@ -326,7 +326,7 @@ export function routeNavigateToSession(event: MainEventOf<'navigateToSession'>):
   useLightboxStore.getState().close();
   useUiStore.getState().setActiveAppMode(scope);
   // The mode that is really on screen now: not every build offers all of them.
-  streamStoreForScope(useUiStore.getState().activeAppMode).getState().setActiveSession(event.sessionId);
+  commitActiveSession(useUiStore.getState().activeAppMode, event.sessionId);
 }
 
 export function routeCwd(event: MainEventOf<'cwd'>): void {

@@ -1,5 +1,7 @@
 // The session stores of the three modes, found by scope or by the sessions that they hold, and the selection in them.
 import type { SessionScope } from '@/shared/types/session';
+import { findSessionByAnyId } from '../stores/sessionDataStore';
+import { useSessionUiStore } from '../stores/sessionUiStore';
 import { whileOpening } from './openRequests';
 import { type SessionStore, useChatStore, useCodeSessionStore, useDesignSessionStore } from './sessionStore';
 
@@ -21,8 +23,12 @@ interface Selection {
   wasComposing: boolean;
 }
 
-export const commitActiveSession = (scope: SessionScope, sessionId: string): void =>
+/** For a session that may be in none of the lists on screen. */
+export function commitActiveSession(scope: SessionScope, sessionId: string | undefined): void {
+  const session = scope === 'design' && findSessionByAnyId(sessionId);
+  if (session) useSessionUiStore.getState().followProject(session.projectId);
   streamStoreForScope(scope).getState().setActiveSession(sessionId);
+}
 
 export function currentSelection(scope: SessionScope): Selection {
   const { activeSessionId, isComposingNew } = streamStoreForScope(scope).getState();
@@ -31,10 +37,10 @@ export function currentSelection(scope: SessionScope): Selection {
 
 /** Takes a selection back, unless the user or an event has moved on since. */
 export function rollbackCommittedSession(scope: SessionScope, sessionId: string, prev: Selection): void {
-  const { activeSessionId, setActiveSession, startComposingNew } = streamStoreForScope(scope).getState();
+  const { activeSessionId, startComposingNew } = streamStoreForScope(scope).getState();
   if (activeSessionId !== sessionId) return;
   if (!prev.activeSessionId && prev.wasComposing) startComposingNew();
-  else setActiveSession(prev.activeSessionId);
+  else commitActiveSession(scope, prev.activeSessionId);
 }
 
 /** Shows a session at once and has `dispatch` open it in the main process. A failure never rejects. */

@@ -1,9 +1,10 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { SessionMetaView } from '@/bridge/events';
-import { useChatStore } from '../session/sessionStore';
+import { useChatStore, useDesignSessionStore } from '../session/sessionStore';
 import { openCommittedSession } from '../session/sessionStores';
 import { stubBridge } from '../session/testing/testSession';
 import { findSessionByAnyId, useSessionDataStore } from './sessionDataStore';
+import { useSessionUiStore } from './sessionUiStore';
 
 const store = useSessionDataStore;
 const { loadSessions, loadAllSessions, clearProjectSessions, applyEvent } = store.getState();
@@ -144,4 +145,23 @@ it('shows a session at once, and takes that back only if nothing else was chosen
   select('third');
   await overtaken;
   expect(active()).toBe('third');
+});
+
+it('turns the lists of one project to that of a design which opens from elsewhere, and back when it does not open', async () => {
+  const inProject = (projectId: string) => ({ view: 'project', projectId }) as const;
+  store.setState({
+    sessionsByProject: { p: [session('here')], q: [session('there', { projectId: 'q' })] },
+  });
+  const { setActiveProject } = useSessionUiStore.getState();
+  const shown = () => useSessionUiStore.getState().activeProject;
+  setActiveProject(inProject('p'));
+  useDesignSessionStore.getState().setActiveSession('here');
+  const opening = openCommittedSession('design', 'there', () => Promise.reject(new Error('gone')));
+  expect(shown()).toEqual(inProject('q'));
+  await opening;
+  expect(shown()).toEqual(inProject('p'));
+
+  setActiveProject({ view: 'all' });
+  await openCommittedSession('design', 'there', () => Promise.resolve());
+  expect(shown()).toEqual({ view: 'all' });
 });

@@ -4,7 +4,7 @@ import type { SessionMetaView } from '@/bridge/events';
 import type { SessionScope } from '@/shared/types/session';
 import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
 import { composeDraft } from '@/ui/composer/composeDraft';
-import { currentLaunchProjectId, getProjectStateForTask, isSameProjectState } from '@/ui/composer/launch/projectState';
+import { currentLaunchProjectId, getProjectStateForTask } from '@/ui/composer/launch/projectState';
 import type { NewSessionInput } from '@/ui/composer/newSession';
 import { forgetStoredDraft } from '@/ui/foundation/session/drafts';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
@@ -12,7 +12,7 @@ import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import type { SessionStoreValues } from '@/ui/foundation/session/types';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
-import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
+import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { sendPrompt } from '@/ui/timeline/composer/sendPrompt';
 
@@ -25,11 +25,11 @@ async function submitNewSession(scope: SessionScope, input: NewSessionInput): Pr
   const store = streamStoreForScope(scope);
   // The composer stays until the prompt can stand in the new session, whatever is told of the tabs meanwhile.
   store.getState().startComposingNew();
-  const project = await getProjectStateForTask(input.projectId);
-  const session = await createNewSessionFromInput(input, project.projectId, scope);
+  const { projectId } = await getProjectStateForTask(input.projectId);
+  const session = await createNewSessionFromInput(input, projectId, scope);
   const { id } = session;
   // Elsewhere the lists stay too: with another filter they would choose another session.
-  if (shouldSelectCreatedSession(store.getState(), id, input)) followProject(project);
+  if (shouldSelectCreatedSession(store.getState(), id, input)) useSessionUiStore.getState().followProject(projectId);
   seedPromptOnCreate(store, id, input, isInTerminal(session));
 }
 
@@ -49,12 +49,6 @@ const createNewSessionFromInput = (
     baseRef,
     mode,
   });
-
-/** The lists of a single project show the one of the session on screen. */
-function followProject(project: ActiveProjectView): void {
-  const { activeProject, setActiveProject } = useSessionUiStore.getState();
-  if (activeProject.view === 'project' && !isSameProjectState(activeProject, project)) setActiveProject(project);
-}
 
 /**
  * Unless the user has opened another session meanwhile, or has turned to another project in the composer: half of what
