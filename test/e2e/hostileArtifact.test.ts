@@ -62,8 +62,8 @@ it('gives an artifact nothing but its own pictures, and no other document has to
   // Beside the frame's own file lies the application's page.
   writeFileSync(path.join(folder, 'index.html'), `<script>location.href = 'index.html'</script>`);
   await page.getByText('gone to an address').waitFor();
-  const flood = `<script>setInterval(() => { for (let i = 0; i < 20_000; i++) parent.postMessage({}, '*'); })</script>`;
-  writeFileSync(path.join(folder, 'index.html'), flood);
+  const flood = `<script>setInterval(() => { for (let i = 0; i < 20_000; i++) top.postMessage({}, '*'); })</script>`;
+  writeFileSync(path.join(folder, 'index.html'), `<iframe srcdoc="${flood}"></iframe>`);
   await page.getByText('kept the whole window busy').waitFor();
   writeFileSync(path.join(folder, 'index.html'), '<h1>Harmless</h1>');
   await artifact.getByRole('heading', { name: 'Harmless' }).waitFor();

@@ -71,8 +71,8 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
   const heard = useRef({ second: 0, count: 0 });
 
   const hear = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
-    // Anything may come from the document's own scripts.
-    if (!source || source !== frame.current?.contentWindow) return;
+    const own = frame.current?.contentWindow;
+    if (!own || !isWithin(source, own)) return;
     const second = Math.floor(performance.now() / 1000);
     heard.current = { second, count: heard.current.second === second ? heard.current.count + 1 : 1 };
     if (heard.current.count > MAX_MESSAGES_PER_SECOND) {
@@ -81,7 +81,8 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
       onDrawn();
       return;
     }
-    if (typeof data !== 'object' || !data) return;
+    // Anything may come from the document's own scripts.
+    if (source !== own || typeof data !== 'object' || !data) return;
     const position = 'artifactScroll' in data && data.artifactScroll;
     if (isScrollPosition(position)) onScroll(position);
     if ('artifactLink' in data && typeof data.artifactLink === 'string') onLink(data.artifactLink);
@@ -133,6 +134,10 @@ const Notice = ({ children }: { children: string }) => (
     <p className="text-xs">Refresh starts it anew.</p>
   </div>
 );
+
+/** A document may hold frames, which reach the window too. Of one that has gone, nobody knows where it was. */
+const isWithin = (source: MessageEventSource | null, frame: Window): boolean =>
+  !source || source === frame || ('parent' in source && source.parent !== source && isWithin(source.parent, frame));
 
 const isScrollPosition = (value: unknown): value is ScrollPosition =>
   Array.isArray(value) && value.length === 2 && value.every((part) => typeof part === 'number');
