@@ -30,7 +30,7 @@ it('shows the page that the agent writes, running, and each change of it from wh
   const write = (title: string) => {
     writeFileSync(
       `${file}.new`,
-      `<h1>${title}</h1><p style="height: 5000px">Much more</p><a href="notes.md">Notes</a>`,
+      `<h1>${title}</h1><p style="height: 5000px">Much more</p><a href="%zz">Nowhere</a><a href="notes.md">Notes</a>`,
     );
     renameSync(`${file}.new`, file);
   };
@@ -45,7 +45,10 @@ it('shows the page that the agent writes, running, and each change of it from wh
   await artifact.getByRole('heading', { name: 'Second' }).waitFor();
   await expect.poll(() => heading.evaluate(() => scrollY)).toBe(700);
 
-  await artifact.getByRole('link', { name: 'Notes' }).click();
+  const errors: Error[] = [];
+  page.on('pageerror', (error) => errors.push(error));
+  for (const name of ['Nowhere', 'Notes']) await artifact.getByRole('link', { name }).click();
   await page.getByRole('heading', { name: 'Notes' }).waitFor();
   expect(await page.locator('iframe').count()).toBe(0);
+  expect(errors).toEqual([]);
 });

@@ -3,11 +3,12 @@ import { lazy, Suspense, useEffect, useMemo, useState } from 'react';
 import type { ArtifactSummary } from '@/shared/types/artifacts';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
-import { filterSessionArtifacts, normalizeArtifactPath } from '@/ui/foundation/stores/artifactPaths';
+import { filterSessionArtifacts } from '@/ui/foundation/stores/artifactPaths';
 import { useDesignArtifactStore } from '@/ui/foundation/stores/designArtifactStore';
+import { resolveMarkdownLink } from '@/ui/previews/markdown/fileLinks';
 import { useFullscreen } from '../shell/useFullscreen';
 import { ArtifactBar, chooseArtifact } from './ArtifactBar';
-import { inlineArtifactAssets, resolveReference } from './artifactDocument';
+import { inlineArtifactAssets } from './artifactDocument';
 import { DocumentFrame, type FramedDocument } from './DocumentFrame';
 
 const MarkdownFilePreview = lazy(async () => ({
@@ -62,6 +63,9 @@ function OldVersionNotice() {
   );
 }
 
+/** That of the session, in which the artifact may lie deeper. */
+const folderOf = ({ path, name }: Pick<ArtifactSummary, 'path' | 'name'>): string => path.slice(0, -name.length - 1);
+
 function ArtifactBody({ refreshes }: { refreshes: number }) {
   const preview = useDesignArtifactStore((state) => state.preview);
   const name = useDesignArtifactStore(({ artifacts }) => artifacts.find(({ path }) => path === preview?.path)?.name);
@@ -84,13 +88,7 @@ function ArtifactBody({ refreshes }: { refreshes: number }) {
   if (kind === 'html') return <HtmlArtifact {...{ path, name, content, refreshes }} />;
   return (
     <Suspense>
-      <MarkdownFilePreview
-        cwd={path.slice(0, -name.length - 1)}
-        filePath={name}
-        content={content}
-        inactive={false}
-        wrap
-      />
+      <MarkdownFilePreview cwd={folderOf({ path, name })} filePath={name} content={content} inactive={false} wrap />
     </Suspense>
   );
 }
@@ -118,9 +116,8 @@ function HtmlArtifact({ path, name, content, refreshes }: HtmlArtifactProps) {
   function followLink(address: string) {
     // A click in the frame is one in the window too. The document's scripts may ask for anything, at any time.
     if (!navigator.userActivation.isActive) return;
-    const target = resolveReference(address, { path, name });
-    const { artifacts } = useDesignArtifactStore.getState();
-    const linked = artifacts.find((artifact) => normalizeArtifactPath(artifact.path) === target);
+    const target = resolveMarkdownLink(address, name, folderOf({ path, name }));
+    const linked = useDesignArtifactStore.getState().artifacts.find((artifact) => artifact.name === target);
     if (linked) chooseArtifact(linked.path);
   }
   // The last one stays until the next is ready.

@@ -14,7 +14,7 @@ const CSS_URL = /url\(\s*(?:(["'])([^"'\n]*)\1|([^"'()\s]+))\s*\)/gi;
 const OTHER_ADDRESS = /^(?:https?:\/\/|data:|javascript:|about:|#)/i;
 
 /** Nothing for what is no file in the session's artifact folder. */
-export function resolveReference(reference: string, { path, name }: Place): string | undefined {
+function resolveReference(reference: string, { path, name }: Place): string | undefined {
   const written = reference.trim();
   if (written === '' || OTHER_ADDRESS.test(written) || isAbsolutePath(written)) return undefined;
   const file = toForwardSlashes(path);
