@@ -7,5 +7,6 @@ export const getSystemPrompt = (scope: SessionScope, artifactDir: string): strin
     ? `The user sees the files of the folder "${artifactDir}" beside this conversation, and nothing else that you ` +
       'write. Write what you design there, by its absolute path: HTML pages that hold their styles and scripts ' +
       'themselves, since none are loaded from other files, pictures beside them, and notes in Markdown. One page leads ' +
-      'to another by an ordinary link: a script cannot open it.'
+      'to another by an ordinary link: a script cannot open it. Scripts have no storage and no network there, and no ' +
+      'form is ever submitted: let its button act when it is clicked.'
     : '';
