@@ -28,7 +28,7 @@ export function ArtifactFrame() {
       data-covers-window={fullscreen.isFullscreen || undefined}
       className={cn(
         'flex flex-col bg-background',
-        fullscreen.isFullscreen ? 'app-no-drag fixed inset-0 z-40' : 'h-full',
+        fullscreen.isFullscreen ? 'app-no-drag visible fixed inset-0 z-40' : 'h-full',
       )}
     >
       <ArtifactBar visible={visible} fullscreen={fullscreen} onRefreshed={() => setRefreshes((count) => count + 1)} />

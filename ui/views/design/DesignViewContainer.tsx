@@ -38,15 +38,14 @@ export function DesignViewContainer() {
   // With the first session the sidebar is simply there; it moves only when it is folded.
   const moves = useDeferredValue(hasSidebar);
   return (
-    <div className="flex h-full flex-col">
+    // What an artifact in full screen covers is out of the keyboard's reach too.
+    <div className="flex h-full flex-col has-data-covers-window:invisible">
       <Subheader />
       <SessionListErrorNotice error={error} onRetry={retry} />
       <ResizableSplit
         className="min-h-0 flex-1"
         primary={hasSidebar && <DesignSessionSidebar sessions={sessions} />}
         secondary={isRestored && <DesignSession sessions={sessions} />}
-        // An artifact in full screen covers the divider too.
-        secondaryClassName="has-data-covers-window:z-2"
         storageKey="vexel.design.sidebarWidth"
         defaultWidth={256}
         primaryMinWidth={160}
