@@ -52,6 +52,12 @@ const marked = (page: Page) =>
     ];
   })()`);
 
+const restBelow = (page: Page) =>
+  page.evaluate<number>(`(() => {
+    const { scrollTop, scrollHeight, clientHeight } = document.querySelector('[data-chat-scroller]');
+    return scrollHeight - scrollTop - clientHeight;
+  })()`);
+
 it('leads by the keyboard alone to a phrase far up in a conversation that only the agent knew', async () => {
   writeForeignLog();
   const app = await start();
@@ -62,8 +68,13 @@ it('leads by the keyboard alone to a phrase far up in a conversation that only t
     await expect.poll(() => marked(page)).toEqual(['amber\nlighthouse', 0]);
     await expect.poll(() => marked(page)).toBeUndefined();
   }
+  // Who writes at once wants to see the reply, not the phrase once more.
+  await openFirstHit(page, '"amber lighthouse"');
+  await expect.poll(() => marked(page)).toEqual(['amber\nlighthouse', 0]);
   await page.keyboard.type('Go on');
   await page.keyboard.press('Enter');
   await expect.poll(() => app.prompts()).toEqual(['Go on']);
+  await page.getByText('You wrote: “Go on”.').waitFor();
+  await expect.poll(() => restBelow(page)).toBeLessThan(2);
   expect(app.sessions()).toMatchObject([{ acpSessionId: 'foreign-1' }]);
 });

@@ -2,6 +2,8 @@
 
 export const SCROLL_INTENT_THRESHOLD_PX = 4;
 const SCROLLBAR_GRAB_WIDTH_PX = 16;
+/** Raised on the scroller when the user has asked for another place: by sending, a prompt's mark, or the way to the end. */
+export const TRANSCRIPT_JUMP_EVENT = 'transcriptjump';
 
 type Direction = 'up' | 'down';
 

@@ -4,6 +4,7 @@ import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
 import {
   listenForTranscriptScrollIntent,
   SCROLL_INTENT_THRESHOLD_PX,
+  TRANSCRIPT_JUMP_EVENT,
   type TranscriptScrollIntent,
 } from './scrollIntent';
 
@@ -81,12 +82,16 @@ export class TailFollower {
     this.#checkedWith = values;
     const hasSent = awaitingResponse && !this.#awaiting;
     this.#awaiting = awaitingResponse;
-    if (hasSent) this.#following = true;
+    if (hasSent) {
+      this.#announceJump();
+      this.#following = true;
+    }
     if (hasSent || (this.#following && this.scroller.scrollHeight !== this.#followed.content)) this.#follow();
     this.events.onOverflow(this.#overflows);
   }
 
   scrollToBottom(): void {
+    this.#announceJump();
     this.#endGlide();
     this.#following = true;
     this.#intent = 'none';
@@ -116,6 +121,7 @@ export class TailFollower {
    * before it comes near, so the aim is taken anew on each frame until all rests, or the user scrolls.
    */
   jumpTo(part: Element, inset: number): void {
+    this.#announceJump();
     this.leaveTail();
     const { scroller } = this;
     let last = performance.now();
@@ -141,6 +147,10 @@ export class TailFollower {
     clearTimeout(this.#jumpTimer);
     clearTimeout(this.#cardOpens);
     for (const stop of this.#stops) stop();
+  }
+
+  #announceJump(): void {
+    this.scroller.dispatchEvent(new Event(TRANSCRIPT_JUMP_EVENT));
   }
 
   get #heights(): Heights {

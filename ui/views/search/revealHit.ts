@@ -4,7 +4,7 @@
 import { CHAT_SCROLLER_ATTR, MESSAGE_ROW_ATTR } from '@/shared/constants/app';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { normalizeSearchText } from '@/shared/utils/searchText';
-import { listenForTranscriptScrollIntent } from '@/ui/timeline/layout/scrollIntent';
+import { listenForTranscriptScrollIntent, TRANSCRIPT_JUMP_EVENT } from '@/ui/timeline/layout/scrollIntent';
 import { type AnchorPhrase, anchorPhrases, collapse, findPhraseRange } from './phraseMatch';
 
 /** From when the message is in the page: a long conversation takes its time to get there. */
@@ -80,7 +80,7 @@ function restorePins(): void {
 
 let endLast = (): void => {};
 
-/** Returns at once. The newest counts; the user's own scrolling ends it, and so does leaving the conversation. */
+/** Returns at once. The newest counts; the user's own scrolling ends it, and so does a prompt or leaving the conversation. */
 export function revealHit(hit: SessionSearchHit, isOnScreen: () => boolean): void {
   const { messageId } = hit;
   if (!messageId) return;
@@ -130,7 +130,12 @@ export function revealHit(hit: SessionSearchHit, isOnScreen: () => boolean): voi
     stopListening();
     // As when the user scrolls up: the conversation stops following its end.
     scroller.dispatchEvent(new WheelEvent('wheel', { deltaY: -240, bubbles: true, cancelable: true }));
-    stopListening = listenForTranscriptScrollIntent(scroller, end);
+    const stopIntent = listenForTranscriptScrollIntent(scroller, end);
+    scroller.addEventListener(TRANSCRIPT_JUMP_EVENT, end);
+    stopListening = () => {
+      stopIntent();
+      scroller.removeEventListener(TRANSCRIPT_JUMP_EVENT, end);
+    };
 
     const { range, isSettled } = centreOnPhrase(row, scroller, phrases);
     // Far from the view a message is nothing but its plain text, which is about to be replaced.
