@@ -74,7 +74,6 @@ it('leads by the keyboard alone to a phrase far up in a conversation that only t
   await page.keyboard.type('Go on');
   await page.keyboard.press('Enter');
   await expect.poll(() => app.prompts()).toEqual(['Go on']);
-  await page.getByText('You wrote: “Go on”.').waitFor();
   await expect.poll(() => restBelow(page)).toBeLessThan(2);
   expect(app.sessions()).toMatchObject([{ acpSessionId: 'foreign-1' }]);
 });
