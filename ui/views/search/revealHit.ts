@@ -11,6 +11,7 @@ import { type AnchorPhrase, anchorPhrases, collapse, findPhraseRange } from './p
 const REVEAL_BUDGET_MS = 4000;
 const STEP_MS = 60;
 const ROW_WAIT_MS = 80;
+/** Some messages of a log are never shown. */
 const ROW_BUDGET_MS = 30_000;
 /** So long the view has to hold still before the words are marked, */
 const MARK_AFTER_MS = 300;
@@ -79,12 +80,14 @@ function restorePins(): void {
 }
 
 let endLast = (): void => {};
+let washing: ReturnType<typeof setTimeout> | undefined;
 
 /** Returns at once. The newest counts; the user's own scrolling ends it, and so does a prompt or leaving the conversation. */
 export function revealHit(hit: SessionSearchHit, isOnScreen: () => boolean): void {
   const { messageId } = hit;
   if (!messageId) return;
   endLast();
+  clearTimeout(washing);
   CSS.highlights?.delete(HIGHLIGHT_KEY);
 
   const phrases = anchorPhrases(hit);
@@ -107,7 +110,7 @@ export function revealHit(hit: SessionSearchHit, isOnScreen: () => boolean): voi
   endLast = end;
 
   function mark(range: Range): void {
-    if (markedAt === undefined) setTimeout(() => CSS.highlights?.delete(HIGHLIGHT_KEY), WASH_LIFETIME_MS);
+    if (markedAt === undefined) washing = setTimeout(() => CSS.highlights?.delete(HIGHLIGHT_KEY), WASH_LIFETIME_MS);
     markedAt ??= performance.now();
     // Again at each step: text that is drawn anew takes its mark with it.
     if (performance.now() - markedAt < WASH_LIFETIME_MS) CSS.highlights?.set(HIGHLIGHT_KEY, new Highlight(range));
@@ -119,7 +122,8 @@ export function revealHit(hit: SessionSearchHit, isOnScreen: () => boolean): voi
     // At first only the end of a long conversation is there, where the same words may stand again.
     if (!row?.isConnected) row = findRow(messageId!, now - startedAt > REST_MS ? needle : '');
     if (!row && now - startedAt < ROW_BUDGET_MS) {
-      next = setTimeout(step, ROW_WAIT_MS);
+      // Ever less often: it may have read the whole conversation.
+      next = setTimeout(step, ROW_WAIT_MS + (now - startedAt) / 10);
       return;
     }
     const scroller = row?.closest(`[${CHAT_SCROLLER_ATTR}]`);
