@@ -141,6 +141,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     messageSender,
     compactions: sessionStatusPolicy.compactions,
     remoteShell: remoteSessions.shell,
+    repeatStartProgress: (sessionId) => remoteSessions.start.repeatProgress(sessionId),
     prewarm: prewarmCommandDiscovery,
   });
   webviewMessenger.setEmitter((event) => {

@@ -51,6 +51,7 @@ beforeEach(async () => {
     ...services,
     compactions: new Map(),
     remoteShell: { exec: () => exec },
+    repeatStartProgress: () => {},
     prewarm: async () => null,
   });
   ids = [];

@@ -45,6 +45,8 @@ export interface SessionSwitchDeps extends SessionListServices {
   /** The reason of each compaction that runs, by session. */
   compactions: ReadonlyMap<string, string | undefined>;
   remoteShell: RemoteExec;
+  /** Tells again how far the start of a session in its workspace is, if one runs. */
+  repeatStartProgress(sessionId: string): void;
   /** Asks the harness early what it offers in the session's folder. */
   prewarm(context: SessionContext): Promise<unknown>;
 }
@@ -180,6 +182,7 @@ export class SessionSwitchService {
     if (isResumed && isRunning()) this.resume(id, conversation);
     else emit(isRemoteSession(session) ? { ...conversation, source: 'record' } : conversation);
     this.showRemoteLog(session);
+    if (isResumed) this.deps.repeatStartProgress(id);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
     // The first prompt of a session was never sent when the page or the application ended just before.

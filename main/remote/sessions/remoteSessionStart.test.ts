@@ -79,7 +79,8 @@ it('prepares a worktree at the chosen branch, starts the agent and stores where 
     expect.objectContaining({ name: `tavrin-${session.id}`, token: 'token-2' }),
   );
   expect(stored).toEqual({ cwd: '/home/dev/worktree', isWorktree: true });
-  expect(told).toEqual(['starting', 'preparing', 'cloning', 'creating-worktree', 'recorded shop']);
+  // Whoever joins hears how far it is.
+  expect(told).toEqual(['starting', 'preparing', 'preparing', 'cloning', 'creating-worktree', 'recorded shop']);
 });
 
 it.each([

@@ -52,6 +52,8 @@ export interface RemoteSessionStartDeps extends WorkspaceLegDeps {
 
 export class RemoteSessionStartService {
   private readonly inFlight = new Map<string, Promise<RemoteSessionRefusal>>();
+  /** How far each of them is. */
+  private readonly progress = new Map<string, RemoteStartProgress>();
 
   constructor(private readonly deps: RemoteSessionStartDeps) {}
 
@@ -59,15 +61,32 @@ export class RemoteSessionStartService {
   create(request: RemoteStartRequest): Promise<RemoteSessionRefusal> {
     const { id } = request.session;
     const running = this.inFlight.get(id);
-    if (running) return running;
+    if (running) {
+      this.repeatProgress(id);
+      return running;
+    }
     const attempt = this.createOnce(request)
       .catch((error: unknown) => {
         if (isRemoteSessionStateError(error)) return error;
         throw error;
       })
-      .finally(() => this.inFlight.delete(id));
+      .finally(() => {
+        this.inFlight.delete(id);
+        this.progress.delete(id);
+      });
     this.inFlight.set(id, attempt);
     return attempt;
+  }
+
+  /** For whoever has not heard how far the session's start is: a clone can take long, and reports nothing meanwhile. */
+  repeatProgress(sessionId: string): void {
+    const progress = this.progress.get(sessionId);
+    if (progress) this.deps.onProvisioningProgress(sessionId, progress);
+  }
+
+  private report(sessionId: string, progress: RemoteStartProgress): void {
+    this.progress.set(sessionId, progress);
+    this.deps.onProvisioningProgress(sessionId, progress);
   }
 
   private async createOnce(request: RemoteStartRequest): Promise<RemoteSessionRefusal> {
@@ -87,9 +106,9 @@ export class RemoteSessionStartService {
     { session, workspaceId, projectFolder }: RemoteStartRequest,
     correlation: RemoteCorrelation,
   ): Promise<RemoteFolder> {
-    const { worker, readiness, onProvisioningProgress } = this.deps;
-    onProvisioningProgress(session.id, { state: 'starting' });
-    onProvisioningProgress(session.id, { state: 'provisioning', step: 'preparing' });
+    const { worker, readiness } = this.deps;
+    this.report(session.id, { state: 'starting' });
+    this.report(session.id, { state: 'provisioning', step: 'preparing' });
     const repo = projectFolder ? await this.discoverRepo(projectFolder) : null;
     const { workspace, token } = await resolveWorkspaceLegs(this.deps, workspaceId, session.id);
     const target = { workspaceUri: workspace.uri, workspaceId };
@@ -118,7 +137,7 @@ export class RemoteSessionStartService {
     workspaceId: string,
     repo: ProjectRepo | null,
   ): Promise<RemoteFolder> {
-    const { provisioner, directoryProvisioner, onProvisioningProgress } = this.deps;
+    const { provisioner, directoryProvisioner } = this.deps;
     if (!repo) {
       const cwd = await directoryProvisioner.provision({ workspaceId, projectId });
       return { cwd, isWorktree: false };
@@ -129,7 +148,7 @@ export class RemoteSessionStartService {
       appSessionId: id,
       originUrl: repo.originUrl,
       originBranch: resolveWorkspaceOriginBranch(baseRef.trim(), repo.defaultBranch),
-      onStep: (step) => onProvisioningProgress(id, { state: 'provisioning', step }),
+      onStep: (step) => this.report(id, { state: 'provisioning', step }),
     });
     return { cwd, isWorktree: true };
   }
