@@ -1,8 +1,9 @@
 // A reply is rated in the real window, and the agent keeps the rating.
 import { expect, it } from 'vitest';
+import { gateIn } from '@/test/doubles/harness/gate';
 import { beginChats, button, useChats } from './conversation';
 
-const { start } = useChats();
+const { dir, start } = useChats();
 
 it('sends a rating once, keeps what was typed when the agent refuses it, and shows it after a restart', async () => {
   const app = await start({ methods: { '_vexel/feedback': { error: { code: -32603, message: 'No' } } } });
@@ -10,19 +11,28 @@ it('sends a rating once, keeps what was typed when the agent refuses it, and sho
   const ratings = () =>
     app.received().flatMap(({ method, params }) => (method === '_vexel/feedback' ? [params?.reason] : []));
   await beginChats(page, 'Hello');
-  await button(page, 'Bad response').click();
-  await button(page, 'Why? (optional)').click();
-  await page.getByRole('menuitem', { name: 'Something else…' }).click();
   const details = page.getByRole('textbox', { name: 'Tell us more' });
-  await expect.poll(() => details.evaluate((field) => field === document.activeElement)).toBe(true);
-  await page.keyboard.type('It forgot the tests.');
+  const rate = async (thumb: string, reason: string) => {
+    await button(page, thumb).click();
+    await button(page, 'Why? (optional)').click();
+    await page.getByRole('menuitem', { name: 'Something else…' }).click();
+    await expect.poll(() => details.evaluate((field) => field === document.activeElement)).toBe(true);
+    await page.keyboard.type(reason);
+  };
+  await rate('Bad response', 'It forgot the tests.');
   await button(page, 'Submit').click();
   await page.getByText("We couldn't save your feedback. Please try again.", { exact: true }).waitFor();
   expect(await details.inputValue()).toBe('It forgot the tests.');
 
-  app.setScript({});
+  const answers = gateIn(dir());
+  app.setScript({ methods: { '_vexel/feedback': { gate: answers.file } } });
   await button(page, 'Submit').dblclick();
+  await button(page, 'Cancel').click();
+  await rate('Good response', 'It was');
+  answers.open();
   await page.getByText('Thanks, feedback received!').waitFor();
+  await page.keyboard.type(' quick.');
+  expect(await details.inputValue()).toBe('It was quick.');
   expect(ratings()).toEqual(['It forgot the tests.', 'It forgot the tests.']);
   await app.quit();
 

@@ -59,8 +59,8 @@ function AssistantMessage(props: RowProps & { message: AssistantTimelineMessage 
   const { id, text, createdAt, requestedModelId, responseModelId, ratedSentiment } = message;
   const [enters] = useState(shouldAnimate);
   const store = useSessionStoreRef();
-  /** What the open dialog is about. */
-  const [rating, setRating] = useState<Sentiment>();
+  /** The open dialog's. */
+  const [rating, setRating] = useState<{ sentiment: Sentiment }>();
   const ref = useMonotonicHeight(streaming);
   return (
     <div {...{ [MESSAGE_ROW_ATTR]: id }} className={cn('group/message', enters && 'animate-rise-in')}>
@@ -75,14 +75,16 @@ function AssistantMessage(props: RowProps & { message: AssistantTimelineMessage 
         createdAt={createdAt}
         ratable={ratable}
         ratedSentiment={ratedSentiment}
-        onRate={setRating}
+        onRate={(sentiment) => setRating({ sentiment })}
       />
       {rating && (
         <RateResponseDialog
-          sentiment={rating}
+          sentiment={rating.sentiment}
           isAutoModel={isAutoModel(requestedModelId)}
           onSubmit={async (reason) => {
-            if (await rateReply(store, id, rating, reason)) setRating(undefined);
+            const isSaved = await rateReply(store, id, rating.sentiment, reason);
+            // The user may have given this dialog up, and be writing in another one.
+            if (isSaved) setRating((open) => (open === rating ? undefined : open));
           }}
           onCancel={() => setRating(undefined)}
         />
