@@ -122,12 +122,13 @@ export const DialogCloseButton = ({ onClose, testId, className, ...props }: Dial
   </button>
 );
 
-// Header and footer stay in sight while a text too long for the window scrolls between them.
+// Header and footer stay in sight while a text too long for the window scrolls between them. They leave room for the
+// outline of a field next to them.
 
 export const DialogHeader = ({ className, ...props }: ComponentProps<'div'>) => (
   <div
     data-slot="dialog-header"
-    className={cn('sticky -top-5 z-1 -mt-5 -mb-4 flex shrink-0 flex-col gap-1 bg-raised pt-5 pr-8 pb-4', className)}
+    className={cn('sticky -top-5 z-1 -mt-5 -mb-3 flex shrink-0 flex-col gap-1 bg-raised pt-5 pr-8 pb-3', className)}
     {...props}
   />
 );
@@ -136,7 +137,7 @@ export const DialogFooter = ({ className, ...props }: ComponentProps<'div'>) => 
   <div
     data-slot="dialog-footer"
     className={cn(
-      'sticky -bottom-5 z-1 -mt-4 -mb-5 flex shrink-0 flex-col-reverse gap-2 bg-raised pt-4 pb-5 sm:flex-row sm:justify-end',
+      'sticky -bottom-5 z-1 -mt-3 -mb-5 flex shrink-0 flex-col-reverse gap-2 bg-raised pt-3 pb-5 sm:flex-row sm:justify-end',
       className,
     )}
     {...props}
