@@ -565,20 +565,6 @@ describe('in a remote workspace', () => {
     expect(await prompts()).toEqual(['Hello']);
   });
 
-  it('names a tool call that ends after its turn has lost the link', async () => {
-    const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', session.id);
-    const provider = new RemoteAcpProvider({ callbacks: () => acpCallbacks });
-    const prompted = vi.spyOn(provider, 'sendMessage').mockImplementation(async (_id, _blocks, callbacks) => {
-      callbacks.onToolCall?.('call', { name: 'bash', args: { command: 'ls' }, status: 'in_progress' });
-      callbacks.onError?.('Lost');
-    });
-    remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
-    await send('Hello');
-    prompted.mock.calls[0]![2].onToolCallUpdate?.('call', { status: 'completed' });
-    expect(eventsOf('toolCall')).toHaveLength(1);
-    expect(eventsOf('toolCallResult')).toMatchObject([{ toolCallId: 'call', name: 'bash', success: true }]);
-  });
-
   it('hands a prompt back when the session cannot be started, and starts no agent here', async () => {
     remote.start.create.mockResolvedValueOnce(new RemoteSessionError('The workspace is full.'));
     expect(await send('Hello')).toBe('refused');

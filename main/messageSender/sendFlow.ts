@@ -4,7 +4,7 @@ import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import { OptionRefusedError } from '@/main/sessionProvider/handler/sessionOptions';
-import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
+import { isAuthRequiredError, STILL_WORKING } from '@/main/sessionProvider/turnErrors';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { SessionState } from '@/main/sessionProvider/types';
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
@@ -120,6 +120,7 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     if (host.isAgentRunActive(sessionId)) {
       // The run has the session, and its end is the one that the page must hear.
       host.acceptedSendIds.delete(sessionId);
+      webviewMessenger.post({ type: 'notify', level: 'info', message: STILL_WORKING });
       return 'refused';
     }
     sent = true;

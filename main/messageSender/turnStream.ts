@@ -27,8 +27,8 @@ interface TurnProgress {
   failed: boolean;
   stopReason?: string;
   thought?: { segment: ToolSegment; startedAt: number };
-  /** By id. A turn that lost its link is stored without their ends, and told them when the next link is up. */
-  openCalls: Map<string, { segment: ToolSegment; startedAt: number }>;
+  /** When each running tool call began. */
+  toolStarts: Map<string, number>;
 }
 
 /** Completes when the turn has ended, its messages are stored and the page knows. Never fails. */
@@ -39,7 +39,7 @@ export async function runAgentStream(
   requestHandler: AcpRequestHandler,
 ): Promise<void> {
   const { deps } = host;
-  const progress: TurnProgress = { failed: false, openCalls: new Map() };
+  const progress: TurnProgress = { failed: false, toolStarts: new Map() };
   try {
     await deps.acpHandler.sendMessage(
       context.acpSessionId,
@@ -155,7 +155,7 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
     const segment: ToolSegment = { type: 'tool', id, name, args, locations, result: content, subagentSessionId };
     context.pendingSegments.push(segment);
     webviewMessenger.toolCall(sessionId, { ...announcement(params), toolCallId: id, name, args });
-    progress.openCalls.set(id, { segment, startedAt: Date.now() });
+    progress.toolStarts.set(id, Date.now());
     return segment;
   }
 
@@ -172,8 +172,8 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
       webviewMessenger.toolCallUpdate(sessionId, { ...update, toolCallId: id, status: toolStatus(status) });
       return;
     }
-    const startedAt = progress.openCalls.get(id)?.startedAt;
-    progress.openCalls.delete(id);
+    const startedAt = progress.toolStarts.get(id);
+    progress.toolStarts.delete(id);
     segment.endedAt = Date.now();
     segment.durationMs = startedAt === undefined ? undefined : segment.endedAt - startedAt;
     segment.success = status === 'completed';
@@ -242,8 +242,7 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
       }
     },
     onToolCallUpdate(id, update) {
-      const known = progress.openCalls.get(id)?.segment ?? findTool(id);
-      const segment = known ?? (unshownCalls.has(id) ? undefined : startToolCall(id, update));
+      const segment = findTool(id) ?? (unshownCalls.has(id) ? undefined : startToolCall(id, update));
       if (!segment) return;
       void sessionStatusPolicy.backgroundTaskUpdated(sessionId, id, update.status, update.handoff);
       applyToolCallUpdate(segment, update);

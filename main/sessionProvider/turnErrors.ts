@@ -14,12 +14,19 @@ export function isAuthRequiredError(error: unknown): boolean {
   return code === ACP_INTERNAL_ERROR_CODE && typeof message === 'string' && CREDENTIAL_RESOLUTION_PATTERN.test(message);
 }
 
+/** Of a turn that this application no longer follows. */
+const HARNESS_BUSY_PATTERN = /already has a prompt in progress/;
+
+export const STILL_WORKING =
+  'The agent is still working here, so your message was not sent. Send it when the agent has finished, or stop it first.';
+
 /** The failure as the user reads it. */
 export function extractTurnErrorData(error: unknown): TurnError {
   const { message, stack, data } = (typeof error === 'object' && error !== null ? error : {}) as Record<
     string,
     unknown
   >;
+  if (typeof message === 'string' && HARNESS_BUSY_PATTERN.test(message)) return { text: STILL_WORKING };
   const parsed = parseTurnErrorData(data);
   return {
     text: (typeof message === 'string' && message) || plainString(error) || 'Request failed',

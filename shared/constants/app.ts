@@ -12,6 +12,8 @@ export const MEMORY_RESOURCE_ID = 'extensions.memory';
 
 /** The reason of a background run that a finished background task caused. */
 export const BACKGROUND_TASK_COMPLETE_REASON = 'background-task-complete';
+/** Of a run that is the session's last turn, which goes on over a new link to its workspace. */
+export const TURN_CONTINUED_REASON = 'turn-continued';
 
 // Attributes of the page's elements by which the window's context menu, the session search, the timeline and the
 // file viewer find their way around in it.

@@ -7,7 +7,7 @@ import { ProjectStore } from '@/main/sessions/projectStore';
 import { runGitStrict } from '@/main/workspace/git/runGit';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { useGitRepository } from '@/test/support/gitRepository';
-import { button, messages, replyTo, send, turnEnded } from './conversation';
+import { button, messages, replyTo, send, stopButton, turnEnded } from './conversation';
 import { useRemoteWork } from './remoteWork';
 
 const { dir, start, workspaces } = useRemoteWork();
@@ -56,7 +56,9 @@ it('works in a worktree of its own there, through a lost link and a restart', as
       .received()
       .filter(({ method }) => method === 'session/load');
   workspaces().setScript({ now: 'cut' });
-  await expect.poll(loads).toHaveLength(1);
+  // The first one asks whether the turn still runs.
+  await expect.poll(loads).toHaveLength(2);
+  await stopButton(page).waitFor();
   gate.open();
   await page.getByText('Ended.').waitFor();
   expect(await page.getByText('Begun.').count()).toBe(1);
@@ -73,7 +75,7 @@ it('works in a worktree of its own there, through a lost link and a restart', as
       .received()
       .filter(({ method }) => method === 'session/new'),
   ).toHaveLength(1);
-  expect(loads()).toHaveLength(2);
+  expect(loads()).toHaveLength(3);
 
   // The agent goes on while the application is closed.
   const later = gateIn(dir());

@@ -1,5 +1,5 @@
 // Opens the conversation of a remote session over a new connection: the one that its record names, or else a new one.
-import { RequestError } from '@agentclientprotocol/sdk';
+import { type LoadSessionRequest, RequestError } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { RemoteSessionError, RemoteSessionLostError, retryCopy } from '@/main/core/remoteSessionErrors';
 import { withDeadline } from '@/main/core/withDeadline';
@@ -29,6 +29,8 @@ export interface Conversation {
   state: SessionState;
   /** Of a conversation that was loaded. */
   replayAttempt?: number;
+  /** Its agent works on a prompt that came over an earlier link. */
+  isMidTurn?: boolean;
 }
 
 /** One request of the first exchange, bounded and logged. The request itself is not stopped. */
@@ -69,16 +71,25 @@ async function loadConversation(
   acpSessionId: string,
   cwd: string,
 ): Promise<Conversation> {
-  const load = () => {
-    // Without the flag the harness refuses a conversation whose turn still runs.
-    const _meta = { [REATTACH_MID_TURN_META_KEY]: true };
-    const answer = connection.loadSession({ sessionId: acpSessionId, cwd, mcpServers: [], _meta });
-    return handshake(correlation, 'session/load', answer, acpSessionId);
+  let isMidTurn = false;
+  const load = async () => {
+    const request = { sessionId: acpSessionId, cwd, mcpServers: [] };
+    const send = (params: LoadSessionRequest) =>
+      handshake(correlation, 'session/load', connection.loadSession(params), acpSessionId);
+    try {
+      return await send(request);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+    }
+    // Without the flag the harness refuses a conversation whose turn still runs, and says so in no other way.
+    const answer = await send({ ...request, _meta: { [REATTACH_MID_TURN_META_KEY]: true } });
+    isMidTurn = true;
+    return answer;
   };
   const replayAttempt = provider.nextSubagentReplayAttempt(acpSessionId);
   try {
     const response = await provider.runSubagentReplay(acpSessionId, load, replayAttempt, connection.signal);
-    return { state: buildSessionState(acpSessionId, response, cwd, session.id), replayAttempt };
+    return { state: buildSessionState(acpSessionId, response, cwd, session.id), replayAttempt, isMidTurn };
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
     log.error({ ...correlation, acpSessionId }, 'session/load rejected by the harness', error);

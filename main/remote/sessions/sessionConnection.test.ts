@@ -7,6 +7,7 @@ import {
 } from '@/main/core/remoteSessionErrors';
 import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
 import type { AcpRequestHandler } from '@/main/sessionProvider/types';
+import { EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
 import type { Session } from '@/shared/types/session';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { addressOf, handOutWorkspaceToken } from '@/test/doubles/workspace/shared';
@@ -55,8 +56,15 @@ async function dial(provider: RemoteAcpProvider) {
   return { state, ...supervisorConnection };
 }
 
+/** What the harness says of runs that it began without a prompt. */
+let runs: string[];
+
 function client(): RemoteAcpProvider {
-  const callbacks = sessionCallbackSpies();
+  runs = [];
+  const callbacks = {
+    ...sessionCallbackSpies(),
+    onExtNotification: (_id: string, method: string) => void runs.push(method),
+  };
   return new RemoteAcpProvider({ callbacks: () => callbacks });
 }
 
@@ -84,7 +92,8 @@ it('a turn goes on through a cut link: nothing is said twice, and its agent can 
   const handler = { onPermissionRequest: asked, cancelPermissionRequests: () => ({ toolCallIds: [] }) };
   const gate = gateIn(dir());
   provider.setRequestHandler(acpSessionId, handler as unknown as AcpRequestHandler);
-  provider.attachSessionStream(acpSessionId, { onToken: () => expect.unreachable() });
+  let saidLater = '';
+  provider.attachSessionStream(acpSessionId, { onToken: (token) => void (saidLater += token) });
   const steps = [{ say: 'Before. ' }, { gate: gate.file }, { run: 'true' }, { say: 'After.' }];
   const turn = prompt(provider, acpSessionId, steps);
   await expect.poll(() => turn.said).toBe('Before. ');
@@ -98,30 +107,25 @@ it('a turn goes on through a cut link: nothing is said twice, and its agent can 
 
   await dial(provider);
   expect(received('session/new')).toHaveLength(1);
-  // Refused, since the turn still runs: it must not get what that one says.
-  const early = prompt(provider, acpSessionId, 'Hello?');
-  await early.ended;
-  expect(early.error).toContain('in progress');
+  // It runs on without its prompt, and can be followed and stopped.
+  expect(runs).toEqual([EXT_BACKGROUND_RUN_START_NOTIFICATION]);
   gate.open();
-  await expect.poll(() => turn.said).toBe('Before. After.');
+  await expect.poll(() => saidLater).toBe('After.');
+  expect(turn.said).toBe('Before. ');
   expect(asked).toHaveBeenCalledOnce();
 });
 
-it('a stop that the harness may not have heard is repeated over the next link', async () => {
+it('a stop that no link could carry is told over the next one', async () => {
   await worker.createSession(address());
   const provider = client();
   const { acpSessionId } = (await dial(provider)).state;
-  workspaces.setAgentScript({ methods: { 'session/cancel': { never: true } } });
   const turn = prompt(provider, acpSessionId, [{ say: 'Before. ' }, { gate: gateIn(dir()).file }]);
   await expect.poll(() => turn.said).toBe('Before. ');
-  await provider.cancel(acpSessionId);
   workspaces.setScript({ now: 'cut' });
   await turn.ended;
-  expect(turn.error).toBe('');
-
-  workspaces.setAgentScript({});
+  await provider.cancel(acpSessionId);
   await dial(provider);
-  await expect.poll(() => received('session/cancel')).toHaveLength(2);
+  await expect.poll(() => received('session/cancel')).toHaveLength(1);
   const next = prompt(provider, acpSessionId, [{ say: 'Free again.' }]);
   await next.ended;
   expect([next.said, next.error]).toEqual(['Free again.', '']);

@@ -103,6 +103,7 @@ export async function dialSessionConnection(
     // It may have closed behind the last answer.
     connection.signal.throwIfAborted();
     provider.setConnection(connection, agentCapabilities);
+    provider.continueTurn(conversation.state.acpSessionId, conversation.isMidTurn === true);
     connection.signal.addEventListener('abort', () => provider.clearConnectionIfCurrent(connection), { once: true });
     logLifecycle(log, correlation, 'dial-ok', { attempt });
     return { state: conversation.state, supervisorConnection: { closed, close } };

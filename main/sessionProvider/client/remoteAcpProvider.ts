@@ -2,6 +2,8 @@
 // each connection and takes it away again, and the session's stream and request handlers outlive them.
 import type { AgentCapabilities, ClientApp, ContentBlock, SessionConfigOption } from '@agentclientprotocol/sdk';
 import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
+import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
+import { TURN_CONTINUED_REASON } from '@/shared/constants/app';
 import type {
   AcpConnection,
   AcpRequestHandler,
@@ -14,6 +16,7 @@ import type {
 import { buildClient } from './clientRequests';
 import { cancelSessionTreeRequests, rejectWaiting } from './pendingRequests';
 import { MEMORY_UNSUPPORTED_STATUS, ProviderBase } from './providerBase';
+import { RemoteTurn } from './remoteTurn';
 
 export interface RemoteAcpProviderOptions {
   /** Read at every call: the record may be replaced at any time. */
@@ -26,10 +29,11 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   connection: AcpConnection | null = null;
   /** As the harness at the other end of the present link has declared them. */
   agentCapabilities: AgentCapabilities | null = null;
-  /** The session whose turn was stopped and has not ended. The stop may have gone over a link that was dead already. */
-  private stopping: string | undefined;
-  /** Of a turn that lost its link: it goes on over there until the harness takes another prompt. */
-  private cutOffStream: StreamCallbacks | undefined;
+  /** Since the last prompt. The stop may have gone over a link that was dead already. */
+  private isStopped = false;
+  /** The conversation was loaded in the middle of a turn, which is still to be shown. */
+  private isMidTurn = false;
+  private readonly remoteTurn = new RemoteTurn();
 
   constructor({ callbacks }: RemoteAcpProviderOptions) {
     super('remoteAcpProvider', liveCallbacks(callbacks));
@@ -42,9 +46,6 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     this.agentCapabilities = agentCapabilities;
     if (!connection) this.releaseRequests();
     this.connection = connection;
-    if (!connection || !this.stopping) return;
-    void this.cancel(this.stopping);
-    this.stopping = undefined;
   }
 
   /** The link has closed. An older one's late end means nothing to the one that has replaced it. */
@@ -62,6 +63,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   private releaseRequests(): void {
     this.disconnectSubagents();
     this.deps.subagents.clear();
+    this.remoteTurn.forget();
     rejectWaiting(this.deps, new Error('the remote session ended'));
   }
 
@@ -69,6 +71,39 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   releaseAll(): void {
     this.releaseRequests();
     this.deps.requestHandlersBySession.clear();
+    for (const sessionId of this.deps.streamRouter.sessionIds) this.tellRunEnd(sessionId);
+  }
+
+  // ---- A turn that has lost its link. It goes on as a run that the agent has begun by itself.
+
+  /** What the harness has said when the conversation was loaded over a new link. */
+  continueTurn(sessionId: string, isRunning: boolean): void {
+    if (isRunning && this.isStopped) return void this.cancel(sessionId);
+    this.isMidTurn = isRunning;
+    if (!this.deps.streamRouter.hasActiveRouting(sessionId)) return;
+    if (isRunning) this.showTurn(sessionId);
+    else this.tellRunEnd(sessionId);
+  }
+
+  private showTurn(sessionId: string): void {
+    const { streamRouter, callbacks } = this.deps;
+    this.isMidTurn = false;
+    streamRouter.completePromptBag(sessionId);
+    const reason = TURN_CONTINUED_REASON;
+    callbacks.onExtNotification(sessionId, EXT_BACKGROUND_RUN_START_NOTIFICATION, { sessionId, reason });
+    this.remoteTurn.resume(streamRouter.lookup(sessionId));
+  }
+
+  private tellRunEnd(sessionId: string): void {
+    this.deps.callbacks.onExtNotification(sessionId, EXT_BACKGROUND_RUN_END_NOTIFICATION, { sessionId });
+  }
+
+  override attachSessionStream(sessionId: string, callbacks: StreamCallbacks): void {
+    super.attachSessionStream(
+      sessionId,
+      this.remoteTurn.follow(callbacks, () => this.tellRunEnd(sessionId)),
+    );
+    if (this.isMidTurn) this.showTurn(sessionId);
   }
 
   // ---- The session
@@ -81,7 +116,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     source?: AbortSignal,
   ): Promise<T> {
     const { subagentReplay, streamRouter } = this.deps;
-    const load = () => streamRouter.silence(parentSessionId, operation);
+    const load = () => streamRouter.divert(parentSessionId, this.remoteTurn.history, operation);
     return subagentReplay.run(parentSessionId, load, replayAttempt, source);
   }
 
@@ -92,25 +127,18 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
 
   async sendMessage(sessionId: string, contentBlocks: ContentBlock[], callbacks: StreamCallbacks): Promise<void> {
     const connection = this.requireConnection();
-    this.stopping = undefined;
-    let hasFailed = false;
-    const onError: StreamCallbacks['onError'] = (...failure) => {
-      hasFailed = true;
-      callbacks.onError?.(...failure);
-    };
-    await this.runPrompt(connection, { sessionId, contentBlocks, callbacks: { ...callbacks, onError } });
-    const { streamRouter } = this.deps;
-    if (connection.signal.aborted) {
-      this.cutOffStream = streamRouter.lookup(sessionId);
-      return;
-    }
-    this.stopping = undefined;
-    if (hasFailed && this.cutOffStream) streamRouter.promotePromptBag(sessionId, this.cutOffStream);
-    else this.cutOffStream = undefined;
+    this.isStopped = false;
+    this.remoteTurn.forget();
+    await this.runPrompt(connection, { sessionId, contentBlocks, callbacks });
   }
 
   override async cancel(sessionId: string): Promise<void> {
-    if (this.trackersBySession.has(sessionId)) this.stopping = sessionId;
+    this.isStopped = true;
+    if (!this.trackersBySession.has(sessionId)) {
+      // What a stopped run still says must not begin another.
+      this.remoteTurn.forget();
+      this.deps.streamRouter.promotePromptBag(sessionId, {});
+    }
     await super.cancel(sessionId);
   }
 

@@ -5,7 +5,7 @@ import type { StreamCallbacks } from '../types';
 export class StreamCallbackRouter {
   private readonly routing = new Map<string, StreamCallbacks>();
   private readonly owned = new Map<string, StreamCallbacks>();
-  private readonly silenced = new Set<string>();
+  private readonly diverted = new Map<string, StreamCallbacks>();
 
   /** Every session with callbacks, each once. */
   get sessionIds(): string[] {
@@ -32,16 +32,16 @@ export class StreamCallbackRouter {
   }
 
   lookup(sessionId: string): StreamCallbacks | undefined {
-    return this.silenced.has(sessionId) ? undefined : this.routing.get(sessionId);
+    return this.diverted.get(sessionId) ?? this.routing.get(sessionId);
   }
 
-  /** Nobody receives the session's stream until the operation has ended. */
-  async silence<T>(sessionId: string, operation: () => Promise<T>): Promise<T> {
-    this.silenced.add(sessionId);
+  /** Until the operation has ended, only `callbacks` receive the session's stream. */
+  async divert<T>(sessionId: string, callbacks: StreamCallbacks, operation: () => Promise<T>): Promise<T> {
+    this.diverted.set(sessionId, callbacks);
     try {
       return await operation();
     } finally {
-      this.silenced.delete(sessionId);
+      this.diverted.delete(sessionId);
     }
   }
 

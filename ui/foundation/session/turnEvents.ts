@@ -1,12 +1,12 @@
 // What a turn's events do to the record of their session: its start, the words and thoughts of the reply, and its end.
 // A word costs the same however long the reply and the conversation are.
 import type { MainEventOf } from '@/bridge/events';
-import { BACKGROUND_TASK_COMPLETE_REASON } from '@/shared/constants/app';
+import { BACKGROUND_TASK_COMPLETE_REASON, TURN_CONTINUED_REASON } from '@/shared/constants/app';
 import { isDraining } from './drainWindows';
 import { withoutPrompts } from './prompts';
 import { artifactTimelineId, placeRow, turnStart } from './timelineRows';
 import { failUnfinished, settleAtTurnEnd } from './toolCallEvents';
-import type { AssistantTimelineMessage, SessionViewState } from './types';
+import type { AssistantTimelineMessage, SessionViewState, TimelineItem } from './types';
 
 const withoutBackgroundWake = {
   pendingBackgroundSettles: undefined,
@@ -42,13 +42,17 @@ export function followRunningTurn(session: SessionViewState, isRunning: boolean)
   const isShown = streamPhase !== 'idle';
   if (isShown === isRunning || turnReplied !== undefined || awaitingResponse || isDraining(sessionId)) return session;
   if (!isRunning) return { ...session, streamPhase: 'idle', streamStartedAt: undefined };
-  const prompt = timeline.findLastIndex(({ kind }) => kind === 'user-message');
   return {
     ...session,
     streamPhase: 'streaming',
     streamStartedAt: Date.now(),
-    turnStartIndex: prompt < 0 ? timeline.length : prompt,
+    turnStartIndex: lastTurnStart(timeline),
   };
+}
+
+function lastTurnStart(timeline: readonly TimelineItem[]): number {
+  const prompt = timeline.findLastIndex(({ kind }) => kind === 'user-message');
+  return prompt < 0 ? timeline.length : prompt;
 }
 
 export function streamToken(
@@ -133,6 +137,7 @@ export function backgroundRunStarted(
   session: SessionViewState,
   { reason }: MainEventOf<'backgroundRunStarted'>,
 ): SessionViewState {
+  if (reason === TURN_CONTINUED_REASON) return { ...session, turnStartIndex: lastTurnStart(session.timeline) };
   if (reason !== BACKGROUND_TASK_COMPLETE_REASON) return { ...session, ...withoutBackgroundWake };
   return {
     ...session,
