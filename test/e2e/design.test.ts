@@ -15,9 +15,8 @@ it('shows the page that the agent writes, running, and each change of it from wh
   await expect.poll(() => heading.textContent()).toBe('A berth for every night');
   await turnEnded(page);
   // Its picture is a file beside it.
-  await expect
-    .poll(() => artifact.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth))
-    .toBeGreaterThan(0);
+  const pictureWidth = () => artifact.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth);
+  await expect.poll(pictureWidth).toBeGreaterThan(9);
   await artifact.getByRole('button').click();
   await artifact.getByRole('button', { name: 'Boats: 1' }).click();
   await artifact.getByRole('button', { name: 'Boats: 2' }).waitFor();
@@ -27,6 +26,9 @@ it('shows the page that the agent writes, running, and each change of it from wh
     file.endsWith('index.html'),
   );
   const file = path.join(artifacts, name!);
+  const picture = path.join(path.dirname(file), 'harbour view.svg');
+  writeFileSync(picture, '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>');
+  await expect.poll(pictureWidth).toBe(9);
   const write = (title: string) => {
     writeFileSync(
       `${file}.new`,

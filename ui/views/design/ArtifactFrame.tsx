@@ -1,6 +1,6 @@
 // The pane beside a design conversation: what the agent has made, running.
 import { lazy, Suspense, useEffect, useMemo, useState } from 'react';
-import type { ArtifactSummary } from '@/shared/types/artifacts';
+import type { ArtifactPreview } from '@/shared/types/artifacts';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { filterSessionArtifacts } from '@/ui/foundation/stores/artifactPaths';
@@ -64,7 +64,7 @@ function OldVersionNotice() {
 }
 
 /** That of the session, in which the artifact may lie deeper. */
-const folderOf = ({ path, name }: Pick<ArtifactSummary, 'path' | 'name'>): string => path.slice(0, -name.length - 1);
+const folderOf = (path: string, name: string): string => path.slice(0, -name.length - 1);
 
 function ArtifactBody({ refreshes }: { refreshes: number }) {
   const preview = useDesignArtifactStore((state) => state.preview);
@@ -85,38 +85,48 @@ function ArtifactBody({ refreshes }: { refreshes: number }) {
     );
   }
   const { path, content, kind } = preview;
-  if (kind === 'html') return <HtmlArtifact {...{ path, name, content, refreshes }} />;
+  if (kind === 'html') return <HtmlArtifact preview={preview} name={name} refreshes={refreshes} />;
   return (
     <Suspense>
-      <MarkdownFilePreview cwd={folderOf({ path, name })} filePath={name} content={content} inactive={false} wrap />
+      <MarkdownFilePreview cwd={folderOf(path, name)} filePath={name} content={content} inactive={false} wrap />
     </Suspense>
   );
 }
 
-interface HtmlArtifactProps extends Pick<ArtifactSummary, 'path' | 'name'> {
-  content: string;
+interface HtmlArtifactProps {
+  /** Another object after each change in the session's folder. */
+  preview: ArtifactPreview;
+  name: string;
   refreshes: number;
 }
 
 let documents = 0;
 
-/** Runs anew with another text, and at each refresh. */
-function HtmlArtifact({ path, name, content, refreshes }: HtmlArtifactProps) {
-  const [document, setDocument] = useState<FramedDocument>();
+/** Runs anew with another text or picture, and at each refresh. */
+function HtmlArtifact({ preview, name, refreshes }: HtmlArtifactProps) {
+  const { path } = preview;
+  const [document, setDocument] = useState<FramedDocument & { refreshes: number }>();
   useEffect(() => {
     let isLatest = true;
-    const show = (text: string) => isLatest && setDocument({ id: ++documents, path, text });
+    const { content } = preview;
+    const show = (text: string) =>
+      isLatest &&
+      setDocument((last) =>
+        last?.path === path && last.text === text && last.refreshes === refreshes
+          ? last
+          : { id: ++documents, path, text, refreshes },
+      );
     // Of a version that is no longer wanted, no more pictures are read: they would hold up those of the next.
     const read = (file: string) => (isLatest ? ipc.readArtifactBinary(file) : Promise.reject(new Error('Too late')));
     void inlineArtifactAssets(content, { path, name }, read).then(show, () => show(content));
     return () => {
       isLatest = false;
     };
-  }, [path, name, content, refreshes]);
+  }, [preview, path, name, refreshes]);
   function followLink(address: string) {
     // A click in the frame is one in the window too. The document's scripts may ask for anything, at any time.
     if (!navigator.userActivation.isActive) return;
-    const target = resolveMarkdownLink(address, name, folderOf({ path, name }));
+    const target = resolveMarkdownLink(address, name, folderOf(path, name));
     const linked = useDesignArtifactStore.getState().artifacts.find((artifact) => artifact.name === target);
     if (linked) chooseArtifact(linked.path);
   }
