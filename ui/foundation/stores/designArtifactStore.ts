@@ -56,7 +56,7 @@ export const useDesignArtifactStore = create<DesignArtifactState>()((set, get) =
       // Another artifact would stand there under the name of this one.
       const failure = errorMessage(error).replaceAll(path, fileBaseName(path));
       set({ preview: preview?.path === path ? preview : null, failure });
-      throw error;
+      throw new Error(failure, { cause: error });
     }
   }
 

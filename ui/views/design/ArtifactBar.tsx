@@ -23,6 +23,7 @@ export const chooseArtifact = (path: string): void =>
     .catch((error: unknown) => showToast('error', errorMessage(error)));
 
 /** In a narrow pane the icons say it, and the artifact's name gets the room. */
+const BUTTON = 'px-1.5 @md:px-2.5';
 const LABEL = 'sr-only @md:not-sr-only';
 
 interface ArtifactBarProps {
@@ -46,7 +47,7 @@ export function ArtifactBar({ visible, fullscreen: { isFullscreen, toggle }, onR
           ],
         )}
       >
-        <div className="flex h-full items-center gap-1 pr-1.5 pl-4 text-muted-foreground">
+        <div className="flex h-full items-center gap-1 pr-1.5 pl-2 text-muted-foreground @md:pl-4">
           <span className="mr-1.5 hidden @md:inline">Artifact</span>
           <div className="max-w-72 min-w-0 flex-1">
             <SelectMenu
@@ -68,6 +69,7 @@ export function ArtifactBar({ visible, fullscreen: { isFullscreen, toggle }, onR
           <Button
             variant="ghost"
             size="sm"
+            className={BUTTON}
             // What can't be read stays as it is.
             onClick={() => selectedPath && selectArtifact(selectedPath).then(onRefreshed, () => {})}
           >
@@ -75,7 +77,7 @@ export function ArtifactBar({ visible, fullscreen: { isFullscreen, toggle }, onR
             <span className={LABEL}>Refresh</span>
           </Button>
           {selectedPath && (
-            <Button variant="ghost" size="sm" onClick={() => void openWithSystem(selectedPath)}>
+            <Button variant="ghost" size="sm" className={BUTTON} onClick={() => void openWithSystem(selectedPath)}>
               <SquareArrowOutUpRight aria-hidden />
               <span className={LABEL}>Open</span>
             </Button>

@@ -50,7 +50,7 @@ const NoArtifact = () => (
 
 /** What could be read last stays on screen. */
 function OldVersionNotice() {
-  const failure = useDesignArtifactStore((state) => (state.preview ? state.failure : null));
+  const failure = useDesignArtifactStore((state) => (state.preview?.content ? state.failure : null));
   return (
     failure && (
       <p
@@ -79,7 +79,7 @@ function ArtifactBody({ refreshes }: { refreshes: number }) {
             <p className="max-w-md text-xs wrap-anywhere select-text">{failure}</p>
           </>
         ) : (
-          <p>Select an artifact to preview.</p>
+          <p>{preview ? 'This artifact is still empty.' : 'Select an artifact to preview.'}</p>
         )}
       </div>
     );
