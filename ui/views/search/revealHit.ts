@@ -95,7 +95,7 @@ export function revealHit(hit: SessionSearchHit, isOnScreen: () => boolean): voi
   const startedAt = performance.now();
   let row: Element | undefined;
   let foundAt: number | undefined;
-  let height = 0;
+  let height: number | undefined;
   let heightChangedAt = startedAt;
   let settledSteps = 0;
   let markedAt: number | undefined;

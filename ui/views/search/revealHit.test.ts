@@ -1,0 +1,49 @@
+// Without a layout: every text has the same place, in the middle of its conversation.
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { SessionSearchHit } from '@/shared/types/sessionSearch';
+import { revealHit } from './revealHit';
+
+const highlights = new Map<string, { range: Range }>();
+const marked = () => highlights.get('session-search-hit')?.range.toString();
+const show = (...rows: string[]) => (document.body.innerHTML = `<div data-chat-scroller="true">${rows.join('')}</div>`);
+const row = (id: string, text: string) => `<div data-message-row="${id}"><p>${text}</p></div>`;
+const hitOf = (term: string) => ({ messageId: 'm1', snippet: `A ${term}`, matchedTerms: [term] }) as SessionSearchHit;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('CSS', { escape: String, highlights });
+  vi.stubGlobal(
+    'Highlight',
+    class {
+      constructor(readonly range: Range) {}
+    },
+  );
+  Range.prototype.getBoundingClientRect = () => new DOMRect(0, -5, 10, 10);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  document.body.replaceChildren();
+  highlights.clear();
+});
+
+it('marks what was found for a while, however late its message appears', () => {
+  show();
+  revealHit(hitOf('lantern'), () => true);
+  vi.advanceTimersByTime(10_000);
+  show(row('m0', 'A lantern'), row('m1', 'The lantern'));
+  vi.advanceTimersByTime(2500);
+  expect(marked()).toBe('lantern');
+  vi.advanceTimersByTime(2600);
+  expect(marked()).toBeUndefined();
+});
+
+it('looks for nothing in the conversation that the user has gone to meanwhile', () => {
+  let isOnScreen = true;
+  revealHit(hitOf('lantern'), () => isOnScreen);
+  vi.advanceTimersByTime(500);
+  isOnScreen = false;
+  show(row('m1', 'Another lantern'));
+  vi.advanceTimersByTime(5000);
+  expect(marked()).toBeUndefined();
+});
