@@ -71,7 +71,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   releaseAll(): void {
     this.releaseRequests();
     this.deps.requestHandlersBySession.clear();
-    for (const sessionId of this.deps.streamRouter.sessionIds) this.tellRunEnd(sessionId);
+    for (const sessionId of this.deps.streamRouter.sessionIds) this.tellRunEnd(sessionId, 'error');
   }
 
   // ---- A turn that has lost its link. It goes on as a run that the agent has begun by itself.
@@ -94,8 +94,8 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     this.remoteTurn.resume(streamRouter.lookup(sessionId));
   }
 
-  private tellRunEnd(sessionId: string): void {
-    this.deps.callbacks.onExtNotification(sessionId, EXT_BACKGROUND_RUN_END_NOTIFICATION, { sessionId });
+  private tellRunEnd(sessionId: string, stopReason = 'end_turn'): void {
+    this.deps.callbacks.onExtNotification(sessionId, EXT_BACKGROUND_RUN_END_NOTIFICATION, { sessionId, stopReason });
   }
 
   override attachSessionStream(sessionId: string, callbacks: StreamCallbacks): void {
