@@ -100,7 +100,7 @@ it('a turn goes on through a cut link: nothing is said twice, and its agent can 
   workspaces.setScript({ now: 'cut' });
   await turn.ended;
   provider.setRequestHandler(acpSessionId, null);
-  expect(turn.error).toContain('The connection to the remote workspace was lost and is being restored.');
+  expect(turn.error).toContain('The connection to the remote workspace was lost.');
   expect((await closed).code).toBe(1006);
   expect(provider.isRunning).toBe(false);
   await expect(provider.sendMessage(acpSessionId, [], {})).rejects.toThrow('is not connected — retry');

@@ -147,8 +147,9 @@ interface ProtocolLink {
 
 let connectionCount = 0;
 
+/** It stands in the conversation until the next prompt, long after the link is back. */
 const LINK_LOST =
-  'The connection to the remote workspace was lost and is being restored. The agent goes on working there.';
+  'The connection to the remote workspace was lost. It comes back by itself, and the agent goes on working there.';
 const LINK_CLOSED =
   'The session was disconnected from its remote workspace. The agent goes on working there, and your next message connects it again.';
 
