@@ -60,6 +60,7 @@ export type TurnHarness = Pick<
   | 'resolveElicitation'
   | 'sendMessage'
   | 'setModel'
+  | 'setRequestHandler'
   | 'setSessionConfigOption'
   | 'setSessionStreamFactory'
   | 'setSessionTitle'

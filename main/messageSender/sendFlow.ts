@@ -6,11 +6,11 @@ import { isAppQuitting } from '@/main/core/quitting';
 import { OptionRefusedError } from '@/main/sessionProvider/handler/sessionOptions';
 import { isAuthRequiredError, STILL_WORKING } from '@/main/sessionProvider/turnErrors';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
-import type { SessionState } from '@/main/sessionProvider/types';
+import type { AcpRequestHandler, SessionState } from '@/main/sessionProvider/types';
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import { CHAT_DEFAULT_MODEL_ID, CODE_DEFAULT_MODEL_ID } from '@/shared/constants/models';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
-import { getSessionModel, type Session } from '@/shared/types/session';
+import { getSessionModel, isRemoteSession, type Session } from '@/shared/types/session';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { buildAcpContentBlocks } from './contentBlocks';
 import { hydrateMessageAttachments } from './messageAttachments';
@@ -120,6 +120,9 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     if (host.isAgentRunActive(sessionId)) {
       // The run has the session, and its end is the one that the page must hear.
       host.acceptedSendIds.delete(sessionId);
+      // Found at work in its workspace, it has nobody yet who asks the user for it.
+      if (isRemoteSession(record))
+        deps.acpHandler.setRequestHandler(state.acpSessionId, requestHandler(host, sessionId));
       webviewMessenger.post({ type: 'notify', level: 'info', message: STILL_WORKING });
       return 'refused';
     }
@@ -267,8 +270,8 @@ function startTurn(
   snap: TurnSnapshot,
   baselineMessageCount: number,
 ): { turn: StreamContext; ended: Promise<void> } {
-  const { deps, streamContexts, pendingApprovals, shownApprovals } = host;
-  const { acpHandler, webviewMessenger, sessionStatusPolicy } = deps;
+  const { deps, streamContexts } = host;
+  const { acpHandler } = deps;
   const { id } = snap;
   const turn: StreamContext = {
     id,
@@ -285,13 +288,18 @@ function startTurn(
     undelivered: false,
   };
   streamContexts.set(id, turn);
-  const requestHandler = acpHandler.createRequestHandler(pendingApprovals, ({ type, sessionId: _, ...request }) => {
+  const contentBlocks = buildAcpContentBlocks(message, acpHandler.agentSupportsImages(turn.acpSessionId));
+  return { turn, ended: runAgentStream(host, turn, contentBlocks, requestHandler(host, id)) };
+}
+
+/** Asks the user what the agent may do. */
+function requestHandler({ deps, pendingApprovals, shownApprovals }: SendFlowHost, id: string): AcpRequestHandler {
+  const { acpHandler, webviewMessenger, sessionStatusPolicy } = deps;
+  return acpHandler.createRequestHandler(pendingApprovals, ({ type, sessionId: _, ...request }) => {
     // Those that were cancelled leave here.
     for (const shown of shownApprovals.keys()) if (!pendingApprovals.has(shown)) shownApprovals.delete(shown);
     shownApprovals.set(request.approvalId, { type, sessionId: id, ...request });
     webviewMessenger.requestApproval(id, request);
     void sessionStatusPolicy.promptArrived(id);
   });
-  const contentBlocks = buildAcpContentBlocks(message, acpHandler.agentSupportsImages(turn.acpSessionId));
-  return { turn, ended: runAgentStream(host, turn, contentBlocks, requestHandler) };
 }
