@@ -33,6 +33,8 @@ export interface Conversation {
   isMidTurn?: boolean;
 }
 
+export const errorName = (error: unknown): string => (error instanceof Error ? error.name : 'Error');
+
 /** One request of the first exchange, bounded and logged. The request itself is not stopped. */
 export async function handshake<T>(
   correlation: RemoteCorrelation,
@@ -49,7 +51,7 @@ export async function handshake<T>(
     note({ ok: true });
     return answer;
   } catch (error) {
-    note({ ok: false, error: error instanceof Error ? error.name : 'Error' });
+    note({ ok: false, error: errorName(error) });
     throw error;
   }
 }

@@ -25,7 +25,13 @@ import { createStallDetector } from '../worker/stallDetector';
 import type { RemoteWorkspaceWorkerService } from '../worker/workerService';
 import type { WebSocketFactory } from '../worker/workerSocket';
 import { type CloseRecord, dialWorkerStream, STALL_WIRE_REASON, type WorkerStream } from '../worker/workerStream';
-import { handshake, openConversation, type Conversation, type ConversationStore } from './remoteConversation';
+import {
+  errorName,
+  handshake,
+  openConversation,
+  type Conversation,
+  type ConversationStore,
+} from './remoteConversation';
 
 const log = createLogger('remoteWorkspaces.attach');
 
@@ -137,8 +143,6 @@ async function checkSession(worker: SessionConnectionDeps['worker'], args: Sessi
     `The session on remote workspace '${workspaceId}' ${fate}. Start a new session for a new remote environment.`,
   );
 }
-
-const errorName = (error: unknown): string => (error instanceof Error ? error.name : 'Error');
 
 interface ProtocolLink {
   connection: AcpConnection;
