@@ -1,5 +1,5 @@
 // The rail of the conversation on screen: reads its prompts from the session, and finds their places in the page.
-import { memo, useCallback, useState } from 'react';
+import { memo, useCallback, useDeferredValue, useState } from 'react';
 import { PROMPT_ANCHOR_ATTR } from '@/shared/constants/app';
 import { useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { activeSession } from '@/ui/foundation/session/sessionRecord';
@@ -17,7 +17,8 @@ export const TimelineRail = memo(function TimelineRail({
 }: Pick<ScrollControls, 'scroller' | 'jumpTo'>) {
   const store = useSessionStoreRef();
   const [titles] = useState(() => new PromptTitles());
-  const prompts = useActiveSession((session) => titles.of(session));
+  // Another conversation shows before its rail does: hundreds of marks take a while.
+  const prompts = useDeferredValue(useActiveSession((session) => titles.of(session)));
 
   const detailOf = useCallback(
     (promptId: string) => {
