@@ -37,8 +37,9 @@ export const windowArguments = (options: WindowArguments): string[] => [
   // No page that comes back from memory. And a sandboxed document may not reach a development server on this machine
   // otherwise.
   `--disable-features=Translate,BackForwardCache${options.hasDevServer ? ',LocalNetworkAccessChecks' : ''}`,
-  // Sandboxed documents share a process otherwise, and one whose script never ends would stop all others.
-  '--enable-features=IsolateSandboxedIframes:grouping/per-document',
+  // Sandboxed documents share a process otherwise, and one whose script never ends would stop all others. And a frame
+  // can be kept from taking the focus, and what the user types, by itself.
+  '--enable-features=IsolateSandboxedIframes:grouping/per-document,BlockingFocusWithoutUserActivation',
   ...(process.platform === 'linux' ? ['--class=vexel-tavrin'] : []),
 ];
 

@@ -2,7 +2,7 @@
 import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import { send, turnEnded, useChats } from './conversation';
+import { promptField, send, turnEnded, useChats } from './conversation';
 
 const { dir, start } = useChats();
 
@@ -59,6 +59,18 @@ it('gives an artifact nothing but its own pictures, and no other document has to
   for (const key of ['F5', 'Control+p', 'a']) await page.keyboard.press(key);
   await artifact.getByText('F5 true Control false p true a false').waitFor();
 
+  const before = page.locator('iframe[data-before]');
+  /** Until it is on screen. To ask the page itself would count as something that the user does there. */
+  const show = async (html: string) => {
+    await page.locator('iframe[title="Artifact preview"]').evaluate((frame) => (frame.dataset.before = ''));
+    writeFileSync(path.join(folder, 'index.html'), html);
+    await before.waitFor({ state: 'detached' });
+  };
+  await promptField(page).click();
+  await show(`<h1>Greedy</h1><input><script>setInterval(() => document.querySelector('input').focus(), 9)</script>`);
+  await page.keyboard.type('Typed on', { delay: 20 });
+  expect(await promptField(page).textContent()).toBe('Typed on');
+
   // Beside the frame's own file lies the application's page.
   writeFileSync(path.join(folder, 'index.html'), `<script>location.href = 'index.html'</script>`);
   await page.getByText('gone to an address').waitFor();
@@ -68,10 +80,7 @@ it('gives an artifact nothing but its own pictures, and no other document has to
   writeFileSync(path.join(folder, 'index.html'), '<h1>Harmless</h1>');
   await artifact.getByRole('heading', { name: 'Harmless' }).waitFor();
 
-  const before = page.locator('iframe[data-before]');
-  await page.locator('iframe[title="Artifact preview"]').evaluate((frame) => (frame.dataset.before = ''));
-  writeFileSync(path.join(folder, 'index.html'), '<h1>Endless</h1><script>for (;;);</script>');
-  await before.waitFor({ state: 'detached' });
+  await show('<h1>Endless</h1><script>for (;;);</script>');
   setScript({});
   await send(page, 'diagram');
   await page.getByText('Time spent').waitFor();

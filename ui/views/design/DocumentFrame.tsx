@@ -118,6 +118,8 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
         title="Artifact preview"
         src={ARTIFACT_FRAME_PATH}
         sandbox="allow-scripts"
+        // What the user is typing elsewhere must not end up in it.
+        allow="focus-without-user-activation 'none'"
         onLoad={send}
         className="absolute inset-0 size-full bg-[white]"
       />
