@@ -19,7 +19,6 @@ import {
   INITIAL_ATTACH_BUDGET_MS,
   ReconnectSupervisor,
   retryInitialDial,
-  type SupervisedConnection,
   type SupervisorOutcome,
 } from '../worker/reconnectSupervisor';
 import type { SessionConnection, SessionDialArgs } from './sessionConnection';
@@ -52,7 +51,6 @@ interface Attachment {
 interface Connected {
   state: SessionState;
   provider: RemoteAcpProvider;
-  first: SupervisedConnection;
   run: Promise<SupervisorOutcome>;
 }
 
@@ -124,8 +122,7 @@ export class RemoteSessionAttachService {
       },
       logContext: remoteCorrelation(session.id, workspaceId),
     });
-    const stopped = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()));
-    void stopped.then(() => supervisor.stop());
+    signal.addEventListener('abort', () => supervisor.stop());
     let attempt = 0;
     const { state, supervisorConnection } = await retryInitialDial(
       async (step) => {
@@ -134,14 +131,13 @@ export class RemoteSessionAttachService {
         return dial(attempt, step === 0 ? legs : await this.resolveLegs(session, workspaceId));
       },
       INITIAL_ATTACH_BUDGET_MS,
-      () => signal.aborted,
-      stopped,
+      signal,
     );
     if (signal.aborted) {
       supervisorConnection.close();
       throw stoppedError();
     }
-    return { state, provider, first: supervisorConnection, run: supervisor.run(supervisorConnection, attempt) };
+    return { state, provider, run: supervisor.run(supervisorConnection, attempt) };
   }
 
   /** The way to the workspace, anew for each dial. */
@@ -166,7 +162,6 @@ export class RemoteSessionAttachService {
     try {
       if (!live || !outcome) return;
       live.provider.setConnection(null);
-      if (outcome.kind === 'stopped') live.first.close();
       live.provider.releaseAll();
       this.reportEnd(session, workspaceId, terminalError(outcome));
     } catch (error) {

@@ -2,6 +2,7 @@
 import { createLogger } from '@/main/core/logging';
 import { RemoteSessionNotReadyError } from '@/main/core/remoteSessionErrors';
 import { logLifecycle, remoteCorrelation } from '../correlation';
+import { pause } from './pause';
 import { isWorkerApiError } from './workerApi';
 import type { RemoteWorkspaceWorkerClient } from './workerClient';
 
@@ -41,7 +42,7 @@ export class WorkspaceReadinessPoller {
       lastCause = outcome.cause ?? lastCause;
       if (remainingMs() <= 0) break;
       report({ probes, ...(outcome.cause ? { error: outcome.cause.name } : { status: outcome.status }) });
-      await wait(Math.min(READINESS_POLL_INTERVAL_MS, remainingMs()), signal);
+      await pause(Math.min(READINESS_POLL_INTERVAL_MS, remainingMs()), signal);
     }
     report({ ok: false, probes, waitedMs: Date.now() - started });
     const answered = lastStatus === undefined ? '' : ` (last probe answered ${lastStatus})`;
@@ -62,20 +63,4 @@ export class WorkspaceReadinessPoller {
       return { ready: false, cause: error };
     }
   }
-}
-
-/** Sleeps, or fails with the signal's reason. */
-export function wait(durationMs: number, signal?: AbortSignal): Promise<void> {
-  return new Promise((resolve, reject) => {
-    signal?.throwIfAborted();
-    const cancel = () => {
-      clearTimeout(timer);
-      reject(signal?.reason as Error);
-    };
-    const timer = setTimeout(() => {
-      signal?.removeEventListener('abort', cancel);
-      resolve();
-    }, durationMs);
-    signal?.addEventListener('abort', cancel, { once: true });
-  });
 }

@@ -126,7 +126,7 @@ describe('a stop', () => {
 });
 
 describe('the first connection', () => {
-  const never = new Promise<void>(() => {});
+  const never = new AbortController().signal;
 
   it('is tried for a minute, and its last failure told', async () => {
     const dials: number[] = [];
@@ -136,7 +136,6 @@ describe('the first connection', () => {
         return Promise.reject(new Error(`failure ${step}`));
       },
       60_000,
-      () => false,
       never,
     ).catch((error: unknown) => error);
     await vi.advanceTimersByTimeAsync(60_000);
@@ -146,17 +145,12 @@ describe('the first connection', () => {
 
   it('is not tried again when only the user can help, or after a stop', async () => {
     const dial = vi.fn(() => Promise.reject(down));
-    await expect(retryInitialDial(dial, 60_000, () => false, never)).rejects.toBe(down);
+    await expect(retryInitialDial(dial, 60_000, never)).rejects.toBe(down);
     expect(dial).toHaveBeenCalledOnce();
 
-    let stopped = false;
-    const stop = new Promise<void>((resolve) => setTimeout(() => resolve(void (stopped = true)), 500));
-    const attach = retryInitialDial(
-      () => Promise.reject(new Error('busy')),
-      60_000,
-      () => stopped,
-      stop,
-    );
+    const stop = new AbortController();
+    setTimeout(() => stop.abort(), 500);
+    const attach = retryInitialDial(() => Promise.reject(new Error('busy')), 60_000, stop.signal);
     const failure = expect(attach).rejects.toThrow('the attach was stopped before it connected');
     await vi.advanceTimersByTimeAsync(500);
     await failure;

@@ -10,6 +10,7 @@ import {
   RemoteSessionUnreachableError,
 } from '@/main/core/remoteSessionErrors';
 import { logLifecycle, type RemoteCorrelation } from '../correlation';
+import { pause } from './pause';
 import { type CloseRecord, closeReasonForLog } from './workerStream';
 
 const log = createLogger('remoteWorkspaces.supervisor');
@@ -49,27 +50,16 @@ const isInitialDialTerminal = (error: unknown): boolean =>
 
 const asError = (value: unknown): Error => (value instanceof Error ? value : new Error(errorMessage(value)));
 
-/** Ends early at a stop. */
-const pause = (durationMs: number, stopSignal: Promise<void>): Promise<void> =>
-  new Promise((resolve) => {
-    const timer = setTimeout(resolve, durationMs);
-    void stopSignal.then(() => {
-      clearTimeout(timer);
-      resolve();
-    });
-  });
-
 /** Dials until the first connection is up. */
 export async function retryInitialDial<T>(
   dial: (step: number) => Promise<T>,
   budgetMs: number,
-  isStopped: () => boolean,
-  stopSignal: Promise<void>,
+  stopSignal: AbortSignal,
 ): Promise<T> {
   const deadline = Date.now() + budgetMs;
   let lastError: Error | undefined;
   for (let step = 0; ; step++) {
-    if (isStopped()) throw new RemoteSessionError('the attach was stopped before it connected');
+    if (stopSignal.aborted) throw new RemoteSessionError('the attach was stopped before it connected');
     if (Date.now() >= deadline) throw lastError ?? new RemoteSessionError('the attach dial kept failing');
     try {
       return await dial(step);
@@ -94,11 +84,10 @@ const STOPPED: SupervisorOutcome = { kind: 'stopped' };
 
 /** Watches over the connections of one remote session, from its first to its final end. */
 export class ReconnectSupervisor {
-  private stopped = false;
-  private live: SupervisedConnection | undefined;
-  private releaseStop!: () => void;
-  private readonly stopSignal = new Promise<void>((resolve) => {
-    this.releaseStop = resolve;
+  private readonly stopping = new AbortController();
+  private readonly stopSignal = this.stopping.signal;
+  private readonly stopped = new Promise<void>((resolve) => {
+    this.stopSignal.addEventListener('abort', () => resolve());
   });
 
   constructor(
@@ -111,10 +100,7 @@ export class ReconnectSupervisor {
 
   /** Ends the session's connections from our side; the session in the workspace goes on. */
   stop(): void {
-    if (this.stopped) return;
-    this.stopped = true;
-    this.live?.close();
-    this.releaseStop();
+    this.stopping.abort();
   }
 
   async run(initial: SupervisedConnection, initialAttempt = 1): Promise<SupervisorOutcome> {
@@ -138,14 +124,11 @@ export class ReconnectSupervisor {
 
   /** How the connection ended the session's lifecycle; nothing when it only dropped. */
   private async awaitEnd(connection: SupervisedConnection): Promise<SupervisorOutcome | undefined> {
-    if (this.stopped) {
+    const close = await Promise.race([connection.closed, this.stopped]);
+    if (!close || this.stopSignal.aborted) {
       connection.close();
       return STOPPED;
     }
-    this.live = connection;
-    const close = await Promise.race([connection.closed, this.stopSignal]);
-    this.live = undefined;
-    if (!close || this.stopped) return STOPPED;
     this.report('close', closeForLog(close));
     const error = classifyFatalClose(close);
     return error && { kind: 'fatal', error };
@@ -165,13 +148,13 @@ export class ReconnectSupervisor {
       const delayMs = delayFor(step);
       this.report('supervisor-retry', { attempt, delayMs, ...(lastError && { error: lastError.name }) });
       await pause(delayMs, this.stopSignal);
-      if (this.stopped) return STOPPED;
+      if (this.stopSignal.aborted) return STOPPED;
       try {
         const connection = await this.options.connect(attempt);
         this.report('supervisor-redial-ok', { attempt });
         return { attempt, connection };
       } catch (error) {
-        if (this.stopped) return STOPPED;
+        if (this.stopSignal.aborted) return STOPPED;
         lastError = asError(error);
         if (isTerminalError(error)) return { kind: 'fatal', error: lastError };
       }

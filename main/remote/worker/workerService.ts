@@ -10,7 +10,7 @@ import {
   retryCopy,
 } from '@/main/core/remoteSessionErrors';
 import { appSessionIdOfName, logLifecycle, type RemoteCorrelation, remoteCorrelation } from '../correlation';
-import { wait } from './readiness';
+import { pause } from './pause';
 import { isWorkerApiError } from './workerApi';
 import type { RemoteWorkspaceWorkerClient, WorkerSessionArgs } from './workerClient';
 
@@ -78,7 +78,7 @@ async function withWarmupRetry<T>(
     if (!isUnreachable(error)) throw error;
   }
   logLifecycle(log, correlation, 'warmup-retry');
-  await wait(WARMUP_RETRY_DELAY_MS);
+  await pause(WARMUP_RETRY_DELAY_MS);
   try {
     const { value, ...landed } = await retry();
     logLifecycle(log, correlation, 'warmup-retry', { ok: true, ...landed });
