@@ -106,6 +106,7 @@ describe('an open link', () => {
     const { link, worker, closed } = await connect();
     const line = `${'x'.repeat(64 * 1024 - 1)}\n`;
     for (let sent = 0; sent < 400; sent++) worker.send(line);
+    await expect.poll(() => link.stream.readable.readableLength).toBeGreaterThan(0);
     const left = [0];
     await expect.poll(() => left.push(worker.bufferedAmount) > 2 && left.at(-1) === left.at(-2)).toBe(true);
     expect(left.at(-1)).toBeGreaterThan(MIB);
