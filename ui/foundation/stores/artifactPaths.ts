@@ -18,13 +18,12 @@ function artifactMatchesSessionPath(artifactPath: string, sessionPath: string): 
   );
 }
 
-/** All that can be looked at, as long as no tool call has named any. The paths are normalized. */
-export const filterSessionArtifacts = (
+/** All that can be looked at, as long as the tool calls have named none of it: a command may have written it. */
+export function filterSessionArtifacts(
   artifacts: readonly ArtifactSummary[],
   sessionPaths: readonly string[],
-): ArtifactSummary[] =>
-  artifacts.filter(
-    ({ path }) =>
-      isPickerArtifact(path) &&
-      (sessionPaths.length === 0 || sessionPaths.some((sessionPath) => artifactMatchesSessionPath(path, sessionPath))),
-  );
+): ArtifactSummary[] {
+  const all = artifacts.filter(({ path }) => isPickerArtifact(path));
+  const named = all.filter(({ path }) => sessionPaths.some((known) => artifactMatchesSessionPath(path, known)));
+  return named.length > 0 ? named : all;
+}

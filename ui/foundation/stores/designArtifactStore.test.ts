@@ -123,6 +123,8 @@ it('offers what the tool calls have touched, however they name it, and never a s
   const offered = (...paths: string[]) => filterSessionArtifacts(artifacts, paths).map(({ name }) => name);
   expect(offered()).toEqual(['docs/readme.md', 'site/index.html', 'Index.html']);
   expect(offered('docs/readme.md')).toEqual(['docs/readme.md']);
+  // Only read, in the project; the pages were written by a command.
+  expect(offered('/project/CHANGES.md')).toEqual(offered());
   expect(offered('/elsewhere/index.html', '/s/a.css')).toEqual(['site/index.html']);
 
   push(['a.css', 'b.html', 'c.html'], 'a.css');
