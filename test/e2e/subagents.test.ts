@@ -65,4 +65,6 @@ it('follows subagents in their tabs, while the main conversation keeps its place
   await third.page.getByText('Found it.').waitFor();
   await button(third.page, 'Close Find it').click();
   await third.page.getByText('Both are back.').waitFor();
+  await third.page.keyboard.type('Thanks');
+  await expect.poll(() => promptField(third.page).textContent()).toBe('Thanks');
 }, 90_000);

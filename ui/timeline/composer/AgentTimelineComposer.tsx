@@ -14,6 +14,7 @@ import type { RichEditorHandle } from '@/ui/composer/editor/RichEditor';
 import { type ModeDefaults, resolveComposerGesture, resolveModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
+import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
 import { useSessionScope, useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
@@ -134,6 +135,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
   const subagentRequests = useSubagentStore(
     (state) => state.pendingApprovals.length + state.pendingElicitations.length,
   );
+  const agentTabs = useAgentTabStore((state) => state.getTabs(sessionId));
   const editor = useRef<RichEditorHandle>(null);
   const focusEditor = useCallback(() => editor.current?.focus(), []);
   useEffect(() => {
@@ -141,9 +143,9 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
     if (!document.activeElement?.matches(':focus-visible')) focusEditor();
   }, [focusEditor]);
   useEffect(() => {
-    // What had the focus is gone: an answered request, the stop button, a dismissed error.
+    // What had the focus is gone: an answered request, the stop button, a dismissed error, a subagent's tab.
     if (document.activeElement === document.body && document.getSelection()?.isCollapsed !== false) focusEditor();
-  }, [focusEditor, session.isLive, session.approval, session.question, subagentRequests, session.error]);
+  }, [focusEditor, session.isLive, session.approval, session.question, subagentRequests, session.error, agentTabs]);
 
   return (
     <Composer
