@@ -5,6 +5,7 @@ import { ipc } from '@/ui/foundation/ipc';
 import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
 import { openCommittedSession, streamStoreForScope } from '@/ui/foundation/session/sessionStores';
+import { findSessionByAnyId } from '@/ui/foundation/stores/sessionDataStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { leaveDialogs } from '@/ui/foundation/useWayToConversation';
@@ -29,7 +30,9 @@ export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit }:
   busy.current = true;
   setBusyHit(hit.harnessSessionId);
   try {
-    const sessionId = hit.tavrinSessionId ?? (await ipc.adoptHarnessSession(hit.harnessSessionId)).sessionId;
+    // One that was deleted since the search is taken up anew: the agent still has the conversation.
+    const known = findSessionByAnyId(hit.tavrinSessionId);
+    const sessionId = known?.id ?? (await ipc.adoptHarnessSession(hit.harnessSessionId)).sessionId;
     const { activeAppMode, setActiveAppMode, searchOpen } = useUiStore.getState();
     // Whoever closed the search meanwhile has gone on with something else.
     if (!searchOpen) return;

@@ -2,8 +2,10 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { SessionMetaView } from '@/bridge/events';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { SessionSearchOverlay } from './SessionSearchOverlay';
 
@@ -102,6 +104,7 @@ it('asks once the typing pauses, and shows only what answers the last question',
 });
 
 it('opens what answers the words that stand there when Enter comes early, not what was found before', async () => {
+  useSessionDataStore.setState({ sessionsByProject: { '': [{ id: 'new' } as SessionMetaView] } });
   await search('foo', hit('old', { tavrinSessionId: 'old' }));
   answers.searchSessions = () => ({ hits: [hit('new', { tavrinSessionId: 'new' })] });
   type('foo bar');
@@ -110,6 +113,15 @@ it('opens what answers the words that stand there when Enter comes early, not wh
   await pass(250);
   await pass(500);
   expect(callsOf('openSession')).toEqual([['new', undefined]]);
+});
+
+it('takes up anew a conversation that was deleted since the search', async () => {
+  useSessionDataStore.setState({ sessionsByProject: {} });
+  await search('foo', hit('one', { tavrinSessionId: 'deleted' }));
+  answers.adoptHarnessSession = () => ({ sessionId: 'adopted' });
+  press('Enter');
+  await pass(500);
+  expect(callsOf('openSession')).toEqual([['adopted', undefined]]);
 });
 
 it('opens nothing once the search was closed while a conversation is taken up', async () => {
