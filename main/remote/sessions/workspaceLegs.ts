@@ -1,10 +1,8 @@
 // What every road to a workspace begins with: it is woken, its address is read, and a fresh token is exchanged.
-import { RemoteWorkspacesNotConfiguredError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { AccountService } from '../api/accountService';
-import { isMissingApiKey } from '../api/norvexApiError';
 import { remoteCorrelation } from '../correlation';
-import { resolveCurrentOrganization } from '../workspaces/currentOrganization';
+import { failWithoutKey, resolveCurrentOrganization } from '../workspaces/currentOrganization';
 import type { RemoteWorkspaceRecord, RemoteWorkspacesClient } from '../workspaces/remoteWorkspacesClient';
 import { lifecycleStep } from './lifecycleStep';
 
@@ -54,9 +52,6 @@ export async function exchangeToken(
     );
     return token;
   } catch (error) {
-    if (!isMissingApiKey(error)) throw error;
-    throw new RemoteWorkspacesNotConfiguredError(
-      'No Norvex API key is configured. Log in to Vexel in Settings → Account, then retry.',
-    );
+    return failWithoutKey(error);
   }
 }

@@ -4,7 +4,7 @@ import { IS_PACKAGED } from '@/shared/constants/build';
 import type { RemoteWorkspaceSummary } from '@/shared/types/remoteWorkspaces';
 import type { AccountService } from '../api/accountService';
 import type { NorvexApiClient } from '../api/norvexApiClient';
-import { isMissingApiKey } from '../api/norvexApiError';
+import { failWithoutKey } from './currentOrganization';
 import { RemoteWorkspacesClient } from './remoteWorkspacesClient';
 
 export interface RemoteWorkspacesSource {
@@ -25,9 +25,7 @@ export class RemoteWorkspacesService implements RemoteWorkspacesSource {
       if (!profile) throw notResolved('user profile');
       return await this.client.listRemoteWorkspaces(organization.id, profile.id);
     } catch (error) {
-      if (!isMissingApiKey(error)) throw error;
-      const message = 'No Norvex API key is configured. Log in to Vexel in Settings → Account, then retry.';
-      throw new RemoteWorkspacesNotConfiguredError(message, error);
+      return failWithoutKey(error);
     }
   }
 }
