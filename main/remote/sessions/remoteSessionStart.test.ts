@@ -1,3 +1,4 @@
+import os from 'node:os';
 import { beforeEach, expect, it, vi } from 'vitest';
 import {
   RemoteSessionError,
@@ -12,6 +13,7 @@ import { NorvexApiError } from '../api/norvexApiError';
 import { RepoDiscoveryService, resolveWorkspaceOriginBranch } from './repoDiscovery';
 import { RemoteSessionStartService } from './remoteSessionStart';
 
+const NO_REPOSITORY = { isRepo: false, originUrl: null, defaultBranch: null };
 const ORIGIN = { isRepo: true, originUrl: 'https://code.test/ana/shop.git', defaultBranch: 'main' };
 
 const environment = { kind: 'remote', workspaceId: 'ws-1' } as const;
@@ -84,7 +86,7 @@ it('prepares a worktree at the chosen branch, starts the agent and stores where 
 });
 
 it.each([
-  ['that is no repository', '/work/shop', { isRepo: false, originUrl: null, defaultBranch: null }],
+  ['that is no repository', os.tmpdir(), NO_REPOSITORY],
   ['without a folder', '', ORIGIN],
 ])('gives a project %s a plain folder', async (_, folder, origin) => {
   deps.gitService.getOriginInfo.mockResolvedValueOnce(origin);
@@ -99,6 +101,11 @@ it.each<[string, () => unknown, object]>([
     'a project without an origin',
     () => deps.gitService.getOriginInfo.mockResolvedValueOnce({ ...ORIGIN, originUrl: null }),
     { name: 'RemoteSessionError', message: expect.stringContaining("has no 'origin' remote") },
+  ],
+  [
+    'a project whose folder is away',
+    () => deps.gitService.getOriginInfo.mockResolvedValueOnce(NO_REPOSITORY),
+    { name: 'RemoteSessionError', message: "The project folder '/work/shop' is not there. Put it back, then retry." },
   ],
   [
     'no API key',
