@@ -52,6 +52,18 @@ it('keeps a conversation, its tab and its status over a restart', async () => {
   expect(main.events.filter(({ type }) => type === 'notify')).toEqual([]);
 });
 
+it('keeps the name that the user gives a conversation while it starts', async () => {
+  const gate = gateIn(dir());
+  const main = await start({ methods: { 'session/new': { gate: gate.file } } });
+  const id = await newChat(main);
+  const sent = main.ask('send', { text: 'Hello there' }, context, id);
+  await expect.poll(() => stored(id).messages).toHaveLength(1);
+  await main.ask('renameSession', id, 'Greetings');
+  gate.open();
+  expect(await sent).toBe('delivered');
+  expect(stored(id).title).toBe('Greetings');
+});
+
 it('shows a waiting permission request again to a new page, and completes its conversation when the turn ends', async () => {
   const main = await start();
   const id = await newChat(main);

@@ -17,6 +17,7 @@ export interface SessionRecords {
   getSession(id: string): Promise<Session | null | undefined>;
   /** The session on the screen. */
   getActiveSession(): Promise<Session | null | undefined>;
+  findSessionMeta(id: string): Pick<Session, 'title'> | undefined;
   persistSessionId(id: string, acpSessionId: string): Promise<unknown>;
   persistCwd(id: string, cwd: string): Promise<unknown>;
   persistPermissionMode(id: string, mode: PermissionMode): Promise<unknown>;

@@ -102,7 +102,9 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     if (state && !signal.aborted) {
       // A conversation that the harness has lost goes on in a new one, which would be named by this prompt.
       const isLost = record.acpSessionId !== undefined && record.acpSessionId !== state.acpSessionId;
-      if (record.scheduledRun || isLost) pushTitle(deps, record);
+      // So would one that the user renamed while it started.
+      const title = sessionManager.findSessionMeta(sessionId)?.title ?? record.title;
+      if (record.scheduledRun || isLost || title !== record.title) pushTitle(deps, { ...record, title });
       sendable = await resolveAttachments(deps, sessionId, message);
       if (!sendable) return 'unsendable';
       // Chosen too early to reach the harness by itself.
