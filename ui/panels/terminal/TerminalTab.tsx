@@ -12,6 +12,7 @@ import { useWorkPanelStoreApi } from '@/ui/foundation/panel/workPanelStores';
 import { usePtyStore } from '@/ui/foundation/stores/ptyStore';
 import { useMainEvents } from '@/ui/foundation/useMainEvents';
 import { showTerminal } from './showTerminal';
+import { typedText } from './terminalKeys';
 import { createTerminalLifecycle, type TerminalTarget } from './terminalLifecycle';
 
 export interface TerminalTabProps {
@@ -68,6 +69,8 @@ export function TerminalTab({
   const container = useRef<HTMLDivElement>(null);
   const retryButton = useRef<HTMLButtonElement>(null);
   const [terminal, setTerminal] = useState<Terminal | null>(null);
+  /** What was typed into the frame before there was a terminal. */
+  const typedEarly = useRef('');
   const hintId = useId();
 
   useEffect(() => {
@@ -104,15 +107,27 @@ export function TerminalTab({
     if (isAwaited || document.activeElement === frame.current) terminal?.focus();
   }, [terminal, picked, lifecycle]);
 
+  useEffect(() => {
+    if (terminal && typedEarly.current) terminal.input(typedEarly.current);
+    typedEarly.current = '';
+  }, [terminal]);
+
   // Nothing can be typed into a terminal that did not start.
   useEffect(() => {
     if (error !== null && frame.current?.contains(document.activeElement)) retryButton.current?.focus();
   }, [error]);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.target !== event.currentTarget) return;
+    if (event.target !== event.currentTarget) return;
+    if (terminal) {
+      if (event.key !== 'Enter') return;
+      terminal.focus();
+    } else {
+      const text = isReady ? typedText(event) : '';
+      if (!text) return;
+      typedEarly.current += text;
+    }
     event.preventDefault();
-    terminal?.focus();
   };
 
   return (

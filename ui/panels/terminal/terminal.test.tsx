@@ -149,6 +149,13 @@ it('waits for the folder, says why a shell did not start, and tries again', asyn
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
+it('types what was typed before there was a terminal', async () => {
+  render(<TerminalTab sessionId={SESSION} ptyKey={SHELL} picked={{}} />);
+  const frame = screen.getByRole('group', { name: 'Terminal' });
+  for (const key of ['l', 'x', 'Backspace', 'Shift', 's', 'Enter']) fireEvent.keyDown(frame, { key });
+  await waitFor(() => expect(typed()).toEqual(['lx\x7fs\r']));
+});
+
 it("takes the focus that nothing has for the agent's interface, and not for a shell beside it", async () => {
   const focus = vi.spyOn(Terminal.prototype, 'focus');
   await show();

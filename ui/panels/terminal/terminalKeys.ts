@@ -3,6 +3,19 @@
 const ALT_LEFT_SEQUENCE = '\x1bb';
 const ALT_RIGHT_SEQUENCE = '\x1bf';
 
+/** What the widget would type for a key, for those that are pressed before there is one; empty for all but text. */
+export function typedText({
+  key,
+  altKey,
+  ctrlKey,
+  metaKey,
+}: Pick<KeyboardEvent, 'key' | 'altKey' | 'ctrlKey' | 'metaKey'>): string {
+  if (altKey || ctrlKey || metaKey) return '';
+  if (key === 'Enter') return '\r';
+  if (key === 'Backspace') return '\x7f';
+  return key.length === 1 ? key : '';
+}
+
 /** As the widget asks: false when the key has been dealt with. */
 type KeyHandler = (event: KeyboardEvent) => boolean;
 
