@@ -27,7 +27,7 @@ interface SettingsSidebarProps {
 export const SettingsSidebar = ({ activeSection, items, onSelect }: SettingsSidebarProps) => (
   <nav
     aria-label="Settings sections"
-    className="flex shrink-0 flex-col gap-5 overflow-y-auto border-r bg-sidebar px-2 py-4 sm:w-44 sm:px-3 sm:py-6 lg:w-62.5 low:py-4"
+    className="flex shrink-0 flex-col gap-5 overflow-y-auto border-r bg-sidebar px-2 py-4 sm:w-44 sm:px-3 sm:py-6 md:w-52 lg:w-62.5 low:py-4"
   >
     {SECTION_GROUPS.map((group) => {
       const rows = items.filter((item) => item.group === group);
