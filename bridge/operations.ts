@@ -179,7 +179,7 @@ export interface Operations {
   /** Over every conversation that the agent has logged, also those begun without this application. The best come first. */
   searchSessions(query: string, limit?: number): { hits: SessionSearchHit[] };
   /** Makes a session of a conversation that only the agent knows, or answers the one that it has. */
-  adoptHarnessSession(harnessSessionId: string): { sessionId: string };
+  adoptHarnessSession(harnessSessionId: string): { sessionId: string; scope: SessionScope };
 
   // What a design session makes. Each watch is followed by `artifactChanged`, at once and after each change.
   watchArtifact(target: ArtifactTarget): void;

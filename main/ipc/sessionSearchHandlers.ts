@@ -48,7 +48,7 @@ export function registerSessionSearchHandlers({ channels, sessionStore }: Sessio
 
 async function adopt(sessionStore: SessionSearchServices['sessionStore'], acpSessionId: string) {
   const known = await sessionStore.findByAcpSessionId(acpSessionId);
-  if (known) return { sessionId: known.id };
+  if (known) return { sessionId: known.id, scope: known.scope };
   const found = await findHarnessSession(acpSessionId);
   if (!found) throw new Error('harness session not found');
   if (!found.cwd) throw new Error('cannot import: harness log has no session header (no cwd)');
@@ -63,5 +63,5 @@ async function adopt(sessionStore: SessionSearchServices['sessionStore'], acpSes
   });
   // It has a conversation already, and may get a name or a draft before its next prompt. On a full disk it can be read still.
   await sessionStore.save(session);
-  return { sessionId: session.id };
+  return { sessionId: session.id, scope: session.scope };
 }

@@ -32,12 +32,14 @@ export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit }:
   try {
     // One that was deleted since the search is taken up anew: the agent still has the conversation.
     const known = findSessionByAnyId(hit.tavrinSessionId);
-    const sessionId = known?.id ?? (await ipc.adoptHarnessSession(hit.harnessSessionId)).sessionId;
+    const { sessionId, scope } = known
+      ? { sessionId: known.id, scope: known.scope }
+      : await ipc.adoptHarnessSession(hit.harnessSessionId);
     const { activeAppMode, setActiveAppMode, searchOpen } = useUiStore.getState();
     // Whoever closed the search meanwhile has gone on with something else.
     if (!searchOpen) return;
-    if (activeAppMode !== hit.scope) {
-      setActiveAppMode(hit.scope);
+    if (activeAppMode !== scope) {
+      setActiveAppMode(scope);
       await settleShell();
     }
     // Not every build offers all modes: it opens in the one that is on screen now.

@@ -117,11 +117,12 @@ it('opens what answers the words that stand there when Enter comes early, not wh
 
 it('takes up anew a conversation that was deleted since the search', async () => {
   useSessionDataStore.setState({ sessionsByProject: {} });
-  await search('foo', hit('one', { tavrinSessionId: 'deleted' }));
-  answers.adoptHarnessSession = () => ({ sessionId: 'adopted' });
+  await search('foo', hit('one', { tavrinSessionId: 'deleted', scope: 'design' }));
+  answers.adoptHarnessSession = () => ({ sessionId: 'adopted', scope: 'code' });
   press('Enter');
   await pass(500);
   expect(callsOf('openSession')).toEqual([['adopted', undefined]]);
+  expect(useUiStore.getState().activeAppMode).toBe('code');
 });
 
 it('opens nothing once the search was closed while a conversation is taken up', async () => {
@@ -130,7 +131,7 @@ it('opens nothing once the search was closed while a conversation is taken up', 
   answers.adoptHarnessSession = () => new Promise((resolve) => (adopted = resolve));
   press('Enter');
   press('Escape');
-  adopted({ sessionId: 'adopted' });
+  adopted({ sessionId: 'adopted', scope: 'code' });
   await pass(500);
   expect(callsOf('openSession')).toEqual([]);
   expect(useUiStore.getState().activeAppMode).toBe('chat');
@@ -159,7 +160,7 @@ it('opens one conversation at a time, adopted first and in its mode, and stays o
   expect(toast.getToasts()).toMatchObject([{ title: 'Error: harness session not found' }]);
   expect(screen.queryByText('importing…')).toBeNull();
 
-  answers.adoptHarnessSession = () => ({ sessionId: 'adopted' });
+  answers.adoptHarnessSession = () => ({ sessionId: 'adopted', scope: 'code' });
   fireEvent.click(screen.getByText('two'));
   await pass(500);
   expect(callsOf('openSession')).toEqual([['adopted', undefined]]);
