@@ -50,6 +50,8 @@ const workTabs = (page: Page) =>
 
 it('shows what differs from git, and follows the disk', async () => {
   const { page, quit } = await start();
+  // The editor reads its colours from an element that has just changed: a transition would hold them back.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
   await beginSession(page, 'Hello');
 
   write('src/money.ts', 'export const cents = 10;\n');
