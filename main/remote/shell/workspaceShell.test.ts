@@ -161,7 +161,8 @@ describe('a terminal', () => {
     pty.write('\x03');
     pty.write('echo $((6 * 7))\n');
     pty.resume();
-    await expect.poll(() => seen.text).toContain('\r\n42\r\n');
+    // The shell may have got the keys before it had shown its prompt.
+    await expect.poll(() => seen.text).toMatch(/\b42\r\n/);
     expect(seen.text).not.toContain('\r\n1\r\n2\r\n');
     pty.close();
   });
