@@ -37,6 +37,8 @@ export function FileMentionLink({ path, range, className, children }: FileMentio
     };
   }, [fullPath, cwd]);
 
+  // What never opens, as on another machine, does not look as if it did.
+  if (!isHere) return children;
   if (!ref || found !== fullPath || isInsideLink) return <span className={className}>{children}</span>;
   const onClick = (event: MouseEvent) => {
     event.preventDefault();
