@@ -33,7 +33,7 @@ it('makes one session of a foreign conversation, which opens with its messages a
   expect(hit).toMatchObject({ harnessSessionId: 'foreign-1', tavrinSessionId: null, scope: 'code', messageId: '1' });
 
   const adopted = await Promise.all([1, 2].map(() => main.ask('adoptHarnessSession', 'foreign-1')));
-  const [{ sessionId }] = adopted as { sessionId: string }[];
+  const { sessionId } = adopted[0]!;
   expect(adopted).toEqual(Array(2).fill({ sessionId, scope: 'code' }));
   expect(main.root.sessionStore.listMeta()).toMatchObject([{ id: sessionId, title: 'Untitled session', cwd }]);
   expect((await main.ask('searchSessions', 'lantern')).hits).toMatchObject([{ tavrinSessionId: sessionId }]);
