@@ -18,7 +18,8 @@ export function showToast(level: NoticeLevel, message: string): void {
   show(text, {
     // What is told again while it still shows is not stacked.
     id: text,
-    duration: 5000,
+    // A long one stays as long as it takes to read it.
+    duration: Math.max(5000, text.length * 60),
     closeButton: true,
     dismissible: true,
     testId: NOTICE_TEST_ID,
