@@ -80,6 +80,7 @@ it('asks what the page asks, over the view alone', async () => {
   view.hide();
   await page.locator('#own').fill('outside');
   view.show();
+  await expect.poll(() => page.evaluate(`document.querySelector('[data-view]').hidden`)).toBe(false);
   // Not for a box that comes while the user writes elsewhere.
   await page.mouse.click(PLACE.x + PLACE.width / 2, PLACE.y + PLACE.height / 2);
   await press('Enter');
