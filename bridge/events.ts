@@ -16,6 +16,7 @@ import type { LoadMessagesContext, PermissionMode, SessionMeta, SessionScope } f
 import type { SkillSummary } from '@/shared/types/skills';
 import type { TodoItem, ToolCallLocation, ToolDiff, TranscriptItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
+import type { UpdateStatus } from '@/shared/types/updates';
 
 export const MAIN_EVENT_CHANNEL = 'main-event';
 
@@ -214,6 +215,7 @@ interface MainEvents {
   };
   fullscreenChanged: { isFullscreen: boolean };
   appearanceChanged: { appearance: Appearance };
+  updateStatus: UpdateStatus;
 }
 
 export type Appearance = 'dark' | 'light';

@@ -5,6 +5,9 @@ import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type {
   AuthStatusInfo,
   CompactResult,
+  ImportApplyResult,
+  ImportDiscovery,
+  ImportSelection,
   ListResourcesResult,
   ProbeMcpServerResult,
   SsoAwaitResult,
@@ -48,7 +51,9 @@ import type { RemoteWorkspaceSummary } from '@/shared/types/remoteWorkspaces';
 import type { PermissionMode, QueuedMessage, SessionEnvironment, SessionScope } from '@/shared/types/session';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import type { SkillInstallResult, SkillSummary } from '@/shared/types/skills';
+import type { LogFile, TelemetrySettings, WindowCapture } from '@/shared/types/telemetry';
 import type { TranscriptItem } from '@/shared/types/transcript';
+import type { RelocationResult } from '@/shared/types/updates';
 import type { UiState, UiStateKey } from '@/shared/types/uiState';
 import type { Appearance, MainEvent, SessionMetaView } from './events';
 
@@ -338,14 +343,42 @@ export interface Operations {
   trustProject(projectId: string): PathTrustInfo;
   getUiState(): UiState;
   setUiState<K extends UiStateKey>(key: K, value: UiState[K]): void;
+
+  // What other agent applications keep on this computer
+  importDiscover(): ImportDiscovery;
+  /** Folder names in the agent's skills folder. */
+  importInstalledSkills(): string[];
+  importApply(selection: ImportSelection): ImportApplyResult;
+
+  // Updates. What comes of them is told by `updateStatus` events.
+  checkForUpdates(): void;
+  downloadUpdate(): void;
+  cancelUpdateDownload(): void;
+  installUpdate(): void;
   getAppVersion(): string;
+  /** macOS only: the application goes on from there when it succeeds. */
+  moveAppToUserApplications(): RelocationResult;
+
+  // Diagnostics
+  /** Whether this build, or this run of an unpackaged one, reports anything anywhere. */
+  getTelemetrySettings(): TelemetrySettings;
+  /** Hands an envelope of the page's crash-report client on. The service's status; 0 when it has not answered. */
+  sendCrashEnvelope(envelope: Uint8Array): number;
+  /** Goes with the main process's crash reports too; null takes it away. */
+  setSentryContext(key: string, context: Record<string, unknown> | null): void;
+  readLogDirFiles(): LogFile[];
+  captureWindowScreenshot(): WindowCapture | null;
 }
 
 export type OperationName = keyof Operations;
 export type OperationReply<O extends OperationName> = ReturnType<Operations[O]>;
 
 /** Sent without waiting for a reply: there is none, not even of a failure. */
-export const ONE_WAY_OPERATIONS = ['terminalWrite', 'terminalDrawn'] as const satisfies OperationName[];
+export const ONE_WAY_OPERATIONS = [
+  'terminalWrite',
+  'terminalDrawn',
+  'setSentryContext',
+] as const satisfies OperationName[];
 export type OneWayOperation = (typeof ONE_WAY_OPERATIONS)[number];
 export type RequestOperation = Exclude<OperationName, OneWayOperation>;
 
@@ -564,7 +597,23 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   trustProject: named('projectId'),
   getUiState: nothing,
   setUiState: named('key', 'value'),
+
+  importDiscover: nothing,
+  importInstalledSkills: nothing,
+  importApply: named('selection'),
+
+  checkForUpdates: nothing,
+  downloadUpdate: nothing,
+  cancelUpdateDownload: nothing,
+  installUpdate: nothing,
   getAppVersion: nothing,
+  moveAppToUserApplications: nothing,
+
+  getTelemetrySettings: nothing,
+  sendCrashEnvelope: named('envelope'),
+  setSentryContext: named('key', 'context'),
+  readLogDirFiles: nothing,
+  captureWindowScreenshot: nothing,
 };
 
 /** The bridge as the page's scripts see it under the global name `vexel`. */

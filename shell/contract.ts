@@ -271,6 +271,15 @@ export interface Page extends Emits<PageEvents> {
   crash(): void;
 }
 
+/** A place in the page's program, the innermost first in a list. */
+export interface CallFrame {
+  functionName: string;
+  url: string;
+  /** Both count from 1. */
+  line: number;
+  column: number;
+}
+
 // --- Embedded views: pages of others, shown over a part of the window
 
 export interface ViewEvents {
@@ -467,4 +476,45 @@ export interface ProcessFigures {
 
 export interface Metrics {
   read(): Promise<ProcessFigures[]>;
+}
+
+// --- Updates of a packaged build
+
+export interface UpdaterEvents {
+  'update-available': { version: string };
+  'update-not-available': void;
+  'download-progress': { percent: number };
+  'update-cancelled': { version?: string };
+  /** It is staged, and can be installed. */
+  'update-downloaded': { version?: string };
+  error: Error;
+}
+
+export interface CancellationToken {
+  cancel(): void;
+}
+
+/** Present when an update is offered. */
+export interface UpdateCheckResult {
+  cancellationToken: CancellationToken;
+  /** With automatic download on: settles with the download, and rejects when that fails or is cancelled. */
+  downloadPromise?: Promise<unknown>;
+}
+
+/** Looks for newer versions at the feed, fetches them, and installs what is staged while the application exits. */
+export interface Updater extends Emits<UpdaterEvents> {
+  logger?: Record<'info' | 'warn' | 'error' | 'debug', (message: unknown) => void>;
+  /** Read after the listeners of "update-available" have run. */
+  autoDownload: boolean;
+  /** Read at the exit. */
+  autoInstallOnAppQuit: boolean;
+  setFeedURL(feed: { provider: 'generic'; url: string; channel?: 'canary' }): void;
+  checkForUpdates(): Promise<UpdateCheckResult | null>;
+  /** Joins a download that runs. Rejects with a `CancellationError` when it is cancelled. */
+  downloadUpdate(token: CancellationToken): Promise<unknown>;
+  /** Quits, installs what is staged, and starts it. Throws when nothing can be installed. */
+  quitAndInstall(): void;
+  /** The version that the last exit was to install, when this start still runs an older one. Told once. */
+  takeFailedInstall(): string | null;
+  removeAllListeners(): void;
 }

@@ -5,13 +5,35 @@ import { version } from '../../package.json';
 /** Set by the packaging tools when they bundle the program, so that a packaged program cannot be told otherwise. */
 declare const __VEXEL_PACKAGED__: boolean | undefined;
 
-export const IS_PACKAGED: boolean = typeof __VEXEL_PACKAGED__ !== 'undefined' && __VEXEL_PACKAGED__;
-export const APP_VERSION: string = version;
+/** What the packaging tools were told, as one record. */
+declare const __VEXEL_RELEASE__: Partial<Release> | undefined;
 
-/**
- * The application's page on the web.
- * @upcoming
- */
+interface Release {
+  version: string;
+  /** The update feed's base address, without a closing slash. */
+  feedUrl: string;
+  /** The publisher's Ed25519 key, as PEM: only what it signed is installed. */
+  updateKey: string;
+  /** Where crash reports go. */
+  crashDsn: string;
+  /** The project whose usage counts these are; they are taken only with `analyticsCapture`. */
+  analyticsToken: string;
+  analyticsCapture: boolean;
+}
+
+const release: Partial<Release> = typeof __VEXEL_RELEASE__ === 'undefined' ? {} : __VEXEL_RELEASE__;
+
+export const IS_PACKAGED: boolean = typeof __VEXEL_PACKAGED__ !== 'undefined' && __VEXEL_PACKAGED__;
+export const APP_VERSION: string = release.version ?? version;
+
+export const FEED_URL: string = release.feedUrl ?? '';
+export const UPDATE_PUBLIC_KEY: string = release.updateKey ?? '';
+/** Without these nothing about a run leaves the computer. */
+export const CRASH_REPORT_DSN: string = release.crashDsn ?? '';
+export const ANALYTICS_TOKEN: string = release.analyticsToken ?? '';
+export const ANALYTICS_CAPTURE: boolean = release.analyticsCapture ?? false;
+
+/** The application's page on the web. */
 export const TAVRIN_PAGE_URL = 'https://vexel.example/tavrin';
 /** Named by a fresh configuration file, so that editors can check and complete it. */
 export const CONFIG_SCHEMA_URL = 'https://vexel.example/schemas/desktop-config.json';
