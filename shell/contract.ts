@@ -33,6 +33,7 @@ export interface Shell {
   readonly system: SystemOpener;
   readonly store: KeyValueStore;
   readonly metrics: Metrics;
+  readonly updater: Updater;
 }
 
 // --- Lifecycle
@@ -62,6 +63,10 @@ export interface AppLifecycle extends Emits<AppEvents> {
   quit(): void;
   /** Ends the process without raising anything; windows are closed first, by force if they don't answer. */
   exit(code: number): Promise<never>;
+  /** Has the application started again once this process has ended: from that executable, or from where it is now. */
+  relaunch(executable?: string): void;
+  /** The program that runs the application, as it was started. */
+  getExecutablePath(): string;
   /** Brings the application to the front, also from behind another one. */
   focus(): void;
   /** Whether the operating system now hands this scheme's addresses to the installed application. Never rejects. */

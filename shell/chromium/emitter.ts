@@ -20,6 +20,10 @@ export class Emitter<Events> implements Emits<Events> {
     return stop;
   }
 
+  removeAllListeners(): void {
+    this.listeners.clear();
+  }
+
   protected emit<Name extends keyof Events>(event: Name, details: Events[Name]): void {
     for (const listener of [...(this.listeners.get(event) ?? [])]) {
       // One failing listener must not keep the others from hearing; its error is as visible as any uncaught one.

@@ -1,5 +1,6 @@
 // From the start of the process to its end: the folder of its state, the single instance, and everything that asks
 // the application to quit.
+import { spawn } from 'node:child_process';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { AppEvents, AppLifecycle } from '../contract';
@@ -14,6 +15,8 @@ const LAST_EXIT_MS = 6000;
 
 export interface LifecycleContext {
   appName: string;
+  /** Starts the application where it is installed. */
+  launcher?: string;
   prepare(): Promise<void>;
   hasWindow(): boolean;
   focusWindow(): void;
@@ -27,6 +30,7 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
   private quitting = false;
   private exiting = false;
   private lastSignal = 0;
+  private successor?: [program: string, ...args: string[]];
   private readonly lock = new InstanceLock(
     (commandLine) => {
       this.emit('second-instance', commandLine);
@@ -75,6 +79,18 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
     return new Promise<never>(() => {});
   }
 
+  /** The successor waits for the lock by itself, also when this process takes its time to vanish. */
+  relaunch(executable?: string): void {
+    if (!this.successor) process.once('exit', () => this.startSuccessor());
+    const { launcher } = this.context;
+    if (executable ?? launcher) this.successor = [(executable ?? launcher)!];
+    else this.successor = [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
+  }
+
+  getExecutablePath(): string {
+    return this.context.launcher ?? process.execPath;
+  }
+
   focus(): void {
     this.context.focusWindow();
   }
@@ -86,6 +102,11 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
   /** The window closed, or its program ended by itself. Once the application is quitting, that is no news. */
   onLastWindowClosed(): void {
     if (!this.quitting && !this.exiting) this.emit('window-all-closed', undefined);
+  }
+
+  private startSuccessor(): void {
+    const [program, ...args] = this.successor!;
+    spawn(program, args, { detached: true, stdio: 'ignore' }).once('error', () => {});
   }
 
   private onSignal(): void {

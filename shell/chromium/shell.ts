@@ -18,6 +18,7 @@ import { DesktopNotifications } from './notifications';
 import { SchemeRegistry } from './requests';
 import { FileStore } from './store';
 import { systemOpener } from './system';
+import { LAUNCHER, ReleaseUpdater, type UpdateSettings } from './updates/updater';
 import { ChromiumViews } from './views/views';
 import { ChromiumWindow } from './window';
 
@@ -31,6 +32,8 @@ export interface ChromiumShellOptions {
   insideScriptPath: string;
   /** The page may also come from here (unpackaged builds). */
   devServerUrl?: string;
+  /** Of an installation that updates itself. */
+  updates?: UpdateSettings;
   log?: (level: 'info' | 'warn' | 'error', message: string, properties?: Record<string, unknown>) => void;
 }
 
@@ -50,6 +53,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
 
   const app = new ShellLifecycle({
     appName: options.appName,
+    launcher: options.updates && join(options.updates.installDir, LAUNCHER),
     prepare,
     hasWindow: () => openWindow() !== undefined,
     focusWindow: () => openWindow()?.focus(),
@@ -158,6 +162,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     system: systemOpener,
     store,
     metrics: new ProcessMetrics(openWindow),
+    updater: new ReleaseUpdater(),
   };
 }
 
