@@ -13,6 +13,7 @@ export default {
     'test/doubles/harness/main.ts',
     'test/doubles/api/main.ts',
     'test/doubles/connectors/main.ts',
+    'test/doubles/feed/main.ts',
     'test/doubles/mcp/main.ts',
     'test/doubles/workspace/main.ts',
   ],

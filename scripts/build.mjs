@@ -78,6 +78,7 @@ const targets = {
   api: () => double('api'),
   mcp: () => double('mcp'),
   connectors: () => double('connectors'),
+  feed: () => double('feed'),
   workspace: () => double('workspace'),
 };
 

@@ -20,7 +20,9 @@ async function fingerprint(): Promise<string> {
 }
 
 /** The path of an executable, built only when the sources have changed. */
-export async function bundleDouble(name: 'harness' | 'api' | 'mcp' | 'connectors' | 'workspace'): Promise<string> {
+export async function bundleDouble(
+  name: 'harness' | 'api' | 'mcp' | 'connectors' | 'feed' | 'workspace',
+): Promise<string> {
   const folder = join(tmpdir(), 'vexel-doubles', `${name}-${await fingerprint()}`);
   const program = `${name}.mjs`;
   if (existsSync(folder)) return join(folder, program);

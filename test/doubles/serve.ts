@@ -1,6 +1,7 @@
 // Runs a double that serves HTTP as a process of its own.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { renameSync, writeFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { bundleDouble } from './bundle';
 
@@ -11,10 +12,14 @@ export interface ServingDouble {
 }
 
 export async function serveDouble(
-  name: 'api' | 'mcp' | 'workspace',
+  name: 'api' | 'feed' | 'mcp' | 'workspace',
   env: NodeJS.ProcessEnv = {},
+  args: string[] = [],
 ): Promise<ServingDouble> {
-  const child = spawn(process.execPath, [await bundleDouble(name)], { stdio: ['pipe', 'pipe', 'inherit'], env });
+  const child = spawn(process.execPath, [await bundleDouble(name), ...args], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+    env,
+  });
   const ended = once(child, 'exit');
   const [url] = (await once(createInterface(child.stdout), 'line')) as [string];
   return {
@@ -24,4 +29,10 @@ export async function serveDouble(
       await ended;
     },
   };
+}
+
+/** Rewrites the script of a running double, which never finds half of it. */
+export function replaceScript(file: string, script: unknown): void {
+  writeFileSync(`${file}.next`, JSON.stringify(script));
+  renameSync(`${file}.next`, file);
 }

@@ -1,8 +1,7 @@
 // Runs the double of the web API for a test or a measurement.
-import { renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { readJsonLines } from '@/test/support/jsonLines';
-import { type ServingDouble, serveDouble } from '../serve';
+import { replaceScript, type ServingDouble, serveDouble } from '../serve';
 import type { ApiScript, RecordedRequest } from './script';
 
 /** Its `url` is to be given as VEXEL_TEST_NORVEX_API_URL. */
@@ -23,10 +22,7 @@ export async function startApi(dir: string, home = dir): Promise<ApiDouble> {
       VEXEL_API_RECORD: record,
       VEXEL_WORKSPACES: path.join(dir, 'workspaces'),
     })),
-    setScript(next) {
-      writeFileSync(`${script}.next`, JSON.stringify(next));
-      renameSync(`${script}.next`, script);
-    },
+    setScript: (next) => replaceScript(script, next),
     requests: () => readJsonLines<RecordedRequest>(record),
   };
 }

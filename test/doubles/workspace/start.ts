@@ -1,10 +1,9 @@
 // Runs the double of remote workspaces for a test or a measurement.
-import { renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { readJsonLines } from '@/test/support/jsonLines';
 import { harnessExecutable } from '../harness/executable';
 import type { Script } from '../harness/script';
-import { type ServingDouble, serveDouble } from '../serve';
+import { replaceScript, type ServingDouble, serveDouble } from '../serve';
 import type { WorkspaceScript } from './script';
 
 export interface WorkspaceDouble extends ServingDouble {
@@ -23,11 +22,7 @@ export async function startWorkspaces(dir: string): Promise<WorkspaceDouble> {
   const script = path.join(dir, 'workspace-script.json');
   const agentScript = path.join(dir, 'workspace-agent-script.json');
   const record = path.join(dir, 'workspace-agents.jsonl');
-  const replace = (file: string, content: unknown) => {
-    writeFileSync(`${file}.next`, JSON.stringify(content));
-    renameSync(`${file}.next`, file);
-  };
-  replace(agentScript, { delayMs: 2 });
+  replaceScript(agentScript, { delayMs: 2 });
   return {
     ...(await serveDouble('workspace', {
       PATH: process.env.PATH,
@@ -37,8 +32,8 @@ export async function startWorkspaces(dir: string): Promise<WorkspaceDouble> {
       VEXEL_SCRIPT: agentScript,
       VEXEL_SCRIPT_RECORD: record,
     })),
-    setScript: (next) => replace(script, next),
-    setAgentScript: (next) => replace(agentScript, { delayMs: 2, ...next }),
+    setScript: (next) => replaceScript(script, next),
+    setAgentScript: (next) => replaceScript(agentScript, { delayMs: 2, ...next }),
     received: () => readJsonLines(record),
     homeOf: (workspaceId) => path.join(dir, 'workspaces/homes', workspaceId),
   };

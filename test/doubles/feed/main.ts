@@ -1,0 +1,67 @@
+// A stand-in for the feed that packaged builds take their updates from. See the README.
+import { appendFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { passGate } from '../harness/gate';
+import { type FileScript, readScript } from './script';
+
+const [, , folder = '.', port = '0'] = process.argv;
+/** So often a slow answer goes on. */
+const PARTS_PER_SECOND = 20;
+
+/** How many requests each instruction has had. */
+const uses = new Map<string, number>();
+
+function toldFor(name: string): FileScript {
+  const script = readScript();
+  const told = script[name] ?? script['*'] ?? {};
+  const key = name + JSON.stringify(told);
+  const used = (uses.get(key) ?? 0) + 1;
+  uses.set(key, used);
+  return used > (told.times ?? Infinity) ? {} : told;
+}
+
+async function send(content: Buffer, told: FileScript, response: ServerResponse): Promise<void> {
+  const { stopAfter = Infinity, bytesPerSecond = Infinity, gate } = told;
+  const step = bytesPerSecond / PARTS_PER_SECOND;
+  let sent = 0;
+  while (sent < content.length && !response.destroyed) {
+    if (sent === stopAfter) {
+      if (!gate) return void response.destroy();
+      await passGate(gate);
+    }
+    const end = Math.min(content.length, sent + step, sent < stopAfter ? stopAfter : Infinity);
+    await new Promise((settle) => response.write(content.subarray(sent, end), settle));
+    if (step < Infinity) await delay(1000 / PARTS_PER_SECOND);
+    sent = end;
+  }
+  response.end();
+}
+
+async function serve({ method = '', url = '' }: IncomingMessage, response: ServerResponse): Promise<unknown> {
+  const name = path.basename(new URL(url, 'http://127.0.0.1').pathname);
+  const record = process.env.VEXEL_FEED_RECORD;
+  if (record) appendFileSync(record, `${JSON.stringify(`${method} ${name}`)}\n`);
+  const told = toldFor(name);
+  if (told.silent) return;
+  if (told.status) return response.writeHead(told.status).end();
+  const content = await readFile(path.join(folder, name)).catch(() => undefined);
+  if (!content) return response.writeHead(404).end();
+  response.writeHead(200, { 'Content-Length': content.length });
+  return method === 'HEAD' ? response.end() : send(content, told, response);
+}
+
+const server = createServer((request, response) => {
+  serve(request, response).catch((error: unknown) => {
+    console.error(error);
+    response.destroy();
+  });
+});
+server.listen(Number(port), '127.0.0.1', () =>
+  console.log(`http://127.0.0.1:${(server.address() as AddressInfo).port}`),
+);
+// It ends with whoever started it, however that ends.
+process.stdin.resume().on('end', () => process.exit());
