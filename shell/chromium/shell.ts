@@ -58,12 +58,21 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     hasWindow: () => openWindow() !== undefined,
     focusWindow: () => openWindow()?.focus(),
     finish: async () => {
-      await Promise.all([window?.browser.end(), views.end()]);
+      await Promise.all([window?.browser.end(), views.end(), updater.finish()]);
       // A window that closes may still have its place stored.
       await store.settled();
     },
   });
   const store = new FileStore(() => join(app.getUserDataDir(), 'state.json'));
+  const updater = new ReleaseUpdater({
+    settings: options.updates,
+    userDataDir: () => app.getUserDataDir(),
+    store,
+    restart: () => {
+      app.relaunch();
+      app.quit();
+    },
+  });
   const schemes = new SchemeRegistry();
   const channels = new ChannelRegistry();
   const menus = new ShellMenus();
@@ -162,7 +171,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     system: systemOpener,
     store,
     metrics: new ProcessMetrics(openWindow),
-    updater: new ReleaseUpdater(),
+    updater,
   };
 }
 

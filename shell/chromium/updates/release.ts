@@ -6,6 +6,8 @@ import { z } from 'zod';
 
 /** The archive's one top folder; in it lies `versions/<version>/`. */
 export const ARCHIVE_FOLDER = 'vexel-tavrin';
+/** What the launcher runs, within the version's folder. */
+export const ENTRY_FILE = 'dist/main/main.js';
 
 const releaseSchema = z.object({
   // It becomes the name of a folder; a version has no character that could lead elsewhere.

@@ -1,33 +1,198 @@
-import type { Updater, UpdaterEvents, UpdateCheckResult } from '../../contract';
+// Keeps a packaged build up to date: looks at the feed, fetches and unpacks what is newer while the application runs,
+// and installs it in the application's exit. Whatever ends it in between, the launcher finds one whole version.
+import { access, rename, rm, symlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { KeyValueStore, UpdateCheckResult, Updater, UpdaterEvents } from '../../contract';
 import { Emitter } from '../emitter';
-
-/** Starts the version to which the link `current` leads. */
-export const LAUNCHER = 'vexel-tavrin';
+import type { Feed } from './feed';
+import type { Release } from './release';
 
 export interface UpdateSettings {
   /** The running version. */
   version: string;
   /** The publisher's Ed25519 key, as PEM. */
   publicKey: string;
-  /** Holds `versions/`, the link `current` and the launcher. */
+  /** Holds `versions/`, the link `current` to one of them, and the launcher. */
   installDir: string;
+}
+
+/** Starts the version to which the link `current` leads. */
+export const LAUNCHER = 'vexel-tavrin';
+
+/** Remembers, across the exit, what it was to install, and over which version. */
+const INSTALL_KEY = 'shell.install';
+
+export interface UpdaterContext {
+  /** Without them, as in a checkout, there is never an update. */
+  settings?: UpdateSettings;
+  userDataDir(): string;
+  store: KeyValueStore;
+  /** Quits, and starts the application again. */
+  restart(): void;
+}
+
+class CancellationError extends Error {
+  override name = 'CancellationError';
+
+  constructor() {
+    super('cancelled');
+  }
+}
+
+/** `fetch` says only that it failed; what happened stands in the code of its cause. */
+function withCode(error: unknown): Error {
+  const { message, cause } = error as Error;
+  const { code } = Object(cause) as { code?: unknown };
+  return typeof code === 'string' && !message.includes(code)
+    ? new Error(`${message} (${code})`, { cause })
+    : (error as Error);
 }
 
 export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
   logger?: Updater['logger'];
   autoDownload = true;
   autoInstallOnAppQuit = true;
-  setFeedURL(): void {}
-  checkForUpdates(): Promise<UpdateCheckResult | null> {
-    return Promise.resolve(null);
+  private feed: Feed = { url: '' };
+  private offered?: Release;
+  /** This version lies ready, and the next exit can install it. */
+  private staged?: string;
+  private download?: { outcome: Promise<void>; cancel(): void };
+  private mustInstall = false;
+
+  constructor(private readonly context: UpdaterContext) {
+    super();
   }
-  downloadUpdate(): Promise<unknown> {
-    return Promise.resolve();
+
+  setFeedURL({ url, channel }: Parameters<Updater['setFeedURL']>[0]): void {
+    this.feed = { url, channel };
+    void this.removeLeftovers();
   }
+
+  async checkForUpdates(): Promise<UpdateCheckResult | null> {
+    const { settings } = this.context;
+    if (!settings) return null;
+    try {
+      const { findNewer } = await import('./feed');
+      const release = await findNewer(this.feed, settings.version, settings.publicKey);
+      if (!release) {
+        // What was kept of a download has been installed, or is offered no more.
+        if (!this.staged && !this.download) await rm(this.downloadsDir(), { recursive: true, force: true });
+        this.emit('update-not-available', undefined);
+        return null;
+      }
+      this.offered = release;
+    } catch (error) {
+      const explained = withCode(error);
+      this.emit('error', explained);
+      throw explained;
+    }
+    this.emit('update-available', { version: this.offered.version });
+    const cancellationToken = { cancel: () => this.download?.cancel() };
+    // A listener may just have changed it.
+    if (!this.autoDownload) return { cancellationToken };
+    const downloadPromise = this.startDownload(this.offered);
+    downloadPromise.catch((error: Error) => {
+      if (!(error instanceof CancellationError)) this.emit('error', error);
+    });
+    return { cancellationToken, downloadPromise };
+  }
+
+  async downloadUpdate(): Promise<void> {
+    if (!this.offered) throw new Error('No update is offered.');
+    await this.startDownload(this.offered);
+  }
+
   quitAndInstall(): void {
-    throw new Error('No update is ready to be installed.');
+    if (!this.staged) throw new Error('No update is ready to be installed.');
+    this.mustInstall = true;
+    this.context.restart();
   }
+
   takeFailedInstall(): string | null {
-    return null;
+    const { settings, store } = this.context;
+    const { version, over } = Object(store.get(INSTALL_KEY)) as { version?: unknown; over?: unknown };
+    if (typeof version !== 'string') return null;
+    store.set(INSTALL_KEY, undefined).catch((error: unknown) => this.logger?.warn(error));
+    return over === settings?.version ? version : null;
   }
+
+  /** In the application's exit: nothing of this version is needed any more. */
+  async finish(): Promise<void> {
+    // Nobody is left to hear that it was cancelled.
+    this.removeAllListeners();
+    this.download?.cancel();
+    const { settings, store } = this.context;
+    if (!settings || !this.staged || !(this.mustInstall || this.autoInstallOnAppQuit)) return;
+    try {
+      // Without the note, a failure would only not be told.
+      const note = { version: this.staged, over: settings.version };
+      await store.set(INSTALL_KEY, note).catch((error: unknown) => this.logger?.warn(error));
+      await linkVersion(settings.installDir, this.staged);
+    } catch (error) {
+      this.logger?.error(error);
+    }
+  }
+
+  /** Joins the one that runs. */
+  private startDownload(release: Release): Promise<void> {
+    if (!this.download) {
+      const abort = new AbortController();
+      const outcome = this.stage(release, abort.signal).finally(() => (this.download = undefined));
+      this.download = { outcome, cancel: () => abort.abort() };
+    }
+    return this.download.outcome;
+  }
+
+  private async stage(release: Release, signal: AbortSignal): Promise<void> {
+    const { version } = release;
+    const { installDir } = this.context.settings!;
+    const file = join(this.downloadsDir(), 'update.tar.gz');
+    try {
+      const [{ fetchArchive, isArchiveOf }, { addVersion }] = await Promise.all([
+        import('./feed'),
+        import('./installation'),
+      ]);
+      const isKept = await isArchiveOf(release, file);
+      if (!isKept || this.staged !== version) {
+        if (this.staged === version) this.staged = undefined;
+        const provide = async () => {
+          const onProgress = (percent: number) => this.emit('download-progress', { percent });
+          if (!isKept) await fetchArchive(this.feed, release, file, signal, onProgress);
+          return file;
+        };
+        await addVersion(installDir, version, provide, signal);
+        this.staged = version;
+      }
+    } catch (error) {
+      if (!signal.aborted) throw withCode(error);
+      this.emit('update-cancelled', { version });
+      throw new CancellationError();
+    }
+    this.emit('update-downloaded', { version });
+  }
+
+  private downloadsDir(): string {
+    return join(this.context.userDataDir(), 'updates');
+  }
+
+  private async removeLeftovers(): Promise<void> {
+    const { settings } = this.context;
+    if (!settings) return;
+    try {
+      const { removeLeftovers } = await import('./installation');
+      await removeLeftovers(settings.installDir, settings.version);
+    } catch (error) {
+      this.logger?.warn(error);
+    }
+  }
+}
+
+/** Has the launcher start that version from now on. The link is replaced in one step. */
+async function linkVersion(installDir: string, version: string): Promise<void> {
+  const folder = join('versions', version);
+  await access(join(installDir, folder));
+  const link = join(installDir, 'current.new');
+  await rm(link, { force: true });
+  await symlink(folder, link);
+  await rename(link, join(installDir, 'current'));
 }

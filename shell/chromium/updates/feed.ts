@@ -1,0 +1,103 @@
+// Fetches from the update feed: what is the newest release, and its archive. Whatever the feed answers, or doesn't,
+// ends in time and within the size that the publisher has signed.
+import { createHash, type Hash } from 'node:crypto';
+import { createReadStream, createWriteStream } from 'node:fs';
+import { mkdir, rename, rm, stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { pipeline } from 'node:stream/promises';
+import { isOffered, metadataFileName, type Release, signatureFileName, verifyRelease } from './release';
+
+export interface Feed {
+  /** Without a closing slash. */
+  url: string;
+  channel?: 'canary';
+}
+
+/** Whoever asks for a check gives up a little later. */
+const METADATA_MS = 10_000;
+const MAX_METADATA_BYTES = 64 * 1024;
+/** A download that stands still for so long is lost. */
+const SILENCE_MS = 30_000;
+
+async function request(url: string, signal: AbortSignal): Promise<AsyncIterable<Uint8Array>> {
+  const response = await fetch(url, { signal, headers: { 'Cache-Control': 'no-cache' } });
+  if (!response.ok || !response.body) throw new Error(`${url} answers with HTTP ${response.status}`);
+  return response.body;
+}
+
+async function* atMost(bytes: number, parts: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  let left = bytes;
+  for await (const part of parts) {
+    left -= part.length;
+    if (left < 0) throw new Error(`The feed sends more than the ${bytes} bytes that are expected.`);
+    yield part;
+  }
+}
+
+async function readSmall(url: string): Promise<Buffer> {
+  const parts = await request(url, AbortSignal.timeout(METADATA_MS));
+  return buffer(atMost(MAX_METADATA_BYTES, parts));
+}
+
+/** The feed's release, when it is one for this computer and newer than the given version. */
+export async function findNewer(feed: Feed, version: string, publicKey: string): Promise<Release | undefined> {
+  const metadataUrl = `${feed.url}/${metadataFileName(feed.channel)}`;
+  const [metadata, signature] = await Promise.all([readSmall(metadataUrl), readSmall(signatureFileName(metadataUrl))]);
+  const release = verifyRelease(metadata, signature.toString('latin1'), publicKey);
+  return isOffered(release, version) ? release : undefined;
+}
+
+/** Whether the file is the release's archive, to the last byte. */
+export async function isArchiveOf(release: Release, file: string): Promise<boolean> {
+  const size = await stat(file).then(
+    (found) => found.size,
+    () => undefined,
+  );
+  if (size !== release.size) return false;
+  const hash = createHash('sha512');
+  await pipeline(createReadStream(file, { highWaterMark: 1024 * 1024 }), hash);
+  return isSigned(hash, release);
+}
+
+const isSigned = (hash: Hash, release: Release): boolean => hash.digest('hex') === release.sha512;
+
+/** The file comes into being whole, or not at all. */
+export async function fetchArchive(
+  feed: Feed,
+  release: Release,
+  file: string,
+  signal: AbortSignal,
+  onProgress: (percent: number) => void,
+): Promise<void> {
+  const silence = new AbortController();
+  const timer = setTimeout(
+    () => silence.abort(new DOMException('The download was aborted due to timeout', 'TimeoutError')),
+    SILENCE_MS,
+  );
+  const hash = createHash('sha512');
+  const partial = `${file}.part`;
+  async function* watched(parts: AsyncIterable<Uint8Array>) {
+    let received = 0;
+    let percent = -1;
+    for await (const part of atMost(release.size, parts)) {
+      timer.refresh();
+      hash.update(part);
+      received += part.length;
+      const reached = Math.floor((received / release.size) * 100);
+      if (reached > percent) onProgress((percent = reached));
+      yield part;
+    }
+  }
+  try {
+    await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+    const either = AbortSignal.any([signal, silence.signal]);
+    const parts = await request(`${feed.url}/${release.file}`, either);
+    await pipeline(parts, watched, createWriteStream(partial, { mode: 0o600 }), { signal: either });
+    if (!isSigned(hash, release)) throw new Error('The downloaded update is not what its publisher has signed.');
+    await rename(partial, file);
+  } finally {
+    clearTimeout(timer);
+    await rm(partial, { force: true });
+  }
+}

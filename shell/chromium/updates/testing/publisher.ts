@@ -1,0 +1,39 @@
+// A publisher with a key of its own: puts small but real releases into a folder that the feed's double serves.
+import { execFileSync } from 'node:child_process';
+import { createHash, generateKeyPairSync } from 'node:crypto';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { ARCHIVE_FOLDER, ENTRY_FILE, metadataFileName, type Release, signatureFileName, signRelease } from '../release';
+
+export function createPublisher(feedDir: string) {
+  const { publicKey, privateKey } = generateKeyPairSync('ed25519', {
+    publicKeyEncoding: { type: 'spki', format: 'pem' },
+    privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
+  });
+  const metadataFile = join(feedDir, metadataFileName());
+  const write = (metadata: string, key = privateKey) => {
+    writeFileSync(metadataFile, metadata);
+    writeFileSync(signatureFileName(metadataFile), signRelease(Buffer.from(metadata), key));
+  };
+  return {
+    publicKey,
+    metadataFile,
+    write,
+    /** `claims` stands in the metadata in place of the truth; `files` are all that the version's folder holds. */
+    publish(version: string, claims: Partial<Release> = {}, files: Record<string, string> = { [ENTRY_FILE]: version }) {
+      const folder = join(feedDir, 'content', ARCHIVE_FOLDER);
+      for (const [name, content] of Object.entries(files)) {
+        const path = join(folder, 'versions', version, name);
+        mkdirSync(dirname(path), { recursive: true });
+        writeFileSync(path, content);
+      }
+      const file = `${version}.tar.gz`;
+      execFileSync('tar', ['-czf', join(feedDir, file), '-C', dirname(folder), ARCHIVE_FOLDER]);
+      rmSync(folder, { recursive: true });
+      const archive = readFileSync(join(feedDir, file));
+      const sha512 = createHash('sha512').update(archive).digest('hex');
+      write(JSON.stringify({ version, arch: process.arch, file, size: archive.length, sha512, ...claims }));
+      return join(feedDir, file);
+    },
+  };
+}

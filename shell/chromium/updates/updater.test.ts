@@ -1,0 +1,256 @@
+// From the feed to the installed version, with real archives. Whatever goes wrong on the way, the version that is
+// installed stays whole.
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { spawnSync } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { type FeedDouble, startFeed } from '@/test/doubles/feed/start';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { useTempDir } from '@/test/support/tempDir';
+import type { UpdaterEvents } from '../../contract';
+import { FileStore } from '../store';
+import { ENTRY_FILE } from './release';
+import { createPublisher } from './testing/publisher';
+import { ReleaseUpdater } from './updater';
+
+const dir = useTempDir();
+let feed: FeedDouble;
+let publisher: ReturnType<typeof createPublisher>;
+let installDir = '';
+
+beforeEach(async () => {
+  installDir = join(dir(), 'in a folder');
+  for (const version of ['0.8.0', '0.9.0', '1.0.0']) addInstalled(version);
+  symlinkSync('versions/1.0.0', join(installDir, 'current'));
+  mkdirSync(join(dir(), 'feed'));
+  publisher = createPublisher(join(dir(), 'feed'));
+  feed = await startFeed(join(dir(), 'feed'), dir());
+});
+afterEach(() => feed.stop());
+
+function addInstalled(version: string): void {
+  const entry = join(installDir, 'versions', version, ENTRY_FILE);
+  mkdirSync(dirname(entry), { recursive: true });
+  writeFileSync(entry, version);
+}
+
+/** What the launcher would start. */
+const current = () => readFileSync(join(installDir, 'current', ENTRY_FILE), 'utf8');
+const versions = () => readdirSync(join(installDir, 'versions')).sort();
+const kept = () => join(dir(), 'data/updates/update.tar.gz');
+
+/** As in a start of that version; `heard` has what the updater raised, its progress once. */
+function start(version = '1.0.0', url = feed.url) {
+  const store = new FileStore(() => join(dir(), 'data/state.json'));
+  const restart = vi.fn();
+  const settings = { version, publicKey: publisher.publicKey, installDir };
+  const updater = new ReleaseUpdater({ settings, userDataDir: () => join(dir(), 'data'), store, restart });
+  const heard: string[] = [];
+  const hear = (name: keyof UpdaterEvents) =>
+    updater.on(name, (details) => {
+      const what = `${name} ${(details as { version?: string } | undefined)?.version ?? ''}`.trim();
+      if (heard.at(-1) !== what) heard.push(what);
+    });
+  for (const name of [
+    'update-available',
+    'update-not-available',
+    'download-progress',
+    'update-cancelled',
+    'update-downloaded',
+    'error',
+  ] as const)
+    hear(name);
+  updater.setFeedURL({ provider: 'generic', url });
+  return { updater, heard, restart };
+}
+
+async function checkAndDownload({ updater }: ReturnType<typeof start>) {
+  await (
+    await updater.checkForUpdates()
+  )?.downloadPromise;
+}
+
+it('fetches what is newer, installs it in the exit, and starts it', async () => {
+  publisher.publish('2.0.0');
+  const first = start();
+  expect(() => first.updater.quitAndInstall()).toThrow('No update');
+  await checkAndDownload(first);
+  expect(first.heard).toEqual(['update-available 2.0.0', 'download-progress', 'update-downloaded 2.0.0']);
+  expect(current()).toBe('1.0.0');
+  first.updater.autoInstallOnAppQuit = false;
+  first.updater.quitAndInstall();
+  expect(first.restart).toHaveBeenCalledOnce();
+  await first.updater.finish();
+  expect(current()).toBe('2.0.0');
+
+  // The new version has nothing to complain of, and keeps the one before it.
+  const second = start('2.0.0');
+  expect(second.updater.takeFailedInstall()).toBeNull();
+  await second.updater.checkForUpdates();
+  expect(second.heard).toEqual(['update-not-available']);
+  await expect.poll(versions).toEqual(['1.0.0', '2.0.0']);
+  expect(existsSync(kept())).toBe(false);
+});
+
+it('tests what is staged without a word, and fetches it anew when it is damaged', async () => {
+  publisher.publish('2.0.0');
+  const run = start();
+  await checkAndDownload(run);
+  run.heard.length = 0;
+  await checkAndDownload(run);
+  expect(run.heard).toEqual(['update-available 2.0.0', 'update-downloaded 2.0.0']);
+
+  writeFileSync(kept(), 'x'.repeat(readFileSync(kept()).length));
+  feed.setScript({ '2.0.0.tar.gz': { status: 500, times: 1 } });
+  await expect(checkAndDownload(run)).rejects.toThrow('HTTP 500');
+  await run.updater.finish();
+  expect(current()).toBe('1.0.0');
+  await checkAndDownload(run);
+  await run.updater.finish();
+  expect(current()).toBe('2.0.0');
+});
+
+it('leaves the download to the listener and the user, who may cancel it and begin again', async () => {
+  const gate = gateIn(dir());
+  publisher.publish('2.0.0', {}, { [ENTRY_FILE]: '2.0.0', data: randomBytes(200_000).toString('base64') });
+  feed.setScript({ '2.0.0.tar.gz': { stopAfter: 100_000, gate: gate.file } });
+  const { updater, heard } = start();
+  const stop = updater.on('update-available', () => (updater.autoDownload = false));
+  const result = await updater.checkForUpdates();
+  expect(result?.downloadPromise).toBeUndefined();
+  const download = updater.downloadUpdate();
+  await expect.poll(() => heard).toContain('download-progress');
+  result!.cancellationToken.cancel();
+  await expect(download).rejects.toMatchObject({ name: 'CancellationError' });
+  expect(heard).toEqual(['update-available 2.0.0', 'download-progress', 'update-cancelled 2.0.0']);
+
+  stop();
+  updater.autoDownload = true;
+  const again = await updater.checkForUpdates();
+  gate.open();
+  await Promise.all([updater.downloadUpdate(), again!.downloadPromise]);
+  expect(heard).not.toContain('error');
+  expect(feed.requests().filter((request) => request.includes('tar'))).toHaveLength(2);
+  // A plain quit does not install it unless that is wanted.
+  updater.autoInstallOnAppQuit = false;
+  await updater.finish();
+  expect(current()).toBe('1.0.0');
+});
+
+it('goes on from whatever a killed run has left', async () => {
+  publisher.publish('2.0.0');
+  const first = start();
+  await checkAndDownload(first);
+  // Killed before it could install, and the run before it while it unpacked.
+  const { pid } = spawnSync('true');
+  mkdirSync(join(installDir, `.unpacking-${pid}/vexel-tavrin`), { recursive: true });
+  writeFileSync(join(installDir, 'versions/2.0.0', ENTRY_FILE), 'half');
+  symlinkSync('versions/2.0.0', join(installDir, 'current.new'));
+  writeFileSync(`${kept()}.part`, 'half');
+
+  const second = start();
+  await expect.poll(() => readdirSync(installDir).sort()).toEqual(['current', 'current.new', 'versions']);
+  expect(versions()).toEqual(['0.9.0', '1.0.0', '2.0.0']);
+  await checkAndDownload(second);
+  expect(second.heard).toEqual(['update-available 2.0.0', 'update-downloaded 2.0.0']);
+  await second.updater.finish();
+  expect(current()).toBe('2.0.0');
+});
+
+it('tells the next start, once, that the exit could not install', async () => {
+  publisher.publish('2.0.0');
+  const first = start();
+  await checkAndDownload(first);
+  const link = join(installDir, 'current');
+  unlinkSync(link);
+  mkdirSync(join(link, 'in the way'), { recursive: true });
+  await first.updater.finish();
+  const { updater } = start();
+  expect([updater.takeFailedInstall(), updater.takeFailedInstall()]).toEqual(['2.0.0', null]);
+});
+
+it.each<[string, RegExp, () => void]>([
+  [
+    'a changed byte in the archive',
+    /not what its publisher/,
+    () => {
+      const archive = publisher.publish('2.0.0');
+      const content = readFileSync(archive);
+      content[content.length >> 1]! ^= 1;
+      writeFileSync(archive, content);
+    },
+  ],
+  ['more bytes than announced', /more than/, () => appendFileSync(publisher.publish('2.0.0'), 'more')],
+  [
+    'metadata signed by somebody else',
+    /signature/,
+    () => {
+      const { write } = createPublisher(join(dir(), 'feed'));
+      publisher.publish('2.0.0');
+      write(readFileSync(publisher.metadataFile, 'utf8'));
+    },
+  ],
+  [
+    'metadata without a signature',
+    /HTTP 404/,
+    () => {
+      publisher.publish('2.0.0');
+      unlinkSync(`${publisher.metadataFile}.sig`);
+    },
+  ],
+  ['signed nonsense', /JSON/, () => publisher.write('version: 2.0.0')],
+  ['a file name that leads elsewhere', /bare file name/, () => publisher.publish('2.0.0', { file: '../x.tar.gz' })],
+  ['a version that leads elsewhere', /no version/, () => publisher.publish('2.0.0', { version: '../2.0.0' })],
+  ['the archive of another version', /2\.0\.0/, () => publisher.publish('1.5.0', { version: '2.0.0' })],
+  [
+    'an archive without the program',
+    /does not hold version 2\.0\.0/,
+    () => publisher.publish('2.0.0', {}, { other: '' }),
+  ],
+  [
+    'a feed that is down',
+    /HTTP 503/,
+    () => {
+      publisher.publish('2.0.0');
+      feed.setScript({ '*': { status: 503 } });
+    },
+  ],
+  [
+    'a download that is cut off',
+    /\(UND_ERR_SOCKET\)/,
+    () => {
+      publisher.publish('2.0.0');
+      feed.setScript({ '2.0.0.tar.gz': { stopAfter: 50 } });
+    },
+  ],
+  [
+    'an installation that cannot be written to',
+    /read-only volume/,
+    () => {
+      publisher.publish('2.0.0');
+      installDir = '/sys';
+    },
+  ],
+])('installs nothing after %s', async (_what, message, prepare) => {
+  const place = installDir;
+  prepare();
+  const run = start();
+  await expect(checkAndDownload(run)).rejects.toThrow(message);
+  expect(run.heard.filter((what) => what === 'error')).toHaveLength(1);
+  await run.updater.finish();
+  installDir = place;
+  expect(readdirSync(installDir).sort()).toEqual(['current', 'versions']);
+  expect(versions()).not.toContain('2.0.0');
+  expect(current()).toBe('1.0.0');
+  expect(existsSync(`${kept()}.part`)).toBe(false);
+});
