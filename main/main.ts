@@ -2,7 +2,7 @@
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { APP_NAME } from '@/shared/constants/app';
-import { APP_VERSION, devServerUrl, IS_PACKAGED } from '@/shared/constants/build';
+import { APP_VERSION, devServerUrl, IS_PACKAGED, UPDATE_PUBLIC_KEY } from '@/shared/constants/build';
 import { createChromiumShell } from '@/shell/chromium/shell';
 import type { AppWindow, Shell } from '@/shell/contract';
 import type { CompositionRoot } from './app/composition';
@@ -211,6 +211,10 @@ async function main(): Promise<void> {
     bridgeScriptPath: path.join(builtFiles, 'bridge', 'bridge.js'),
     insideScriptPath: path.join(builtFiles, 'inside', 'inside.js'),
     devServerUrl: devServerUrl(process.env),
+    // A packaged build lies in its installation's `versions/<version>/`.
+    updates: IS_PACKAGED
+      ? { version: APP_VERSION, publicKey: UPDATE_PUBLIC_KEY, installDir: path.join(builtFiles, '../../..') }
+      : undefined,
     log: (level, message, properties = {}) => shellLog[level](properties, message),
   });
   try {
