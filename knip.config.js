@@ -14,6 +14,7 @@ export default {
     'test/doubles/api/main.ts',
     'test/doubles/connectors/main.ts',
     'test/doubles/feed/main.ts',
+    'test/doubles/ingest/main.ts',
     'test/doubles/mcp/main.ts',
     'test/doubles/workspace/main.ts',
   ],

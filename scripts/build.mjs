@@ -76,6 +76,7 @@ const targets = {
     await chmod(`${root}/${DOUBLES}/harness.js`, 0o755);
   },
   api: () => double('api'),
+  ingest: () => double('ingest'),
   mcp: () => double('mcp'),
   connectors: () => double('connectors'),
   feed: () => double('feed'),

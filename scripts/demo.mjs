@@ -70,14 +70,17 @@ async function serve(name, { args = [], ...options } = {}) {
   return origin;
 }
 
-const [apiOrigin, mcpOrigin] = await Promise.all([
+const [apiOrigin, mcpOrigin, ingestOrigin] = await Promise.all([
   serve('api'),
   serve('mcp', { args: [MCP_PORT] }),
+  serve('ingest', { env: { ...env, VEXEL_INGEST_DIR: `${root}.demo/reports` } }),
   // The agents there need no signing in.
   serve('workspace', { env: { ...env, VEXEL_SCRIPT: undefined } }),
 ]);
 env.VEXEL_TEST_NORVEX_API_URL = apiOrigin;
 env.VEXEL_TEST_CONNECTOR_ORIGIN = mcpOrigin;
+env.VEXEL_TEST_CRASH_DSN = `${ingestOrigin.replace('//', '//public@')}/1`;
+env.VEXEL_TEST_ANALYTICS_HOST = ingestOrigin;
 
 const { MCP_DOUBLE_TOKEN, REFERENCE_SERVER } = await tsImport('../test/doubles/mcp/facts.ts', import.meta.url);
 const { provideConnectorResources } = await tsImport('../test/doubles/connectors/resources.ts', import.meta.url);
@@ -86,6 +89,7 @@ env.VEXEL_TEST_CONNECTOR_RESOURCES = provideConnectorResources(
   `${root}dist/doubles/connectors.js`,
 );
 provideDemoData({ home, dataDir: `${env.VEXEL_USER_DATA_DIR}/app-data`, referenceServer: REFERENCE_SERVER, mcpOrigin });
+console.log(`What the application reports lies in ${root}.demo/reports`);
 console.log(`MCP servers to add in the settings:
   local process   command ${REFERENCE_SERVER.command}
                   argument ${REFERENCE_SERVER.args[0]}

@@ -10,6 +10,7 @@ import { registerCapabilityHandlers, registerMemoryResourceHandlers } from './ca
 import { registerCliTerminalHandlers } from './cliTerminalHandlers';
 import { registerConnectorHandlers } from './connectorHandlers';
 import { registerDesktopHandlers, registerFilePickerHandlers } from './desktopHandlers';
+import { registerDiagnosticsHandlers } from './diagnosticsHandlers';
 import { registerFileExplorerHandlers } from './fileExplorerHandlers';
 import { registerGitHandlers } from './gitHandlers';
 import { registerMcpHandlers } from './mcpHandlers';
@@ -32,6 +33,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerMessageHandlers,
   registerMemoryResourceHandlers,
   registerDesktopHandlers,
+  registerDiagnosticsHandlers,
   registerSessionListHandlers,
   registerFileExplorerHandlers,
   registerFileSearchHandlers,

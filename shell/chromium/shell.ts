@@ -125,6 +125,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       schemes,
       bridgeScript: readFileSync(options.bridgeScriptPath, 'utf8'),
       devServerUrl: options.isPackaged ? undefined : options.devServerUrl,
+      reachesLoopback: !options.isPackaged,
       warn,
       browser: {
         program,

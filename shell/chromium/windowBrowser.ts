@@ -9,6 +9,8 @@ import { RequestServer, type SchemeRegistry } from './requests';
 
 export interface WindowBrowserContext extends PageContext {
   schemes: SchemeRegistry;
+  /** Lets the page speak to servers on this machine, as far as its policy names them. */
+  reachesLoopback: boolean;
   browser: Pick<BrowserOptions, 'program' | 'profileDir'> & Pick<WindowArguments, 'headless' | 'debugPort'>;
   /** Stands in the title bar until the first page is there. */
   title: string;
@@ -99,6 +101,8 @@ export class WindowBrowser {
     requests.serve(session);
     this.watchInnerDocuments(session, requests);
     const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite', 'notifications'];
+    // With the others: what a call leaves out, it denies.
+    if (this.context.reachesLoopback) permissions.push('loopbackNetwork');
     for (const origin of appOrigins(devServerUrl)) browser.tell('Browser.grantPermissions', { origin, permissions });
     await Promise.all([connected, this.onOpened(browser, session, this.targetId)]);
   }

@@ -21,7 +21,7 @@ async function fingerprint(): Promise<string> {
 
 /** The path of an executable, built only when the sources have changed. */
 export async function bundleDouble(
-  name: 'harness' | 'api' | 'mcp' | 'connectors' | 'feed' | 'workspace',
+  name: 'harness' | 'api' | 'mcp' | 'connectors' | 'feed' | 'ingest' | 'workspace',
 ): Promise<string> {
   const folder = join(tmpdir(), 'vexel-doubles', `${name}-${await fingerprint()}`);
   const program = `${name}.mjs`;

@@ -12,7 +12,7 @@ export interface ServingDouble {
 }
 
 export async function serveDouble(
-  name: 'api' | 'feed' | 'mcp' | 'workspace',
+  name: 'api' | 'feed' | 'ingest' | 'mcp' | 'workspace',
   env: NodeJS.ProcessEnv = {},
   args: string[] = [],
 ): Promise<ServingDouble> {

@@ -11,6 +11,7 @@ import {
   VEXEL_FILE_SCHEME,
 } from '@/shared/constants/schemes';
 import type { SchemeDeclaration, SchemeResponse, Schemes } from '@/shell/contract';
+import { testAnalyticsHost } from '../diagnostics/telemetrySettings';
 import { isEnoent } from '../errors';
 
 /** Declared once, before the shell is ready. */
@@ -93,8 +94,11 @@ export const ARTIFACT_FRAME_CSP = policy({
   'font-src': 'data:',
 });
 
-const policyFor = (url: string, ordinary: string): string =>
-  new URL(url).pathname === ARTIFACT_FRAME_PATH ? ARTIFACT_FRAME_CSP : ordinary;
+function policyFor(url: string, ordinary: string): string {
+  if (new URL(url).pathname === ARTIFACT_FRAME_PATH) return ARTIFACT_FRAME_CSP;
+  const testHost = testAnalyticsHost();
+  return testHost ? ordinary.replace('connect-src', `connect-src ${testHost}`) : ordinary;
+}
 
 /** Where the page is loaded from: the development server while one is set, else the built files. */
 export function appRendererUrl(

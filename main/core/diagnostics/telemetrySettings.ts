@@ -1,0 +1,30 @@
+// Where crash reports and usage counts of this run go. A build that was told no addresses sends neither.
+import {
+  ANALYTICS_CAPTURE,
+  ANALYTICS_ORIGINS,
+  ANALYTICS_TOKEN,
+  CRASH_REPORT_DSN,
+  IS_PACKAGED,
+} from '@/shared/constants/build';
+import type { TelemetrySettings } from '@/shared/types/telemetry';
+import { testOrigin } from '../testOrigin';
+
+const CRASH_DSN_VARIABLE = 'VEXEL_TEST_CRASH_DSN';
+const ANALYTICS_VARIABLE = 'VEXEL_TEST_ANALYTICS_HOST';
+
+/** The crash-report service's address with its public key; undefined when nothing is reported. */
+export function crashReportDsn(): string | undefined {
+  if (process.env.NODE_ENV === 'test' && !IS_PACKAGED) return undefined;
+  const isOnThisMachine = testOrigin(CRASH_DSN_VARIABLE) !== undefined;
+  return (isOnThisMachine ? process.env[CRASH_DSN_VARIABLE] : CRASH_REPORT_DSN) || undefined;
+}
+
+/** A server on this machine that stands in for the analytics service, which the page has to reach. */
+export const testAnalyticsHost = (): string | undefined => testOrigin(ANALYTICS_VARIABLE);
+
+export function telemetrySettings(): TelemetrySettings {
+  const testHost = testAnalyticsHost();
+  const service = { token: ANALYTICS_TOKEN, host: ANALYTICS_ORIGINS[0], capture: ANALYTICS_CAPTURE };
+  const analytics = testHost ? { token: 'test-token', host: testHost, capture: true } : service;
+  return { crashReports: crashReportDsn() !== undefined, analytics: analytics.token ? analytics : null };
+}
