@@ -2,6 +2,7 @@
 // registered sinks. File and sinks get one structured record without file paths; the console gets what was passed.
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { redactPaths } from '@/shared/utils/redactPaths';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { errorMessage, plainString } from './errors';
 import { RotatingFile } from './rotatingFile';
@@ -179,27 +180,6 @@ function sanitizeValue(value: unknown, path: Set<object>): unknown {
     : Object.fromEntries(names.map((name) => [name, sanitizeValue((value as Record<string, unknown>)[name], path)]));
   path.delete(value);
   return copy;
-}
-
-// Applied in this order. Web addresses and relative paths stay; whatever names a place on this computer goes.
-const PATH_PATTERNS = [
-  // file:// addresses
-  /file:\/\/[^\s"'<>]+/gi,
-  // percent-encoded paths
-  /%(?:2F|2f|5C|5c)(?:[\w.-]|%[0-9A-Fa-f]{2})+/g,
-  // \\host\share\…
-  /(?<![:\w])[\\/]{2}[^\s\\/]+[\\/](?:[^\s\\/]+[\\/])*[^\s\\/]*/g,
-  // C:\folder\file:line:column
-  /[A-Za-z]:[\\/](?:[^\s\\/:*?"<>|]+[\\/])+(?:[^\s\\/:*?"<>|]+)?(?::\d+(?::\d+)?)?/g,
-  // /folder with blanks/file:line:column
-  /(?<![.\w\\/])\/(?:[\w.+-]+(?: [\w.+-]+)*\/)*[\w.+-]+(?::\d+(?::\d+)?)?\/?/g,
-];
-
-/** The text with every absolute path replaced by "<path>". */
-export function redactPaths(text: string): string {
-  // Every pattern needs a separator or an encoded one, and most texts have none.
-  if (!/[\\/%]/.test(text)) return text;
-  return PATH_PATTERNS.reduce((result, pattern) => result.replace(pattern, '<path>'), text);
 }
 
 const logsLog = createLogger('logs');

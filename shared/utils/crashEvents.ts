@@ -1,0 +1,60 @@
+// What a crash report may tell. Both halves pass their events through this before they hand them on.
+import type { Breadcrumb, Event, StackFrame } from '@sentry/core';
+import { redactDeep, redactFramePath, redactPaths } from './redactPaths';
+import { isRecord } from './unknownValues';
+
+const SENSITIVE_BREADCRUMB_CATEGORIES = new Set(['acp', 'session', 'conversation', 'delivery', 'git']);
+
+const BUILTIN_CONTEXT_KEYS = new Set([
+  'os',
+  'device',
+  'app',
+  'trace',
+  'profile',
+  'memory_snapshot',
+  'renderer_memory',
+  'organization',
+]);
+
+export const isBreadcrumbSafe = ({ category }: Breadcrumb): boolean =>
+  !SENSITIVE_BREADCRUMB_CATEGORIES.has(category ?? '');
+
+export function redactFrame(frame: StackFrame): void {
+  if (frame.abs_path) frame.abs_path = redactFramePath(frame.abs_path);
+  if (frame.filename) frame.filename = redactFramePath(frame.filename);
+  if (frame.context_line) frame.context_line = redactPaths(frame.context_line);
+  if (frame.pre_context) frame.pre_context = frame.pre_context.map(redactPaths);
+  if (frame.post_context) frame.post_context = frame.post_context.map(redactPaths);
+}
+
+export function redactDebugImages(meta: Event['debug_meta']): void {
+  for (const image of meta?.images ?? []) if (image.code_file) image.code_file = redactFramePath(image.code_file);
+}
+
+function redactBreadcrumb(crumb: Breadcrumb): Breadcrumb {
+  if (crumb.message) crumb.message = redactPaths(crumb.message);
+  redactDeep(crumb.data);
+  return crumb;
+}
+
+function keepKnownContexts(contexts: Record<string, unknown>): void {
+  for (const key of Object.keys(contexts)) if (!BUILTIN_CONTEXT_KEYS.has(key)) delete contexts[key];
+  const { organization } = contexts;
+  delete contexts.organization;
+  if (isRecord(organization) && typeof organization.organizationId === 'string')
+    contexts.organization = { organizationId: organization.organizationId };
+}
+
+/** Changes the event in place, and never drops it. */
+export function beforeSend<E extends Event>(event: E): E {
+  for (const exception of event.exception?.values ?? []) {
+    if (exception.value) exception.value = redactPaths(exception.value);
+    exception.stacktrace?.frames?.forEach(redactFrame);
+  }
+  redactDebugImages(event.debug_meta);
+  if (event.message) event.message = redactPaths(event.message);
+  if (event.breadcrumbs) event.breadcrumbs = event.breadcrumbs.filter(isBreadcrumbSafe).map(redactBreadcrumb);
+  delete event.extra;
+  if (event.contexts) keepKnownContexts(event.contexts);
+  return event;
+}

@@ -1,0 +1,38 @@
+import { expect, it } from 'vitest';
+import { redactFramePath, redactPaths } from './redactPaths';
+
+it.each([
+  ['Error at /Users/alice/proj/src/a.txt:12:4 failed', 'Error at <path> failed'],
+  ['GET https://host/api/v1 ok', 'GET https://host/api/v1 ok'],
+  ['//server/share', '<path>'],
+  ['\\\\server\\share\\dir\\a.txt:3:1', '<path>'],
+  ['C:\\Users\\bob\\a.txt and C:\\file.txt', '<path> and C:\\file.txt'],
+  ['/Users/John Smith/My Docs/file name.txt', '<path> name.txt'],
+  ['relative/path/x.txt, ./a/b, 1/2/2024', 'relative/path/x.txt, ./a/b, 1/2/2024'],
+  ['/usr', '<path>'],
+  ['/Users/José/x', '<path>é<path>'],
+  ['%2FUsers%2Falice%2Fx.txt', '<path>'],
+  ['open FILE:///tmp/x?y "now"', 'open <path> "now"'],
+])('takes the paths out of %s', (text, expected) => {
+  expect(redactPaths(text)).toBe(expected);
+  expect(redactPaths(expected)).toBe(expected);
+});
+
+it.each([
+  ['/Users/alice/proj/a.txt', '/Users/<redacted>/proj/a.txt'],
+  ['file:///Users/alice/a.txt', 'file:///Users/<redacted>/a.txt'],
+  ['C:\\Users\\bob\\x\\y.txt', 'C:\\Users\\<redacted>\\x\\y.txt'],
+  ['/home/u', '/home/<redacted>'],
+  ['custom://host/Users/alice/x', 'custom://host/<path>'],
+  ['custom://host/x/y', 'custom://host/x/y'],
+  ['/opt/app/resources/x.txt', 'x.txt'],
+  ['file:///opt/x/', 'x'],
+  ['/', '/'],
+  ['', ''],
+  ['vexel://app/home/x/y', 'vexel://app/home/x/y'],
+  ['https://host/x.txt', 'https://host/x.txt'],
+  ['relative/x.txt', 'relative/x.txt'],
+])('names the file of a frame at %s', (path, expected) => {
+  expect(redactFramePath(path)).toBe(expected);
+  expect(redactFramePath(expected)).toBe(expected);
+});
