@@ -274,6 +274,12 @@ export interface Page extends Emits<PageEvents> {
   capture(): Promise<Uint8Array>;
   /** Ends the page's process at once, which raises `gone`. */
   crash(): void;
+  /** Its process, as far as it is known. */
+  getPid(): number | undefined;
+  /** Hands over a snapshot of the page's heap in parts. The page stands still meanwhile, which counts as no hang. */
+  takeHeapSnapshot(onChunk: (chunk: string) => void): Promise<void>;
+  /** Tells where the page's program is when it has not answered for so long, once for each time. It goes on at once. */
+  watchForBlocks(thresholdMs: number, onBlocked: (frames: CallFrame[]) => void): Unsubscribe;
 }
 
 /** A place in the page's program, the innermost first in a list. */
@@ -473,6 +479,8 @@ export interface KeyValueStore {
 
 export interface ProcessFigures {
   type: 'main' | 'window' | 'page' | 'gpu' | 'utility';
+  /** What a utility process is for, as its program calls it. */
+  name?: string;
   pid: number;
   /** Bytes in memory, now and at most so far. */
   workingSet: number;

@@ -1,18 +1,23 @@
 // Notices when the page no longer answers, and when it does again.
 import type { Session } from './connection';
 
-/** How often the page is asked for a sign of life, and how many are missed until it counts as hung. */
-const BEAT_MS = 1000;
+/** How many signs of life are missed until it counts as hung. */
 const MISSED_BEATS = 5;
 
 export class Heartbeat {
   private beat?: NodeJS.Timeout;
   private missed = 0;
+  /** While it is, the page has good reason not to answer. */
+  isHeld = false;
 
-  constructor(private readonly onChange: (isHung: boolean) => void) {}
+  constructor(
+    private readonly hungAfterMs: number,
+    private readonly onChange: (isHung: boolean) => void,
+  ) {}
 
   begin(session: Session): void {
-    this.beat = setInterval(() => this.askForLife(session), BEAT_MS);
+    this.end();
+    this.beat = setInterval(() => this.askForLife(session), this.hungAfterMs / MISSED_BEATS);
   }
 
   end(): void {
@@ -21,6 +26,7 @@ export class Heartbeat {
   }
 
   private askForLife(session: Session): void {
+    if (this.isHeld) return;
     const onAlive = () => this.onAlive();
     if (this.missed === 0) session.send('Runtime.evaluate', { expression: '1' }).then(onAlive, onAlive);
     // Beats are counted, not time, so that a computer that slept does not make the page look hung.

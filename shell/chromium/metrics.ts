@@ -3,31 +3,43 @@ import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import type { Metrics, ProcessFigures } from '../contract';
-import type { ChromiumWindow } from './window';
+import type { Session } from './connection';
 
 const run = promisify(execFile);
 
 const TYPES: Record<string, ProcessFigures['type']> = { browser: 'window', renderer: 'page', GPU: 'gpu' };
 
+interface BrowserProcessInfo {
+  type: string;
+  id: number;
+}
+
+/** The processes of a browser; none once it has ended. */
+export async function listProcesses(browser: Session | undefined): Promise<BrowserProcessInfo[]> {
+  const answer = await browser?.send('SystemInfo.getProcessInfo').catch(() => undefined);
+  return (answer?.processInfo as BrowserProcessInfo[] | undefined) ?? [];
+}
+
 export class ProcessMetrics implements Metrics {
   /** For the systems that don't remember the most that a process used. */
   private readonly peaks = new Map<number, number>();
 
-  constructor(private readonly window: () => ChromiumWindow | undefined) {}
+  constructor(private readonly listProcesses: () => Promise<BrowserProcessInfo[]>) {}
 
   async read(): Promise<ProcessFigures[]> {
-    const processes = (await this.window()?.browser.listProcesses()) ?? [];
-    const known = [
-      { type: 'main' as const, pid: process.pid },
-      ...processes.map(({ type, id }) => ({ type: TYPES[type] ?? 'utility', pid: id })),
+    const known: Pick<ProcessFigures, 'type' | 'name' | 'pid'>[] = [
+      { type: 'main', pid: process.pid },
+      ...(await this.listProcesses()).map(({ type, id }) =>
+        TYPES[type] ? { type: TYPES[type], pid: id } : { type: 'utility' as const, name: type, pid: id },
+      ),
     ];
     const sizes = await readSizes(known.map(({ pid }) => pid));
-    return known.flatMap(({ type, pid }) => {
+    return known.flatMap(({ pid, ...kind }) => {
       const size = sizes.get(pid);
       if (!size) return [];
       const peak = Math.max(size.peak, this.peaks.get(pid) ?? 0);
       this.peaks.set(pid, peak);
-      return [{ type, pid, workingSet: size.now, peakWorkingSet: peak }];
+      return [{ ...kind, pid, workingSet: size.now, peakWorkingSet: peak }];
     });
   }
 }

@@ -1,13 +1,13 @@
 // The document in the window: loading it, talking with it, and noticing when it dies.
-import type { MessageSender, Page, PageEvents, Shortcut, Unsubscribe } from '../contract';
+import type { CallFrame, MessageSender, Page, PageEvents, Shortcut, Unsubscribe } from '../contract';
 import type { Clip } from '../viewWire';
 import { BINDING, INBOX, OWN_CHANNEL, unpack, type MessageToMain, type WatchedShortcut } from '../wire';
 import { isAppPage, toAppUrl, toBrowserUrl } from './addresses';
 import type { ChannelRegistry } from './channels';
 import type { Params, Session } from './connection';
 import { Emitter } from './emitter';
-import { Heartbeat } from './heartbeat';
 import { copyClip, copyPng } from './pageClipboard';
+import { PageInspection } from './pageInspection';
 import { PageStream } from './pageStream';
 
 /** Among the modifiers of a key. */
@@ -71,7 +71,9 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   private readonly shortcuts = new Map<number, { watched: WatchedShortcut; handler: () => void }>();
   private lastShortcut = 0;
-  private readonly heartbeat = new Heartbeat((isHung) => this.emit(isHung ? 'unresponsive' : 'responsive', undefined));
+  private readonly inspection = new PageInspection((isHung) =>
+    this.emit(isHung ? 'unresponsive' : 'responsive', undefined),
+  );
   private zoomFactor = 1;
 
   constructor(
@@ -114,7 +116,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       session.send('Runtime.addBinding', { name: BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.context.bridgeScript }),
     ]);
-    this.heartbeat.begin(session);
+    this.inspection.connect(session, targetId);
     this.attach(session);
     await prepared;
   }
@@ -122,7 +124,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   /** The process of the page ended. */
   onCrashed(status: string, exitCode: number): void {
     this.crashed = true;
-    this.heartbeat.end();
+    this.inspection.end();
     this.stream.close();
     // The browser would show a page of its own about the crash.
     this.session?.tell('Page.navigate', { url: this.startPage });
@@ -132,7 +134,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   destroy(): void {
     if (this.destroyed) return;
     this.destroyed = true;
-    this.heartbeat.end();
+    this.inspection.end();
     this.stream.close();
     this.nextStream?.close();
   }
@@ -235,6 +237,18 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.session?.tell('Page.crash');
   }
 
+  getPid(): number | undefined {
+    return this.inspection.getPid();
+  }
+
+  takeHeapSnapshot(onChunk: (chunk: string) => void): Promise<void> {
+    return this.inspection.takeHeapSnapshot(onChunk);
+  }
+
+  watchForBlocks(thresholdMs: number, onBlocked: (frames: CallFrame[]) => void): Unsubscribe {
+    return this.inspection.watchForBlocks(thresholdMs, onBlocked);
+  }
+
   /** One of the standard editing commands, on whatever has the focus. */
   edit(command: string): void {
     this.session?.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
@@ -275,7 +289,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   private onNavigated({ parentId, url, urlFragment = '' }: Frame): void {
     if (parentId || url === this.startPage) return;
     this.browserUrl = url + urlFragment;
-    if (this.crashed) this.heartbeat.begin(this.session!);
+    if (this.crashed) this.inspection.begin();
     this.crashed = false;
     this.stream.close();
     this.stream = (isAppPage(url, this.context.devServerUrl) && this.nextStream) || this.newStream();

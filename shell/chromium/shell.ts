@@ -171,7 +171,9 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     power: new PowerWatch(),
     system: systemOpener,
     store,
-    metrics: new ProcessMetrics(openWindow),
+    metrics: new ProcessMetrics(async () =>
+      (await Promise.all([openWindow()?.browser.listProcesses() ?? [], views.listProcesses()])).flat(),
+    ),
     updater,
   };
 }

@@ -4,6 +4,7 @@ import { appOrigins, isAppPage } from './addresses';
 import { blankPage, windowArguments, type WindowArguments } from './browserArguments';
 import { BrowserProcess, type BrowserOptions } from './browserProcess';
 import type { Params, Session } from './connection';
+import { listProcesses } from './metrics';
 import { ChromiumPage, type PageContext } from './page';
 import { RequestServer, type SchemeRegistry } from './requests';
 
@@ -143,9 +144,8 @@ export class WindowBrowser {
     await (await this.process).end();
   }
 
-  async listProcesses(): Promise<{ type: string; id: number }[]> {
-    const answer = await this.browser?.send('SystemInfo.getProcessInfo').catch(() => undefined);
-    return (answer?.processInfo as { type: string; id: number }[] | undefined) ?? [];
+  listProcesses() {
+    return listProcesses(this.browser);
   }
 }
 

@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { viewArguments } from '../browserArguments';
 import { BrowserProcess } from '../browserProcess';
 import type { Session } from '../connection';
+import { listProcesses } from '../metrics';
 import { ViewDevTools } from './viewDevTools';
 import { ViewRequests, type ViewRequestsContext } from './viewRequests';
 
@@ -101,6 +102,11 @@ export class ViewBrowser {
     });
     this.tools[at] = tools;
     return tools;
+  }
+
+  async listProcesses() {
+    const processes = await listProcesses((await this.opened?.catch(() => undefined))?.browser);
+    return processes.map(({ type, id }) => ({ type: type === 'browser' ? 'embedded views' : type, id }));
   }
 
   async end(): Promise<void> {

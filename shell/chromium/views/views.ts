@@ -51,6 +51,10 @@ export class ChromiumViews implements Views {
     for (const view of this.views) view.setAppearance(appearance);
   }
 
+  listProcesses() {
+    return this.browser.listProcesses();
+  }
+
   end(): Promise<void> {
     return this.browser.end();
   }

@@ -1,6 +1,6 @@
-// Which process of the operating system runs a view's page. Only a short trace of the page tells it, so it is looked for
+// Which process of the operating system runs a page. Only a short trace of the page tells it, so it is looked for
 // in the background, when somebody asks.
-import type { Session } from '../connection';
+import type { Session } from './connection';
 
 const TRACE = {
   transferMode: 'ReportEvents',
@@ -15,7 +15,7 @@ interface TraceEvent {
 /** The browser takes one trace at a time. */
 let traces: Promise<unknown> = Promise.resolve();
 
-export class ViewProcess {
+export class PageProcess {
   private pid?: number;
   private session?: Session;
   private isLookedFor = false;
