@@ -37,6 +37,7 @@ export function createPathTable(dirs: () => BaseDirs) {
   return {
     dataDir: () => inData(),
     logsDir: () => inData('logs'),
+    heapSnapshotsDir: () => inData('heap-snapshots'),
     configFile: () => inData('config.json'),
     /** Also read for the user's API key. */
     cliConfigFile: () => dirs().cliConfigFile,

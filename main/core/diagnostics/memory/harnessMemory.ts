@@ -1,0 +1,93 @@
+// What the harness processes cost in memory. The operating system is asked in the background, so that a sample never
+// waits: it gets the figure of the one before.
+import { execFile } from 'node:child_process';
+
+const PS_TIMEOUT_MS = 5_000;
+
+export type ProcessMemory = NodeJS.MemoryUsage;
+
+export interface CliProcessInfo {
+  running: boolean;
+  pid?: number;
+  memory: ProcessMemory | null;
+}
+
+type CliMemoryProvider = () => CliProcessInfo | null | undefined;
+
+const providers = new Map<string, CliMemoryProvider>();
+
+export function setCliMemoryProvider(key: string, provider: CliMemoryProvider): void {
+  providers.set(key, provider);
+}
+
+export function clearCliMemoryProviders(): void {
+  providers.clear();
+}
+
+/** All harnesses as one; null when there is none. */
+export function getCliMemoryProvider(): () => CliProcessInfo | null {
+  return () => {
+    const known = [...providers.values()].flatMap((provider) => {
+      try {
+        return provider() ?? [];
+      } catch {
+        // It says nothing about the others.
+        return [];
+      }
+    });
+    return known.length === 0 ? null : accumulate(known);
+  };
+}
+
+function accumulate(harnesses: CliProcessInfo[]): CliProcessInfo {
+  const pids = harnesses.flatMap(({ running, pid }) => (running && pid !== undefined ? [pid] : []));
+  const memories = harnesses.flatMap(({ memory }) => memory ?? []);
+  const total = (field: keyof ProcessMemory) => memories.reduce((bytes, memory) => bytes + memory[field], 0);
+  return {
+    running: harnesses.some(({ running }) => running),
+    ...(pids.length === 1 && { pid: pids[0] }),
+    memory:
+      memories.length === 0
+        ? null
+        : {
+            rss: total('rss'),
+            heapTotal: total('heapTotal'),
+            heapUsed: total('heapUsed'),
+            external: total('external'),
+            arrayBuffers: total('arrayBuffers'),
+          },
+  };
+}
+
+interface Measured {
+  memory: ProcessMemory | null;
+  isRunning: boolean;
+}
+
+const measured = new Map<number, Measured>();
+
+/** The last figure, while a new one is taken. Always null on Windows. */
+export function readProcessMemory(pid: number): ProcessMemory | null {
+  if (process.platform === 'win32') return null;
+  const entry = measured.get(pid) ?? { memory: null, isRunning: false };
+  measured.set(pid, entry);
+  if (!entry.isRunning) measure(pid, entry);
+  return entry.memory;
+}
+
+/** The process has ended, and another one may get its number. */
+export function clearProcessMemoryCache(pid: number): void {
+  measured.delete(pid);
+}
+
+function measure(pid: number, entry: Measured): void {
+  entry.isRunning = true;
+  execFile('ps', ['-o', 'rss=', '-p', String(pid)], { timeout: PS_TIMEOUT_MS }, (error, stdout) => {
+    const kilobytes = error ? 0 : Number(stdout.trim());
+    entry.isRunning = false;
+    entry.memory =
+      Number.isInteger(kilobytes) && kilobytes > 0
+        ? { rss: kilobytes * 1024, heapTotal: 0, heapUsed: 0, external: 0, arrayBuffers: 0 }
+        : null;
+  });
+}

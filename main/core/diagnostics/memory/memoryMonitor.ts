@@ -1,0 +1,88 @@
+// Once a minute, what the whole application costs in memory: told to later crash reports, and in a build that is not
+// packaged also to a file that shows the trend.
+import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { getHeapSpaceStatistics, getHeapStatistics } from 'node:v8';
+import { CRASH_REPORT_DSN, IS_PACKAGED } from '@/shared/constants/build';
+import type { Metrics } from '@/shell/contract';
+import { addCrashBreadcrumb, captureMessage, setCrashContext } from '../crashReports';
+import { isHeapSnapshotEnabled, maybeAutoCaptureHeapSnapshot } from '../heapSnapshots';
+import { createLogger, MAX_LOG_BYTES } from '../../logging';
+import { desktopPaths } from '../../paths';
+import { RotatingFile } from '../../rotatingFile';
+import { getCurrentWindow } from '../../window/mainWindow';
+import { clearAllocCounters, getAcpTransportStats, getAllocCounterStats } from './counters';
+import { getCliMemoryProvider } from './harnessMemory';
+import { type MemorySample, toBreadcrumb, toCrashContext, totalWorkingSetKb, toTrendLine } from './memorySample';
+import { clearSessionTagProviders, getSessionTags } from './sessionTags';
+
+const log = createLogger('memoryMonitor');
+
+const SAMPLE_INTERVAL_MS = 60_000;
+const THRESHOLD_KB = 3 * 1024 * 1024;
+/** The shell looks for a page's process once it is asked for it, and has found it by then. */
+const TAGS_WAIT_MS = 1_000;
+
+let timer: NodeJS.Timeout | undefined;
+let trendFile: RotatingFile | undefined;
+
+/** The first sample is taken at once, before there is a window. */
+export function startMemoryMonitor(metrics: Metrics): void {
+  const hasReader = !IS_PACKAGED || CRASH_REPORT_DSN !== '' || isHeapSnapshotEnabled();
+  if (timer || !hasReader) return;
+  timer = setInterval(() => void snapshotMemory(metrics), SAMPLE_INTERVAL_MS).unref();
+  void snapshotMemory(metrics);
+}
+
+/** For good: what fed it is let go. */
+export function stopMemoryMonitor(): void {
+  clearInterval(timer);
+  timer = undefined;
+  clearAllocCounters();
+  clearSessionTagProviders();
+}
+
+/** Never fails. */
+export async function snapshotMemory(metrics: Metrics): Promise<void> {
+  try {
+    const sample = await takeSample(metrics);
+    if (!IS_PACKAGED) appendToTrend(sample);
+    setCrashContext('memory_snapshot', toCrashContext(sample));
+    addCrashBreadcrumb(toBreadcrumb(sample));
+    const largest = Math.max(0, ...sample.processes.map(({ workingSet }) => workingSet));
+    // Without a window there is only half of what the one capture is for.
+    if (getCurrentWindow()) maybeAutoCaptureHeapSnapshot(sample.heap.external_memory, largest / 1024);
+    if (process.env.VEXEL_MEMORY_SENTRY_EVERY_SAMPLE === '1') {
+      captureMessage('Memory sample (per-sample capture enabled)', 'info');
+    }
+    if (totalWorkingSetKb(sample) > THRESHOLD_KB) {
+      captureMessage('High memory usage: total working set exceeds 3GB threshold', 'warning');
+    }
+  } catch (error) {
+    log.debug('snapshot failed — swallowed', error);
+  }
+}
+
+async function takeSample(metrics: Metrics): Promise<MemorySample> {
+  if (getCurrentWindow()) {
+    getSessionTags();
+    await delay(TAGS_WAIT_MS, undefined, { ref: false });
+  }
+  const processes = await metrics.read().catch(() => []);
+  return {
+    main: process.memoryUsage(),
+    heap: getHeapStatistics(),
+    heapSpaces: getHeapSpaceStatistics(),
+    processes,
+    tags: getSessionTags(),
+    cli: getCliMemoryProvider()(),
+    transport: getAcpTransportStats(),
+    alloc: getAllocCounterStats(),
+  };
+}
+
+function appendToTrend(sample: MemorySample): void {
+  const file = path.join(desktopPaths.logsDir(), 'memory-trend.jsonl');
+  trendFile ??= new RotatingFile(file, { maxBytes: MAX_LOG_BYTES });
+  trendFile.appendLine(toTrendLine(sample, new Date()));
+}

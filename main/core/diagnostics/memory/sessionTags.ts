@@ -1,0 +1,26 @@
+// Which session a process of the window works for, as those who know tell it.
+
+export type SessionTags = Map<number, { session_id: string }>;
+
+const providers = new Map<string, () => SessionTags>();
+
+export function setSessionTagProvider(key: string, provider: () => SessionTags): void {
+  providers.set(key, provider);
+}
+
+export function clearSessionTagProviders(): void {
+  providers.clear();
+}
+
+/** By process id. */
+export function getSessionTags(): SessionTags {
+  const tags: SessionTags = new Map();
+  for (const provider of providers.values()) {
+    try {
+      for (const [pid, tag] of provider()) tags.set(pid, tag);
+    } catch {
+      // Its processes go without.
+    }
+  }
+  return tags;
+}
