@@ -4,6 +4,7 @@ import fs from 'node:fs/promises';
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
+import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { isEnoent } from '@/main/core/errors';
 import type { PlatformHost } from '@/main/core/platformHost';
 import type { SessionStore } from '@/main/sessions/sessionStore';
@@ -62,6 +63,7 @@ export function registerFileSearchHandlers(services: AttachmentHandlerServices):
     registerHandler(channels, 'readImageForAttachment', async (payload) => {
       const { sessionId, path } = validate('readImageForAttachment', readImageSchema, payload);
       const bytes = await host.fs.readFile(path);
+      addAllocBytes('image_attachment', bytes.length);
       const mimeType = getImageMimeType(path);
       if (!mimeType) throw new Error(`readImageForAttachment: unsupported image type: ${path}`);
       const blobId = await attachmentBlobStore.put(bytes, { mimeType, name: path });
@@ -69,6 +71,7 @@ export function registerFileSearchHandlers(services: AttachmentHandlerServices):
     }),
     registerHandler(channels, 'stageImageAttachment', async (payload) => {
       const { bytes, name, mimeType: given } = validate('stageImageAttachment', stageImageSchema, payload);
+      addAllocBytes('image_attachment', bytes.length);
       const isShowable = given !== undefined && Object.values(SUPPORTED_IMAGE_TYPES).includes(given);
       const mimeType = isShowable ? given : (getImageMimeType(name) ?? 'image/png');
       return { blobId: await attachmentBlobStore.put(bytes, { mimeType, name }), mimeType };
@@ -88,6 +91,7 @@ async function readFileAttachment(services: AttachmentHandlerServices, request: 
   if (type === 'dir') throw new Error('It is a folder. Attach the files in it, or write its path in the prompt.');
   const head = await readFile(path, SNIFF_BYTES);
   if (await isBinaryFile(head)) {
+    addAllocBytes('file_attachment', head.length);
     const mimeType = (await sniffBinaryMimeType(head)) ?? FALLBACK_BINARY_MIME_TYPE;
     return routeReferenceAttachment(services, request, { mimeType });
   }
@@ -126,6 +130,7 @@ async function routeReferenceAttachment(
     return { path, mimeType, name, size, ...lines(request) };
   }
   const copied = bytes ?? (await host.fs.readFile(path));
+  addAllocBytes('file_attachment', copied.length);
   const blobId = await attachmentBlobStore.put(copied, { mimeType, name });
   return { path, mimeType, blobId, name, size: copied.length, ...lines(request) };
 }
@@ -162,6 +167,7 @@ async function stageFile(
     const content = new TextDecoder().decode(bytes);
     if (content.length < MAX_ATTACHMENT_CONTENT_CHARS) return { path: name, content };
   }
+  addAllocBytes('file_attachment', bytes.length);
   const mimeType = isBinary ? ((await sniffBinaryMimeType(bytes)) ?? FALLBACK_BINARY_MIME_TYPE) : 'text/plain';
   const blobId = await attachmentBlobStore.put(bytes, { mimeType, name });
   return { path: attachmentBlobStore.blobPath(blobId), mimeType, blobId, name, size: bytes.length };

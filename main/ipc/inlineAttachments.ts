@@ -1,6 +1,7 @@
 // Attached text that is too long to travel inside a message goes into the blob store, and the message refers to it.
 import path from 'node:path';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
+import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { type FileAttachment, MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
 import { basenamePath } from '@/shared/utils/attachments';
 
@@ -54,6 +55,7 @@ async function inlineContentToBlobReference(
   const name =
     (typeof attachment.name === 'string' && attachment.name) || basenamePath(attachment.path) || 'attachment.txt';
   const bytes = Buffer.from(content, 'utf8');
+  addAllocBytes('file_attachment', bytes.length);
   const blobId = await attachmentBlobStore.put(bytes, { mimeType, name });
   const reference = { ...attachment, mimeType, name, blobId, size: bytes.length };
   const isThere = path.isAbsolute(attachment.path) && (await host.fs.exists(attachment.path).catch(() => false));

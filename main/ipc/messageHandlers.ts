@@ -1,12 +1,13 @@
 // The conversation: prompts, steers and stops, new sessions, model and mode, answers to what the agent asks.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
+import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { PERMISSION_OPTION_KINDS, type PermissionOptionKind } from '@/shared/acp/protocol';
-import { fileAttachmentSchema } from '@/shared/types/attachment';
+import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
 import {
   LOCAL_SESSION_ENVIRONMENT,
   permissionModeSchema,
@@ -113,6 +114,7 @@ export function registerMessageHandlers(services: MessageServices): OperationNam
     registerHandler(channels, 'steer', (payload) =>
       withRecoveredAttachments(services, payload, (recovered) => {
         const { sessionId, steerPrompt, attachments } = validate('steer', steerSchema, recovered);
+        countAttachments(attachments);
         return acpHandler.steer(sessionId, steerPrompt, attachments);
       }),
     ),
@@ -160,10 +162,17 @@ export function registerMessageHandlers(services: MessageServices): OperationNam
   ];
 }
 
+function countAttachments(attachments: FileAttachment[] = []): void {
+  for (const { data = '', content = '' } of attachments) {
+    addAllocBytes('send_attachment', Math.floor((data.length * 3) / 4) + Buffer.byteLength(content));
+  }
+}
+
 export function registerSendHandler(services: MessageServices): OperationName {
   return registerHandler(services.channels, 'send', (payload) =>
     withRecoveredAttachments(services, payload, (recovered) => {
       const { message, context, sessionId } = validate('send', sendSchema, recovered);
+      countAttachments(message.attachments);
       const resolveCwd = (session: Session) => resolveSendCwd(services, session, context.projectId);
       return services.messageSender.send(message, context, sessionId, resolveCwd);
     }),

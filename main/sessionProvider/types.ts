@@ -20,6 +20,7 @@ import type {
   SessionConfigOption,
   SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk';
+import type { ProcessMemory } from '@/main/core/diagnostics/memory/harnessMemory';
 import type { BackgroundWaitCommand, GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
 import type { StopReason } from '@/shared/acp/protocol';
 import type {
@@ -86,6 +87,8 @@ export interface CliStatus {
 export interface HarnessProcessInfo {
   running: boolean;
   pid?: number;
+  /** As last measured. */
+  memory: ProcessMemory | null;
 }
 
 // ---- what a turn streams

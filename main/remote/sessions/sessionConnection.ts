@@ -1,6 +1,7 @@
 // One connection to a session in a remote workspace: looks whether the session is still there, dials it, and opens its
 // conversation. A failure leaves nothing open, and its class says whether another try can help.
 import { PROTOCOL_VERSION, type InitializeRequest } from '@agentclientprotocol/sdk';
+import { registerAcpTransportCounters, unregisterAcpTransportCounters } from '@/main/core/diagnostics/memory/counters';
 import { createLogger } from '@/main/core/logging';
 import {
   isRemoteSessionStateError,
@@ -184,7 +185,9 @@ function layProtocol(
     kill({ error: new Error(STALLED), wireReason: STALL_WIRE_REASON });
   });
   connectionCount += 1;
-  const trace = createAcpClassifier(`remote-conn-${connectionCount}`);
+  const name = `remote-conn-${connectionCount}`;
+  const counters = registerAcpTransportCounters(name);
+  const trace = createAcpClassifier(name);
   const observer: typeof trace = {
     record(direction, message) {
       trace.record(direction, message);
@@ -192,14 +195,18 @@ function layProtocol(
       else stallDetector.outbound(message);
     },
   };
-  const readable = inboundMessages(stream.readable, observer, { describeEnd });
+  const readable = inboundMessages(stream.readable, observer, { describeEnd, counters });
   const writable = outboundMessages(stream.writable, observer, describeEnd);
   const connection = adaptClientConnection(provider.client.connect({ readable, writable }));
-  connection.signal.addEventListener('abort', () => stallDetector.dispose(), { once: true });
+  const end = () => {
+    stallDetector.dispose();
+    unregisterAcpTransportCounters(name);
+  };
+  connection.signal.addEventListener('abort', end, { once: true });
   return {
     connection,
     close() {
-      stallDetector.dispose();
+      end();
       close();
     },
   };

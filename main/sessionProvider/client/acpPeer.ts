@@ -17,6 +17,7 @@ import {
   optionsAnswerSchema,
   promptAnswerSchema,
 } from '@/shared/acp/updates';
+import { registerAcpTransportCounters, unregisterAcpTransportCounters } from '@/main/core/diagnostics/memory/counters';
 import { createAcpClassifier, CredentialMask, maskCredentials, rawAcpDump } from '../process/acpTrace';
 import { spawnProcess, type HarnessProcess, type SpawnOptions } from '../process/harnessProcess';
 import type { AcpConnection } from '../types';
@@ -43,8 +44,17 @@ export async function createPeer(options: CreatePeerOptions): Promise<AcpPeer> {
   for (const stream of [child.stdin, child.stdout, child.stderr]) stream.on('error', () => {});
 
   connectionCount += 1;
-  const classifier = createAcpClassifier(`conn-${connectionCount}`);
-  const readable = inboundMessages(child.stdout, classifier, { onChunk: createOutputEcho() });
+  const name = `conn-${connectionCount}`;
+  const counters = registerAcpTransportCounters(name);
+  child.once('exit', () => unregisterAcpTransportCounters(name));
+  child.stderr.on('data', (chunk: Buffer) => (counters.stderrBytes += chunk.length));
+  const classifier = createAcpClassifier(name);
+  const echo = createOutputEcho();
+  const onChunk = (chunk: Buffer) => {
+    counters.stdoutBytes += chunk.length;
+    echo(chunk);
+  };
+  const readable = inboundMessages(child.stdout, classifier, { onChunk, counters });
   watchStandardError(child.stderr);
   const connection = options.buildClient().connect({ readable, writable: outboundMessages(child.stdin, classifier) });
   return { process: child, connection: adaptClientConnection(connection) };

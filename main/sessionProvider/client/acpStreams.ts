@@ -119,6 +119,8 @@ const harnessStopped: DescribeEnd = (cause) => new Error(HARNESS_STOPPED, { caus
 
 export interface InboundOptions {
   onChunk?(chunk: Buffer): void;
+  /** Gets the count of what was received. */
+  counters?: { messages: number };
   describeEnd?: DescribeEnd;
 }
 
@@ -126,7 +128,7 @@ export interface InboundOptions {
 export function inboundMessages(
   output: Readable,
   classifier: AcpClassifier,
-  { onChunk, describeEnd = harnessStopped }: InboundOptions = {},
+  { onChunk, counters, describeEnd = harnessStopped }: InboundOptions = {},
 ): ReadableStream<AnyMessage> {
   const lines = new LineSplitter();
   const chunks = output[Symbol.asyncIterator]() as AsyncIterator<Buffer>;
@@ -134,6 +136,7 @@ export function inboundMessages(
   const accept = (received: string[], controller: ReadableStreamDefaultController<AnyMessage>): number => {
     const messages = received.flatMap(parseMessage);
     for (const message of messages) classifier.record('in', message);
+    if (counters) counters.messages += messages.length;
     const packed = packSessionUpdates(messages);
     for (const message of packed) controller.enqueue(message);
     return packed.length;

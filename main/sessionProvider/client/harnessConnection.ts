@@ -9,6 +9,7 @@ import {
   type InitializeRequest,
   type InitializeResponse,
 } from '@agentclientprotocol/sdk';
+import { clearProcessMemoryCache, readProcessMemory } from '@/main/core/diagnostics/memory/harnessMemory';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
 import { vendorMeta } from '@/shared/acp/capabilities';
@@ -94,7 +95,8 @@ export class HarnessConnection {
 
   getProcessInfo(): HarnessProcessInfo {
     const child = this.peer?.process;
-    return child && !hasExited(child) ? { running: true, pid: child.pid } : { running: false };
+    if (!child?.pid || hasExited(child)) return { running: false, memory: null };
+    return { running: true, pid: child.pid, memory: readProcessMemory(child.pid) };
   }
 
   // ---- Starting
@@ -173,6 +175,7 @@ export class HarnessConnection {
       if (this.peer === peer) this.handleConnectionLoss();
     };
     peer.connection.signal.addEventListener('abort', onEnd, { once: true });
+    peer.process.once('exit', () => clearProcessMemoryCache(peer.process.pid!));
     // What the harness wrote last may still be on its way, and its end closes the connection. A program that the
     // harness left behind can hold the pipe open, though.
     const onExit = () => setTimeout(onEnd, LAST_OUTPUT_WAIT_MS).unref();

@@ -1,5 +1,7 @@
 // The one harness of this machine. It keeps the configuration (executable and environment) that it began with. When
 // it is stopped or lost, the sessions that it had open are forgotten, and the next need starts a new one.
+import { clearAcpTransportCounters } from '@/main/core/diagnostics/memory/counters';
+import { clearCliMemoryProviders, setCliMemoryProvider } from '@/main/core/diagnostics/memory/harnessMemory';
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { DesktopConfig } from '@/shared/types/config';
@@ -106,6 +108,7 @@ export class LocalHarness {
     const provider: LocalSessionProvider =
       this.deps.createProvider?.(config, callbacks) ??
       new AcpSessionProvider(config, process.cwd(), callbacks, host.runtime.isPackaged, options);
+    setCliMemoryProvider(keyOf(config), () => provider.getProcessInfo());
     return provider;
   }
 
@@ -161,6 +164,8 @@ export class LocalHarness {
     provider.disconnectSubagents();
     registry.clearAll();
     this.current = null;
+    clearCliMemoryProviders();
+    clearAcpTransportCounters();
     permissions.cancelAll();
 
     const cancels = acpSessionIds.map((id) => settledWithin(DISPOSE_TIMEOUT_MS, provider.cancel(id)));

@@ -1,6 +1,7 @@
 // Lists and reads what design sessions have made.
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { SUPPORTED_IMAGE_TYPES } from '@/shared/utils/attachments';
 import { type ArtifactSummary, getArtifactKind } from '@/shared/types/artifacts';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
@@ -30,7 +31,9 @@ export class ArtifactService {
 
   async readArtifactBinary(filePath: string): Promise<{ data: string; mimeType: string }> {
     const mimeType = EXTENSION_TO_MIME_TYPE[path.extname(filePath).toLowerCase()] ?? 'application/octet-stream';
-    return { data: (await this.read(filePath)).toString('base64'), mimeType };
+    const bytes = await this.read(filePath);
+    addAllocBytes('artifact_base64', bytes.length);
+    return { data: bytes.toString('base64'), mimeType };
   }
 
   /** The answer ends the watch. */

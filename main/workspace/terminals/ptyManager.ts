@@ -2,6 +2,7 @@
 // (shared/utils/ptyKeys.ts) that stays the same when its program is started again; each start is an attempt with an id.
 import { EventEmitter } from 'node:events';
 import { setImmediate, setTimeout } from 'node:timers/promises';
+import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { foregroundGroup, signalGroup } from './foregroundGroup';
 import { ReplayBuffer } from './replayBuffer';
 import { buildSpawnEnv, buildWindowsSpawnEnv, defaultShell, type PtyCommand, shellCommand } from './spawnEnvironment';
@@ -78,6 +79,7 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
       {
         data: (data) => {
           if (!isCurrent()) return;
+          addAllocBytes('pty_output', Buffer.byteLength(data));
           buffer.add(data);
           this.emit('output', { ptyKey, attemptId, data });
           listener.data(data);
