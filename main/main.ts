@@ -10,6 +10,8 @@ import { runGracefulShutdown, shutdownSteps } from './app/shutdown';
 import { runStartupMaintenance } from './app/startupMaintenance';
 import { removeBrokenWrites } from './core/atomicWrite';
 import { registerAttachmentProtocolHandler } from './core/attachmentBlobStore';
+import { installHeapSnapshotMenu } from './core/diagnostics/heapSnapshots';
+import { startMemoryMonitor } from './core/diagnostics/memory/memoryMonitor';
 import { plainString } from './core/errors';
 import { createLogger, setLogDir } from './core/logging';
 import { initPath } from './core/loginPath';
@@ -187,9 +189,10 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   root.startScheduledRuns();
   void root.refreshConnectors();
   installApplicationMenu(shell);
+  installHeapSnapshotMenu(shell);
   root.notificationWelcome.fire();
-  const { dataDir, sessionsDir, attachmentsDir } = root.host.paths;
-  void removeBrokenWrites([dataDir(), sessionsDir(), attachmentsDir()]);
+  const { dataDir, sessionsDir, attachmentsDir, heapSnapshotsDir } = root.host.paths;
+  void removeBrokenWrites([dataDir(), sessionsDir(), attachmentsDir(), heapSnapshotsDir()]);
 
   shell.app.on('activate', () => {
     if (getCurrentWindow()) return;
@@ -225,6 +228,7 @@ async function main(): Promise<void> {
     installStdoutPipeGuard([process.stdout, process.stderr]);
     setLogDir(desktopPaths.dataDir());
     setAcpLogDir(desktopPaths.dataDir());
+    startMemoryMonitor(shell.metrics);
     const userDataDir = shell.app.getUserDataDir();
     setInstallation({ isPackaged: IS_PACKAGED, resourcesPath, appPath, userDataDir, version: APP_VERSION });
     const pathRepaired = initPath();

@@ -8,15 +8,18 @@ import { type TavrinMcpHandle, wireTavrinMcp } from '@/main/connectors/tavrinMcp
 import { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { ConfigManager } from '@/main/core/config/configManager';
 import { repairInvalidHarnessConfig } from '@/main/core/config/harnessConfigRepair';
+import { setSessionTagProvider } from '@/main/core/diagnostics/memory/sessionTags';
 import { setDebugLogging } from '@/main/core/logging';
 import { makePlatformHost, makePlatformStore, type PlatformHost } from '@/main/core/platformHost';
 import { closeToOthers } from '@/main/core/privateFiles';
 import { UiStateStore } from '@/main/core/uiStateStore';
+import { getCurrentWindow } from '@/main/core/window/mainWindow';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import { createCapabilityReader, createMessagingServices } from '@/main/messageSender/messagingServices';
 import { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDiscovery';
 import { provideSystemPrompt } from '@/main/orchestration/systemPrompt';
 import { SessionCwdResolver } from '@/main/orchestration/sessionCwd';
+import type { SessionManager } from '@/main/orchestration/sessionManager';
 import { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import { wirePtyStatusTracking } from '@/main/orchestration/terminalStatus/terminalStatus';
 import { createNorvexApiServices } from '@/main/remote/api/norvexApiServices';
@@ -173,6 +176,8 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     emit,
   });
   const artifactService = new ArtifactService(host.paths.artifactsDir());
+  const browserViewManager = new BrowserViewManager({ shell, emit, resolveRoot: resolveSessionRoot });
+  wireSessionTagProviders(sessionManager, browserViewManager);
   return {
     ...norvex,
     ...terminals,
@@ -217,7 +222,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     artifactService,
     artifactWatches: new ArtifactWatches(artifactService, emit),
     resolveSessionRoot,
-    browserViewManager: new BrowserViewManager({ shell, emit, resolveRoot: resolveSessionRoot }),
+    browserViewManager,
     getDefaultCwd,
   };
 }
@@ -232,6 +237,19 @@ function closeOwnFolders({ paths }: PlatformHost): void {
   const { dataDir, logsDir, sessionsDir, attachmentsDir, artifactsDir, tavrinSkillsDir } = paths;
   for (const dir of [dataDir, logsDir, sessionsDir, attachmentsDir, artifactsDir, tavrinSkillsDir])
     closeToOthers(dir());
+}
+
+/** Whose sessions the pages of the window and of the browser tabs show, for the memory samples. */
+function wireSessionTagProviders(
+  sessionManager: Pick<SessionManager, 'activeSessionId'>,
+  browserViewManager: BrowserViewManager,
+): void {
+  setSessionTagProvider('main-window', () => {
+    const pid = getCurrentWindow()?.page.getPid();
+    const session_id = sessionManager.activeSessionId;
+    return new Map(pid !== undefined && session_id !== undefined ? [[pid, { session_id }]] : []);
+  });
+  setSessionTagProvider('browser-views', () => browserViewManager.getSessionTags());
 }
 
 /** What the agent's own commands print, for the session that they belong to. */

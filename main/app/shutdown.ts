@@ -2,6 +2,7 @@
 // stop, then the last writes reach the disk. Whatever fails on the way, the process ends with status 0.
 import { disposeConnectorRuntimes } from '@/main/connectors/runtimes/runInstall';
 import { killStoppingAuthCommands } from '@/main/connectors/signIn/runAuthCommand';
+import { stopMemoryMonitor } from '@/main/core/diagnostics/memory/memoryMonitor';
 import { markAppQuitting } from '@/main/core/quitting';
 import { endLimitedGits } from '@/main/workspace/git/runGit';
 import { drainPendingUnsubscribes } from '@/main/workspace/watch/nativeWatch';
@@ -17,6 +18,7 @@ export async function runGracefulShutdown(
   exit: (code: number) => Promise<never>,
 ): Promise<void> {
   markAppQuitting();
+  stopMemoryMonitor();
   for (const step of steps) {
     try {
       await step();
