@@ -1,0 +1,92 @@
+// The page's crash-report client, loaded only when there is an address. The main process knows the address, and sends
+// what the client hands it: it adds the version, takes private things out, and gives the service's answer back.
+import {
+  browserProfilingIntegration,
+  browserTracingCoreIntegration,
+  captureFeedback,
+  consoleIntegration,
+  consoleLoggingIntegration,
+  createTransport,
+  dedupeIntegration,
+  eventFiltersIntegration,
+  functionToStringIntegration,
+  getClient,
+  getCurrentScope,
+  globalHandlersIntegration,
+  init,
+  linkedErrorsIntegration,
+  webVitalsIntegration,
+} from '@sentry/browser';
+import { type BaseTransportOptions, triggerHandlers, uuid4 } from '@sentry/core';
+import { ipc } from '../ipc';
+import { CONSOLE_LEVELS, type EarlyRecord } from './earlyRecords';
+import type { Feedback } from './feedback';
+
+export { addBreadcrumb, captureException, setContext, setUser } from '@sentry/browser';
+
+/** The client sends nothing without an address. This one leads nowhere. */
+const PLACEHOLDER_ADDRESS = 'https://page@crash-reports.invalid/1';
+const DEBUG_PARAMETER = 'crash-report-debug';
+const FEEDBACK_SOURCE = 'vexel-tavrin-bug-report-dialog';
+/** The logs that go with a report can be long. */
+const FEEDBACK_TIMEOUT_MS = 60_000;
+
+const bridgeTransport = (options: BaseTransportOptions) =>
+  createTransport(options, async ({ body }) => ({
+    statusCode: await ipc.sendCrashEnvelope(typeof body === 'string' ? new TextEncoder().encode(body) : body),
+  }));
+
+export function startCrashClient(earlyRecords: EarlyRecord[]): void {
+  init({
+    dsn: PLACEHOLDER_ADDRESS,
+    transport: bridgeTransport,
+    debug: new URLSearchParams(location.search).has(DEBUG_PARAMETER),
+    dataCollection: { userInfo: false },
+    sendClientReports: false,
+    tracesSampleRate: 1,
+    traceLifecycle: 'static',
+    profileSessionSampleRate: 1,
+    profileLifecycle: 'trace',
+    // None of those that watch clicks, keys, requests and loaded files: they name what the user works on.
+    defaultIntegrations: false,
+    integrations: [
+      eventFiltersIntegration(),
+      functionToStringIntegration(),
+      globalHandlersIntegration(),
+      linkedErrorsIntegration(),
+      dedupeIntegration(),
+      consoleIntegration(),
+      consoleLoggingIntegration({ levels: [...CONSOLE_LEVELS] }),
+      browserTracingCoreIntegration(),
+      webVitalsIntegration({ ignore: ['inp', 'lcp', 'cls'] }),
+      browserProfilingIntegration(),
+    ],
+  });
+  for (const { type, data } of earlyRecords) triggerHandlers(type, data);
+}
+
+export const userName = (): string | undefined => getCurrentScope().getUser()?.username?.trim() || undefined;
+
+export function deliverFeedback({ message, name, tags, attachments }: Feedback): Promise<void> {
+  const reportId = uuid4();
+  return new Promise((resolve, reject) => {
+    const client = getClient();
+    if (!client) return reject(new Error('There is no crash-report client.'));
+    const timer = setTimeout(() => fail('The service has not answered.'), FEEDBACK_TIMEOUT_MS);
+    const stop = client.on('afterSendEvent', ({ event_id }, { statusCode = 0 }) => {
+      if (event_id !== reportId) return;
+      if (statusCode < 200 || statusCode > 299) return fail(`The service answered ${statusCode}.`);
+      end();
+      resolve();
+    });
+    const end = () => {
+      clearTimeout(timer);
+      stop();
+    };
+    const fail = (reason: string) => {
+      end();
+      reject(new Error(reason));
+    };
+    captureFeedback({ message, source: FEEDBACK_SOURCE, name, tags }, { event_id: reportId, attachments });
+  });
+}
