@@ -1,0 +1,44 @@
+// Usage counts: what the capture engine sees goes to the analytics service, if this build counts anything at all.
+import { ipc } from '../ipc';
+import type * as AnalyticsClientModule from './analyticsClient';
+import { addListener } from './capture/engine';
+import { LateClient } from './lateClient';
+import { telemetrySettings } from './telemetrySettings';
+
+type AnalyticsIdentity =
+  { kind: 'user'; email: string; name: string; norvexUserId: string } | { kind: 'device'; deviceId: string };
+
+const LISTENER_ID = 'analytics-client';
+
+const client = new LateClient<typeof AnalyticsClientModule>('analytics');
+
+/** Once for each page. What is clicked before the client has loaded is kept for it. */
+export function initAnalyticsClient(): void {
+  const stopListening = addListener(LISTENER_ID, (title, attributes) => {
+    const timestamp = new Date();
+    client.tell((to) => to.capture(title, attributes, timestamp));
+  });
+  const settings = telemetrySettings().then(({ analytics }) => (analytics?.capture ? analytics : null));
+  void client
+    .start(settings, async ({ token, host }) => {
+      const loaded = await import('./analyticsClient');
+      loaded.startAnalyticsClient(token, host);
+      return loaded;
+    })
+    .then((started) => {
+      if (!started) stopListening();
+    });
+}
+
+export const identifyAnalyticsUser = (identity: AnalyticsIdentity): void =>
+  client.tell((to) => {
+    if (identity.kind === 'device') to.identify(identity.deviceId);
+    else to.identify(identity.norvexUserId, { email: identity.email, name: identity.name });
+  });
+
+export const forgetAnalyticsUser = (): void => client.tell((to) => to.forgetUser());
+
+export async function registerAnalyticsAppContext(): Promise<void> {
+  const appVersion = await ipc.getAppVersion();
+  client.tell((to) => to.registerContext({ appVersion }));
+}

@@ -1,0 +1,49 @@
+// Whose crash reports and usage counts these are: the signed-in account's, else this installation's.
+import { ipc } from '../ipc';
+import { forgetAnalyticsUser, identifyAnalyticsUser, registerAnalyticsAppContext } from './analytics';
+import { reportError, setCrashReportUser } from './crashReporting';
+import { telemetrySettings } from './telemetrySettings';
+
+/** Only the latest question is answered: the account may change while one is asked. */
+let latestRequest = 0;
+
+export async function resolveAndIdentifyUser(): Promise<void> {
+  const request = ++latestRequest;
+  const { crashReports, analytics } = await telemetrySettings();
+  if (!crashReports && !analytics?.capture) return;
+
+  const profile = await ipc.getUserProfile().catch((error: unknown) => {
+    console.error('[analytics] failed to fetch analytics identity', error);
+    return undefined;
+  });
+  if (request !== latestRequest) return;
+  if (profile) {
+    const { id, email, name } = profile;
+    setCrashReportUser({ id, email, username: name });
+    identifyAnalyticsUser({ kind: 'user', email, name, norvexUserId: id });
+    return;
+  }
+
+  const { preferences } = await ipc.getConfig();
+  const deviceId = preferences.analytics?.deviceId;
+  if (deviceId && request === latestRequest) identifyAnalyticsUser({ kind: 'device', deviceId });
+}
+
+const reportFailure = (what: string) => (error: unknown) => {
+  console.error(`[analytics] ${what}`, error);
+  reportError(error);
+};
+
+const resolveIdentity = () => resolveAndIdentifyUser().catch(reportFailure('failed to resolve identity'));
+
+/** Never holds up the page. A former account's name goes with nothing that happens after its sign-out. */
+export function startIdentity(): void {
+  ipc.onMessage(({ type }) => {
+    if (type !== 'authStatusChanged') return;
+    setCrashReportUser(null);
+    forgetAnalyticsUser();
+    void resolveIdentity();
+  });
+  void resolveIdentity();
+  registerAnalyticsAppContext().catch(reportFailure('failed to register app context'));
+}
