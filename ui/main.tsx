@@ -1,15 +1,24 @@
 // The page's entry: puts the application on the page. Automated runs can look at the controls alone, under #gallery.
+import './foundation/telemetry/reportFromTheStart';
 import { QueryClientProvider } from '@tanstack/react-query';
 import { lazy, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
 import { isDevBuild } from './foundation/devBuild';
 import { hydrateWorkPanelTabs } from './foundation/panel/workPanelStores';
 import { queryClient } from './foundation/queryClient';
+import { initAnalyticsClient } from './foundation/telemetry/analytics';
+import { initRendererAnalytics } from './foundation/telemetry/capture/appCapture';
+import { startIdentity } from './foundation/telemetry/identity';
+import { startRendererMemoryMonitor } from './foundation/telemetry/memoryMonitor';
 import { App } from './views/App';
 
 const Gallery = lazy(() =>
   import('./views/gallery/Gallery').then(({ Gallery: component }) => ({ default: component })),
 );
+
+void startRendererMemoryMonitor();
+initRendererAnalytics();
+initAnalyticsClient();
 
 void hydrateWorkPanelTabs();
 
@@ -27,3 +36,5 @@ createRoot(element).render(
     )}
   </QueryClientProvider>,
 );
+
+startIdentity();

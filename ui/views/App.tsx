@@ -4,6 +4,7 @@ import { useRepoEventInvalidation } from '@/ui/components/workspace/invalidateRe
 import { startEventDispatcher } from '@/ui/foundation/eventDispatcher';
 import { Snackbar } from '@/ui/foundation/kit/Snackbar';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import { useAppAnalyticsAutoCapturing } from '@/ui/foundation/telemetry/capture/appCapture';
 import { Lightbox } from './lightbox/Lightbox';
 import { useFlowStepId, useOnboardingStore } from './onboarding/onboardingStore';
 import { SessionSearchOverlay } from './search/SessionSearchOverlay';
@@ -41,6 +42,7 @@ function RootScreen() {
 }
 
 function ApplicationScreen() {
+  useAppAnalyticsAutoCapturing();
   return (
     <div className="flex h-screen flex-col bg-background text-foreground">
       <Topbar />

@@ -3,6 +3,7 @@ import { memo, useMemo } from 'react';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
+import { SIDEBAR_TESTID } from '@/ui/foundation/telemetry/capture/testIds';
 import { ScheduledRunsSection } from './ScheduledRuns';
 import { SessionList } from './SessionList';
 import { Tabs } from './Tabs';
@@ -14,7 +15,7 @@ export const Sidebar = memo(function Sidebar() {
     [tabs],
   );
   return (
-    <nav aria-label="Chats" className="flex h-full flex-col bg-sidebar p-2">
+    <nav aria-label="Chats" data-testid={SIDEBAR_TESTID} className="flex h-full flex-col bg-sidebar p-2">
       <Tabs tabs={chats} />
       <ScheduledRunsSection />
       <div className="flex-1" />

@@ -16,6 +16,7 @@ import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useSessionScope } from '@/ui/foundation/session/modeSession';
 import { EMPTY_SESSIONS } from '@/ui/foundation/stores/sessionLists';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { SIDEBAR_TESTID } from '@/ui/foundation/telemetry/capture/testIds';
 import { ClearArchiveDialog, DeleteSessionDialog } from './ArchiveDialogs';
 import { LongList } from './LongList';
 import { openSession } from './openSession';
@@ -145,7 +146,7 @@ export function SessionSidebar({
     <ArchiveSectionMenu disabled={clearingArchive} onClearArchive={() => setClearArchiveDialogOpen(true)} />
   );
   return (
-    <nav aria-label="Sessions" className="flex h-full flex-col overflow-clip bg-sidebar">
+    <nav aria-label="Sessions" data-testid={SIDEBAR_TESTID} className="flex h-full flex-col overflow-clip bg-sidebar">
       {header}
       {/* The bar has its room beside the rows, which end below the buttons of the header with and without it. */}
       <div className="-mr-0.5 min-h-0 flex-1 overflow-y-auto pb-2 pl-2 [scrollbar-gutter:stable]">

@@ -4,6 +4,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { isMacOS, isWindows } from '@/ui/foundation/kit/platform';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { MODE_TABLIST_TESTID, modeTabTestId } from '@/ui/foundation/telemetry/capture/testIds';
 import { ScheduledTasksEntry } from '../scheduledTasks/ScheduledTasksEntry';
 import { MODE_LABEL, VISIBLE_APP_MODES } from './appModes';
 import { Logo } from './Logo';
@@ -23,12 +24,18 @@ function ModeTabs() {
   const activeAppMode = useUiStore((state) => state.activeAppMode);
   const setActiveAppMode = useUiStore((state) => state.setActiveAppMode);
   return (
-    <div role="tablist" aria-label="App mode" className="app-no-drag flex rounded-full bg-selected p-0.5">
+    <div
+      role="tablist"
+      aria-label="App mode"
+      data-testid={MODE_TABLIST_TESTID}
+      className="app-no-drag flex rounded-full bg-selected p-0.5"
+    >
       {VISIBLE_APP_MODES.map((mode) => (
         <button
           key={mode}
           type="button"
           role="tab"
+          data-testid={modeTabTestId(mode)}
           aria-selected={mode === activeAppMode}
           onClick={() => setActiveAppMode(mode)}
           className={cn(
