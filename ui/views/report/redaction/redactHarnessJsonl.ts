@@ -1,0 +1,133 @@
+// The agent's log of a session without what was said in it: one event a line, each reduced by its kind.
+import { isRecord } from '@/shared/utils/unknownValues';
+import { type KeepKeys, mapRecord, NO_KEYS, REDACTED, redactContentBlocks, redactStringsDeep } from './redactValues';
+
+const SAFE_EVENT_KEYS: KeepKeys = new Set(['type', 'id', 'parentId', 'timestamp']);
+
+/** What else stays of an event, by its type. */
+const SAFE_KEYS_BY_TYPE: ReadonlyMap<unknown, KeepKeys> = new Map([
+  ['model_change', new Set(['provider', 'modelId'])],
+  ['session', new Set(['version', 'workIds'])],
+  ['custom', new Set(['customType'])],
+  ['custom_message', new Set(['customType'])],
+]);
+
+const SAFE_JSONL_MESSAGE_KEYS: KeepKeys = new Set([
+  'role',
+  'toolCallId',
+  'toolName',
+  'id',
+  'timestamp',
+  'isError',
+  'model',
+  'provider',
+  'api',
+  'stopReason',
+  'rawStopReason',
+  'responseId',
+  'workIds',
+  'thinkingLevel',
+]);
+
+/** Below the top level a `name` may be anything's. */
+const SAFE_CUSTOM_DATA_NESTED_KEYS: KeepKeys = new Set([
+  'mode',
+  'source',
+  'initiatedBy',
+  'trigger',
+  'workId',
+  'workIds',
+  'version',
+  'requestedId',
+  'provider',
+  'modelId',
+  'id',
+  'api',
+  'stopReason',
+  'traceId',
+  'traceIds',
+  'requestId',
+]);
+const SAFE_CUSTOM_DATA_KEYS: KeepKeys = new Set([...SAFE_CUSTOM_DATA_NESTED_KEYS, 'name']);
+const SAFE_CONTEXT_ASSEMBLY_KEYS: KeepKeys = new Set([...SAFE_CUSTOM_DATA_KEYS, 'reason']);
+
+const SAFE_CUSTOM_MESSAGE_BLOCK_KEYS: KeepKeys = new Set(['type', 'id', 'thinkingLevel']);
+const SAFE_CUSTOM_MESSAGE_DETAILS_KEYS: KeepKeys = new Set(['reason']);
+
+/** Their names are slugs. */
+const CONTEXT_ASSEMBLY_SLUG_NAME_KINDS: ReadonlySet<unknown> = new Set(['skill', 'toolSnippet', 'guideline']);
+
+/** Never fails: a line that cannot be read so becomes a record that says why. */
+export const redactHarnessJsonl = (raw: string): string =>
+  raw
+    .split('\n')
+    .filter((line) => line.trim() !== '')
+    .map(redactLine)
+    .join('\n');
+
+function redactLine(line: string): string {
+  try {
+    const event: unknown = JSON.parse(line);
+    return JSON.stringify(isRecord(event) ? redactJsonlEvent(event) : { error: 'unexpected event shape' });
+  } catch {
+    return JSON.stringify({ error: 'unparseable event' });
+  }
+}
+
+function redactJsonlEvent(event: Record<string, unknown>) {
+  const { type, customType } = event;
+  const safeKeys = SAFE_KEYS_BY_TYPE.get(type) ?? NO_KEYS;
+  return mapRecord(event, (key, value) => {
+    if (SAFE_EVENT_KEYS.has(key) || safeKeys.has(key)) return value;
+    if (type === 'custom' && key === 'data')
+      return customType === 'context_assembly' ? redactContextAssemblyData(value) : redactCustomData(value);
+    if (type === 'custom_message' && key === 'content' && Array.isArray(value))
+      return redactStringsDeep(value, SAFE_CUSTOM_MESSAGE_BLOCK_KEYS);
+    if (type === 'custom_message' && key === 'details')
+      return redactStringsDeep(value, SAFE_CUSTOM_MESSAGE_DETAILS_KEYS);
+    if (type === 'message' && key === 'message') return redactJsonlMessage(value);
+    return redactStringsDeep(value);
+  });
+}
+
+function redactJsonlMessage(message: unknown): unknown {
+  if (!isRecord(message)) return REDACTED;
+  return mapRecord(message, (key, value) => {
+    if (SAFE_JSONL_MESSAGE_KEYS.has(key)) return value;
+    if (key === 'content' && Array.isArray(value)) return redactContentBlocks(value);
+    return redactStringsDeep(value, SAFE_JSONL_MESSAGE_KEYS);
+  });
+}
+
+function redactCustomData(data: unknown): unknown {
+  if (!isRecord(data)) return redactStringsDeep(data);
+  return mapRecord(data, (key, value) => {
+    if (SAFE_CUSTOM_DATA_KEYS.has(key)) return value;
+    if (key === 'toolCalls' && Array.isArray(value)) return value.map(redactDebugToolCall);
+    return redactStringsDeep(value, SAFE_CUSTOM_DATA_NESTED_KEYS);
+  });
+}
+
+function redactDebugToolCall(call: unknown): unknown {
+  if (!isRecord(call)) return REDACTED;
+  return mapRecord(call, (key, value) => (key === 'id' || key === 'name' ? value : redactStringsDeep(value)));
+}
+
+/** How the agent put its context together. */
+function redactContextAssemblyData(data: unknown): unknown {
+  if (!isRecord(data)) return redactStringsDeep(data);
+  return mapRecord(data, (key, value) => {
+    if ((key === 'components' || key === 'sections') && Array.isArray(value))
+      return value.map(redactContextAssemblyComponent);
+    return SAFE_CONTEXT_ASSEMBLY_KEYS.has(key) ? value : redactStringsDeep(value, SAFE_CONTEXT_ASSEMBLY_KEYS);
+  });
+}
+
+function redactContextAssemblyComponent(component: unknown): unknown {
+  if (!isRecord(component)) return REDACTED;
+  return mapRecord(component, (key, value) => {
+    if (key === 'kind') return value;
+    if (key !== 'name' || typeof value !== 'string') return redactStringsDeep(value);
+    return CONTEXT_ASSEMBLY_SLUG_NAME_KINDS.has(component.kind) ? value : REDACTED;
+  });
+}

@@ -1,0 +1,39 @@
+// The general rule for what leaves the computer: a record keeps its shape, its numbers and its flags, and of its texts
+// only points in time and the values of keys that are known to hold nothing of the user's.
+import { isRecord } from '@/shared/utils/unknownValues';
+
+export const REDACTED = '<redacted>';
+
+const ISO_TIMESTAMP = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}(?:\.\d+)?(?:Z|[+-]\d{2}:?\d{2})?$/;
+
+export type KeepKeys = ReadonlySet<string>;
+export const NO_KEYS: KeepKeys = new Set();
+
+/** A new record with the same keys, in their order. */
+export const mapRecord = (
+  record: Record<string, unknown>,
+  change: (key: string, value: unknown) => unknown,
+): Record<string, unknown> =>
+  Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(key, value)]));
+
+/** Values of the keep keys are copied whole, at every depth. */
+export function redactStringsDeep(value: unknown, keepKeys: KeepKeys = NO_KEYS): unknown {
+  if (typeof value === 'string') return ISO_TIMESTAMP.test(value) ? value : REDACTED;
+  if (Array.isArray(value)) return value.map((item) => redactStringsDeep(item, keepKeys));
+  if (!isRecord(value)) return value;
+  return mapRecord(value, (key, member) => (keepKeys.has(key) ? member : redactStringsDeep(member, keepKeys)));
+}
+
+const SAFE_CONTENT_BLOCK_KEYS: KeepKeys = new Set(['type', 'id', 'thinkingLevel']);
+
+/** A block of a message: text, thinking, or the call of a tool, whose name may stay. */
+function redactContentBlock(block: unknown): unknown {
+  if (!isRecord(block)) return redactStringsDeep(block);
+  return mapRecord(block, (key, value) =>
+    SAFE_CONTENT_BLOCK_KEYS.has(key) || (key === 'name' && block.type === 'toolCall')
+      ? value
+      : redactStringsDeep(value),
+  );
+}
+
+export const redactContentBlocks = (blocks: readonly unknown[]): unknown[] => blocks.map(redactContentBlock);
