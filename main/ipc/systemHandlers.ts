@@ -1,9 +1,10 @@
-// The window and the system: full screen, light or dark, the clipboard, and the address check that a page can make.
+// The window and the system: full screen, pictures of it, light or dark, the clipboard, and the check that a page can make.
 import { z } from 'zod';
 import { CHOSEN_THEME_KEY, getCurrentWindow } from '@/main/core/window/mainWindow';
 import { APP_VERSION } from '@/shared/constants/build';
 import { registerHandler, validate } from './registerHandler';
 import type { IpcServices } from './services';
+import { captureWindow } from './windowCapture';
 
 const overlayThemeSchema = z.object({ resolvedTheme: z.enum(['dark', 'light']) });
 
@@ -27,6 +28,10 @@ export function registerSystemHandlers(services: IpcServices): string[] {
       window?.setFullScreen(!window.isFullScreen());
     }),
     registerHandler(channels, 'isFullScreen', () => liveWindow()?.isFullScreen() ?? false),
+    registerHandler(channels, 'captureWindowScreenshot', () => {
+      const window = liveWindow();
+      return window && captureWindow(window, browserViewManager.active());
+    }),
     registerHandler(channels, 'getAppearance', () => appearanceTracker.getAppearance()),
     // The system draws the window's frame here. But embedded pages follow this theme, and the next window opens in it.
     registerHandler(channels, 'setWindowOverlayTheme', async (payload) => {
