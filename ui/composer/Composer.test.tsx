@@ -7,6 +7,7 @@ import { COMPOSER_GESTURE_BINDINGS } from '@/shared/constants/preferences';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { composeDraft } from './composeDraft';
 import { Composer, type ComposerProps } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
@@ -87,6 +88,23 @@ it.each([
   await press({ ctrlKey: true });
   expect({ called, compacted: onCompactCommand.mock.calls }).toEqual(expected);
   expect(onChange.mock.calls).toEqual(expected.compacted.map(() => ['']));
+});
+
+it.each([
+  ['/bug', ''],
+  ['/bug  it froze \n', 'it froze'],
+  ['/bugs', undefined],
+  [' /bug', undefined],
+])('takes %j for a bug report, or not: %j', async (value, message) => {
+  const onChange = vi.fn();
+  const { called, press } = compose({ value, onChange });
+  await press({ ctrlKey: true });
+  const isTaken = message !== undefined;
+  expect(useUiStore.getState().bugReportPrefill).toEqual(isTaken ? { message, reportType: 'bug' } : undefined);
+  expect({ called, emptied: onChange.mock.calls }).toEqual(
+    isTaken ? { called: [], emptied: [['']] } : { called: ['steer'], emptied: [] },
+  );
+  useUiStore.getState().setBugReportOpen(false);
 });
 
 it('shows what its buttons and keys do', () => {

@@ -11,9 +11,10 @@ import type { FileAttachment } from '@/shared/types/attachment';
 import { isSupportedImagePath, partitionAttachments } from '@/shared/utils/attachments';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { AttachmentThumb } from './attachments';
-import { extractCompactInstructions } from './clientCommands';
+import { extractBugReportText, extractCompactInstructions } from './clientCommands';
 import { ComposerKeyboardHint, ComposerSendButton, ComposerToolbar, type ToolbarOptions } from './controls';
 import { ComposerAttachmentsContext } from './editor/chips/attachmentChips';
 import { ImageReferencePlugin } from './editor/chips/ImageReferencePlugin';
@@ -138,8 +139,13 @@ export function Composer(props: ComposerProps) {
 
   const submit = useCallback(
     (action: ComposerAction) => {
-      const instructions = extractCompactInstructions(editor.current?.getText() ?? '');
-      if (onCompactCommand && instructions !== null) {
+      const draft = editor.current?.getText() ?? '';
+      const bug = extractBugReportText(draft);
+      const instructions = extractCompactInstructions(draft);
+      if (bug !== null) {
+        useUiStore.getState().openBugReport({ message: bug, reportType: 'bug' });
+        onChange?.('');
+      } else if (onCompactCommand && instructions !== null) {
         onCompactCommand(instructions || undefined);
         onChange?.('');
       } else if (action === 'steer' && onSteer) onSteer();

@@ -5,6 +5,7 @@ import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { isMacOS, isWindows } from '@/ui/foundation/kit/platform';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { MODE_TABLIST_TESTID, modeTabTestId } from '@/ui/foundation/telemetry/capture/testIds';
+import { ReportEntry } from '../report/ReportEntry';
 import { ScheduledTasksEntry } from '../scheduledTasks/ScheduledTasksEntry';
 import { MODE_LABEL, VISIBLE_APP_MODES } from './appModes';
 import { Logo } from './Logo';
@@ -77,6 +78,7 @@ export function Topbar() {
         <ScheduledTasksEntry />
         <ThemeToggle />
         <SettingsEntry />
+        <ReportEntry />
       </div>
     </header>
   );

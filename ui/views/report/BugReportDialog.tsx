@@ -1,0 +1,152 @@
+// Feedback and bug reports. The dialog stays mounted while it is closed: a report that is on its way, or did not get
+// there, is found again, and nothing that was written meanwhile is lost.
+import { CircleCheck } from 'lucide-react';
+import { lazy, Suspense, useEffect, useRef, useState } from 'react';
+import { Button } from '@/ui/foundation/kit/Button';
+import { cn } from '@/ui/foundation/kit/cn';
+import { Dialog, DialogCloseButton, DialogContent, DialogFooter, DialogTitle } from '@/ui/foundation/kit/Dialog';
+import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
+import { BugReportForm, type ReportDraft } from './BugReportForm';
+import { REPORT_TYPE_COPY, type ReportType } from './reportTypes';
+import { submitBugReport } from './submitBugReport';
+import { loadScreenshotEditor, useReportScreenshot } from './useReportScreenshot';
+
+const ScreenshotEditor = lazy(() => loadScreenshotEditor().then((all) => ({ default: all.ScreenshotEditor })));
+
+interface BugReportDialogProps {
+  open: boolean;
+  onOpenChange(open: boolean): void;
+  initialMessage?: string;
+  initialReportType?: ReportType;
+}
+
+const EMPTY: ReportDraft = { message: '', reportType: 'feedback', includeLogs: true };
+
+export function BugReportDialog({ open, onOpenChange, initialMessage, initialReportType }: BugReportDialogProps) {
+  const [draft, setDraft] = useState(EMPTY);
+  const [submitState, setSubmitState] = useState<'idle' | 'submitting' | 'success' | 'error'>('idle');
+  const screenshot = useReportScreenshot();
+  const isEditing = screenshot.stage === 'editing';
+  const isCapturing = screenshot.stage === 'capturing';
+  const change = (changes: Partial<ReportDraft>) => setDraft((current) => ({ ...current, ...changes }));
+
+  const seed = open ? { message: initialMessage, reportType: initialReportType } : {};
+  const [lastSeed, setLastSeed] = useState<{ message?: string; reportType?: ReportType }>({});
+  if (seed.message !== lastSeed.message || seed.reportType !== lastSeed.reportType) {
+    setLastSeed(seed);
+    const { message = draft.message, reportType = draft.reportType } = seed;
+    if (submitState === 'idle' && !isCapturing) change({ message, reportType });
+    // The report before is not done with.
+    else if (seed.message) change({ message: `${draft.message}\n\n${seed.message}`.trim() });
+  }
+
+  const messageField = useRef<HTMLTextAreaElement>(null);
+  function focusMessage(): void {
+    const field = messageField.current;
+    field?.focus();
+    field?.setSelectionRange(field.value.length, field.value.length);
+  }
+  const wasEditing = useRef(false);
+  useEffect(() => {
+    if (wasEditing.current && !isEditing) focusMessage();
+    wasEditing.current = isEditing;
+  }, [isEditing]);
+
+  async function submit(): Promise<void> {
+    const message = draft.message.trim();
+    if (message === '' || submitState === 'submitting') return;
+    setSubmitState('submitting');
+    try {
+      await submitBugReport({
+        message,
+        includeSessionLogs: draft.includeLogs,
+        screenshot: screenshot.attached ?? null,
+      });
+      // What was written since then has not been sent.
+      setDraft((current) => (current.message === draft.message ? { ...current, message: '' } : current));
+      setSubmitState('success');
+    } catch (error) {
+      console.warn('[bugReport] the report was not received:', error);
+      setSubmitState('error');
+    }
+  }
+
+  function close(): void {
+    const isUnsent = submitState === 'success' && draft.message !== '';
+    if (!isUnsent) onOpenChange(false);
+    if (submitState === 'submitting') return;
+    screenshot.discard();
+    setSubmitState('idle');
+    if (submitState === 'success' && !isUnsent) setDraft(EMPTY);
+  }
+
+  const isReceived = submitState === 'success';
+  const holdsWork = !isReceived && (isEditing || draft.message.trim() !== '' || screenshot.attached !== undefined);
+
+  function renderScreen() {
+    if (isReceived) return <BugReportSuccess reportType={draft.reportType} onClose={close} />;
+    if (isEditing && screenshot.raw) {
+      return (
+        <Suspense>
+          <ScreenshotEditor
+            src={screenshot.raw}
+            initialCrop={screenshot.lastCrop}
+            onConfirm={screenshot.confirmEdit}
+            onCancel={screenshot.cancelEdit}
+          />
+        </Suspense>
+      );
+    }
+    return (
+      <BugReportForm
+        draft={draft}
+        onChange={change}
+        messageRef={messageField}
+        screenshot={screenshot.attached}
+        captureFailed={screenshot.captureFailed}
+        onCapture={() => void screenshot.capture()}
+        onRecrop={screenshot.edit}
+        onRemoveScreenshot={() => {
+          screenshot.discard();
+          focusMessage();
+        }}
+        isSending={submitState === 'submitting'}
+        sendFailed={submitState === 'error'}
+        onSubmit={() => void submit()}
+      />
+    );
+  }
+
+  return (
+    <Dialog open={open && !isCapturing} onOpenChange={(next) => next || close()}>
+      <DialogContent
+        className={cn(CLOSES_AT_ONCE, isReceived ? 'max-w-104' : 'max-w-200')}
+        preventCloseOnBackdropClick={holdsWork}
+        onEscapeKeyDown={(event) => holdsWork && event.preventDefault()}
+        onOpenAutoFocus={(event) => {
+          if (!messageField.current) return;
+          event.preventDefault();
+          focusMessage();
+        }}
+        {...((isEditing || isReceived) && { 'aria-describedby': undefined })}
+      >
+        {renderScreen()}
+        {!isReceived && <DialogCloseButton onClose={close} />}
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+const BugReportSuccess = ({ reportType, onClose }: { reportType: ReportType; onClose(): void }) => (
+  <>
+    <div className="flex flex-col items-center gap-3 pt-4 text-center">
+      <CircleCheck aria-hidden className="size-8 text-success" />
+      <DialogTitle className="text-base">{REPORT_TYPE_COPY[reportType].success}</DialogTitle>
+    </div>
+    <DialogFooter className="sm:justify-center">
+      <Button autoFocus onClick={onClose}>
+        Close
+      </Button>
+    </DialogFooter>
+  </>
+);

@@ -1,0 +1,26 @@
+// The two kinds of report. They differ in what the dialog says, not in what is sent.
+import type { BugReportPrefill } from '@/ui/foundation/stores/uiStore';
+
+export type ReportType = BugReportPrefill['reportType'];
+
+export const REPORT_TYPE_OPTIONS: readonly { id: ReportType; label: string }[] = [
+  { id: 'feedback', label: 'Feedback' },
+  { id: 'bug', label: 'Bug' },
+];
+
+export const REPORT_TYPE_COPY = {
+  feedback: {
+    title: 'Send feedback',
+    description: 'Your feedback goes to the Vexel team.',
+    placeholder: "What's on your mind? Ideas, feature requests, or things that felt off — all welcome.",
+    send: 'Send feedback',
+    success: 'Your feedback has been received.',
+  },
+  bug: {
+    title: 'Report a bug',
+    description: 'Your report goes to the Vexel team.',
+    placeholder: 'What happened, and what did you expect to happen?',
+    send: 'Send report',
+    success: 'Your report has been received.',
+  },
+} satisfies Record<ReportType, object>;

@@ -1,0 +1,104 @@
+// What a report takes along, and its way out. Session files leave only without what was said in them.
+import { ipc } from '@/ui/foundation/ipc';
+import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
+import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { type FeedbackAttachment, reportUserName, sendFeedback } from '@/ui/foundation/telemetry/feedback';
+import { redactHarnessJsonl } from './redaction/redactHarnessJsonl';
+import { redactSessionJson } from './redaction/redactSessionJson';
+
+export interface BugReportInput {
+  message: string;
+  includeSessionLogs: boolean;
+  /** A PNG data URL. */
+  screenshot: string | null;
+}
+
+export interface TextAttachment extends FeedbackAttachment {
+  data: string;
+}
+
+const JSONL_CONTENT_TYPE = 'application/jsonl';
+
+const SESSION_FILE_SOURCES = [
+  {
+    extension: '.json',
+    contentType: 'application/json',
+    description: 'session JSON',
+    read: (sessionId: string) => ipc.readSessionJson(sessionId),
+    redact: redactSessionJson,
+  },
+  {
+    extension: '.jsonl',
+    contentType: JSONL_CONTENT_TYPE,
+    description: 'harness session JSONL',
+    read: (sessionId: string) => ipc.readHarnessSessionJsonl(sessionId),
+    redact: redactHarnessJsonl,
+  },
+];
+
+/** The session on screen. */
+const activeSessionId = (): string | undefined =>
+  streamStoreForScope(useUiStore.getState().activeAppMode).getState().activeSessionId;
+
+/** Never rejects: a file that cannot be read is left out. */
+async function collectRedactedSessionAttachments(sessionId: string): Promise<TextAttachment[]> {
+  const attachments: TextAttachment[] = [];
+  for (const { extension, contentType, description, read, redact } of SESSION_FILE_SOURCES) {
+    try {
+      const raw = await read(sessionId);
+      if (raw !== null) attachments.push({ filename: `${sessionId}${extension}`, data: redact(raw), contentType });
+    } catch (error) {
+      console.warn(`[bugReport] could not attach the ${description}:`, error);
+    }
+  }
+  return attachments;
+}
+
+/** The session files as they would leave; null when no session is on screen. */
+export async function loadRedactedSessionLogs(): Promise<TextAttachment[] | null> {
+  const sessionId = activeSessionId();
+  return sessionId ? collectRedactedSessionAttachments(sessionId) : null;
+}
+
+function logContentTypeFor(filename: string): string {
+  if (filename.endsWith('.jsonl')) return JSONL_CONTENT_TYPE;
+  return filename.endsWith('.json') ? 'application/json' : 'text/plain';
+}
+
+/** Never rejects. */
+async function collectLogAttachments(): Promise<TextAttachment[]> {
+  try {
+    const files = await ipc.readLogDirFiles();
+    return files.map(({ filename, data }) => ({ filename, data, contentType: logContentTypeFor(filename) }));
+  } catch (error) {
+    console.warn('[bugReport] could not attach the log files:', error);
+    return [];
+  }
+}
+
+const BASE64_MARKER = ';base64,';
+
+function dataUrlToBytes(dataUrl: string): Uint8Array {
+  const marker = dataUrl.indexOf(BASE64_MARKER);
+  if (marker < 0) return new TextEncoder().encode(dataUrl);
+  return Uint8Array.from(atob(dataUrl.slice(marker + BASE64_MARKER.length)), (char) => char.charCodeAt(0));
+}
+
+/** Ends when the report has been received, and rejects when it has not. */
+export async function submitBugReport({ message, includeSessionLogs, screenshot }: BugReportInput): Promise<void> {
+  const sessionId = activeSessionId();
+  const name = reportUserName()?.trim();
+  const attachments: FeedbackAttachment[] = [
+    ...(sessionId && includeSessionLogs ? await collectRedactedSessionAttachments(sessionId) : []),
+    ...(await collectLogAttachments()),
+  ];
+  if (screenshot) {
+    attachments.push({ filename: 'screenshot.png', data: dataUrlToBytes(screenshot), contentType: 'image/png' });
+  }
+  await sendFeedback({
+    message,
+    ...(name && { name }),
+    ...(sessionId && { tags: { sessionId, sessionLogsIncluded: includeSessionLogs } }),
+    attachments,
+  });
+}
