@@ -26,17 +26,18 @@ const SAFE_SESSION_KEYS: KeepKeys = new Set([
   'modelHistory',
 ]);
 
-const SAFE_MESSAGE_KEYS: KeepKeys = new Set([
+/** Below the top level a `name` may be that of an attached file. */
+const SAFE_MESSAGE_NESTED_KEYS: KeepKeys = new Set([
   'role',
   'modelId',
   'messageId',
   'id',
   'success',
   'timestamp',
-  'name',
   'toolCallId',
   'tool_call_id',
 ]);
+const SAFE_MESSAGE_KEYS: KeepKeys = new Set([...SAFE_MESSAGE_NESTED_KEYS, 'name']);
 
 const SAFE_TOOL_CALL_KEYS: KeepKeys = new Set(['id', 'name', 'success', 'durationMs']);
 
@@ -63,7 +64,7 @@ function redactMessage(message: unknown): unknown {
     if (SAFE_MESSAGE_KEYS.has(key)) return value;
     if (key === 'content') return redactContent(value);
     if ((key === 'toolCalls' || key === 'tool_calls') && Array.isArray(value)) return value.map(redactToolCall);
-    return redactStringsDeep(value, SAFE_MESSAGE_KEYS);
+    return redactStringsDeep(value, SAFE_MESSAGE_NESTED_KEYS);
   });
 }
 

@@ -16,12 +16,22 @@ export const mapRecord = (
 ): Record<string, unknown> =>
   Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(key, value)]));
 
+/** Some records are keyed by a file's path or by the words of a question. */
+const FIELD_NAME = /^[\w$-]+$/;
+
+const withoutWordsAsKeys = (record: Record<string, unknown>): Record<string, unknown> =>
+  Object.fromEntries(
+    Object.entries(record).map(([key, value], index) => [FIELD_NAME.test(key) ? key : `${REDACTED} ${index}`, value]),
+  );
+
 /** Values of the keep keys are copied whole, at every depth. */
 export function redactStringsDeep(value: unknown, keepKeys: KeepKeys = NO_KEYS): unknown {
   if (typeof value === 'string') return ISO_TIMESTAMP.test(value) ? value : REDACTED;
   if (Array.isArray(value)) return value.map((item) => redactStringsDeep(item, keepKeys));
   if (!isRecord(value)) return value;
-  return mapRecord(value, (key, member) => (keepKeys.has(key) ? member : redactStringsDeep(member, keepKeys)));
+  return mapRecord(withoutWordsAsKeys(value), (key, member) =>
+    keepKeys.has(key) ? member : redactStringsDeep(member, keepKeys),
+  );
 }
 
 const SAFE_CONTENT_BLOCK_KEYS: KeepKeys = new Set(['type', 'id', 'thinkingLevel']);

@@ -107,6 +107,15 @@ it.each<[string, unknown, unknown]>([
       ],
     },
   ],
+  [
+    'names of files, and words that stand as keys',
+    {
+      messages: [
+        { name: 'edit', attachments: [{ name: 'a.md', size: 2 }], details: { '/w/a.md': 1, 'Which one?': 'x' } },
+      ],
+    },
+    { messages: [{ name: 'edit', attachments: [{ name: X, size: 2 }], details: { [`${X} 0`]: 1, [`${X} 1`]: X } }] },
+  ],
   ['no record', [], { error: 'unexpected session shape' }],
 ])('reduces a session file: %s', (_, record, reduced) => {
   expect(session(record)).toEqual(reduced);
