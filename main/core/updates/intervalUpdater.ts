@@ -1,0 +1,176 @@
+// The updater that the rest of the application holds. It looks for a newer version every hour and decides which of the
+// statuses the user sees: hourly checks are silent unless they find something, a staged update is replaced when the feed
+// has moved past it, and a failure at the start is told once.
+import { createLogger } from '@/main/core/logging';
+import type { UpdateSource, UpdateStatus } from '@/shared/types/updates';
+import { AutoUpdater, type AutoUpdaterOptions } from './autoUpdater';
+import { compareVersions } from './versions';
+
+const log = createLogger('intervalUpdater');
+
+const PERIODIC_CHECK_INTERVAL_MS = 60 * 60 * 1000;
+
+/** What the log says of the statuses that a quiet check keeps to itself. */
+const QUIET_STATUSES: Partial<Record<UpdateStatus['status'], string>> = {
+  checking: 'cached-cycle tick: suppressing checking emit',
+  available: 'cached-cycle tick: suppressing re-announce of staged version',
+  idle: 'cached-cycle tick: no update on feed, staged update kept',
+  downloaded: 'cached-cycle tick: staged update re-validated, no re-download',
+};
+
+export class IntervalUpdater {
+  private readonly inner: AutoUpdater;
+  private periodicTimer?: NodeJS.Timeout;
+  private disposed = false;
+  /** What the user sees, as far as it is known here. */
+  private lastStatus?: UpdateStatus['status'];
+  /** Downloaded, and waiting for a restart. */
+  private stagedVersion?: string;
+  /** An hourly check looks whether the feed has moved past the staged version, and shows nothing until it has. */
+  private quietCachedCycle = false;
+  /** In such a check the staged version turned out to be damaged, and is fetched anew. */
+  private quietRepairDownload = false;
+  /** What the statuses are about, also those that nobody saw. */
+  private lastTargetVersion: string | null = null;
+
+  constructor(private readonly options: AutoUpdaterOptions) {
+    this.inner = new AutoUpdater({ ...options, emit: (status) => this.applyPeriodicPolicy(status) });
+  }
+
+  async start(): Promise<void> {
+    await this.inner.start();
+    if (!this.options.isPackaged || this.disposed) return;
+    this.periodicTimer = setInterval(() => this.periodicTick(), PERIODIC_CHECK_INTERVAL_MS).unref();
+    log.info('hourly update timer armed');
+  }
+
+  dispose(): void {
+    this.disposed = true;
+    clearInterval(this.periodicTimer);
+    this.inner.dispose();
+  }
+
+  /** For the user. While an update downloads or waits for a restart, a check has nothing new to tell. */
+  async checkForUpdates(): Promise<void> {
+    // After a failed install the hourly check's silence would swallow what the user now asks for.
+    if (this.lastStatus !== 'downloaded') this.quietCachedCycle = false;
+    if (this.isDownloadInFlight() || this.lastStatus === 'downloaded') {
+      return log.info('manual check skipped: update downloading or staged');
+    }
+    this.options.records.clearUpdateFailureRecord();
+    await this.inner.checkForUpdates('manual');
+  }
+
+  downloadUpdate(): Promise<void> {
+    return this.inner.downloadUpdate();
+  }
+
+  cancelUpdateDownload(): void {
+    this.inner.cancelUpdateDownload();
+  }
+
+  installUpdate(): void {
+    this.inner.installUpdate();
+  }
+
+  /** Skipped, never queued, when something runs: its events would pass for those of the other. */
+  private periodicTick(): void {
+    if (this.inner.isCheckInFlight()) return log.info('periodic tick skipped: check in flight');
+    if (this.isDownloadInFlight()) return log.info('periodic tick skipped: download in flight');
+    this.quietCachedCycle = this.lastStatus === 'downloaded';
+    this.quietRepairDownload = false;
+    void this.inner.checkForUpdates('periodic');
+  }
+
+  private isDownloadInFlight(): boolean {
+    return this.inner.isDownloadPending() || this.lastStatus === 'downloading';
+  }
+
+  private applyPeriodicPolicy(message: UpdateStatus): void {
+    if (message.version) this.lastTargetVersion = message.version;
+    if (!this.isSuppressed(message)) return this.show(message);
+    const line = QUIET_STATUSES[message.status];
+    if (line) log.info(line);
+  }
+
+  private show(message: UpdateStatus): void {
+    this.lastStatus = message.status;
+    this.options.emit(message);
+  }
+
+  private isSuppressed(message: UpdateStatus): boolean {
+    switch (message.status) {
+      case 'checking':
+      case 'idle':
+        return this.quietCachedCycle;
+      case 'available':
+        return this.quietCachedCycle && !this.leavesStagedBehind(message.version ?? '');
+      case 'downloading':
+        // The staged version is only tested; what is fetched replaces a damaged one.
+        if (this.quietCachedCycle) this.quietRepairDownload = true;
+        return this.quietCachedCycle;
+      case 'downloaded':
+        this.stagedVersion = message.version;
+        if (!this.quietCachedCycle) this.options.updater.autoInstallOnAppQuit = true;
+        return this.quietCachedCycle;
+      case 'error':
+        return this.applyErrorPolicy(message);
+      default:
+        return false;
+    }
+  }
+
+  /** Whether the feed has a newer version than the staged one. Without a clear answer the user decides. */
+  private leavesStagedBehind(version: string): boolean {
+    const { updater } = this.options;
+    const order = this.stagedVersion === undefined ? undefined : compareVersions(version, this.stagedVersion);
+    if (order !== undefined && order <= 0) {
+      if (order < 0) {
+        log.info('feed rollback: autoDownload gated off for this check');
+        updater.autoDownload = false;
+      }
+      return false;
+    }
+    this.quietCachedCycle = false;
+    log.info('update available:', version);
+    if (!updater.autoDownload) {
+      log.info('staged installer superseded: autoInstallOnAppQuit gated off');
+      updater.autoInstallOnAppQuit = false;
+    }
+    return true;
+  }
+
+  private applyErrorPolicy({ reason = 'generic', source }: UpdateStatus): boolean {
+    const { records } = this.options;
+    const known = records.getUpdateFailureRecord();
+    const isKnown = known?.reason === reason && known.version === this.lastTargetVersion;
+    records.setUpdateFailureRecord({
+      reason,
+      version: this.lastTargetVersion,
+      count: isKnown ? known.count + 1 : 1,
+    });
+    if (source === 'periodic') {
+      if (this.quietCachedCycle && this.quietRepairDownload) this.clearStagedAfterFailedQuietRepair();
+      else this.restoreAfterSuppressedError(source);
+      return true;
+    }
+    if (source === 'manual' || !isKnown) return false;
+    log.warn('update failure already notified for this reason and version, suppressing:', reason);
+    this.restoreAfterSuppressedError(source);
+    return true;
+  }
+
+  /** Or the user would see it checking or downloading for ever. */
+  private restoreAfterSuppressedError(source: UpdateSource): void {
+    if (this.lastStatus === 'checking' || this.lastStatus === 'downloading') this.show({ status: 'idle', source });
+  }
+
+  /** The damaged version is gone, and a restart would install nothing. The next check fetches it again. */
+  private clearStagedAfterFailedQuietRepair(): void {
+    log.warn('cached-cycle tick: cache-repair download failed, clearing staged state');
+    this.stagedVersion = undefined;
+    this.quietCachedCycle = false;
+    this.quietRepairDownload = false;
+    this.show({ status: 'idle', source: 'periodic' });
+  }
+}

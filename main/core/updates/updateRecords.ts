@@ -1,0 +1,49 @@
+// What the updater remembers from one run to the next: the version that ran last, and the failure that the user has
+// been told of.
+import { z } from 'zod';
+import { errorMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import type { PlatformStore } from '@/main/core/platformHost';
+import { asText } from '@/shared/utils/unknownValues';
+
+const log = createLogger('autoUpdater');
+
+const updateFailureRecordSchema = z.object({
+  reason: z.string(),
+  /** The version that it was about, where one was known. */
+  version: z.string().nullable(),
+  /** How often in a row. */
+  count: z.number(),
+});
+export type UpdateFailureRecord = z.infer<typeof updateFailureRecordSchema>;
+
+/** A value that cannot be stored is logged: updates go on without it. */
+export class UpdateRecords {
+  constructor(private readonly store: PlatformStore) {}
+
+  getLastKnownVersion(): string | undefined {
+    return asText(this.store.get('lastKnownVersion'));
+  }
+
+  setLastKnownVersion(version: string): void {
+    this.write('lastKnownVersion', version, 'failed to persist app version:');
+  }
+
+  getUpdateFailureRecord(): UpdateFailureRecord | undefined {
+    return updateFailureRecordSchema.safeParse(this.store.get('updateFailureRecord')).data;
+  }
+
+  setUpdateFailureRecord(record: UpdateFailureRecord): void {
+    this.write('updateFailureRecord', record, 'failed to persist update failure record:');
+  }
+
+  /** The next failure is told again. */
+  clearUpdateFailureRecord(): void {
+    if (this.store.get('updateFailureRecord') === undefined) return;
+    this.write('updateFailureRecord', undefined, 'failed to clear update failure record:');
+  }
+
+  private write(key: string, value: unknown, failure: string): void {
+    this.store.set(key, value).catch((error: unknown) => log.error(failure, errorMessage(error)));
+  }
+}
