@@ -1,15 +1,16 @@
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { useTempDir } from '@/test/support/tempDir';
 import { createRelocationService, type RelocationDeps } from './relocation';
 
+const tempDir = useTempDir();
 let dir: string;
 let calls: string[];
 let deps: RelocationDeps;
 
 beforeEach(() => {
-  dir = mkdtempSync(path.join(tmpdir(), 'relocation-'));
+  dir = tempDir();
   calls = [];
   const programs = path.join(dir, 'Shared/Tavrin.app/Contents/MacOS');
   mkdirSync(programs, { recursive: true });
@@ -27,7 +28,6 @@ beforeEach(() => {
     quit: () => calls.push('quit'),
   };
 });
-afterEach(() => rmSync(dir, { recursive: true, force: true }));
 
 const MOVED = 'home/Applications/Tavrin.app';
 const move = (changes: Partial<RelocationDeps> = {}) =>

@@ -2,7 +2,6 @@
 // administrator, and goes on from there.
 import { execFile } from 'node:child_process';
 import fs from 'node:fs/promises';
-import os from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { errorMessage, isEnoent } from '@/main/core/errors';
