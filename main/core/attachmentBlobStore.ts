@@ -7,6 +7,7 @@ import { ATTACHMENT_SCHEME } from '@/shared/constants/schemes';
 import type { SchemeResponse, Schemes } from '@/shell/contract';
 import { atomicWriteFile } from './atomicWrite';
 import { errorMessage } from './errors';
+import { KeyedWriteQueue } from './keyedWriteQueue';
 import { createLogger } from './logging';
 import { makePrivateDir } from './privateFiles';
 
@@ -24,19 +25,31 @@ const UNKNOWN_TYPE = 'application/octet-stream';
 /** Types that can do no harm in the page; everything else is served without a type. */
 const SAFE_MIME_TYPES = new Set(['image/png', 'image/jpeg', 'image/bmp', 'image/gif', 'image/tiff', 'image/webp']);
 
+export const isSafeAttachmentMimeType = (mimeType: string): boolean => SAFE_MIME_TYPES.has(mimeType);
+
 /** Only such an id ever becomes part of a path. */
 export const isBlobId = (value: string): boolean => /^[0-9a-f]{64}$/.test(value);
 
 export class AttachmentBlobStore {
+  /** So many have begun. Whoever looks for blobs that nobody needs must start anew when it grows. */
+  writesBegun = 0;
+  /** By blob: one that is being removed must not count as present for those who store the same bytes again. */
+  private readonly queues = new KeyedWriteQueue();
+
   constructor(private readonly dir: string) {}
 
   async put(bytes: Uint8Array, meta: { mimeType: string; name?: string }): Promise<string> {
+    this.writesBegun++;
     const blobId = createHash('sha256').update(bytes).digest('hex');
+    await this.queues.enqueue(blobId, () => this.write(blobId, bytes, meta));
+    return blobId;
+  }
+
+  private async write(blobId: string, bytes: Uint8Array, meta: { mimeType: string; name?: string }): Promise<void> {
     await makePrivateDir(this.dir);
     if (!(await this.has(blobId))) await atomicWriteFile(this.blobPath(blobId), bytes, temporarySuffix());
     const record: BlobMeta = { mimeType: meta.mimeType, ...(meta.name && { name: meta.name }), createdAt: Date.now() };
     await atomicWriteFile(this.metaPath(blobId), `${JSON.stringify(record, null, 2)}\n`, temporarySuffix());
-    return blobId;
   }
 
   async readBytes(blobId: string): Promise<Uint8Array | undefined> {
@@ -81,7 +94,8 @@ export class AttachmentBlobStore {
   async delete(blobId: string): Promise<void> {
     if (!isBlobId(blobId)) return;
     const files = [this.blobPath(blobId), this.metaPath(blobId)];
-    const results = await Promise.allSettled(files.map((file) => fs.rm(file, { force: true })));
+    const removeAll = () => Promise.allSettled(files.map((file) => fs.rm(file, { force: true })));
+    const results = await this.queues.enqueue(blobId, removeAll);
     const failure = results.find((result) => result.status === 'rejected');
     if (failure) log.warn({ blobId, err: errorMessage(failure.reason) }, 'blob delete failed');
   }
@@ -119,7 +133,7 @@ export async function handleAttachmentRequest(store: AttachmentBlobStore, url: s
   return {
     status: 200,
     headers: {
-      'content-type': SAFE_MIME_TYPES.has(mimeType) ? mimeType : UNKNOWN_TYPE,
+      'content-type': isSafeAttachmentMimeType(mimeType) ? mimeType : UNKNOWN_TYPE,
       'x-content-type-options': 'nosniff',
     },
     body: bytes,
