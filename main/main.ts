@@ -7,7 +7,7 @@ import { createChromiumShell } from '@/shell/chromium/shell';
 import type { AppWindow, Shell } from '@/shell/contract';
 import type { CompositionRoot } from './app/composition';
 import { runGracefulShutdown, shutdownSteps } from './app/shutdown';
-import { runStartupMaintenance } from './app/startupMaintenance';
+import { runStartupMaintenance, sweepBlobs } from './app/startupMaintenance';
 import { removeBrokenWrites } from './core/atomicWrite';
 import { registerAttachmentProtocolHandler } from './core/attachmentBlobStore';
 import { installHeapSnapshotMenu } from './core/diagnostics/heapSnapshots';
@@ -184,6 +184,7 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   await root.sessionManager.restoreTabState();
   if (isAppQuitting()) return;
   attachServices(window, root);
+  void sweepBlobs(root, new Promise((resolve) => window.page.once('loaded', () => resolve())));
   loadMainWindow(window);
   root.configManager.watchConfig();
   root.startScheduledRuns();

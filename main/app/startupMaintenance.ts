@@ -1,5 +1,6 @@
 // The passes over stored data that must end before a page may ask for it. A failing one never ends the start.
 import { errorMessage } from '@/main/core/errors';
+import { captureException, captureMessage } from '@/main/core/diagnostics/crashReports';
 import { createLogger } from '@/main/core/logging';
 import type { Dialogs } from '@/shell/contract';
 import type { CompositionRoot } from './composition';
@@ -9,34 +10,63 @@ const log = createLogger('startupMaintenance');
 /** Filling the lists holds the window's content back, so a long time is worth a look. */
 const SLOW_INDEX_MS = 2000;
 
-type Stores = Pick<CompositionRoot, 'sessionStore' | 'projectStore' | 'scheduledRunService'>;
+type Stores = Pick<
+  CompositionRoot,
+  'host' | 'sessionStore' | 'projectStore' | 'attachmentBlobStore' | 'scheduledRunService'
+>;
+
+/** Says that a pass has failed, here and to the makers. */
+const report = (text: string) => (error: unknown) => {
+  log.error(text, error);
+  captureException(error);
+};
 
 export async function runStartupMaintenance(stores: Stores, dialogs: Pick<Dialogs, 'showErrorBox'>): Promise<void> {
   await migrateSessions(stores).catch((error: unknown) => {
-    log.error('startup session migration failed:', error);
+    report('startup session migration failed:')(error);
     return dialogs.showErrorBox(
       'Vexel — Migration Warning',
       'Session migration from legacy data failed. Existing sessions are still available, but some older ' +
         `conversations or tasks may not have been imported.\n\nError: ${errorMessage(error)}`,
     );
   });
-  await bootstrapIndex(stores).catch((error: unknown) => log.error('meta index bootstrap failed:', error));
-  await sweepRuns(stores).catch((error: unknown) => log.error('orphaned scheduled-run sweep failed:', error));
+  await bootstrapIndex(stores).catch(report('meta index bootstrap failed:'));
+  await sweepRuns(stores).catch(report('orphaned scheduled-run sweep failed:'));
 }
 
-async function migrateSessions({ sessionStore, projectStore }: Stores): Promise<void> {
+/** In this order, each relying on those before it. Lists and searches read only the form that the last ones leave. */
+async function migrateSessions({ host, sessionStore, projectStore, attachmentBlobStore }: Stores): Promise<void> {
   await sessionStore.ensureDir();
-  await projectStore.migrate().catch((error: unknown) => log.error('projects.json migration failed:', error));
+  await projectStore.migrate().catch(report('projects.json migration failed:'));
+  await sessionStore.migrate(host.paths.conversationsDir(), host.paths.tasksDir());
+  await sessionStore.reconcileProjectIds();
+  await sessionStore.removeShadowShells();
+  await sessionStore.mergeCrossLinkedStubs();
+  await sessionStore.runSessionFileMigrations();
+  const rewritten = await sessionStore.migrateAttachmentRefs(attachmentBlobStore);
+  if (rewritten > 0) log.info(`attachment-refs migration rewrote ${rewritten} session file(s)`);
 }
 
 async function bootstrapIndex({ sessionStore }: Stores): Promise<void> {
   const startedAt = performance.now();
   await sessionStore.bootstrapIndex();
   const elapsed = performance.now() - startedAt;
-  if (elapsed > SLOW_INDEX_MS) log.warn(`meta index bootstrap took ${Math.round(elapsed)}ms`);
+  if (elapsed <= SLOW_INDEX_MS) return;
+  log.warn(`meta index bootstrap took ${Math.round(elapsed)}ms`);
+  captureMessage(`session index exceeds 2s (${Math.round(elapsed)}ms)`, 'warning');
 }
 
 async function sweepRuns({ scheduledRunService }: Stores): Promise<void> {
   const count = await scheduledRunService.sweepOrphanedRuns();
   if (count > 0) log.info(`orphaned scheduled-run sweep settled ${count} run(s)`);
+}
+
+/** Reads every session file, which no page should wait for: called before the first one loads, it begins after it. */
+export async function sweepBlobs({ sessionStore, attachmentBlobStore }: Stores, loaded: Promise<void>): Promise<void> {
+  try {
+    const count = await sessionStore.sweepOrphanedBlobs(attachmentBlobStore, loaded);
+    if (count > 0) log.info(`attachment blob sweep removed ${count} orphan(s)`);
+  } catch (error) {
+    report('attachment blob sweep failed:')(error);
+  }
 }

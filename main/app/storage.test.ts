@@ -88,7 +88,7 @@ describe.each(Object.entries(TROUBLES))('while the disk %s', (_name, spoil) => {
     mend();
     await main.ask('deleteSession', '', id);
     await main.stop();
-    expect(fs.readdirSync(inData('sessions'))).toEqual([]);
+    expect(await main.root.sessionStore.listFiles()).toEqual([]);
   });
 });
 
@@ -125,7 +125,7 @@ it.each(['constructor', '__proto__', '../projects'])('makes no session and no ta
   await start();
   await expect(main.ask('switchTab', name)).rejects.toThrow('Not a session id');
   expect(main.root.sessionManager.tabs).toEqual([id]);
-  expect(fs.readdirSync(inData('sessions'))).toEqual([`${id}.json`]);
+  expect(await main.root.sessionStore.listFiles()).toEqual([`${id}.json`]);
 });
 
 it.skipIf(process.platform === 'win32')('keeps its own data from other users, and only that', async () => {

@@ -21,6 +21,11 @@ const SPACE = 0x20;
 const COMMA = 0x2c;
 const CLOSING_BRACE = 0x7d;
 
+/** Their names. Markers and files that are being written lie beside them. */
+export async function listSessionFiles(sessionsDir: string): Promise<string[]> {
+  return (await fsp.readdir(sessionsDir)).filter((name) => name.endsWith('.json') && !/^[_.]/.test(name));
+}
+
 /** Null for a file that is missing or cannot be read. `lastSeen` stands in for one that the disk does not give. */
 export async function readSessionFile(file: string, lastSeen?: Session): Promise<Session | null> {
   try {

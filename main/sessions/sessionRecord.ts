@@ -188,7 +188,10 @@ export function mergeTurnWindow(
 }
 
 /** Gives a record the id of the project that it was made for, as far as its repository or name still tells. */
-export function reconcileProjectId(session: Session, projects: readonly Project[]): void {
+export function reconcileProjectId(
+  session: Pick<Session, 'projectId' | 'repo' | 'project'>,
+  projects: readonly Project[],
+): void {
   const { repo, project } = session;
   const named = [project, repo].filter(Boolean);
   const found =

@@ -24,8 +24,14 @@ import {
 } from '@/shared/types/session';
 import { localCwd } from '@/shared/utils/sessions';
 import { readCliSessionJsonlRaw } from './harnessLog';
+import { type BlobWriter, migrateAttachmentRefs } from './migrations/attachmentRefs';
+import { type SweptBlobStore, sweepOrphanedBlobs } from './migrations/blobSweep';
+import { mergeCrossLinkedStubs } from './migrations/crossLinks';
+import { runSessionFileMigrations } from './migrations/fileMigrations';
+import { runSessionMigration } from './migrations/firstLayout';
+import { reconcileProjectIds, removeShadowShells } from './migrations/repairs';
 import type { ProjectStore } from './projectStore';
-import { conversationIdOfStub, readMetas, readSessionFile, readSessionText } from './sessionFiles';
+import { conversationIdOfStub, listSessionFiles, readMetas, readSessionFile, readSessionText } from './sessionFiles';
 import { MetaIndex, toMeta } from './sessionMeta';
 import {
   mergeTurnWindow,
@@ -79,6 +85,7 @@ export class SessionStore {
   private readonly lastSeen = new Map<string, Session>();
   private readonly writeQueues = new KeyedWriteQueue();
   private readonly metaIndex = new MetaIndex();
+  private writesBegun = 0;
 
   constructor(
     private readonly sessionsDir: string,
@@ -97,12 +104,13 @@ export class SessionStore {
     return path.join(this.sessionsDir, `${id}.json`);
   }
 
-  async listFiles(): Promise<string[]> {
-    return (await fs.readdir(this.sessionsDir)).filter((name) => name.endsWith('.json') && !/^[_.]/.test(name));
+  listFiles(): Promise<string[]> {
+    return listSessionFiles(this.sessionsDir);
   }
 
   async writeSessionFile(record: Session): Promise<void> {
     if (!isSessionId(record.id)) throw new Error(`Not a session id: ${JSON.stringify(record.id)}`);
+    this.writesBegun++;
     await atomicWriteJson(this.filePath(record.id), messagesLast(record));
     this.unsaved.delete(record.id);
     this.remember(record.id, record);
@@ -498,6 +506,43 @@ export class SessionStore {
   async bootstrapIndex(): Promise<void> {
     await this.ensureDir();
     this.metaIndex.fill(await readMetas(this.sessionsDir, await this.listFiles()));
+  }
+
+  // ---- Passes over what earlier versions stored; each runs once, before anybody else reads or writes sessions
+
+  migrate(conversationsDir: string, tasksDir: string): Promise<void> {
+    return runSessionMigration(this.sessionsDir, { conversationsDir, tasksDir }, () => this.getKnownProjects());
+  }
+
+  reconcileProjectIds(): Promise<number> {
+    return reconcileProjectIds(this.sessionsDir, () => this.getKnownProjects());
+  }
+
+  removeShadowShells(): Promise<number> {
+    return removeShadowShells(this.sessionsDir);
+  }
+
+  mergeCrossLinkedStubs(): Promise<number> {
+    return mergeCrossLinkedStubs(this.sessionsDir);
+  }
+
+  runSessionFileMigrations(): Promise<Map<string, number>> {
+    return runSessionFileMigrations(this.sessionsDir);
+  }
+
+  migrateAttachmentRefs(blobStore: BlobWriter): Promise<number> {
+    return migrateAttachmentRefs(this.sessionsDir, blobStore);
+  }
+
+  /**
+   * Called while nobody writes sessions, it waits for `start`, and gives up for this run of the application as soon as
+   * a session or a blob is written.
+   */
+  async sweepOrphanedBlobs(blobStore: SweptBlobStore, start?: Promise<void>, now = Date.now()): Promise<number> {
+    const writesBegun = () => this.writesBegun + blobStore.writesBegun;
+    const before = writesBegun();
+    await start;
+    return sweepOrphanedBlobs(this.sessionsDir, blobStore, () => writesBegun() !== before, now);
   }
 
   dispose(): void {

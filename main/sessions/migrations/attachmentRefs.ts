@@ -1,0 +1,74 @@
+// Images once lay inside the session files as text. They move into the attachment store, and the messages refer to them.
+import path from 'node:path';
+import { isSafeAttachmentMimeType, type AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
+import { atomicWriteJson } from '@/main/core/atomicWrite';
+import { createLogger } from '@/main/core/logging';
+import { getImageMimeType } from '@/shared/utils/attachments';
+import { asText, isFilledText, isRecord } from '@/shared/utils/unknownValues';
+import type { RawSession } from '../sessionRecord';
+import { fileExists, storedRecords, writeRecord } from './storedRecords';
+
+const log = createLogger('sessionStoreAttachmentRefs');
+
+const MARKER = 'attachment-refs-v1';
+
+export type BlobWriter = Pick<AttachmentBlobStore, 'put'>;
+
+/** Gives the number of session files rewritten. A file that fails is tried again at the next start. */
+export async function migrateAttachmentRefs(sessionsDir: string, blobStore: BlobWriter): Promise<number> {
+  const marker = path.join(sessionsDir, `.migrated-${MARKER}`);
+  if (await fileExists(marker)) return 0;
+  let changed = 0;
+  let hasFailed = false;
+  for await (const { file, raw } of storedRecords(sessionsDir)) {
+    if (!raw) {
+      hasFailed = true;
+      log.warn('attachment-refs migration could not read', file);
+      continue;
+    }
+    try {
+      const session = await migrateSessionAttachments(raw, blobStore);
+      if (session === raw) continue;
+      await writeRecord(file, session);
+      changed++;
+    } catch (error) {
+      hasFailed = true;
+      log.warn('attachment-refs migration failed on', file, error);
+    }
+  }
+  if (!hasFailed) await atomicWriteJson(marker, { migration: MARKER, changed });
+  return changed;
+}
+
+/** The same object when it holds no inline image; so are the lists and records below. */
+async function migrateSessionAttachments(raw: RawSession, blobStore: BlobWriter): Promise<RawSession> {
+  const messages = await migrateRecordList(raw.messages, blobStore);
+  const queuedMessages = await migrateRecordList(raw.queuedMessages, blobStore);
+  if (messages === raw.messages && queuedMessages === raw.queuedMessages) return raw;
+  return { ...raw, queuedMessages, messages };
+}
+
+const migrateRecordList = (records: unknown, blobStore: BlobWriter): Promise<unknown> =>
+  mapChanged(records, async (record) => {
+    if (!isRecord(record)) return record;
+    const attachments = await migrateAttachmentList(record.attachments, blobStore);
+    return attachments === record.attachments ? record : { ...record, attachments };
+  });
+
+const migrateAttachmentList = (attachments: unknown, blobStore: BlobWriter): Promise<unknown> =>
+  mapChanged(attachments, async (attachment) => {
+    if (!isRecord(attachment) || !isFilledText(attachment.data) || attachment.blobId) return attachment;
+    const { data, ...rest } = attachment;
+    const bytes = Buffer.from(data as string, 'base64');
+    if (bytes.length === 0) return rest;
+    const name = asText(rest.path) ?? '';
+    const given = asText(rest.mimeType) ?? '';
+    const mimeType = isSafeAttachmentMimeType(given) ? given : (getImageMimeType(name) ?? 'image/png');
+    return { ...rest, mimeType, blobId: await blobStore.put(bytes, { mimeType, name }) };
+  });
+
+async function mapChanged(items: unknown, change: (item: unknown) => Promise<unknown>): Promise<unknown> {
+  if (!Array.isArray(items)) return items;
+  const changed = await Promise.all(items.map(change));
+  return changed.every((item, index) => item === items[index]) ? items : changed;
+}

@@ -1,0 +1,67 @@
+// What the passes over stored sessions share: they run once, remembered by a marker file, and read and write session
+// files as they are. Nobody else writes sessions while they run.
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
+import { atomicWriteJson } from '@/main/core/atomicWrite';
+import { isEnoent } from '@/main/core/errors';
+import type { Session } from '@/shared/types/session';
+import { isTooDeep } from '@/shared/utils/tolerant';
+import { isRecord } from '@/shared/utils/unknownValues';
+import { listSessionFiles } from '../sessionFiles';
+import { messagesLast, type RawSession } from '../sessionRecord';
+
+const YIELD_EVERY_N_FILES = 8;
+
+export interface StoredRecord {
+  /** It need not be named after the record's id: a copy made by hand is not. */
+  file: string;
+  /** Nothing for a file that cannot be read. */
+  raw: RawSession | undefined;
+}
+
+/** Any failure but that of a missing file reaches the caller. */
+export async function fileExists(file: string): Promise<boolean> {
+  try {
+    await fs.access(file);
+    return true;
+  } catch (error) {
+    if (isEnoent(error)) return false;
+    throw error;
+  }
+}
+
+/** Runs the pass unless its marker exists, which then holds what it answered. Undefined when it did not run. */
+export async function runOnceGuarded<T extends object>(marker: string, pass: () => Promise<T>): Promise<T | undefined> {
+  if (await fileExists(marker)) return undefined;
+  const result = await pass();
+  await atomicWriteJson(marker, result);
+  return result;
+}
+
+/** Every session file in the folder's order, one in memory at a time. */
+export async function* storedRecords(sessionsDir: string): AsyncGenerator<StoredRecord> {
+  for (const [index, name] of (await listSessionFiles(sessionsDir)).entries()) {
+    if (index > 0 && index % YIELD_EVERY_N_FILES === 0) await nextTurnOfLoop();
+    const file = path.join(sessionsDir, name);
+    yield { file, raw: await readRecord(file) };
+  }
+}
+
+/** A record nested so deep that it could not be written again counts as unreadable. */
+export async function readRecord(file: string): Promise<RawSession | undefined> {
+  const value = await readJson(file);
+  return isRecord(value) && !isTooDeep(value) ? value : undefined;
+}
+
+/** Undefined when the file is missing, cannot be read or is no JSON. */
+export async function readJson(file: string): Promise<unknown> {
+  try {
+    return JSON.parse(await fs.readFile(file, 'utf8'));
+  } catch {
+    return undefined;
+  }
+}
+
+export const writeRecord = (file: string, record: RawSession | Session): Promise<void> =>
+  atomicWriteJson(file, messagesLast(record));
