@@ -1,4 +1,4 @@
-// Builds the page, from ui/ into dist/ui/. The other programs are built by scripts/build.mjs.
+// How the page is built from ui/. scripts/bundles.mjs says into which folder, and how the other programs are built.
 import { cp } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import tailwindcss from '@tailwindcss/vite';
@@ -71,8 +71,6 @@ export default defineConfig({
   resolve: { alias: { '@': root } },
   server: { fs: { allow: [root] } },
   build: {
-    outDir: `${root}/dist/ui`,
-    emptyOutDir: true,
     rolldownOptions: { input: { index: PAGE, 'mermaid-frame': DIAGRAM_FRAME } },
     // The window is always a current Chromium.
     target: 'chrome120',

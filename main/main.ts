@@ -40,7 +40,11 @@ import { setInstallation } from './sessionProvider/process/harnessLaunch';
 import { attachContextMenu } from './workspace/contextMenu';
 
 const builtFiles = fileURLToPath(new URL('..', import.meta.url));
-const appPath = path.join(builtFiles, '..');
+/**
+ * Other programs' files name what lies here, and must find it after an update too. So a packaged build takes the path by
+ * which it was started, through the link to the current version; in everything else Node.js has resolved that link.
+ */
+const appPath = IS_PACKAGED ? path.resolve(process.argv[1]!, '../../..') : path.join(builtFiles, '..');
 const resourcesPath = path.join(appPath, 'resources');
 const startupLog = createLogger('startup');
 const shellLog = createLogger('shell');
