@@ -3,7 +3,7 @@ import reactHooks from 'eslint-plugin-react-hooks';
 import tseslint from 'typescript-eslint';
 
 export default tseslint.config(
-  { ignores: ['dist/', 'node_modules/', '.demo/'] },
+  { ignores: ['dist/', 'release/', 'node_modules/', '.demo/'] },
   ...tseslint.configs.recommended,
   {
     rules: {

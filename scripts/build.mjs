@@ -15,12 +15,18 @@ const RUN_WITH_NODE = /\s/.test(process.execPath) ? '#!/usr/bin/env node' : `#!$
 async function provideNode() {
   const isWindows = process.platform === 'win32';
   const place = `${root}/resources/node-bin/${process.platform}-${process.arch}/node${isWindows ? '.exe' : ''}`;
-  const isThere = isWindows ? stat(place) : readlink(place).then((target) => target === process.execPath);
-  if (await isThere.catch(() => false)) return;
+  if (!isWindows) return provideLink(process.execPath, place);
+  if (await stat(place).catch(() => false)) return;
   await mkdir(dirname(place), { recursive: true });
-  const fresh = `${place}.${process.pid}`;
-  await (isWindows ? copyFile : symlink)(process.execPath, fresh);
-  await rename(fresh, place);
+  await copyFile(process.execPath, `${place}.${process.pid}`);
+  await rename(`${place}.${process.pid}`, place);
+}
+
+async function provideLink(target, place) {
+  if ((await readlink(place).catch(() => '')) === target) return;
+  await mkdir(dirname(place), { recursive: true });
+  await symlink(target, `${place}.${process.pid}`);
+  await rename(`${place}.${process.pid}`, place);
 }
 
 /** Its chunks bear its name: one called like another double would take that one's place. */
@@ -36,6 +42,8 @@ const targets = {
   harness: async () => {
     await double('harness', RUN_WITH_NODE);
     await chmod(`${root}/${DOUBLES}/harness.js`, 0o755);
+    // Where a packaged build has its agent's program.
+    if (process.platform === 'linux') await provideLink('../harness.js', `${root}/${DOUBLES}/bin/vexel`);
   },
   api: () => double('api'),
   ingest: () => double('ingest'),

@@ -5,6 +5,7 @@ import { createServer } from 'node:net';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { findBrowser } from '@/shell/chromium/findBrowser.mjs';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
 export const SCRIPTED_AGENT = path.join(root, 'dist/doubles/harness.js');
@@ -18,6 +19,8 @@ export interface LaunchOptions {
   firstRun?: boolean;
   /** So many files may be open at once. */
   maxOpenFiles?: number;
+  /** An installed application's launcher, in place of the build in dist/. */
+  program?: string;
 }
 
 export interface Application {
@@ -54,7 +57,18 @@ function provide(file: string, content: string): void {
   writeFileSync(file, content, { mode: 0o700 });
 }
 
-export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles }: LaunchOptions, port?: number) {
+/** A packaged build heeds no test variables. So its window's browser is one that needs no display and opens the port. */
+function packagedEnv(dir: string) {
+  const browser = path.join(dir, 'window-browser');
+  const window = '--headless=new --disable-gpu --remote-debugging-port="$VEXEL_DEBUG_PORT"';
+  provide(
+    browser,
+    `#!/bin/sh\ncase "$*" in *--headless*) ;; *) set -- ${window} "$@" ;; esac\nexec '${findBrowser()}' "$@"\n`,
+  );
+  return { DISPLAY: ':none', VEXEL_BROWSER_PATH: browser };
+}
+
+export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles, program }: LaunchOptions, port?: number) {
   const home = path.join(dir, 'home');
   const userData = path.join(dir, 'data');
   const dataDir = path.join(userData, 'app-data');
@@ -66,7 +80,7 @@ export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles }: La
     provide(path.join(home, '.config/vexel/config.json'), JSON.stringify({ onboarding }));
     provide(path.join(dataDir, 'ui-state.json'), JSON.stringify({ memoryNoticeShown: true }));
   }
-  const command = [process.execPath, path.join(root, 'dist/main/main.js'), ...args];
+  const command = [...(program ? [program] : [process.execPath, path.join(root, 'dist/main/main.js')]), ...args];
   if (maxOpenFiles) command.unshift('sh', '-c', `ulimit -n ${maxOpenFiles} && exec "$0" "$@"`);
   const child = spawn(command[0]!, command.slice(1), {
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -82,6 +96,7 @@ export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles }: La
       VEXEL_E2E: '1',
       VEXEL_HEADLESS: '1',
       ...(port !== undefined && { VEXEL_DEBUG_PORT: String(port) }),
+      ...(program && packagedEnv(dir)),
       ...env,
     },
   });

@@ -1,0 +1,77 @@
+// The application as people install it: packaged, unpacked into a folder, and started without the checkout.
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { installOlderVersion } from '../support/packagedApplication';
+import { useTempDir } from '../support/tempDir';
+import { type Application, launch } from './application';
+import { replyTo, send } from './conversation';
+
+const dir = useTempDir();
+let shared = '';
+let installation: Awaited<ReturnType<typeof installOlderVersion>>;
+
+beforeAll(async () => {
+  shared = mkdtempSync(path.join(tmpdir(), 'tavrin-packaged-'));
+  installation = await installOlderVersion(shared, 'http://127.0.0.1:9');
+}, 120_000);
+afterAll(() => rmSync(shared, { recursive: true, force: true }));
+
+const started: Application[] = [];
+afterEach(() => Promise.all(started.splice(0).map((app) => app.quit())));
+
+async function start(program: string, env = {}): Promise<Application> {
+  const app = await launch({ dir: dir(), program, env: { VEXEL_CLI_PATH: '/nowhere', ...env } });
+  started.push(app);
+  return app;
+}
+
+test('chats with the agent that came with it, and opens its addresses', async () => {
+  const link = path.join(dir(), 'vexel');
+  symlinkSync(installation.launcher, link);
+  const app = await start(link);
+  await send(app.page, 'Hello');
+  await replyTo(app.page, 'Hello').waitFor();
+  // It must hold after an update, too.
+  const resources = path.join(installation.folder, 'current/resources');
+  const config = await app.page.evaluate(() => globalThis.vexel.getConfig());
+  expect(config).toMatchObject({
+    data: { vexel: { executablePath: expect.stringMatching(new RegExp(`^${resources}/vexel-harness/`)) } },
+  });
+
+  const desktop = {
+    env: { PATH: process.env.PATH, HOME: app.home, DISPLAY: ':none', VEXEL_USER_DATA_DIR: `${dir()}/data` },
+  };
+  for (let time = 0; time < 2; time++) execFileSync(path.join(installation.folder, 'install.sh'), desktop);
+  execFileSync('xdg-open', ['vexel://oauth/callback?code=1&state=2'], desktop);
+  await expect.poll(app.output).toContain('no pending sign-in matches its state');
+});
+
+test('brings what its packages need', () => {
+  const load = `for (const name of ['node-pty', '@parcel/watcher', '@sentry/node-cpu-profiler', 'ssh2']) require(name)`;
+  const current = path.join(installation.folder, 'current');
+  const node = path.join(current, `resources/node-bin/linux-${process.arch}/node`);
+  execFileSync(node, ['--input-type=commonjs', '--eval', load], { cwd: current, env: {} });
+  const npm = path.join(current, 'resources/npm-bin');
+  renameSync(path.join(npm, 'npm_deps'), path.join(npm, 'node_modules'));
+  const version = execFileSync(node, [path.join(npm, 'bin/npm-cli.js'), '--version'], { env: {}, encoding: 'utf8' });
+  renameSync(path.join(npm, 'node_modules'), path.join(npm, 'npm_deps'));
+  expect(version).toMatch(/^\d+\./);
+});
+
+test('says that it is broken when its agent is missing, and starts from a folder of any name', async () => {
+  const folder = path.join(dir(), `It's "50 %" $HOME`);
+  execFileSync('cp', ['-a', installation.folder, folder]);
+  rmSync(path.join(folder, 'current/resources/vexel-harness'), { recursive: true });
+  const app = await start(path.join(folder, 'vexel-tavrin'));
+  await app.page.getByRole('heading', { name: 'Vexel Tavrin installation is broken' }).waitFor();
+
+  mkdirSync(app.home, { recursive: true });
+  execFileSync(path.join(folder, 'install.sh'), { env: { PATH: process.env.PATH, HOME: app.home } });
+  const entry = readFileSync(path.join(app.home, '.local/share/applications/vexel-tavrin.desktop'), 'utf8');
+  // The launcher's path as the entry has it: quoted, and its backslashes written twice.
+  const inEntry = folder.replace('%', '%%').replace(/["$]/g, String.raw`\\$&`);
+  expect(entry).toContain(`\nExec="${inEntry}/vexel-tavrin" %u\n`);
+});
