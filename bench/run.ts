@@ -21,6 +21,7 @@ import { benchSubagent } from './subagents';
 import { benchSortingTable } from './tables';
 import { benchRunningTask } from './tasks';
 import { benchInterrupting, benchTerminalOutput } from './terminals';
+import { benchUpdate } from './updates';
 import { benchBesideView, benchViewInput } from './views';
 import { endWindows } from './windows';
 import { benchWorktrees } from './worktrees';
@@ -60,6 +61,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   'making a worktree': benchWorktrees,
   'streaming a flood from a remote workspace': benchRemoteFlood,
   'making a remote worktree': benchRemoteWorktree,
+  'fetching an update': benchUpdate,
   'comparing two texts': benchLineDiff,
   'reading a log': benchHarnessLogParse,
   'reading the session index': benchSessionIndex,

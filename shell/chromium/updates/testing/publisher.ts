@@ -20,7 +20,11 @@ export function createPublisher(feedDir: string) {
     metadataFile,
     write,
     /** `claims` stands in the metadata in place of the truth; `files` are all that the version's folder holds. */
-    publish(version: string, claims: Partial<Release> = {}, files: Record<string, string> = { [ENTRY_FILE]: version }) {
+    publish(
+      version: string,
+      claims: Partial<Release> = {},
+      files: Record<string, string | Uint8Array> = { [ENTRY_FILE]: version },
+    ) {
       const folder = join(feedDir, 'content', ARCHIVE_FOLDER);
       for (const [name, content] of Object.entries(files)) {
         const path = join(folder, 'versions', version, name);
