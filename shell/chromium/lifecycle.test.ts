@@ -1,6 +1,6 @@
 // Whole processes that start, end and are killed: nothing may be left behind, and nothing happens twice.
-import { execFileSync, spawn, type ChildProcess } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { execFileSync, spawn, spawnSync, type ChildProcess } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -40,8 +40,8 @@ function start(env: Record<string, string | undefined> = {}, ...args: string[]):
   return run;
 }
 
-async function startRunning(): Promise<Run & { browser: number }> {
-  const run = start();
+async function startRunning(env: Record<string, string> = {}): Promise<Run & { browser: number }> {
+  const run = start(env);
   await vi.waitFor(() => expect(run.said, run.errors).toContainEqual(['running', expect.any(Number)]), {
     timeout: 20_000,
   });
@@ -97,6 +97,22 @@ it('hands a second start over to the first, and starts anew after one that was k
   fourth.child.kill('SIGTERM');
   await fourth.exited;
   await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 3000 });
+});
+
+it('starts a successor that outlives it', async () => {
+  const successor = join(dir, "the successor's launcher");
+  const record = `${successor}.txt`;
+  const command = [process.execPath, '--import', 'tsx', APP, userDataDir, bridge].map((word) => `'${word}'`).join(' ');
+  writeFileSync(successor, `#!/bin/sh\necho $$ > "$0.pid"\nexec ${command} > "$0.txt"\n`, { mode: 0o700 });
+  // It is nobody's child any more.
+  const end = (signal: string) => spawnSync('sh', ['-c', `kill -${signal} $(cat "$0")`, `${successor}.pid`]);
+  onTestFinished(() => void end('KILL'));
+  const first = await startRunning({ SUCCESSOR: successor });
+  first.child.kill('SIGUSR2');
+  await expect(first.exited).resolves.toBe(0);
+  await expect.poll(() => existsSync(record) && readFileSync(record, 'utf8'), { timeout: 20_000 }).toContain('running');
+  end('TERM');
+  await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 5000 });
 });
 
 it.each(['', ', also a browser that no longer answers'])(

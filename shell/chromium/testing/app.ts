@@ -25,5 +25,9 @@ servePages(shell, { 'index.html': '<p>hello' });
 await shell.app.whenReady();
 const window = shell.windows.create({ width: 800, height: 600, backgroundColor: '#f5f5f5' });
 await window.page.load('vexel://app/index.html');
+process.on('SIGUSR2', () => {
+  shell.app.relaunch(process.env.SUCCESSOR);
+  shell.app.quit();
+});
 const browser = (await shell.metrics.read()).find(({ type }) => type === 'window');
 tell('running', browser?.pid);
