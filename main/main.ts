@@ -12,6 +12,9 @@ import { removeBrokenWrites } from './core/atomicWrite';
 import { registerAttachmentProtocolHandler } from './core/attachmentBlobStore';
 import { installHeapSnapshotMenu } from './core/diagnostics/heapSnapshots';
 import { startMemoryMonitor } from './core/diagnostics/memory/memoryMonitor';
+import { handleUncaughtException, handleUnhandledRejection, initSentry } from './core/diagnostics/crashReporting';
+import { captureException, flushCrashReports } from './core/diagnostics/crashReports';
+import { endStartTrace } from './core/diagnostics/startTrace';
 import { plainString } from './core/errors';
 import { createLogger, setLogDir } from './core/logging';
 import { initPath } from './core/loginPath';
@@ -53,8 +56,8 @@ let compositionRoot: CompositionRoot | null = null;
 
 function handleUncaughtFailures(): void {
   const log = createLogger('bootstrap.lifecycle');
-  process.on('uncaughtException', (error) => log.error('[main] uncaughtException', error));
-  process.on('unhandledRejection', (reason) => log.error('[main] unhandledRejection', reason));
+  process.on('uncaughtException', (error) => handleUncaughtException(error, log));
+  process.on('unhandledRejection', (reason) => handleUnhandledRejection(reason, log));
 }
 
 /** A closed terminal must not end the application; any other trouble with the streams is told. */
@@ -189,6 +192,8 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   if (isAppQuitting()) return;
   attachServices(window, root);
   void sweepBlobs(root, new Promise((resolve) => window.page.once('loaded', () => resolve())));
+  const pageRequestedAt = Date.now();
+  window.page.once('loaded', () => endStartTrace(pageRequestedAt));
   loadMainWindow(window);
   root.configManager.watchConfig();
   root.startScheduledRuns();
@@ -205,10 +210,15 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   });
 }
 
+const BOOT_REPORT_TIMEOUT_MS = 2_000;
+
 /** A failed start says why and ends at once, without the shutdown of what never started. */
 async function handleBootFailure(error: unknown, shell: Shell): Promise<void> {
+  captureException(error);
+  const reported = flushCrashReports(BOOT_REPORT_TIMEOUT_MS);
   const text = error instanceof Error && error.stack ? error.stack : plainString(error);
   await shell.dialogs.showErrorBox(`${APP_NAME} failed to start`, text).catch(() => {});
+  await reported;
   await shell.app.exit(1);
 }
 
@@ -228,6 +238,7 @@ async function main(): Promise<void> {
   try {
     applyUserDataOverride(shell);
     if (!(await shell.app.requestSingleInstanceLock())) return await shell.app.exit(0);
+    void initSentry();
     handleUncaughtFailures();
     listenToTheDesktop(shell);
     installStdoutPipeGuard([process.stdout, process.stderr]);

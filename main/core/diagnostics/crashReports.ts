@@ -1,5 +1,7 @@
 // What the main process tells the makers about its failures. Whoever has something to report calls these functions at
 // any time; what comes before the client has loaded waits for it, and without an address it goes nowhere.
+import { setTimeout as delay } from 'node:timers/promises';
+import type { CallFrame } from '@/shell/contract';
 
 export type ReportLevel = 'info' | 'warning' | 'error';
 
@@ -10,34 +12,51 @@ export interface Breadcrumb {
   data?: Record<string, unknown>;
 }
 
+export interface ReportUser {
+  id: string;
+  email?: string;
+  username?: string;
+}
+
+export type LogAttributes = Record<string, string | number | boolean>;
+
 /** The client that reports are handed to. */
 export interface CrashReportClient {
   captureException(error: unknown): void;
   captureMessage(message: string, level: ReportLevel): void;
+  /** The page did not answer for a while, and was here; the innermost place first. */
+  captureBlock(frames: readonly CallFrame[]): void;
+  captureLog(level: 'warn' | 'error', message: string, attributes: LogAttributes): void;
   /** Goes with every later report; null takes it away. */
   setContext(key: string, context: Record<string, unknown> | null): void;
+  setUser(user: ReportUser | null): void;
   addBreadcrumb(breadcrumb: Breadcrumb): void;
+  /** Hands on what the page's client sends. The service's status; 0 when it has not answered. */
+  relay(envelope: Uint8Array): Promise<number>;
+  /** Ends when everything so far was sent, or given up. */
+  flush(timeoutMs: number): Promise<unknown>;
 }
 
 /** The latest are worth most. */
-const MAX_WAITING = 100;
+const MAX_WAITING = 200;
 
-let client: CrashReportClient | undefined;
-let isOff = false;
 let waiting: ((client: CrashReportClient) => void)[] = [];
+let client: CrashReportClient | null | undefined;
+let settle: (client: CrashReportClient | null) => void = () => {};
+const decided = new Promise<CrashReportClient | null>((resolve) => (settle = resolve));
 
 /** Hands over what has waited; null when this run reports nothing. */
 export function provideCrashReportClient(provided: CrashReportClient | null): void {
-  client = provided ?? undefined;
-  isOff = provided === null;
+  client = provided;
   const calls = waiting;
   waiting = [];
   if (provided) for (const call of calls) call(provided);
+  settle(provided);
 }
 
 function tell(call: (client: CrashReportClient) => void): void {
   if (client) call(client);
-  else if (!isOff) waiting = [...waiting.slice(1 - MAX_WAITING), call];
+  else if (client === undefined) waiting = [...waiting.slice(1 - MAX_WAITING), call];
 }
 
 export const captureException = (error: unknown): void => tell((to) => to.captureException(error));
@@ -45,7 +64,21 @@ export const captureException = (error: unknown): void => tell((to) => to.captur
 export const captureMessage = (message: string, level: ReportLevel): void =>
   tell((to) => to.captureMessage(message, level));
 
+export const captureBlock = (frames: readonly CallFrame[]): void => tell((to) => to.captureBlock(frames));
+
+export const captureLog: CrashReportClient['captureLog'] = (level, message, attributes) =>
+  tell((to) => to.captureLog(level, message, attributes));
+
 export const setCrashContext = (key: string, context: Record<string, unknown> | null): void =>
   tell((to) => to.setContext(key, context));
 
+/** Who is signed in; null when nobody is. */
+export const setCrashUser = (user: ReportUser | null): void => tell((to) => to.setUser(user));
+
 export const addCrashBreadcrumb = (breadcrumb: Breadcrumb): void => tell((to) => to.addBreadcrumb(breadcrumb));
+
+export const relayPageReport = async (envelope: Uint8Array): Promise<number> => (await decided)?.relay(envelope) ?? 0;
+
+/** For whoever is about to end the process. */
+export const flushCrashReports = (timeoutMs: number): Promise<unknown> =>
+  Promise.race([decided.then((to) => to?.flush(timeoutMs)), delay(timeoutMs)]);

@@ -1,20 +1,16 @@
 // Where crash reports and usage counts of this run go. A build that was told no addresses sends neither.
-import {
-  ANALYTICS_CAPTURE,
-  ANALYTICS_ORIGINS,
-  ANALYTICS_TOKEN,
-  CRASH_REPORT_DSN,
-  IS_PACKAGED,
-} from '@/shared/constants/build';
+import { ANALYTICS_CAPTURE, ANALYTICS_ORIGINS, ANALYTICS_TOKEN, CRASH_REPORT_DSN } from '@/shared/constants/build';
 import type { TelemetrySettings } from '@/shared/types/telemetry';
 import { testOrigin } from '../testOrigin';
 
 const CRASH_DSN_VARIABLE = 'VEXEL_TEST_CRASH_DSN';
 const ANALYTICS_VARIABLE = 'VEXEL_TEST_ANALYTICS_HOST';
 
+export const isReportingDark = (): boolean => process.env.NODE_ENV === 'test';
+
 /** The crash-report service's address with its public key; undefined when nothing is reported. */
 export function crashReportDsn(): string | undefined {
-  if (process.env.NODE_ENV === 'test' && !IS_PACKAGED) return undefined;
+  if (isReportingDark()) return undefined;
   const isOnThisMachine = testOrigin(CRASH_DSN_VARIABLE) !== undefined;
   return (isOnThisMachine ? process.env[CRASH_DSN_VARIABLE] : CRASH_REPORT_DSN) || undefined;
 }

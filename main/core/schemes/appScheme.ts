@@ -11,6 +11,7 @@ import {
   VEXEL_FILE_SCHEME,
 } from '@/shared/constants/schemes';
 import type { SchemeDeclaration, SchemeResponse, Schemes } from '@/shell/contract';
+import { startTraceHeader } from '../diagnostics/startTrace';
 import { testAnalyticsHost } from '../diagnostics/telemetrySettings';
 import { isEnoent } from '../errors';
 
@@ -134,10 +135,17 @@ function appResponseHeaders(url: string, file: string): Record<string, string> {
   };
 }
 
+/** The page looks for the trace of the start in its head. */
+async function readAppFile(file: string): Promise<Uint8Array | string> {
+  const body = await fs.readFile(file);
+  const trace = file.endsWith('index.html') && startTraceHeader();
+  return trace ? String(body).replace('<head>', `<head><meta name="sentry-trace" content="${trace}">`) : body;
+}
+
 export async function handleAppRequest(url: string, root = RENDERER_ROOT): Promise<SchemeResponse> {
   const file = resolveAppFile(new URL(url).pathname, root);
   try {
-    if (file) return { status: 200, headers: appResponseHeaders(url, file), body: await fs.readFile(file) };
+    if (file) return { status: 200, headers: appResponseHeaders(url, file), body: await readAppFile(file) };
   } catch (error) {
     if (!isEnoent(error)) throw error;
   }

@@ -1,0 +1,146 @@
+// The crash-report client itself, with the library that it is made of. Loaded only when there is an address.
+import os from 'node:os';
+import {
+  addBreadcrumb,
+  type BaseTransportOptions,
+  captureEvent,
+  captureException,
+  captureMessage,
+  createStackParser,
+  createTransport,
+  dedupeIntegration,
+  eventFiltersIntegration,
+  getGlobalScope,
+  linkedErrorsIntegration,
+  logger,
+  parseEnvelope,
+  serializeEnvelope,
+  setCurrentClient,
+  setUser,
+  spanToTraceHeader,
+  startInactiveSpan,
+  type Transport,
+} from '@sentry/core';
+import { nodeStackLineParser, ServerRuntimeClient, type ServerRuntimeClientOptions } from '@sentry/core/server';
+import { APP_NAME } from '@/shared/constants/app';
+import { APP_VERSION } from '@/shared/constants/build';
+import type { CrashReportClient } from './crashReports';
+import { filterEnvelope, type Release } from './filterEnvelope';
+import { blockEvent, type EventHook } from './reportRules';
+import { envelopeUrl, postEnvelope } from './sendEnvelope';
+import { provideStartTrace } from './startTrace';
+
+const RELEASE: Release = { release: APP_VERSION, environment: 'production' };
+
+/** The user's own lines, which no report is about. */
+const TRANSIENT_NET_ERROR_PATTERN = new RegExp(
+  `^net::ERR_(?:${[
+    'INTERNET_DISCONNECTED',
+    'NETWORK_CHANGED',
+    'NAME_NOT_RESOLVED',
+    'CONNECTION_(?:REFUSED|RESET|ABORTED|TIMED_OUT|CLOSED)',
+    'SOCKET_NOT_CONNECTED',
+    'TIMED_OUT',
+    'TUNNEL_CONNECTION_FAILED',
+    'ADDRESS_UNREACHABLE',
+    'PROXY_CONNECTION_FAILED',
+  ].join('|')})$`,
+);
+
+const OS_NAMES: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macOS', linux: 'Linux', win32: 'Windows' };
+
+function describeMachine(): void {
+  const scope = getGlobalScope();
+  scope.setContext('os', { name: OS_NAMES[process.platform] ?? process.platform, kernel_version: os.release() });
+  scope.setContext('device', { arch: process.arch, memory_size: os.totalmem(), processor_count: os.cpus().length });
+  const startedAt = new Date(performance.timeOrigin).toISOString();
+  scope.setContext('app', { app_name: APP_NAME, app_version: APP_VERSION, app_start_time: startedAt });
+}
+
+type Body = string | Uint8Array<ArrayBuffer>;
+
+function makeTransport(options: BaseTransportOptions): Transport {
+  const { flush, send } = createTransport(options, async ({ body }) => {
+    const { status, headers } = await postEnvelope(options.url, body as Body);
+    const limits = {
+      'x-sentry-rate-limits': headers.get('x-sentry-rate-limits'),
+      'retry-after': headers.get('retry-after'),
+    };
+    return { statusCode: status, headers: limits };
+  });
+  return { flush, send: (envelope) => send(filterEnvelope(envelope, RELEASE)) };
+}
+
+async function relay(bytes: Uint8Array, url: string): Promise<number> {
+  try {
+    // What the main process knows goes with the page's reports, but for the name of its own profile.
+    const { profile: _profile, ...contexts } = getGlobalScope().getScopeData().contexts;
+    const filtered = filterEnvelope(parseEnvelope(bytes), RELEASE, contexts);
+    // The page knows neither the address nor its key.
+    delete filtered[0].dsn;
+    delete filtered[0].trace;
+    return (await postEnvelope(url, serializeEnvelope(filtered) as Body)).status;
+  } catch {
+    return 0;
+  }
+}
+
+/** Begins with the process, whenever the client is there, and ends when the page has loaded. */
+export function traceStart(): void {
+  const startedAt = performance.timeOrigin;
+  const start = startInactiveSpan({ name: 'Start', op: 'app.start', startTime: startedAt, forceTransaction: true });
+  provideStartTrace({
+    header: spanToTraceHeader(start),
+    end(pageRequestedAt) {
+      const now = Date.now();
+      const part = (name: string, op: string, startTime: number, end: number) =>
+        startInactiveSpan({ name, op, startTime, parentSpan: start }).end(end);
+      part('Main process', 'app.boot', startedAt, pageRequestedAt);
+      part('Page', 'app.load', pageRequestedAt, now);
+      start.end(now);
+    },
+  });
+}
+
+export type CrashClient = ServerRuntimeClient;
+
+export function startCrashClient(dsn: string, onEvent: EventHook): { client: CrashClient; reports: CrashReportClient } {
+  describeMachine();
+  const client = new ServerRuntimeClient({
+    dsn,
+    ...RELEASE,
+    platform: 'node',
+    debug: Boolean(process.env.VEXEL_SENTRY_DEBUG),
+    dataCollection: { userInfo: false },
+    sendClientReports: false,
+    tracesSampleRate: 1,
+    traceLifecycle: 'static',
+    stackParser: createStackParser(nodeStackLineParser()),
+    integrations: [
+      eventFiltersIntegration({ disableErrorDefaults: true }),
+      linkedErrorsIntegration(),
+      dedupeIntegration(),
+    ],
+    ignoreErrors: [TRANSIENT_NET_ERROR_PATTERN],
+    transport: makeTransport,
+    beforeSend: onEvent,
+    // The profiler reads these.
+    profileSessionSampleRate: 1,
+    profileLifecycle: 'trace',
+  } as ServerRuntimeClientOptions);
+  setCurrentClient(client);
+  client.init();
+  const url = envelopeUrl(dsn);
+  const reports: CrashReportClient = {
+    captureException,
+    captureMessage,
+    captureBlock: (frames) => captureEvent(blockEvent(frames)),
+    captureLog: (level, message, attributes) => logger[level](message, attributes),
+    setContext: (key, context) => getGlobalScope().setContext(key, context),
+    setUser: (user) => setUser(user && { ...user }),
+    addBreadcrumb,
+    relay: (envelope) => relay(envelope, url),
+    flush: async (timeoutMs) => client.flush(timeoutMs),
+  };
+  return { client, reports };
+}

@@ -1,0 +1,66 @@
+// Starts the main process's crash reports. The client loads beside the rest of the start; nobody waits for it.
+import { IS_PACKAGED } from '@/shared/constants/build';
+import type { Page } from '@/shell/contract';
+import { createLogger, type Logger, registerLogSink } from '../logging';
+import type { CrashClient } from './crashClient';
+import { captureBlock, captureException, provideCrashReportClient } from './crashReports';
+import { createSentryLogSink, isSwitchedOff } from './logBridge';
+import { createEventHook, reportChildExit } from './reportRules';
+import { crashReportDsn, isReportingDark } from './telemetrySettings';
+
+const BLOCKED_AFTER_MS = 1_000;
+
+const log = createLogger('sentry');
+
+/** Once, at the very start. */
+export async function initSentry(): Promise<void> {
+  const dsn = crashReportDsn();
+  if (!dsn) {
+    if (isReportingDark()) log.info('crash reporting runs dark');
+    return provideCrashReportClient(null);
+  }
+  // What is logged from here on waits for the client.
+  const unregister = registerLogSink(createSentryLogSink());
+  try {
+    const { startCrashClient, traceStart } = await import('./crashClient');
+    const { client, reports } = startCrashClient(
+      dsn,
+      createEventHook(() => {}),
+    );
+    provideCrashReportClient(reports);
+    log.info('initialized (environment=production)');
+    await enableMainProcessProfiling(client);
+    traceStart();
+  } catch (error) {
+    unregister();
+    provideCrashReportClient(null);
+    log.error('init failed', error);
+  }
+}
+
+async function enableMainProcessProfiling(client: CrashClient): Promise<void> {
+  if (!IS_PACKAGED || isSwitchedOff('VEXEL_SENTRY_PROFILING')) return;
+  try {
+    const { nodeProfilingIntegration } = await import('@sentry/profiling-node');
+    client.addIntegration(nodeProfilingIntegration());
+    log.info('main-process profiling enabled');
+  } catch (error) {
+    log.warn('main-process profiling unavailable (native cpu-profiler missing)', error);
+  }
+}
+
+/** Reports when the page's process dies, and where the page hangs. */
+export function reportPageTrouble(page: Page): void {
+  page.on('gone', (end) => reportChildExit('page', end));
+}
+
+/** The process goes on. */
+export function handleUncaughtException(error: unknown, logger: Logger): void {
+  logger.error('[main] uncaughtException', error);
+  captureException(error);
+}
+
+export function handleUnhandledRejection(reason: unknown, logger: Logger): void {
+  logger.error('[main] unhandledRejection', reason);
+  captureException(reason);
+}

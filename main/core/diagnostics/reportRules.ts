@@ -1,0 +1,75 @@
+// Which events of the main process are reported, and what they carry with them.
+import type { ErrorEvent, Event } from '@sentry/core';
+import type { CallFrame, PageEvents } from '@/shell/contract';
+import { isAppQuitting } from '../quitting';
+import { getCurrentWindow } from '../window/mainWindow';
+import { captureMessage } from './crashReports';
+
+const CHILD_PROCESS_EXIT_MESSAGE = /^'.*' process exited with '([\w-]+)'$/;
+
+/** Of the event that tells of a child process's end; null for any other. */
+export const childProcessExitReason = (message: unknown): string | null =>
+  (typeof message === 'string' && CHILD_PROCESS_EXIT_MESSAGE.exec(message)?.[1]) || null;
+
+export function reportChildExit(name: string, { reason }: PageEvents['gone']): void {
+  if (reason !== 'clean-exit') captureMessage(`'${name}' process exited with '${reason}'`, 'error');
+}
+
+const BLOCK_TYPE = 'ApplicationNotResponding';
+const BLOCK_REPORT_INTERVAL_MS = 10 * 60_000;
+
+export const blockEvent = (frames: readonly CallFrame[]): Event => ({
+  level: 'error',
+  exception: {
+    values: [
+      {
+        type: BLOCK_TYPE,
+        value: 'The page did not answer for more than a second',
+        mechanism: { type: 'ANR', handled: false },
+        stacktrace: {
+          frames: frames
+            .map(({ functionName, url, line, column }) => ({
+              function: functionName || '?',
+              filename: url,
+              lineno: line,
+              colno: column,
+              in_app: true,
+            }))
+            .reverse(),
+        },
+      },
+    ],
+  },
+});
+
+/** A page that keeps hanging would send nothing but that. */
+function rateLimitAnr(): (event: Event) => boolean {
+  let last = -Infinity;
+  return (event) => {
+    if (event.exception?.values?.[0]?.type !== BLOCK_TYPE) return true;
+    const now = performance.now();
+    if (now - last < BLOCK_REPORT_INTERVAL_MS) return false;
+    last = now;
+    return true;
+  };
+}
+
+export type EventHook = (event: ErrorEvent) => ErrorEvent | null;
+
+/** `measure` is told how long each event is. */
+export function createEventHook(measure: (length: number) => void): EventHook {
+  const passesLimit = rateLimitAnr();
+  return (event) => {
+    const exitReason = childProcessExitReason(event.message);
+    if (exitReason) {
+      const window = getCurrentWindow();
+      const openWindows = window && !window.isDestroyed() ? '1' : '0';
+      event.tags = { ...event.tags, appQuitting: String(isAppQuitting()), openWindows };
+      // The shutdown itself ends them.
+      if (exitReason === 'killed' && isAppQuitting()) return null;
+    }
+    if (!passesLimit(event)) return null;
+    measure(JSON.stringify(event).length);
+    return event;
+  };
+}
