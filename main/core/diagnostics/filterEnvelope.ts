@@ -1,6 +1,6 @@
 // Everything that leaves for the crash-report service passes here, the reports of both halves alike: errors, what users
 // write, logs, traces and profiles. The client's own hook would see errors alone.
-import type { Contexts, Envelope, EnvelopeItem, Event } from '@sentry/core';
+import type { Contexts, Envelope, EnvelopeItem, Event, SerializedLogContainer } from '@sentry/core';
 import { beforeSend } from '@/shared/utils/crashEvents';
 import { redactFramePath, redactPaths } from '@/shared/utils/redactPaths';
 import { isRecord } from '@/shared/utils/unknownValues';
@@ -10,28 +10,26 @@ const FILE_KEYS = new Set(['abs_path', 'filename', 'code_file']);
 const PRIVATE_KEYS = new Set(['server_name', 'server.address', 'ip_address', 'module', 'modules', 'vars']);
 const EVENT_TYPES = new Set<string>(['event', 'transaction', 'feedback']);
 
-/** Goes through everything, so that no kind of item, and no member that a later version adds, slips by. */
-function redactEverything(value: Record<string, unknown> | unknown[]): void {
-  for (const [key, member] of Object.entries(value)) {
-    const members = value as Record<string, unknown>;
-    if (PRIVATE_KEYS.has(key)) delete members[key];
-    else if (typeof member === 'string')
-      members[key] = FILE_KEYS.has(key) ? redactFramePath(member) : redactPaths(member);
-    else if (typeof member === 'object' && member !== null) redactEverything(member as Record<string, unknown>);
-  }
+/**
+ * Goes through everything, so that no kind of item, and no member that a later version adds, slips by. What was
+ * printed may be a record by file, so names are looked at, too.
+ */
+function redacted<T>(value: T, name?: string): T;
+function redacted(value: unknown, name = ''): unknown {
+  if (typeof value === 'string') return FILE_KEYS.has(name) ? redactFramePath(value) : redactPaths(value);
+  if (Array.isArray(value)) return value.map((member) => redacted(member, name));
+  if (!isRecord(value)) return value;
+  const members = Object.entries(value).filter(([key]) => !PRIVATE_KEYS.has(key));
+  return Object.fromEntries(members.map(([key, member]) => [redactPaths(key), redacted(member, key)]));
 }
 
-function filterEvent(event: Event & Record<string, unknown>, contexts?: Contexts): void {
-  event.contexts = { ...contexts, ...event.contexts };
+function filterEvent(event: Event, contexts?: Contexts): Event {
+  const feedback = event.contexts?.feedback;
+  const safe = redacted(beforeSend({ ...event, contexts: { ...contexts, ...event.contexts } }));
   // What somebody wrote to the makers goes as it was typed.
-  const feedback = event.contexts.feedback;
-  const message = feedback?.message;
-  beforeSend(event);
-  if (feedback) event.contexts = { ...event.contexts, feedback };
-  redactEverything(event);
-  if (feedback) feedback.message = message;
+  if (feedback) safe.contexts = { ...safe.contexts, feedback: { ...redacted(feedback), message: feedback.message } };
   // Else the service takes down the address that the report comes from.
-  event.sdk = { ...event.sdk, settings: { ...event.sdk?.settings, infer_ip: 'never' } };
+  return { ...safe, sdk: { ...safe.sdk, settings: { ...safe.sdk?.settings, infer_ip: 'never' } } };
 }
 
 /** Which version a report comes from. */
@@ -40,31 +38,25 @@ export interface Release {
   environment: string;
 }
 
-function nameRelease(type: string, payload: Record<string, unknown>, { release, environment }: Release): void {
-  if (type !== 'log') return void Object.assign(payload, { release, environment });
+function withRelease(type: string, payload: object, release: Release): object {
+  if (type !== 'log') return { ...payload, ...release };
   const attributes = {
-    'sentry.release': { value: release, type: 'string' },
-    'sentry.environment': { value: environment, type: 'string' },
+    'sentry.release': { value: release.release, type: 'string' },
+    'sentry.environment': { value: release.environment, type: 'string' },
   };
-  const lines = Array.isArray(payload.items) ? payload.items.filter(isRecord) : [];
-  for (const line of lines) line.attributes = { ...(isRecord(line.attributes) && line.attributes), ...attributes };
+  const { items } = payload as SerializedLogContainer;
+  return { ...payload, items: items.map((line) => ({ ...line, attributes: { ...line.attributes, ...attributes } })) };
 }
 
-/** Null for what cannot be read, and so cannot be filtered either. */
-function filterItem([headers, payload]: EnvelopeItem, release: Release, contexts?: Contexts): EnvelopeItem | null {
-  redactEverything(headers);
-  if (headers.type === 'attachment') return [headers, payload] as EnvelopeItem;
-  if (!isRecord(payload) || payload instanceof Uint8Array) return null;
-  if (EVENT_TYPES.has(headers.type)) {
-    filterEvent(payload, contexts);
-  } else redactEverything(payload);
-  nameRelease(headers.type, payload, release);
-  return [headers, payload] as EnvelopeItem;
+/** Nothing for what cannot be read, and so cannot be filtered either. */
+function filterItem([headers, payload]: EnvelopeItem, release: Release, contexts?: Contexts): unknown[] {
+  const { type } = headers;
+  if (type === 'attachment') return [[redacted(headers), payload]];
+  if (!isRecord(payload) || payload instanceof Uint8Array) return [];
+  const safe = EVENT_TYPES.has(type) ? filterEvent(payload as Event, contexts) : redacted(payload);
+  return [[redacted(headers), withRelease(type, safe, release)]];
 }
 
-/** Changes the items in place. Events that bring no contexts of these names get them. */
-export function filterEnvelope([headers, items]: Envelope, release: Release, contexts?: Contexts): Envelope {
-  redactEverything(headers);
-  const kept = items.map((item) => filterItem(item, release, contexts)).filter((item) => item !== null);
-  return [headers, kept] as Envelope;
-}
+/** Events that bring no contexts of these names get them. */
+export const filterEnvelope = ([headers, items]: Envelope, release: Release, contexts?: Contexts): Envelope =>
+  [redacted(headers), items.flatMap((item) => filterItem(item, release, contexts))] as Envelope;

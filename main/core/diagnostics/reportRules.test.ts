@@ -1,0 +1,36 @@
+import type { ErrorEvent } from '@sentry/core';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { markAppQuitting } from '../quitting';
+import { blockEvent, createEventHook } from './reportRules';
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+const event = (more: object) => ({ type: undefined, ...more }) as ErrorEvent;
+
+it('lets one report of a hanging page through in ten minutes, with the innermost place last', () => {
+  const hook = createEventHook(() => {});
+  const frames = [
+    { functionName: 'freeze', url: 'vexel://app/a.js', line: 3, column: 7 },
+    { functionName: '', url: 'vexel://app/a.js', line: 9, column: 1 },
+  ];
+  const blocked = () => event(blockEvent(frames));
+  expect(hook(blocked())?.exception?.values?.[0]?.stacktrace?.frames?.map((frame) => frame.function)).toEqual([
+    '?',
+    'freeze',
+  ]);
+  vi.advanceTimersByTime(10 * 60_000 - 1);
+  expect(hook(blocked())).toBeNull();
+  expect(hook(event({ message: 'other' }))).not.toBeNull();
+  vi.advanceTimersByTime(1);
+  expect(hook(blocked())).not.toBeNull();
+});
+
+it('tells how a process ended, but not of those that the shutdown kills', () => {
+  const hook = createEventHook(() => {});
+  const exit = (reason: string) => event({ message: `'page' process exited with '${reason}'`, tags: { a: 'b' } });
+  expect(hook(exit('killed'))?.tags).toEqual({ a: 'b', appQuitting: 'false', openWindows: '0' });
+  markAppQuitting();
+  expect(hook(exit('killed'))).toBeNull();
+  expect(hook(exit('crashed'))?.tags).toMatchObject({ appQuitting: 'true' });
+});
