@@ -21,6 +21,8 @@ export function startAnalyticsClient(token: string, host: string): void {
     person_profiles: 'identified_only',
     // Nothing of an account is left for the next start, when it may be signed out.
     persistence: 'memory',
+    // The accounts that share this computer are never taken for one person.
+    reuseAnonymousId: true,
     // The shell steers the window's browser, which the client takes for a bot's and then sends nothing.
     opt_out_useragent_filter: true,
   });

@@ -1,5 +1,6 @@
 // Whose crash reports and usage counts these are: the signed-in account's, else this installation's.
 import { ipc } from '../ipc';
+import { useAuthStore } from '../stores/authStore';
 import { forgetAnalyticsUser, identifyAnalyticsUser, registerAnalyticsAppContext } from './analytics';
 import { reportError, setCrashReportUser } from './crashReporting';
 import { telemetrySettings } from './telemetrySettings';
@@ -36,13 +37,21 @@ const reportFailure = (what: string) => (error: unknown) => {
 
 const resolveIdentity = () => resolveAndIdentifyUser().catch(reportFailure('failed to resolve identity'));
 
-/** Never holds up the page. A former account's name goes with nothing that happens after its sign-out. */
+/** A former account's name goes with nothing that happens after its sign-out. */
+function renewIdentity(): void {
+  setCrashReportUser(null);
+  forgetAnalyticsUser();
+  void resolveIdentity();
+}
+
+/** Never holds up the page. */
 export function startIdentity(): void {
   ipc.onMessage(({ type }) => {
-    if (type !== 'authStatusChanged') return;
-    setCrashReportUser(null);
-    forgetAnalyticsUser();
-    void resolveIdentity();
+    if (type === 'authStatusChanged') renewIdentity();
+  });
+  // A sign-out from outside the application is no event.
+  useAuthStore.subscribe(({ status }, previous) => {
+    if (status === 'unauthenticated' && previous.status === 'authenticated') renewIdentity();
   });
   void resolveIdentity();
   registerAnalyticsAppContext().catch(reportFailure('failed to register app context'));

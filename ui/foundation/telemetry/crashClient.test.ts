@@ -1,0 +1,53 @@
+// What the page's client hands to the main process, and when a report counts as received.
+import { captureException } from '@sentry/browser';
+import { parseEnvelope } from '@sentry/core';
+import { beforeAll, expect, it, vi } from 'vitest';
+import { deliverFeedback, startCrashClient } from './crashClient';
+
+const sendCrashEnvelope = vi.fn<(envelope: Uint8Array) => Promise<unknown>>();
+const answer = (...statuses: number[]) => {
+  sendCrashEnvelope.mockReset();
+  for (const status of statuses) sendCrashEnvelope.mockResolvedValueOnce({ ok: true, data: status });
+};
+
+beforeAll(() => {
+  vi.stubGlobal('vexel', { sendCrashEnvelope });
+  startCrashClient([]);
+});
+
+const REPORT = {
+  message: 'It froze',
+  name: 'Robin Vale',
+  tags: { sessionId: 's1', sessionLogsIncluded: false },
+  attachments: [
+    { filename: 'main.log', data: 'line\n', contentType: 'text/plain' },
+    { filename: 'screenshot.png', data: new Uint8Array([137, 80, 0, 255]), contentType: 'image/png' },
+  ],
+};
+
+it('confirms feedback that the service has taken, with its attachments in order', async () => {
+  answer(200);
+  await deliverFeedback(REPORT);
+  const [, [feedback, ...attachments]] = parseEnvelope(sendCrashEnvelope.mock.calls[0]![0]);
+  expect(feedback).toMatchObject([
+    { type: 'feedback' },
+    { contexts: { feedback: { message: 'It froze', name: 'Robin Vale' } }, tags: REPORT.tags },
+  ]);
+  expect(attachments).toMatchObject([
+    [{ filename: 'main.log' }, new TextEncoder().encode('line\n')],
+    [{ filename: 'screenshot.png' }, new Uint8Array([137, 80, 0, 255])],
+  ]);
+});
+
+it.each([500, 413, 0])('rejects feedback that was answered with %i, and takes it again', async (status) => {
+  answer(status, 200);
+  await expect(deliverFeedback(REPORT)).rejects.toThrow(String(status));
+  await deliverFeedback(REPORT);
+});
+
+it('rejects feedback when only another report was taken', async () => {
+  answer(500, 200);
+  const sending = deliverFeedback(REPORT);
+  captureException(new Error('Another'));
+  await expect(sending).rejects.toThrow('500');
+});
