@@ -4,6 +4,7 @@ import { LOCAL_SESSION_ENVIRONMENT, type PermissionMode } from '@/shared/types/s
 import { useOpenFile } from '@/ui/components/workspace/openFile';
 import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage } from '@/ui/foundation/errorMessage';
+import { withoutWords } from '@/ui/foundation/ipc';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
@@ -109,7 +110,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         baseRef: gitStart?.baseRef,
       });
     } catch (error) {
-      console.error('Failed to submit', error);
+      console.error('Failed to submit', withoutWords(error));
       draft.giveBack(prompt);
       showToast('error', errorMessage(error));
     } finally {

@@ -3,7 +3,7 @@ import type { MainEventOf } from '@/bridge/events';
 import type { SendOutcome } from '@/shared/types/message';
 import type { QueuedMessage } from '@/shared/types/session';
 import { isInTerminal } from '@/shared/utils/sessions';
-import { ipc } from '../ipc';
+import { ipc, withoutWords } from '../ipc';
 import { useSessionConfigStore, type ModelTurnPair } from '../stores/sessionConfigStore';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from './drainWindows';
@@ -152,11 +152,11 @@ async function drainSend(
   } catch (error) {
     if (pair && outcome === undefined && !holdsDrainWindow(sessionId, token)) {
       // Its turn had begun: sent again, the prompt would be carried out twice.
-      console.error(`[queueDrain] no answer to the send of session ${sessionId}:`, error);
+      console.error(`[queueDrain] no answer to the send of session ${sessionId}:`, withoutWords(error));
       change(store, sessionId, { awaitingResponse: false });
       return 'delivered';
     }
-    console.error(`[queueDrain] drained send failed for ${sessionId}; requeuing at head:`, error);
+    console.error(`[queueDrain] drained send failed for ${sessionId}; requeuing at head:`, withoutWords(error));
     withdraw();
   }
   requeueHead(store, sessionId, message);

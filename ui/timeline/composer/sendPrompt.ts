@@ -2,7 +2,7 @@
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { SendContext, SendOutcome } from '@/shared/types/message';
 import { errorMessage } from '@/ui/foundation/errorMessage';
-import { ipc } from '@/ui/foundation/ipc';
+import { ipc, withoutWords } from '@/ui/foundation/ipc';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from '@/ui/foundation/session/drainWindows';
 import { buildMessageInput } from '@/ui/foundation/session/messageInput';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
@@ -56,7 +56,7 @@ export async function sendPrompt({
   if (!hasBegun) closeDrainWindow(sessionId);
 
   if (outcome === undefined) {
-    console.error(`[composer] sending to session ${sessionId} failed:`, failure);
+    console.error(`[composer] sending to session ${sessionId} failed:`, withoutWords(failure));
     if (!hasBegun) giveBack();
     // Nothing more will tell of this turn's end. By now the next one may be on its way.
     if (!isDraining(sessionId)) applyEvent({ type: 'error', sessionId, text: errorMessage(failure) });

@@ -1,7 +1,7 @@
 // A prompt that joins the running turn. Only text can: the agent's request has no place for attachments.
 import type { QueuedMessage } from '@/shared/types/session';
 import { sameSteerText } from '@/shared/utils/imageReferences';
-import { ipc } from '@/ui/foundation/ipc';
+import { ipc, withoutWords } from '@/ui/foundation/ipc';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 
@@ -23,7 +23,7 @@ export async function submitSteer({ store, sessionId, prompt, onInjected, onFail
   try {
     ({ status } = await ipc.steer(sessionId, prompt, []));
   } catch (error) {
-    console.error('[steerSubmit] steer failed:', error);
+    console.error('[steerSubmit] steer failed:', withoutWords(error));
   }
   if (status !== 'injected') {
     dropSteerSubmit(sessionId, prompt);

@@ -1,5 +1,6 @@
 // The dialog that asks before a project goes, with all that belongs to it. It shows for as long as it is there.
 import { useState } from 'react';
+import { withoutWords } from '@/ui/foundation/ipc';
 import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
@@ -21,7 +22,7 @@ export function DeleteProjectDialog({ project, onConfirm, onCancel }: DeleteProj
     try {
       await onConfirm(project.id);
     } catch (error) {
-      console.error('[DeleteProjectDialog] deleting the project failed:', error);
+      console.error('[DeleteProjectDialog] deleting the project failed:', withoutWords(error));
       showToast('error', 'Failed to delete project. A session file could not be removed. Please try again.');
       setDeleting(false);
     }

@@ -1,7 +1,7 @@
 // How the sidebars bring a session onto the screen.
 import type { SessionScope } from '@/shared/types/session';
 import { errorMessage } from '@/ui/foundation/errorMessage';
-import { ipc } from '@/ui/foundation/ipc';
+import { ipc, withoutWords } from '@/ui/foundation/ipc';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
 import { whileOpening } from '@/ui/foundation/session/openRequests';
 import { openCommittedSession, streamStoreForScope } from '@/ui/foundation/session/sessionStores';
@@ -9,7 +9,7 @@ import { showToast } from '@/ui/foundation/toast';
 
 /** The lists follow when the main process tells of the change. */
 export function run(name: string, request: Promise<unknown>): void {
-  request.catch((error: unknown) => console.error(`[sessions] ${name} failed:`, error));
+  request.catch((error: unknown) => console.error(`[sessions] ${name} failed:`, withoutWords(error)));
 }
 
 /** The same for what the user has changed in a list: the row alone would not say that nothing came of it. */
