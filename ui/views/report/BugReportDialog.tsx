@@ -120,7 +120,7 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
   return (
     <Dialog open={open && !isCapturing} onOpenChange={(next) => next || close()}>
       <DialogContent
-        className={cn(CLOSES_AT_ONCE, isReceived ? 'max-w-104' : 'max-w-200')}
+        className={cn(CLOSES_AT_ONCE, isReceived ? 'max-w-104' : isEditing ? 'max-w-160' : 'max-w-200')}
         preventCloseOnBackdropClick={holdsWork}
         onEscapeKeyDown={(event) => holdsWork && event.preventDefault()}
         onOpenAutoFocus={(event) => {

@@ -59,9 +59,11 @@ function SessionLogs() {
   return (
     <>
       <p>{describeFiles(logs.length)} Messages and file contents are replaced by placeholders.</p>
-      {logs.map((file, index) => (
-        <SessionFile key={file.filename} file={file} title={`Session file #${index + 1}`} />
-      ))}
+      <div>
+        {logs.map((file, index) => (
+          <SessionFile key={file.filename} file={file} title={`Session file #${index + 1}`} />
+        ))}
+      </div>
     </>
   );
 }
@@ -102,7 +104,7 @@ function AlwaysIncluded() {
   const { profile, version } = known;
   return (
     <Part title="Included with every report">
-      <ul className="flex flex-col gap-1.5">
+      <ul className="flex flex-col gap-1">
         <li className="wrap-anywhere">
           {profile?.email ? `Account ID: ${formatAccount(profile)}` : 'Anonymous device ID'}
         </li>

@@ -57,8 +57,9 @@ export function ScreenshotEditor({ src, initialCrop, onConfirm, onCancel }: Scre
           crop={crop}
           onChange={(_pixels, percent) => setCrop(percent)}
           onComplete={(_pixels, percent) => setCompleted(percent)}
+          className="max-h-70"
         >
-          <img ref={image} src={src} alt="Captured app window" draggable={false} className="max-h-70" />
+          <img ref={image} src={src} alt="Captured app window" draggable={false} />
         </ReactCrop>
       </div>
       {failed && (
