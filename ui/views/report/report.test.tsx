@@ -5,6 +5,7 @@ import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import type { Feedback } from '@/ui/foundation/telemetry/feedback';
 import { BugReportDialog } from './BugReportDialog';
+import { loadRedactedSessionLogs } from './submitBugReport';
 
 const service = vi.hoisted(() => ({ send: vi.fn<(feedback: Feedback) => Promise<void>>() }));
 vi.mock('@/ui/foundation/telemetry/feedback', () => ({ sendFeedback: service.send, reportUserName: () => ' Kim ' }));
@@ -95,6 +96,13 @@ it('keeps text and screenshot until the report is received', async () => {
   await report();
   expect(field().value).toBe('');
   expect(screen.queryByRole('img')).toBeNull();
+});
+
+it('reduces a long log whole, piece by piece', async () => {
+  const lines = Array.from({ length: 2000 }, (_, id) => JSON.stringify({ id, text: 'secret '.repeat(100) }));
+  vi.mocked(globalThis.vexel.readHarnessSessionJsonl).mockResolvedValue({ ok: true, data: `${lines.join('\n')}\n` });
+  const log = (await loadRedactedSessionLogs())!.find(({ filename }) => filename === 's1.jsonl')!;
+  expect(log.data.split('\n')).toEqual(lines.map((_, id) => JSON.stringify({ id, text: '<redacted>' })));
 });
 
 it('loses nothing that is written while a report is on its way', async () => {

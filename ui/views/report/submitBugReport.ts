@@ -19,6 +19,22 @@ export interface TextAttachment extends FeedbackAttachment {
 
 const JSONL_CONTENT_TYPE = 'application/jsonl';
 
+/** About ten milliseconds of work. */
+const PIECE_CHARS = 500_000;
+
+/** The log of a long session has many megabytes: between its pieces the window answers. */
+async function redactLongJsonl(raw: string): Promise<string> {
+  const pieces: string[] = [];
+  for (let start = 0; start < raw.length;) {
+    const lineEnd = raw.indexOf('\n', start + PIECE_CHARS);
+    const end = lineEnd < 0 ? raw.length : lineEnd;
+    pieces.push(redactHarnessJsonl(raw.slice(start, end)));
+    start = end + 1;
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+  return pieces.filter(Boolean).join('\n');
+}
+
 const SESSION_FILE_SOURCES = [
   {
     extension: '.json',
@@ -32,7 +48,7 @@ const SESSION_FILE_SOURCES = [
     contentType: JSONL_CONTENT_TYPE,
     description: 'harness session JSONL',
     read: (sessionId: string) => ipc.readHarnessSessionJsonl(sessionId),
-    redact: redactHarnessJsonl,
+    redact: redactLongJsonl,
   },
 ];
 
@@ -46,7 +62,8 @@ async function collectRedactedSessionAttachments(sessionId: string): Promise<Tex
   for (const { extension, contentType, description, read, redact } of SESSION_FILE_SOURCES) {
     try {
       const raw = await read(sessionId);
-      if (raw !== null) attachments.push({ filename: `${sessionId}${extension}`, data: redact(raw), contentType });
+      if (raw === null) continue;
+      attachments.push({ filename: `${sessionId}${extension}`, data: await redact(raw), contentType });
     } catch (error) {
       console.warn(`[bugReport] could not attach the ${description}:`, error);
     }
