@@ -150,7 +150,8 @@ function handleByKind(
     case SESSION_UPDATE.sessionInfo: {
       const title = typeof update.title === 'string' ? update.title.trim() : '';
       if (!title) return;
-      log.info(`session_info_update: title=${title}`);
+      // The log goes with bug reports, and a title may be the first prompt.
+      log.info(`session_info_update: title of ${title.length} characters`);
       callbacks.onSessionTitle(sessionId, title);
       return;
     }
