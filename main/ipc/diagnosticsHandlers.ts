@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { relayPageReport, setCrashContext } from '@/main/core/diagnostics/crashReports';
 import { telemetrySettings } from '@/main/core/diagnostics/telemetrySettings';
 import { createLogger, readLogDirFiles } from '@/main/core/logging';
+import { flushAcpTrace } from '@/main/sessionProvider/process/acpTrace';
 import { registerHandler, registerListener, registerPlainHandler, validate } from './registerHandler';
 import type { IpcServices } from './services';
 
@@ -24,6 +25,9 @@ export function registerDiagnosticsHandlers({ channels, host }: IpcServices): st
       log.debug({ dir: 'send', channel: 'setSentryContext', key });
       setCrashContext(key, context);
     }),
-    registerPlainHandler(channels, 'readLogDirFiles', () => readLogDirFiles(host.paths.logsDir())),
+    registerPlainHandler(channels, 'readLogDirFiles', () => {
+      flushAcpTrace();
+      return readLogDirFiles(host.paths.logsDir());
+    }),
   ];
 }
