@@ -31,7 +31,7 @@ export function formatErrorWithCause(error: unknown): string {
   const cause = error instanceof Error ? error.cause : undefined;
   if (!(cause instanceof Error)) return message;
   const code = isRecord(cause) && typeof cause.code === 'string' ? cause.code : '';
-  const detail = cause.message.includes(code) ? cause.message : `${code} ${cause.message}`.trim();
+  const detail = `${message} ${cause.message}`.includes(code) ? cause.message : `${code} ${cause.message}`.trim();
   return `${message} (${detail})`;
 }
 
@@ -44,4 +44,4 @@ export function reportUpdateFailure(error: unknown, logLine: string): void {
 }
 
 export const isCancellationError = (error: unknown): boolean =>
-  error instanceof Error && (error.constructor.name === 'CancellationError' || error.message === 'cancelled');
+  error instanceof Error && error.name === 'CancellationError';
