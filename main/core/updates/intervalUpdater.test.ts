@@ -56,6 +56,12 @@ describe('with a version staged, an hourly check', () => {
     });
   });
 
+  it('leaves a page that loads later to be told what waits', async () => {
+    await hour();
+    updater.announceToPage();
+    expect(news()).toEqual(['launch: downloaded 2.0.0']);
+  });
+
   it('repairs a damaged archive without a word', async () => {
     run.updater.isStagedDamaged = true;
     await hour();

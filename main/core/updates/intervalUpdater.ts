@@ -23,7 +23,7 @@ export class IntervalUpdater {
   private periodicTimer?: NodeJS.Timeout;
   private disposed = false;
   /** What the user sees, as far as it is known here. */
-  private lastStatus?: UpdateStatus['status'];
+  private lastShown?: UpdateStatus;
   /** Downloaded, and waiting for a restart. */
   private stagedVersion?: string;
   /** An hourly check looks whether the feed has moved past the staged version, and shows nothing until it has. */
@@ -48,6 +48,12 @@ export class IntervalUpdater {
     this.disposed = true;
     clearInterval(this.periodicTimer);
     this.inner.dispose();
+  }
+
+  /** A page that loads later has not heard of what waits for the user, and no check would tell it. */
+  announceToPage(): void {
+    if (this.lastShown && ['available', 'downloaded'].includes(this.lastShown.status))
+      this.options.emit(this.lastShown);
   }
 
   /** For the user. While an update downloads or waits for a restart, a check has nothing new to tell. */
@@ -93,8 +99,12 @@ export class IntervalUpdater {
     if (line) log.info(line);
   }
 
+  private get lastStatus(): UpdateStatus['status'] | undefined {
+    return this.lastShown?.status;
+  }
+
   private show(message: UpdateStatus): void {
-    this.lastStatus = message.status;
+    this.lastShown = message;
     this.options.emit(message);
   }
 
