@@ -130,6 +130,7 @@ function greetEveryPage(window: AppWindow, root: CompositionRoot): void {
     root.connectorAuth.announceToPage();
     root.connectorForget.announceToPage();
     replayStartupState(root);
+    void root.autoUpdater().then((updater) => updater.announceToPage());
     // Not before: reading many skills would hold up the page, which has nobody to hear of them yet.
     root.skillsWatcher.start(root.host.paths.harnessSkillsDir());
   });

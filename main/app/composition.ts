@@ -51,6 +51,7 @@ import { createNativeNotifications } from './notifications';
 import { wireOrgConnectors } from './orgConnectors';
 import { wireScheduledRunStack } from './scheduledRuns';
 import { wireSkills } from './skills';
+import { wireUpdates } from './updates';
 
 export type CompositionRoot = ReturnType<typeof composeApp>;
 
@@ -209,6 +210,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     ...wireConnectors({ host, emit, acpHandler, harnessMcpConfigService }),
     tavrinMcp,
     ...wireSkills(host, emit),
+    ...wireUpdates({ shell, emit, host, configManager }),
     /** For each main window, the first one too. */
     reattachHarnessMcpFocus: (window: AppWindow) =>
       registerHarnessMcpFocusListener(window, harnessMcpConfigService, emit),

@@ -27,6 +27,7 @@ import { registerSkillHandlers } from './skillHandlers';
 import { registerSystemHandlers } from './systemHandlers';
 import { registerLifecycleHandlers, registerTabStateHandlers } from './tabHandlers';
 import { registerTerminalHandlers } from './terminalHandlers';
+import { registerUpdateHandlers } from './updateHandlers';
 
 const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerSystemHandlers,
@@ -53,6 +54,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerAnalyticsHandlers,
   registerOrganizationHandlers,
   registerUiStateHandlers,
+  registerUpdateHandlers,
   registerMcpHandlers,
   registerConnectorHandlers,
   registerOrgConnectorHandlers,

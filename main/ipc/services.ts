@@ -11,6 +11,8 @@ import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import type { ConfigManager } from '@/main/core/config/configManager';
 import type { PlatformHost } from '@/main/core/platformHost';
 import type { UiStateStore } from '@/main/core/uiStateStore';
+import type { IntervalUpdater } from '@/main/core/updates/intervalUpdater';
+import type { RelocationService } from '@/main/core/updates/relocation';
 import type { AppearanceTracker } from '@/main/core/window/appearanceTracker';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import type { CapabilityReader } from '@/main/messageSender/messagingServices';
@@ -89,6 +91,8 @@ export interface IpcServices {
   terminalOutput: TerminalOutput;
   terminalSessions: TerminalSessionManager;
   capabilityReader: CapabilityReader;
+  autoUpdater(): Promise<IntervalUpdater>;
+  appRelocation: RelocationService;
   prewarmCommandDiscovery: ReturnType<typeof makeCommandDiscoveryPrewarm>;
   /** The working directory of a request that names none: the user's home. */
   getDefaultCwd(): string;

@@ -1,7 +1,6 @@
 // The window and the system: full screen, pictures of it, light or dark, the clipboard, and the check that a page can make.
 import { z } from 'zod';
 import { CHOSEN_THEME_KEY, getCurrentWindow } from '@/main/core/window/mainWindow';
-import { APP_VERSION } from '@/shared/constants/build';
 import { registerHandler, validate } from './registerHandler';
 import type { IpcServices } from './services';
 import { captureWindow } from './windowCapture';
@@ -45,6 +44,5 @@ export function registerSystemHandlers(services: IpcServices): string[] {
       const png = Buffer.from(dataUrl.slice(dataUrl.indexOf(',') + 1), 'base64');
       if (!(await clipboard.writeImage(png))) throw new Error('copyPng: dataUrl did not decode to an image');
     }),
-    registerHandler(channels, 'getAppVersion', () => APP_VERSION),
   ];
 }
