@@ -538,7 +538,7 @@ export class SessionStore {
    * Called while nobody writes sessions, it waits for `start`, and gives up for this run of the application as soon as
    * a session or a blob is written.
    */
-  async sweepOrphanedBlobs(blobStore: SweptBlobStore, start?: Promise<void>, now = Date.now()): Promise<number> {
+  async sweepOrphanedBlobs(blobStore: SweptBlobStore, start?: Promise<unknown>, now = Date.now()): Promise<number> {
     const writesBegun = () => this.writesBegun + blobStore.writesBegun;
     const before = writesBegun();
     await start;

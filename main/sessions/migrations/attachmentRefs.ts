@@ -1,12 +1,14 @@
 // Images once lay inside the session files as text. They move into the attachment store, and the messages refer to them.
+import fs from 'node:fs/promises';
 import path from 'node:path';
+import { z } from 'zod';
 import { isSafeAttachmentMimeType, type AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
 import { createLogger } from '@/main/core/logging';
 import { getImageMimeType } from '@/shared/utils/attachments';
 import { asText, isFilledText, isRecord } from '@/shared/utils/unknownValues';
 import type { RawSession } from '../sessionRecord';
-import { fileExists, storedRecords, writeRecord } from './storedRecords';
+import { fileExists, readJson, storedRecords, writeRecord } from './storedRecords';
 
 const log = createLogger('sessionStoreAttachmentRefs');
 
@@ -18,11 +20,14 @@ export type BlobWriter = Pick<AttachmentBlobStore, 'put'>;
 export async function migrateAttachmentRefs(sessionsDir: string, blobStore: BlobWriter): Promise<number> {
   const marker = path.join(sessionsDir, `.migrated-${MARKER}`);
   if (await fileExists(marker)) return 0;
+  // One broken file must not make every start read all sessions.
+  const leftOver = path.join(sessionsDir, `.failed-${MARKER}`);
+  const { data: named } = z.array(z.string()).safeParse(readJson(leftOver));
+  const failed: string[] = [];
   let changed = 0;
-  let hasFailed = false;
-  for await (const { file, raw } of storedRecords(sessionsDir)) {
+  for await (const { file, raw } of storedRecords(sessionsDir, named)) {
     if (!raw) {
-      hasFailed = true;
+      failed.push(path.basename(file));
       log.warn('attachment-refs migration could not read', file);
       continue;
     }
@@ -32,11 +37,17 @@ export async function migrateAttachmentRefs(sessionsDir: string, blobStore: Blob
       await writeRecord(file, session);
       changed++;
     } catch (error) {
-      hasFailed = true;
+      failed.push(path.basename(file));
       log.warn('attachment-refs migration failed on', file, error);
     }
   }
-  if (!hasFailed) await atomicWriteJson(marker, { migration: MARKER, changed });
+  if (failed.length > 0) {
+    // On a full disk the next start reads them all.
+    await atomicWriteJson(leftOver, failed).catch(() => {});
+  } else {
+    await atomicWriteJson(marker, { migration: MARKER, changed });
+    await fs.rm(leftOver, { force: true });
+  }
   return changed;
 }
 

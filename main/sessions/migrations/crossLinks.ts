@@ -19,7 +19,7 @@ const markerSchema = z.object({
 /** Gives the number of stubs merged, or of those from an earlier start whose files are gone now. */
 export async function mergeCrossLinkedStubs(sessionsDir: string): Promise<number> {
   const marker = path.join(sessionsDir, '.cross-links-merged');
-  const { data: earlier } = markerSchema.safeParse(await readJson(marker));
+  const { data: earlier } = markerSchema.safeParse(readJson(marker));
   if (earlier?.pendingDeletes.length === 0) return 0;
   const result = earlier ? await retryDeletes(sessionsDir, earlier.pendingDeletes) : await runMergeScan(sessionsDir);
   await atomicWriteJson(marker, result);
@@ -31,7 +31,7 @@ async function retryDeletes(sessionsDir: string, ids: readonly string[]) {
   let merged = 0;
   for (const id of ids) {
     const file = path.join(sessionsDir, `${id}.json`);
-    const raw = await readRecord(file);
+    const raw = readRecord(file);
     // The user may have gone on in it since.
     if (raw && !linkOf(raw, file).isEmpty) continue;
     try {
@@ -55,7 +55,7 @@ async function runMergeScan(sessionsDir: string) {
   let merged = 0;
   for (const stub of byId.values()) {
     const target = mergeTargetFor(stub, byId, claims);
-    const [stubRecord, targetRecord] = target ? [await readRecord(stub.file), await readRecord(target.file)] : [];
+    const [stubRecord, targetRecord] = target ? [readRecord(stub.file), readRecord(target.file)] : [];
     if (!target || !stubRecord || !targetRecord) continue;
     await writeRecord(
       target.file,

@@ -65,7 +65,7 @@ class Importer {
   async readTasks(dir: string): Promise<Map<string, StoredTask>> {
     const tasks = new Map<string, StoredTask>();
     for (const file of (await jsonFiles(dir)).filter((name) => !path.basename(name).startsWith('_'))) {
-      const items = await readJson(file);
+      const items = readJson(file);
       if (!Array.isArray(items)) continue;
       this.imported.add(file);
       for (const item of items) {
@@ -82,7 +82,7 @@ class Importer {
   /** Takes the tasks that have a conversation out of the map. */
   async importConversations(dir: string, tasks: Map<string, StoredTask>): Promise<void> {
     for (const file of await jsonFiles(dir)) {
-      const { data: conversation } = legacyConversationSchema.safeParse(await readJson(file));
+      const { data: conversation } = legacyConversationSchema.safeParse(readJson(file));
       if (!conversation) continue;
       const id = legacyId(conversation);
       const stored = tasks.get(id);

@@ -1,5 +1,6 @@
 // What the passes over stored sessions share: they run once, remembered by a marker file, and read and write session
 // files as they are. Nobody else writes sessions while they run.
+import { readFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
@@ -39,25 +40,29 @@ export async function runOnceGuarded<T extends object>(marker: string, pass: () 
   return result;
 }
 
-/** Every session file in the folder's order, one in memory at a time. */
-export async function* storedRecords(sessionsDir: string): AsyncGenerator<StoredRecord> {
-  for (const [index, name] of (await listSessionFiles(sessionsDir)).entries()) {
+/** Every session file in the folder's order, or those of them that are named; one is in memory at a time. */
+export async function* storedRecords(sessionsDir: string, named?: readonly string[]): AsyncGenerator<StoredRecord> {
+  const names = await listSessionFiles(sessionsDir);
+  for (const [index, name] of (named ? names.filter((each) => named.includes(each)) : names).entries()) {
     if (index > 0 && index % YIELD_EVERY_N_FILES === 0) await nextTurnOfLoop();
     const file = path.join(sessionsDir, name);
-    yield { file, raw: await readRecord(file) };
+    yield { file, raw: readRecord(file) };
   }
 }
 
 /** A record nested so deep that it could not be written again counts as unreadable. */
-export async function readRecord(file: string): Promise<RawSession | undefined> {
-  const value = await readJson(file);
+export function readRecord(file: string): RawSession | undefined {
+  const value = readJson(file);
   return isRecord(value) && !isTooDeep(value) ? value : undefined;
 }
 
-/** Undefined when the file is missing, cannot be read or is no JSON. */
-export async function readJson(file: string): Promise<unknown> {
+/**
+ * Undefined when the file is missing, cannot be read or is no JSON. Reads without waiting: over thousands of files,
+ * handing each to another thread and back takes ten times as long, and the window waits for it.
+ */
+export function readJson(file: string): unknown {
   try {
-    return JSON.parse(await fs.readFile(file, 'utf8'));
+    return JSON.parse(readFileSync(file, 'utf8'));
   } catch {
     return undefined;
   }
