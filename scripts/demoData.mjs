@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSy
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { demoLogs } from './demoLogs.mjs';
+import { demoOldSessions } from './demoOldSessions.mjs';
 
 const SAMPLES = fileURLToPath(new URL('../test/fixtures/samples', import.meta.url));
 
@@ -191,6 +192,11 @@ export function provideDemoData({ home, dataDir, ...servers }) {
   for (const name of readdirSync(SAMPLES)) provide(join(home, 'harbour', name), readFileSync(join(SAMPLES, name)));
   provideSkills(join(home, 'skills to add'));
   for (const { name, text } of demoLogs(home)) provide(join(home, '.config/vexel/harness/sessions', name), text);
+  // They are taken over once, and what came later would stay where it is.
+  if (!existsSync(join(dataDir, 'sessions'))) {
+    const files = demoOldSessions(readFileSync(join(SAMPLES, 'gradient.png')));
+    for (const [name, content] of Object.entries(files)) provide(join(dataDir, name), JSON.stringify(content));
+  }
   const projects = join(dataDir, 'projects.json');
   if (!existsSync(projects)) {
     try {

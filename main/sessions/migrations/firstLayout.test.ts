@@ -72,7 +72,7 @@ it('joins a conversation with its task, and makes a session of a task alone', as
 const WORKTREES: [task: Stored, conversation: Stored, expected: Stored][] = [
   [{ projectId: 'shop' }, {}, { scope: 'code', isWorktree: true, cwd: '/own' }],
   [{ projectId: 'home' }, {}, { scope: 'code', isWorktree: false, cwd: '/own' }],
-  [{}, { projectId: 'shop' }, { projectId: 'shop', isWorktree: true }],
+  [{}, { projectId: 'shop', cwd: '' }, { projectId: 'shop', isWorktree: true, baseRef: 'HEAD' }],
   [{ worktreePath: '/tree', mode: 'design' }, {}, { scope: 'design', isWorktree: true, cwd: '/tree' }],
   [{ worktreePath: '/tree' }, { scope: 'chat', worktreePath: '/other' }, { isWorktree: false, cwd: '/own' }],
 ];

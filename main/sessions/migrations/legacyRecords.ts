@@ -91,6 +91,8 @@ export function mergeConversationAndTask(
   const projectId = (task?.projectId || conversation.projectId || '').trim();
   const isInProject = projectId !== '' && !defaultProjectIds.has(projectId);
   const worktreePath = scope === 'chat' ? undefined : task?.worktreePath || conversation.worktreePath;
+  const isWorktree = Boolean(worktreePath) || (scope === 'code' && isInProject);
+  const cwd = worktreePath || conversation.cwd;
   return {
     ...DEFAULT_SESSION_BOARD_FIELDS,
     id: legacyId(conversation),
@@ -107,10 +109,11 @@ export function mergeConversationAndTask(
     permissionMode: task?.permissionMode ?? conversation.permissionMode ?? DEFAULT_PERMISSION_MODE,
     codeMode: LEGACY_CODE_MODE,
     ...(task && boardFields(task)),
-    baseRef: task?.baseRef ?? '',
-    isWorktree: Boolean(worktreePath) || (scope === 'code' && isInProject),
+    // A worktree that is still to be made must begin somewhere, or the session could never go on.
+    baseRef: task?.baseRef || (isWorktree && !cwd ? 'HEAD' : ''),
+    isWorktree,
     modelHistory: conversation.modelHistory ?? [],
-    cwd: worktreePath || conversation.cwd,
+    cwd,
     messages: conversation.messages ?? [],
   };
 }

@@ -1,0 +1,55 @@
+// Conversations and tasks as the first version of the application stored them: the first start takes them over.
+
+const DAY_MS = 86_400_000;
+
+const daysAgo = (days) => new Date(Date.now() - days * DAY_MS).toISOString();
+
+/** The names of the files in the data directory, and what they hold. `picture` is a PNG file's content. */
+export function demoOldSessions(picture) {
+  const attachment = { path: 'dusk.png', mimeType: 'image/png', data: picture.toString('base64') };
+  return {
+    'conversations/demo-dusk.json': {
+      conversationId: 'demo-dusk',
+      title: 'Colours of the harbour at dusk',
+      mode: 'chat',
+      createdAt: daysAgo(400),
+      updatedAt: daysAgo(399),
+      messages: [
+        { role: 'user', content: 'Which colours would you paint this evening with?', attachments: [attachment] },
+        {
+          role: 'assistant',
+          content: 'Begin with the **darkest blue**, and leave the light of the water to the paper.',
+        },
+      ],
+    },
+    'conversations/demo-coupons.json': {
+      conversationId: 'demo-coupons',
+      title: 'Coupons',
+      projectId: 'shop',
+      createdAt: daysAgo(380),
+      updatedAt: daysAgo(380),
+      messages: [
+        { role: 'user', content: 'Where would coupons be taken off?' },
+        { role: 'assistant', content: 'In `total`, before the sum is rounded.' },
+      ],
+    },
+    'tasks/shop.json': [
+      {
+        conversationId: 'demo-coupons',
+        title: 'Take coupons off the total',
+        projectId: 'shop',
+        status: 'review',
+        reviewReason: 'needs-input',
+        reviewSince: Date.now() - 380 * DAY_MS,
+      },
+      {
+        conversationId: 'demo-receipts',
+        title: 'Print receipts in two languages',
+        projectId: 'shop',
+        status: 'backlog',
+        createdAt: daysAgo(379),
+        updatedAt: daysAgo(379),
+      },
+    ],
+  };
+}
