@@ -1,9 +1,9 @@
 // Starts the application with doubles in place of the agent, the web API, remote workspaces and MCP servers, and with
 // data and a home of its own in .demo/, so that everything can be tried without touching anything.
-// With "--live" the page reloads as you edit.
+// With "--live" the page reloads as you edit. With "--packaged" an installed version runs, and is offered a newer one.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
@@ -12,6 +12,7 @@ import { provideDemoData } from './demoData.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const home = `${root}.demo/home`;
+const isPackaged = process.argv.includes('--packaged');
 /** The same at every start, since saved servers name it. */
 const MCP_PORT = '47615';
 
@@ -48,7 +49,8 @@ function provideBrowser() {
 const env = {
   // The key to the display lies in the real home.
   XAUTHORITY: `${homedir()}/.Xauthority`,
-  VEXEL_SCRIPT: JSON.stringify({ signedIn: false, regions: ['us', 'eu'], sso: 'organizations' }),
+  // A packaged build knows no stand-in for the web API, against which a sign-in could complete.
+  VEXEL_SCRIPT: isPackaged ? '{}' : JSON.stringify({ signedIn: false, regions: ['us', 'eu'], sso: 'organizations' }),
   ...process.env,
   HOME: home,
   VEXEL_CLI_PATH: `${root}dist/doubles/harness.js`,
@@ -108,9 +110,25 @@ if (process.argv.includes('--live')) {
   process.removeAllListeners('SIGTERM');
 }
 
-const app = spawn(process.execPath, [`${root}dist/main/main.js`], { stdio: 'inherit', env });
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => app.kill(signal));
+let command = [process.execPath, `${root}dist/main/main.js`];
+if (isPackaged) {
+  const { installOlderVersion } = await tsImport('../test/support/packagedApplication.ts', import.meta.url);
+  const dir = `${root}.demo/packaged`;
+  rmSync(dir, { recursive: true, force: true });
+  console.log('Packaging two versions …');
+  command = [(await installOlderVersion(dir, await serve('feed', { args: [`${dir}/feed`] }))).launcher];
+}
+
+const app = spawn(command[0], command.slice(1), { stdio: 'inherit', env });
+let isEnding = false;
+for (const signal of ['SIGINT', 'SIGTERM'])
+  process.on(signal, () => {
+    isEnding = true;
+    if (!app.kill(signal)) process.exit();
+  });
 app.on('exit', (code) => {
+  // The version that an update has started still looks at the feed.
+  if (isPackaged && !isEnding) return console.log('The update feed is there until you press Ctrl+C.');
   void server?.close();
   process.exit(code ?? 1);
 });
