@@ -4,20 +4,29 @@ import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, symlinkSync }
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import { installOlderVersion } from '../support/packagedApplication';
+import type { UpdateStatus } from '@/shared/types/updates';
+import { type FeedDouble, startFeed } from '../doubles/feed/start';
+import { installOlderVersion, NEWER_VERSION } from '../support/packagedApplication';
 import { useTempDir } from '../support/tempDir';
-import { type Application, launch } from './application';
+import { type Application, launch, leftovers } from './application';
 import { replyTo, send } from './conversation';
 
 const dir = useTempDir();
 let shared = '';
+let feed: FeedDouble;
 let installation: Awaited<ReturnType<typeof installOlderVersion>>;
 
 beforeAll(async () => {
   shared = mkdtempSync(path.join(tmpdir(), 'tavrin-packaged-'));
-  installation = await installOlderVersion(shared, 'http://127.0.0.1:9');
+  feed = await startFeed(path.join(shared, 'feed'), shared);
+  // Until a test wants the update.
+  feed.setScript({ '*': { status: 404 } });
+  installation = await installOlderVersion(shared, feed.url);
 }, 120_000);
-afterAll(() => rmSync(shared, { recursive: true, force: true }));
+afterAll(async () => {
+  await feed.stop();
+  rmSync(shared, { recursive: true, force: true });
+});
 
 const started: Application[] = [];
 afterEach(() => Promise.all(started.splice(0).map((app) => app.quit())));
@@ -74,4 +83,31 @@ test('says that it is broken when its agent is missing, and starts from a folder
   // The launcher's path as the entry has it: quoted, and its backslashes written twice.
   const inEntry = folder.replace('%', '%%').replace(/["$]/g, String.raw`\\$&`);
   expect(entry).toContain(`\nExec="${inEntry}/vexel-tavrin" %u\n`);
+});
+
+test('fetches the next version while it runs, and starts it when asked to', async () => {
+  const app = await start(installation.launcher);
+  await send(app.page, 'Hello');
+  await replyTo(app.page, 'Hello').waitFor();
+  feed.setScript({});
+  const downloaded = await app.page.evaluate(
+    () =>
+      new Promise<UpdateStatus>((resolve) => {
+        globalThis.vexel.onMessage((event) => {
+          if (event.type === 'updateStatus' && event.status === 'downloaded') resolve(event);
+        });
+        void globalThis.vexel.checkForUpdates();
+      }),
+  );
+  expect(downloaded.version).toBe(NEWER_VERSION);
+  await app.page.evaluate(() => void globalThis.vexel.installUpdate());
+  expect(await app.ended).toEqual({ code: 0, signal: null });
+
+  const attach = () => app.attach().catch(() => undefined);
+  await expect.poll(async () => (app.page = (await attach()) ?? app.page).isClosed(), { timeout: 30_000 }).toBe(false);
+  await replyTo(app.page, 'Hello').waitFor();
+  const version = await app.page.evaluate(() => globalThis.vexel.getAppVersion());
+  expect(version).toEqual({ ok: true, data: NEWER_VERSION });
+  await app.page.close();
+  await expect.poll(() => leftovers(installation.folder)).toEqual([]);
 });
