@@ -2,7 +2,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { provideCrashReportClient } from '@/main/core/diagnostics/crashReports';
+import { type CrashReportClient, provideCrashReportClient } from '@/main/core/diagnostics/crashReports';
 import { AutoUpdater } from './autoUpdater';
 import { classifyUpdateError } from './failures';
 import { updaterOptions } from './testing/scriptedUpdater';
@@ -14,12 +14,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   run = updaterOptions();
   reported = [];
-  provideCrashReportClient({
-    captureException: (error) => reported.push(error),
-    captureMessage() {},
-    setContext() {},
-    addBreadcrumb() {},
-  });
+  provideCrashReportClient({ captureException: (error: unknown) => void reported.push(error) } as CrashReportClient);
 });
 afterEach(() => {
   vi.useRealTimers();
