@@ -103,7 +103,9 @@ it('starts a successor that outlives it', async () => {
   const successor = join(dir, "the successor's launcher");
   const record = `${successor}.txt`;
   const command = [process.execPath, '--import', 'tsx', APP, userDataDir, bridge].map((word) => `'${word}'`).join(' ');
-  writeFileSync(successor, `#!/bin/sh\necho $$ > "$0.pid"\nexec ${command} > "$0.txt"\n`, { mode: 0o700 });
+  writeFileSync(successor, `#!/bin/sh\ncd '${process.cwd()}'\necho $$ > "$0.pid"\nexec ${command} > "$0.txt"\n`, {
+    mode: 0o700,
+  });
   // It is nobody's child any more.
   const end = (signal: string) => spawnSync('sh', ['-c', `kill -${signal} $(cat "$0")`, `${successor}.pid`]);
   onTestFinished(() => void end('KILL'));

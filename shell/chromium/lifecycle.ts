@@ -80,11 +80,9 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
   }
 
   /** The successor waits for the lock by itself, also when this process takes its time to vanish. */
-  relaunch(executable?: string): void {
+  relaunch(executable = this.context.launcher): void {
     if (!this.successor) process.once('exit', () => this.startSuccessor());
-    const { launcher } = this.context;
-    if (executable ?? launcher) this.successor = [(executable ?? launcher)!];
-    else this.successor = [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
+    this.successor = executable ? [executable] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
   }
 
   getExecutablePath(): string {
@@ -106,7 +104,8 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
 
   private startSuccessor(): void {
     const [program, ...args] = this.successor!;
-    spawn(program, args, { detached: true, stdio: 'ignore' }).once('error', () => {});
+    // The folder in which this one was started may be gone by now.
+    spawn(program, args, { cwd: homedir(), detached: true, stdio: 'ignore' }).once('error', () => {});
   }
 
   private onSignal(): void {
