@@ -14,7 +14,10 @@ beforeEach(() => {
   vi.useFakeTimers();
   run = updaterOptions();
   reported = [];
-  provideCrashReportClient({ captureException: (error: unknown) => void reported.push(error) } as CrashReportClient);
+  provideCrashReportClient({
+    captureException: (error: unknown) => reported.push(error),
+    captureLog() {},
+  } as unknown as CrashReportClient);
 });
 afterEach(() => {
   vi.useRealTimers();

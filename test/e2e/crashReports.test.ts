@@ -1,0 +1,78 @@
+// What the main process tells the makers of its own failures and the page's, and that no path goes with it.
+import { rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type IngestDouble, startIngest } from '../doubles/ingest/start';
+import { useTempDir } from '../support/tempDir';
+import { type Application, launch, startProcess } from './application';
+
+const dir = useTempDir();
+const reports = useTempDir();
+let ingest: IngestDouble;
+beforeEach(async () => {
+  ingest = await startIngest(path.join(reports(), 'ingest'));
+});
+const started: Application[] = [];
+afterEach(async () => {
+  await Promise.all(started.splice(0).map((app) => app.quit()));
+  await ingest.stop();
+});
+
+async function start(env: Record<string, string> = {}): Promise<Application> {
+  const app = await launch({ dir: dir(), env });
+  started.push(app);
+  return app;
+}
+
+const events = () => ingest.items('event').map(({ payload }) => payload);
+const failure = (value: unknown) => ({ exception: { values: [expect.objectContaining({ value })] } });
+
+test('reports a page that fails, hangs or dies once each, without its paths; a quit is no failure', async () => {
+  const app = await start(ingest.env);
+  // The page's client loads after its first paint.
+  await expect.poll(() => ingest.items('transaction')).toHaveLength(2);
+  const traces = ingest.items('transaction').map(({ payload }) => payload as { contexts: { trace: object } });
+  expect(traces[1]?.contexts.trace).toMatchObject({ trace_id: Reflect.get(traces[0]!.contexts.trace, 'trace_id') });
+
+  await app.page.evaluate(`setTimeout(() => { throw new Error('no /home/ann/secret.txt') }); 0`);
+  const hasFailed = () => events().find((event) => JSON.stringify(event).includes('no <path>'));
+  await expect.poll(hasFailed).toMatchObject({
+    ...failure('no <path>'),
+    release: expect.stringMatching(/^\d/),
+    contexts: { memory_snapshot: expect.anything(), app: { app_name: 'Vexel Tavrin' } },
+  });
+
+  const freeze = `setTimeout(() => { const end = Date.now() + 3000; while (Date.now() < end); }); 0`;
+  // The first time may go unreported, when a busy machine has held the page up before.
+  for (let time = 0; time < 2; time++) await app.page.evaluate(freeze);
+  const hangs = () => events().filter((event) => JSON.stringify(event).includes('ApplicationNotResponding'));
+  await expect.poll(hangs).toHaveLength(1);
+
+  const session = await app.page.context().newCDPSession(app.page);
+  session.send('Page.crash').catch(() => {});
+  await expect.poll(events).toHaveLength(3);
+  expect(events().at(-1)).toMatchObject({
+    message: `'page' process exited with 'crashed'`,
+    tags: { appQuitting: 'false', openWindows: '1' },
+  });
+  await app.quit();
+  expect(events()).toHaveLength(3);
+  expect(JSON.stringify(ingest.envelopes())).not.toContain(app.home);
+});
+
+test('a failed start is reported before the application ends', async () => {
+  rmSync(dir(), { recursive: true });
+  writeFileSync(dir(), 'a file where the folder should be');
+  const env = { ...ingest.env, VEXEL_USER_DATA_DIR: path.join(dir(), 'data') };
+  const failed = startProcess({ dir: `${dir()}-home`, env });
+  expect(await failed.ended).toEqual({ code: 1, signal: null });
+  expect(events()).toEqual([expect.objectContaining(failure(expect.stringContaining('<path>')))]);
+});
+
+test('without an address nothing is reported', async () => {
+  const app = await start({ VEXEL_TEST_CRASH_DSN: 'https://key@elsewhere.example/1' });
+  await app.page.evaluate(`setTimeout(() => { throw new Error('nobody hears it') }); 0`);
+  const reply = await app.page.evaluate(() => globalThis.vexel.sendCrashEnvelope(new Uint8Array([123, 125])));
+  expect(reply).toEqual({ ok: true, data: 0 });
+  expect(app.output()).not.toContain('[sentry] initialized');
+});
