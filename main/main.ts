@@ -12,7 +12,12 @@ import { removeBrokenWrites } from './core/atomicWrite';
 import { registerAttachmentProtocolHandler } from './core/attachmentBlobStore';
 import { installHeapSnapshotMenu } from './core/diagnostics/heapSnapshots';
 import { startMemoryMonitor } from './core/diagnostics/memory/memoryMonitor';
-import { handleUncaughtException, handleUnhandledRejection, initSentry } from './core/diagnostics/crashReporting';
+import {
+  handleUncaughtException,
+  handleUnhandledRejection,
+  initSentry,
+  reportPageTrouble,
+} from './core/diagnostics/crashReporting';
 import { captureException, flushCrashReports } from './core/diagnostics/crashReports';
 import { endStartTrace } from './core/diagnostics/startTrace';
 import { plainString } from './core/errors';
@@ -104,6 +109,7 @@ function listenToTheDesktop(shell: Shell): void {
 function attachServices(window: AppWindow, root: CompositionRoot): void {
   root.reattachHarnessMcpFocus(window);
   root.browserViewManager.attach(window);
+  reportPageTrouble(window.page);
   installWindowInputGuard(window, () => root.browserViewManager.active()?.openDevTools());
   window.on('focus', () => root.nativeNotifications?.clearBadge());
   greetEveryPage(window, root);
@@ -215,6 +221,8 @@ const BOOT_REPORT_TIMEOUT_MS = 2_000;
 
 /** A failed start says why and ends at once, without the shutdown of what never started. */
 async function handleBootFailure(error: unknown, shell: Shell): Promise<void> {
+  // It may have failed before the reports began.
+  void initSentry();
   captureException(error);
   const reported = flushCrashReports(BOOT_REPORT_TIMEOUT_MS);
   const text = error instanceof Error && error.stack ? error.stack : plainString(error);

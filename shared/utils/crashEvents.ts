@@ -19,7 +19,7 @@ const BUILTIN_CONTEXT_KEYS = new Set([
 export const isBreadcrumbSafe = ({ category }: Breadcrumb): boolean =>
   !SENSITIVE_BREADCRUMB_CATEGORIES.has(category ?? '');
 
-export function redactFrame(frame: StackFrame): void {
+function redactFrame(frame: StackFrame): void {
   if (frame.abs_path) frame.abs_path = redactFramePath(frame.abs_path);
   if (frame.filename) frame.filename = redactFramePath(frame.filename);
   if (frame.context_line) frame.context_line = redactPaths(frame.context_line);
@@ -27,7 +27,7 @@ export function redactFrame(frame: StackFrame): void {
   if (frame.post_context) frame.post_context = frame.post_context.map(redactPaths);
 }
 
-export function redactDebugImages(meta: Event['debug_meta']): void {
+function redactDebugImages(meta: Event['debug_meta']): void {
   for (const image of meta?.images ?? []) if (image.code_file) image.code_file = redactFramePath(image.code_file);
 }
 

@@ -12,8 +12,12 @@ const BLOCKED_AFTER_MS = 1_000;
 
 const log = createLogger('sentry');
 
-/** Once, at the very start. */
-export async function initSentry(): Promise<void> {
+let starting: Promise<void> | undefined;
+
+/** Only the first call does something. */
+export const initSentry = (): Promise<void> => (starting ??= startReporting());
+
+async function startReporting(): Promise<void> {
   const dsn = crashReportDsn();
   if (!dsn) {
     if (isReportingDark()) log.info('crash reporting runs dark');
@@ -23,10 +27,7 @@ export async function initSentry(): Promise<void> {
   const unregister = registerLogSink(createSentryLogSink());
   try {
     const { startCrashClient, traceStart } = await import('./crashClient');
-    const { client, reports } = startCrashClient(
-      dsn,
-      createEventHook(() => {}),
-    );
+    const { client, reports } = startCrashClient(dsn, createEventHook());
     provideCrashReportClient(reports);
     log.info('initialized (environment=production)');
     await enableMainProcessProfiling(client);
@@ -52,6 +53,8 @@ async function enableMainProcessProfiling(client: CrashClient): Promise<void> {
 /** Reports when the page's process dies, and where the page hangs. */
 export function reportPageTrouble(page: Page): void {
   page.on('gone', (end) => reportChildExit('page', end));
+  // Watching has a price, which only a run with an address pays.
+  if (crashReportDsn()) page.watchForBlocks(BLOCKED_AFTER_MS, captureBlock);
 }
 
 /** The process goes on. */

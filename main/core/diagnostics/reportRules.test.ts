@@ -9,7 +9,7 @@ afterEach(() => vi.useRealTimers());
 const event = (more: object) => ({ type: undefined, ...more }) as ErrorEvent;
 
 it('lets one report of a hanging page through in ten minutes, with the innermost place last', () => {
-  const hook = createEventHook(() => {});
+  const hook = createEventHook();
   const frames = [
     { functionName: 'freeze', url: 'vexel://app/a.js', line: 3, column: 7 },
     { functionName: '', url: 'vexel://app/a.js', line: 9, column: 1 },
@@ -27,7 +27,7 @@ it('lets one report of a hanging page through in ten minutes, with the innermost
 });
 
 it('tells how a process ended, but not of those that the shutdown kills', () => {
-  const hook = createEventHook(() => {});
+  const hook = createEventHook();
   const exit = (reason: string) => event({ message: `'page' process exited with '${reason}'`, tags: { a: 'b' } });
   expect(hook(exit('killed'))?.tags).toEqual({ a: 'b', appQuitting: 'false', openWindows: '0' });
   markAppQuitting();

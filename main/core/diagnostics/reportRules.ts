@@ -4,6 +4,7 @@ import type { CallFrame, PageEvents } from '@/shell/contract';
 import { isAppQuitting } from '../quitting';
 import { getCurrentWindow } from '../window/mainWindow';
 import { captureMessage } from './crashReports';
+import { addAllocBytes } from './memory/counters';
 
 const CHILD_PROCESS_EXIT_MESSAGE = /^'.*' process exited with '([\w-]+)'$/;
 
@@ -56,8 +57,7 @@ function rateLimitAnr(): (event: Event) => boolean {
 
 export type EventHook = (event: ErrorEvent) => ErrorEvent | null;
 
-/** `measure` is told how long each event is. */
-export function createEventHook(measure: (length: number) => void): EventHook {
+export function createEventHook(): EventHook {
   const passesLimit = rateLimitAnr();
   return (event) => {
     const exitReason = childProcessExitReason(event.message);
@@ -69,7 +69,7 @@ export function createEventHook(measure: (length: number) => void): EventHook {
       if (exitReason === 'killed' && isAppQuitting()) return null;
     }
     if (!passesLimit(event)) return null;
-    measure(JSON.stringify(event).length);
+    addAllocBytes('sentry_event_payload', JSON.stringify(event).length);
     return event;
   };
 }

@@ -1,5 +1,6 @@
 // One browser tab's view: where it stands in the window, how its page is led, and what may leave it. Nobody has checked
 // the pages that it shows.
+import { reportChildExit } from '@/main/core/diagnostics/reportRules';
 import { createLogger } from '@/main/core/logging';
 import { openLink } from '@/main/core/openLink';
 import { VEXEL_FILE_SCHEME } from '@/shared/constants/schemes';
@@ -90,7 +91,8 @@ export class BrowserViewController {
     });
     view.on('navigated-within', () => this.emitNavState());
     view.on('title-changed', () => this.emitNavState());
-    view.on('gone', () => {
+    view.on('gone', (end) => {
+      reportChildExit('browser view', end);
       this.isGone = true;
       // Nobody would say any more that the loading has ended.
       this.emit({ type: 'browserLoading', isLoading: false });
