@@ -18,7 +18,8 @@ export class PageInspection {
   private session?: Session;
   private isAlive = false;
   private readonly process = new PageProcess();
-  private readonly heartbeats = new Set<Heartbeat>();
+  private readonly heartbeat: Heartbeat;
+  private readonly blockWatches = new Set<Heartbeat>();
   /** Those who wait to hear where the page is stuck. */
   private readonly blocked = new Set<(frames: CallFrame[]) => void>();
   /** The addresses of the page's scripts. */
@@ -27,7 +28,7 @@ export class PageInspection {
   private onChunk?: (chunk: string) => void;
 
   constructor(onHung: (isHung: boolean) => void) {
-    this.heartbeats.add(new Heartbeat(HUNG_AFTER_MS, onHung));
+    this.heartbeat = new Heartbeat(HUNG_AFTER_MS, onHung);
   }
 
   connect(session: Session, mainFrame: string): void {
@@ -41,10 +42,12 @@ export class PageInspection {
     session.on('Debugger.paused', ({ callFrames }) => {
       // Also where the program itself asks for a pause: nobody is there who could end it.
       session.tell('Debugger.resume');
+      this.holdBlockWatches(session);
       const frames = (callFrames as PausedFrame[]).map((frame) => this.toCallFrame(frame));
       const waiting = [...this.blocked];
       this.blocked.clear();
-      for (const tell of waiting) tell(frames);
+      // A page that has just become free pauses in the shell's own question, which has no address.
+      if (frames.some(({ url }) => url)) for (const tell of waiting) tell(frames);
     });
     this.begin();
   }
@@ -53,7 +56,7 @@ export class PageInspection {
   begin(): void {
     this.isAlive = true;
     for (const heartbeat of this.heartbeats) heartbeat.begin(this.session!);
-    if (this.heartbeats.size > 1) this.session!.tell('Debugger.enable');
+    if (this.blockWatches.size > 0) this.session!.tell('Debugger.enable');
   }
 
   /** The page's process has ended. */
@@ -91,7 +94,7 @@ export class PageInspection {
       this.blocked.add(onBlocked);
       this.session?.tell('Debugger.pause');
     });
-    this.heartbeats.add(heartbeat);
+    this.blockWatches.add(heartbeat);
     if (this.isAlive) {
       heartbeat.begin(this.session!);
       // Now, since a page that is stuck would not hear it any more.
@@ -99,8 +102,22 @@ export class PageInspection {
     }
     return () => {
       heartbeat.end();
-      this.heartbeats.delete(heartbeat);
+      this.blockWatches.delete(heartbeat);
     };
+  }
+
+  private get heartbeats(): Heartbeat[] {
+    return [this.heartbeat, ...this.blockWatches];
+  }
+
+  /** A page that is paused answers, though its program is as stuck as before: only a new answer tells that it is free. */
+  private holdBlockWatches(session: Session): void {
+    const hold = (isHeld: boolean) => {
+      for (const heartbeat of this.blockWatches) heartbeat.isHeld = isHeld;
+    };
+    hold(true);
+    const release = () => hold(false);
+    session.send('Runtime.evaluate', { expression: '1' }).then(release, release);
   }
 
   private toCallFrame({ functionName, location }: PausedFrame): CallFrame {

@@ -20,7 +20,7 @@ const log = createLogger('memoryMonitor');
 
 const SAMPLE_INTERVAL_MS = 60_000;
 const THRESHOLD_KB = 3 * 1024 * 1024;
-/** The shell looks for a page's process once it is asked for it, and has found it by then. */
+/** Enough for the shell to find the process of a page. */
 const TAGS_WAIT_MS = 1_000;
 
 let timer: NodeJS.Timeout | undefined;
@@ -44,14 +44,16 @@ export function stopMemoryMonitor(): void {
 
 /** Never fails. */
 export async function snapshotMemory(metrics: Metrics): Promise<void> {
+  // The first sample is of a start, which nothing may hold up and which has no page yet.
+  const hasWindow = getCurrentWindow() !== null;
   try {
+    if (hasWindow) await findTaggedProcesses();
     const sample = await takeSample(metrics);
     if (!IS_PACKAGED) appendToTrend(sample);
     setCrashContext('memory_snapshot', toCrashContext(sample));
     addCrashBreadcrumb(toBreadcrumb(sample));
     const largest = Math.max(0, ...sample.processes.map(({ workingSet }) => workingSet));
-    // Without a window there is only half of what the one capture is for.
-    if (getCurrentWindow()) maybeAutoCaptureHeapSnapshot(sample.heap.external_memory, largest / 1024);
+    if (hasWindow) maybeAutoCaptureHeapSnapshot(sample.heap.external_memory, largest / 1024);
     if (process.env.VEXEL_MEMORY_SENTRY_EVERY_SAMPLE === '1') {
       captureMessage('Memory sample (per-sample capture enabled)', 'info');
     }
@@ -63,11 +65,13 @@ export async function snapshotMemory(metrics: Metrics): Promise<void> {
   }
 }
 
+/** The shell looks for a page's process once it is asked for it. */
+async function findTaggedProcesses(): Promise<void> {
+  getSessionTags();
+  await delay(TAGS_WAIT_MS, undefined, { ref: false });
+}
+
 async function takeSample(metrics: Metrics): Promise<MemorySample> {
-  if (getCurrentWindow()) {
-    getSessionTags();
-    await delay(TAGS_WAIT_MS, undefined, { ref: false });
-  }
   const processes = await metrics.read().catch(() => []);
   return {
     main: process.memoryUsage(),
