@@ -18,6 +18,7 @@ import {
   webVitalsIntegration,
 } from '@sentry/browser';
 import { type BaseTransportOptions, triggerHandlers, uuid4 } from '@sentry/core';
+import { beforeSend } from '@/shared/utils/crashEvents';
 import { ipc } from '../ipc';
 import { CONSOLE_LEVELS, type EarlyRecord } from './earlyRecords';
 import type { Feedback } from './feedback';
@@ -47,6 +48,7 @@ export function startCrashClient(earlyRecords: EarlyRecord[]): void {
     traceLifecycle: 'static',
     profileSessionSampleRate: 1,
     profileLifecycle: 'trace',
+    beforeSend,
     // None of those that watch clicks, keys, requests and loaded files: they name what the user works on.
     defaultIntegrations: false,
     integrations: [

@@ -1,0 +1,64 @@
+// What the window reports and counts, and that it does neither unless it is told where to.
+import type { Page } from 'playwright-core';
+import { beforeEach, expect, it } from 'vitest';
+import { type IngestDouble, startIngest } from '@/test/doubles/ingest/start';
+import { beginChats, button, promptField, useChats } from './conversation';
+
+const { dir, start } = useChats();
+let ingest: IngestDouble;
+beforeEach(async () => {
+  ingest = await startIngest(`${dir()}/ingest`);
+  return () => ingest.stop();
+});
+
+const throwIn = (page: Page, message: string) =>
+  page.evaluate((text) => void setTimeout(() => Promise.reject(new Error(text))), message);
+const errors = () => JSON.stringify(ingest.items('event').map(({ payload }) => payload));
+const counted = () =>
+  ingest.events().map(({ event, properties }) => [event, properties.distinct_id, properties.Mode].join(' ').trim());
+const clients = (page: Page) =>
+  page.evaluate(() =>
+    performance.getEntriesByType('resource').flatMap(({ name }) => /(crash|analytics)Client/.exec(name)?.[0] ?? []),
+  );
+
+it('loads no client without an address', async () => {
+  const { page } = await start();
+  await throwIn(page, 'Nobody hears of it');
+  await beginChats(page, 'Hello');
+  await page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve)));
+  expect(await clients(page)).toEqual([]);
+});
+
+it('reports what fails before the client has loaded, and tells whose it is from the sign-in to the sign-out', async () => {
+  const { page } = await start({ signedIn: false }, { env: ingest.env });
+  await throwIn(page, 'Early, in /home/robin/secret.ts');
+  await expect.poll(errors).toContain('Early, in <path>');
+  expect(errors()).not.toContain('user_robin');
+
+  await button(page, 'Create a new Vexel API key instead').click();
+  await button(page, 'Sign in').click();
+  await promptField(page).waitFor();
+  await expect.poll(counted).toContain('$identify user_robin');
+  await throwIn(page, 'Signed in');
+  await expect.poll(errors).toContain('Signed in');
+  expect(ingest.items('event').at(-1)!.payload).toMatchObject({ user: { id: 'user_robin', username: 'Robin Vale' } });
+
+  await page.getByTestId('mode-tab-code').click();
+  await button(page, 'Open settings').click();
+  await page.getByRole('dialog').press('Escape');
+  await expect
+    .poll(() => counted().filter((event) => !event.startsWith('$')))
+    .toEqual([
+      'Mode Tab Clicked user_robin code',
+      'Button Clicked user_robin',
+      'Dialog opened user_robin',
+      'Dialog closed user_robin',
+    ]);
+
+  await page.evaluate('vexel.logout()');
+  await promptField(page).waitFor({ state: 'detached' });
+  await throwIn(page, 'Signed out');
+  await expect.poll(errors).toContain('Signed out');
+  expect(ingest.items('event').at(-1)!.payload).not.toHaveProperty('user.id');
+  await expect.poll(() => counted().at(-1)).toMatch(/^\$identify [\da-f-]{36}$/);
+});
