@@ -15,6 +15,7 @@ import {
   globalHandlersIntegration,
   init,
   linkedErrorsIntegration,
+  startBrowserTracingPageLoadSpan,
   webVitalsIntegration,
 } from '@sentry/browser';
 import { type BaseTransportOptions, triggerHandlers, uuid4 } from '@sentry/core';
@@ -38,7 +39,7 @@ const bridgeTransport = (options: BaseTransportOptions) =>
   }));
 
 export function startCrashClient(earlyRecords: EarlyRecord[]): void {
-  init({
+  const client = init({
     dsn: PLACEHOLDER_ADDRESS,
     transport: bridgeTransport,
     debug: new URLSearchParams(location.search).has(DEBUG_PARAMETER),
@@ -59,11 +60,13 @@ export function startCrashClient(earlyRecords: EarlyRecord[]): void {
       dedupeIntegration(),
       consoleIntegration(),
       consoleLoggingIntegration({ levels: [...CONSOLE_LEVELS] }),
-      browserTracingCoreIntegration(),
+      browserTracingCoreIntegration({ instrumentPageLoad: false }),
       webVitalsIntegration({ ignore: ['inp', 'lcp', 'cls'] }),
       browserProfilingIntegration(),
     ],
   });
+  // By its address it would look like a file, whose name never leaves.
+  if (client) startBrowserTracingPageLoadSpan(client, { name: 'Page' });
   for (const { type, data } of earlyRecords) triggerHandlers(type, data);
 }
 
