@@ -1,0 +1,98 @@
+// A bug report on its way to the service: what arrives, and what must not.
+import { readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { type IngestDouble, startIngest } from '@/test/doubles/ingest/start';
+import { button, messages, promptField, send, turnEnded, useChats } from './conversation';
+
+const { dir, start } = useChats();
+
+let service: IngestDouble;
+beforeEach(async () => {
+  service = await startIngest(path.join(dir(), 'service'));
+});
+afterEach(() => service.stop());
+
+const sendReport = (page: Page) => button(page, 'Send report').click();
+const failure = (page: Page) => page.getByText('Failed to send the report. Please try again.');
+const received = (page: Page) => page.getByText('Your report has been received.');
+
+async function cropScreenshot(page: Page): Promise<void> {
+  await button(page, 'Add screenshot').click();
+  const { x, y, width, height } = (await page.getByAltText('Captured app window').boundingBox())!;
+  await page.mouse.move(x + width / 4, y + height / 4);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2, y + height / 2, { steps: 3 });
+  await page.mouse.up();
+  await button(page, 'Use selection').click();
+}
+
+it('takes the logs and a part of the window along, and nothing of what was said', async () => {
+  const home = path.join(dir(), 'home');
+  const secret = 'marzipan';
+  const { page, dataDir } = await start(
+    {
+      prompts: [
+        [
+          { think: secret },
+          { run: `echo ${secret}` },
+          { read: path.join(home, `${secret}.md`) },
+          { tool: { name: 'edit', kind: 'edit', input: { [`/${secret}.md`]: secret }, result: { text: secret } } },
+          { say: `Here is the ${secret}.` },
+        ],
+      ],
+    },
+    { env: service.env },
+  );
+  writeFileSync(path.join(home, `${secret}.md`), secret);
+  await send(page, `Where is the ${secret}?`);
+  await button(page, 'Allow once').click();
+  await page.getByText(`Here is the ${secret}.`).waitFor();
+  await turnEnded(page);
+  expect(readFileSync(path.join(dataDir, 'logs/main.log'), 'utf8')).not.toContain(secret);
+
+  await send(page, '/bug it froze');
+  await cropScreenshot(page);
+  for (const trouble of [{ status: 500 }, { hangUp: true }]) {
+    service.setScript(trouble);
+    await sendReport(page);
+    await button(page, 'Sending…').waitFor();
+    await failure(page).waitFor();
+  }
+  service.setScript({});
+  await sendReport(page);
+  await received(page).waitFor();
+
+  const [report, ...more] = service.envelopes().filter(({ items }) => items[0]?.headers.type === 'feedback');
+  expect(more).toEqual([]);
+  const [feedback, ...attachments] = report!.items;
+  const { sessionId, sessionLogsIncluded } = (feedback!.payload as { tags: Record<string, unknown> }).tags;
+  expect(sessionLogsIncluded).toBe(true);
+  const names = attachments.map(({ headers }) => headers.filename);
+  expect(names.slice(0, 2)).toEqual([`${String(sessionId)}.json`, `${String(sessionId)}.jsonl`]);
+  expect(names).toEqual(expect.arrayContaining(['acp.jsonl', 'main.log']));
+  expect(names.at(-1)).toBe('screenshot.png');
+
+  const files = attachments.map(({ file }) => readFileSync(path.join(service.dir, file!)));
+  const png = files.pop()!;
+  const window = await page.evaluate(() => [innerWidth * devicePixelRatio, innerHeight * devicePixelRatio]);
+  const size = [png.readUInt32BE(16), png.readUInt32BE(20)];
+  size.forEach((length, side) => expect(Math.abs(length - window[side]! / 4)).toBeLessThan(8));
+  for (const text of [JSON.stringify(feedback), ...files.map(String)]) {
+    expect(text).not.toContain(secret);
+    expect(text).not.toContain(home);
+  }
+});
+
+it('says that nothing was sent where no service is known, and keeps the text', async () => {
+  const { page } = await start();
+  await send(page, '/bug it froze');
+  await sendReport(page);
+  await failure(page).waitFor();
+  expect(await page.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('it froze');
+  await page.keyboard.press('Escape');
+  await button(page, 'Close').click();
+  await expect.poll(() => promptField(page).evaluate((field) => field === document.activeElement)).toBe(true);
+  expect(await messages(page).count()).toBe(0);
+});
