@@ -13,8 +13,10 @@ export function oldSessions(dir: string, projects: Partial<Project>[] = []) {
   const place = (name: string) => path.join(sessionsDir, name);
   fs.mkdirSync(sessionsDir);
   fs.writeFileSync(projectsFile, JSON.stringify({ version: 2, projects }));
+  const projectStore = new ProjectStore(projectsFile);
   return {
-    store: new SessionStore(sessionsDir, new ProjectStore(projectsFile)),
+    projectStore,
+    store: new SessionStore(sessionsDir, projectStore),
     /** Under the record's id, or under another name. */
     put(record: Stored, name = `${String(record.id)}.json`): void {
       fs.writeFileSync(place(name), JSON.stringify(record));
@@ -28,7 +30,6 @@ export function oldSessions(dir: string, projects: Partial<Project>[] = []) {
           .filter((name) => !name.startsWith('.'))
           .map((name) => [name, fs.statSync(place(name)).mtimeMs]),
       ),
-    has: (name: string) => fs.existsSync(place(name)),
     place,
   };
 }
