@@ -3,7 +3,7 @@
 import { execFileSync } from 'node:child_process';
 import { createHash, createPrivateKey, createPublicKey } from 'node:crypto';
 import { accessSync, constants, readFileSync, realpathSync } from 'node:fs';
-import { copyFile, mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { parseArgs } from 'node:util';
 import semver from 'semver';
@@ -120,7 +120,7 @@ try {
   const sha512 = createHash('sha512').update(archive).digest('hex');
   const metadata = Buffer.from(JSON.stringify({ version, arch: process.arch, file, size: archive.length, sha512 }));
   const metadataFile = metadataFileName(channel);
-  await copyFile(`${work}/${file}`, `${out}/${file}`);
+  await rename(`${work}/${file}`, `${out}/${file}`);
   await writeFile(`${out}/${metadataFile}`, metadata);
   await writeFile(
     `${out}/${signatureFileName(metadataFile)}`,
