@@ -19,15 +19,15 @@ const REPORT = {
   message: 'It froze',
   name: 'Robin Vale',
   tags: { sessionId: 's1', sessionLogsIncluded: false },
-  attachments: [
-    { filename: 'main.log', data: 'line\n', contentType: 'text/plain' },
-    { filename: 'screenshot.png', data: new Uint8Array([137, 80, 0, 255]), contentType: 'image/png' },
-  ],
 };
+const ATTACHMENTS = [
+  { filename: 'main.log', data: 'line\n', contentType: 'text/plain' },
+  { filename: 'screenshot.png', data: new Uint8Array([137, 80, 0, 255]), contentType: 'image/png' },
+];
 
 it('confirms feedback that the service has taken, with its attachments in order', async () => {
   answer(200);
-  await deliverFeedback(REPORT);
+  await deliverFeedback(REPORT, ATTACHMENTS);
   const [, [feedback, ...attachments]] = parseEnvelope(sendCrashEnvelope.mock.calls[0]![0]);
   expect(feedback).toMatchObject([
     { type: 'feedback' },
@@ -41,13 +41,13 @@ it('confirms feedback that the service has taken, with its attachments in order'
 
 it.each([500, 413, 0])('rejects feedback that was answered with %i, and takes it again', async (status) => {
   answer(status, 200);
-  await expect(deliverFeedback(REPORT)).rejects.toThrow(String(status));
-  await deliverFeedback(REPORT);
+  await expect(deliverFeedback(REPORT, ATTACHMENTS)).rejects.toThrow(String(status));
+  await deliverFeedback(REPORT, ATTACHMENTS);
 });
 
 it('rejects feedback when only another report was taken', async () => {
   answer(500, 200);
-  const sending = deliverFeedback(REPORT);
+  const sending = deliverFeedback(REPORT, ATTACHMENTS);
   captureException(new Error('Another'));
   await expect(sending).rejects.toThrow('500');
 });

@@ -18,11 +18,16 @@ import {
   startBrowserTracingPageLoadSpan,
   webVitalsIntegration,
 } from '@sentry/browser';
-import { type BaseTransportOptions, triggerHandlers, uuid4 } from '@sentry/core';
+import {
+  type Attachment,
+  type BaseTransportOptions,
+  type SendFeedbackParams,
+  triggerHandlers,
+  uuid4,
+} from '@sentry/core';
 import { beforeSend } from '@/shared/utils/crashEvents';
 import { ipc } from '../ipc';
 import { CONSOLE_LEVELS, type EarlyRecord } from './earlyRecords';
-import type { Feedback } from './feedback';
 
 export { addBreadcrumb, captureException, setContext, setUser } from '@sentry/browser';
 
@@ -72,7 +77,7 @@ export function startCrashClient(earlyRecords: EarlyRecord[]): void {
 
 export const userName = (): string | undefined => getCurrentScope().getUser()?.username?.trim() || undefined;
 
-export function deliverFeedback({ message, name, tags, attachments }: Feedback): Promise<void> {
+export function deliverFeedback(feedback: SendFeedbackParams, attachments: Attachment[]): Promise<void> {
   const reportId = uuid4();
   return new Promise((resolve, reject) => {
     const client = getClient();
@@ -92,6 +97,6 @@ export function deliverFeedback({ message, name, tags, attachments }: Feedback):
       end();
       reject(new Error(reason));
     };
-    captureFeedback({ message, source: FEEDBACK_SOURCE, name, tags }, { event_id: reportId, attachments });
+    captureFeedback({ ...feedback, source: FEEDBACK_SOURCE }, { event_id: reportId, attachments });
   });
 }

@@ -19,8 +19,8 @@ export interface Feedback {
 export const reportUserName = (): string | undefined => currentCrashClient()?.userName();
 
 /** Ends when the service has confirmed this very report, and rejects when it has not: nobody is thanked for nothing. */
-export async function sendFeedback(feedback: Feedback): Promise<void> {
+export async function sendFeedback({ attachments, ...feedback }: Feedback): Promise<void> {
   const client = await crashClient();
   if (!client) throw new Error('This build has no address for feedback.');
-  await client.deliverFeedback(feedback);
+  await client.deliverFeedback(feedback, attachments);
 }
