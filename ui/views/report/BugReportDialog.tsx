@@ -37,7 +37,7 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
     const { message = draft.message, reportType = draft.reportType } = seed;
     if (submitState === 'idle' && !isCapturing) change({ message, reportType });
     // The report before is not done with.
-    else if (seed.message) change({ message: `${draft.message}\n\n${seed.message}`.trim() });
+    else if (seed.message) change({ message: `${draft.message}\n\n${seed.message}`.trim(), reportType });
   }
 
   const messageField = useRef<HTMLTextAreaElement>(null);
@@ -46,11 +46,13 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
     field?.focus();
     field?.setSelectionRange(field.value.length, field.value.length);
   }
-  const wasEditing = useRef(false);
+  const isReceived = submitState === 'success';
+  const isForm = !isReceived && !isEditing;
+  const wasForm = useRef(isForm);
   useEffect(() => {
-    if (wasEditing.current && !isEditing) focusMessage();
-    wasEditing.current = isEditing;
-  }, [isEditing]);
+    if (isForm && !wasForm.current) focusMessage();
+    wasForm.current = isForm;
+  }, [isForm]);
 
   async function submit(): Promise<void> {
     const message = draft.message.trim();
@@ -72,15 +74,14 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
   }
 
   function close(): void {
-    const isUnsent = submitState === 'success' && draft.message !== '';
+    const isUnsent = isReceived && draft.message !== '';
     if (!isUnsent) onOpenChange(false);
     if (submitState === 'submitting') return;
     screenshot.discard();
     setSubmitState('idle');
-    if (submitState === 'success' && !isUnsent) setDraft(EMPTY);
+    if (isReceived && !isUnsent) setDraft(EMPTY);
   }
 
-  const isReceived = submitState === 'success';
   const holdsWork = !isReceived && (isEditing || draft.message.trim() !== '' || screenshot.attached !== undefined);
 
   function renderScreen() {
@@ -128,7 +129,7 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
           event.preventDefault();
           focusMessage();
         }}
-        {...((isEditing || isReceived) && { 'aria-describedby': undefined })}
+        {...(isReceived && { 'aria-describedby': undefined })}
       >
         {renderScreen()}
         {!isReceived && <DialogCloseButton onClose={close} />}
