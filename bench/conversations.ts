@@ -1,13 +1,11 @@
 // Long conversations in the window: typing below them, and going from one to another.
-import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { ProjectStore } from '@/main/sessions/projectStore';
-import { SessionStore } from '@/main/sessions/sessionStore';
 import type { ChatMessage } from '@/shared/types/transcript';
 import { markdown } from '@/test/doubles/harness/texts';
 import { installFrames, observe } from './frames';
 import { inTemporaryFolder, median, type Measurement } from './measurement';
+import { openStores } from './storedSessions';
 import { bareNodeMemory, type Opened, pageMemory, residentMemory, withApplication, withBlankPage } from './windows';
 
 /** Prompts and replies by turns, such as a person has with an agent: half a screen each, with lists, tables and code. */
@@ -32,12 +30,7 @@ function conversation(title: string, count: number): ChatMessage[] {
 /** The application with these conversations as its open chats. */
 function withConversations<T>(counts: Record<string, number>, work: (opened: Opened) => Promise<T>): Promise<T> {
   return inTemporaryFolder(async (dir) => {
-    const dataDir = path.join(dir, 'data', 'app-data');
-    const store = new SessionStore(
-      path.join(dataDir, 'sessions'),
-      new ProjectStore(path.join(dataDir, 'projects.json')),
-    );
-    await store.ensureDir();
+    const { sessionStore: store } = await openStores(dir);
     const ids: string[] = [];
     for (const [title, count] of Object.entries(counts)) {
       const session = store.create({ scope: 'chat', title, cwd: dir });

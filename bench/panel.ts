@@ -4,10 +4,9 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { ProjectStore } from '@/main/sessions/projectStore';
-import { SessionStore } from '@/main/sessions/sessionStore';
 import { installFrames, observe, untilShown } from './frames';
 import { inTemporaryFolder, median, type Measurement } from './measurement';
+import { openStores } from './storedSessions';
 import { withApplication } from './windows';
 
 const codeLines = (count: number): string =>
@@ -22,10 +21,7 @@ export function withSessions<T>(
   work: (page: Page) => Promise<T>,
 ): Promise<T> {
   return inTemporaryFolder(async (dir) => {
-    const dataDir = path.join(dir, 'data', 'app-data');
-    const projects = new ProjectStore(path.join(dataDir, 'projects.json'));
-    const store = new SessionStore(path.join(dataDir, 'sessions'), projects);
-    await store.ensureDir();
+    const { dataDir, projectStore: projects, sessionStore: store } = await openStores(dir);
     const codeWorkPanelTabs: Record<string, object> = {};
     for (const [title, fill] of Object.entries(folders)) {
       const cwd = path.join(dir, title);

@@ -15,7 +15,14 @@ import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchSettings } from './settings';
 import { benchSidebar } from './sidebar';
 import { benchSavingSkill } from './skills';
-import { benchConnectedStart, benchFullStart, benchIdle, benchSlowPeers, benchStart } from './start';
+import {
+  benchConnectedStart,
+  benchFullStart,
+  benchIdle,
+  benchSlowPeers,
+  benchStart,
+  benchStartWithSessions,
+} from './start';
 import { benchChunks, benchDiagrams, benchFlood, benchGrowth, SHAPE_BENCHES } from './streaming';
 import { benchSubagent } from './subagents';
 import { benchSortingTable } from './tables';
@@ -31,6 +38,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   'start with slow peers': benchSlowPeers,
   'start with tasks and skills': benchFullStart,
   'start with connectors': benchConnectedStart,
+  'start with sessions': benchStartWithSessions,
   idle: benchIdle,
   bridge: benchBridge,
   'streaming chunks': benchChunks,

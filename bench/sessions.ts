@@ -3,11 +3,11 @@ import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
 import { encodeCwdDir } from '@/main/sessions/harnessLog';
-import { ProjectStore } from '@/main/sessions/projectStore';
 import { SESSION_HEAD_BYTES } from '@/main/sessions/sessionFiles';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import { readCliSessionMessagesAsync } from '@/main/sessions/transcriptReaders';
 import { compare, inTemporaryFolder, type Measurement } from './measurement';
+import { openStores, storeChats } from './storedSessions';
 
 /** A conversation like those of real work: prompts, thoughts, tool calls, and outputs of a few kilobytes. */
 function* harnessLogLines(cwd: string, sessionId: string): Generator<string> {
@@ -100,31 +100,16 @@ export function benchHarnessLogParse(): Promise<Measurement> {
 export function benchSessionIndex(): Promise<Measurement> {
   const COUNT = 10_000;
   return inTemporaryFolder(async (dir) => {
-    const projects = new ProjectStore(path.join(dir, 'projects.json'));
-    const sessionsDir = path.join(dir, 'sessions');
-    const writer = new SessionStore(sessionsDir, projects);
-    await writer.ensureDir();
-    const messages = Array.from({ length: 10 }, () => ({
-      role: 'user' as const,
-      content: 'A prompt of some length. '.repeat(40),
-    }));
-    for (let index = 0; index < COUNT; index++) {
-      const updatedAt = new Date(Date.UTC(2025, 0, 1) + ((index * 7919) % COUNT) * 60_000).toISOString();
-      const session = {
-        ...writer.create({ scope: 'chat', title: `Session ${index}`, cwd: '/home/ana/app' }),
-        updatedAt,
-        messages,
-      };
-      fs.writeFileSync(writer.filePath(session.id), JSON.stringify(session, null, 2));
-      writer.evict(session.id);
-    }
-    const files = (await writer.listFiles()).map((name) => path.join(sessionsDir, name));
+    const { dataDir, projectStore, sessionStore } = await openStores(dir);
+    storeChats(sessionStore, COUNT);
+    const sessionsDir = path.join(dataDir, 'sessions');
+    const files = (await sessionStore.listFiles()).map((name) => path.join(sessionsDir, name));
     const head = Buffer.allocUnsafe(SESSION_HEAD_BYTES);
     return compare(
       'fill the session index from 10,000 files',
       2,
       async () => {
-        const store = new SessionStore(sessionsDir, projects);
+        const store = new SessionStore(sessionsDir, projectStore);
         await store.bootstrapIndex();
         if (store.listMeta().length !== COUNT) throw new Error('Sessions are missing from the index.');
       },

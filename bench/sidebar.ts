@@ -1,11 +1,9 @@
 // How soon the sidebar of the Code tab stands on the screen with everything that is stored.
 import { writeFileSync } from 'node:fs';
-import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { ProjectStore } from '@/main/sessions/projectStore';
-import { SessionStore } from '@/main/sessions/sessionStore';
 import { installFrames, untilShown } from './frames';
 import { inTemporaryFolder, type Measurement } from './measurement';
+import { openStores } from './storedSessions';
 import { withApplication } from './windows';
 
 const PROJECTS = 20;
@@ -13,10 +11,7 @@ const OPENINGS = 15;
 
 /** Half of the sessions are in the archive. */
 async function storeSessions(dir: string, count: number): Promise<void> {
-  const dataDir = path.join(dir, 'data', 'app-data');
-  const projects = new ProjectStore(path.join(dataDir, 'projects.json'));
-  const store = new SessionStore(path.join(dataDir, 'sessions'), projects);
-  await store.ensureDir();
+  const { projectStore: projects, sessionStore: store } = await openStores(dir);
   for (let project = 0; project < PROJECTS; project++) {
     const { id: projectId } = await projects.createProject({ name: `Project ${project}`, folderPath: dir });
     for (let index = 0; index < count / PROJECTS; index++) {

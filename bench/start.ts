@@ -1,4 +1,5 @@
 // How long the user looks at an empty screen, and what the application costs while nothing happens.
+import fs from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { getConnectorCatalog } from '@/main/connectors/catalog/catalog';
@@ -7,6 +8,7 @@ import { startApi } from '@/test/doubles/api/start';
 import { writeMcpServers } from '@/test/e2e/mcpSection';
 import { bestOf, inTemporaryFolder, median, type Measurement, wallClock } from './measurement';
 import { storeSkills } from './skills';
+import { openStores, storeChats } from './storedSessions';
 import { storeTasks } from './tasks';
 import {
   bareNodeMemory,
@@ -67,6 +69,31 @@ export const benchConnectedStart = (): Promise<Measurement> =>
     const servers = getConnectorCatalog().map((entry) => [connectorServerId(entry), { url: 'https://mcp.invalid' }]);
     writeMcpServers(path.join(dir, 'data/app-data'), Object.fromEntries(servers));
   });
+
+/** An image that may have to go makes the application look through all sessions, which must not hold up the page. */
+export function benchStartWithSessions(): Promise<Measurement> {
+  return inTemporaryFolder(async (dir) => {
+    const { dataDir, sessionStore, attachmentBlobStore } = await openStores(dir);
+    storeChats(sessionStore, 10_000);
+    const blobId = await attachmentBlobStore.put(Buffer.from('An image'), { mimeType: 'image/png' });
+    fs.writeFileSync(attachmentBlobStore.metaPath(blobId), JSON.stringify({ mimeType: 'image/png', createdAt: 1 }));
+    const message = { role: 'user' as const, content: 'Look', attachments: [{ path: 'image.png', blobId }] };
+    await sessionStore.save({ ...sessionStore.create({ scope: 'chat' }), messages: [message] });
+    const attachments = path.join(dataDir, 'attachments');
+    const paint = () => withApplication(dir, async ({ paintedAfter }) => paintedAfter);
+    await paint();
+    const times = await bestOf(STARTS, paint, async () => {
+      fs.renameSync(attachments, `${attachments}-away`);
+      try {
+        return await paint();
+      } finally {
+        fs.renameSync(`${attachments}-away`, attachments);
+      }
+    });
+    const name = 'the same with 10,000 sessions and a stored image';
+    return { name, unit: 'ms', ...times, aim: { ratio: 1.05 }, note: 'bare: without the image' };
+  });
+}
 
 /** Asked at every frame inside the page: from outside, the pauses between the questions would be measured too. */
 const until = (condition: string) =>

@@ -2,6 +2,7 @@
 import { errorMessage } from '@/main/core/errors';
 import { captureException, captureMessage } from '@/main/core/diagnostics/crashReports';
 import { createLogger } from '@/main/core/logging';
+import type { PathTable } from '@/shared/constants/paths';
 import type { Dialogs } from '@/shell/contract';
 import type { CompositionRoot } from './composition';
 
@@ -10,10 +11,10 @@ const log = createLogger('startupMaintenance');
 /** Filling the lists holds the window's content back, so a long time is worth a look. */
 const SLOW_INDEX_MS = 2000;
 
-type Stores = Pick<
-  CompositionRoot,
-  'host' | 'sessionStore' | 'projectStore' | 'attachmentBlobStore' | 'scheduledRunService'
->;
+type MigratedStores = Pick<CompositionRoot, 'sessionStore' | 'projectStore' | 'attachmentBlobStore'> & {
+  host: { paths: Pick<PathTable, 'conversationsDir' | 'tasksDir'> };
+};
+type Stores = MigratedStores & Pick<CompositionRoot, 'scheduledRunService'>;
 
 /** Says that a pass has failed, here and to the makers. */
 const report = (text: string) => (error: unknown) => {
@@ -35,7 +36,12 @@ export async function runStartupMaintenance(stores: Stores, dialogs: Pick<Dialog
 }
 
 /** In this order, each relying on those before it. Lists and searches read only the form that the last ones leave. */
-async function migrateSessions({ host, sessionStore, projectStore, attachmentBlobStore }: Stores): Promise<void> {
+export async function migrateSessions({
+  host,
+  sessionStore,
+  projectStore,
+  attachmentBlobStore,
+}: MigratedStores): Promise<void> {
   await sessionStore.ensureDir();
   await projectStore.migrate().catch(report('projects.json migration failed:'));
   await sessionStore.migrate(host.paths.conversationsDir(), host.paths.tasksDir());
@@ -62,7 +68,10 @@ async function sweepRuns({ scheduledRunService }: Stores): Promise<void> {
 }
 
 /** Reads every session file, which no page should wait for: called before the first one loads, it begins after it. */
-export async function sweepBlobs({ sessionStore, attachmentBlobStore }: Stores, loaded: Promise<void>): Promise<void> {
+export async function sweepBlobs(
+  { sessionStore, attachmentBlobStore }: MigratedStores,
+  loaded: Promise<void>,
+): Promise<void> {
   try {
     const count = await sessionStore.sweepOrphanedBlobs(attachmentBlobStore, loaded);
     if (count > 0) log.info(`attachment blob sweep removed ${count} orphan(s)`);
