@@ -114,9 +114,14 @@ let command = [process.execPath, `${root}dist/main/main.js`];
 if (isPackaged) {
   const { installOlderVersion } = await tsImport('../test/support/packagedApplication.ts', import.meta.url);
   const dir = `${root}.demo/packaged`;
+  const script = `${dir}/feed.json`;
   rmSync(dir, { recursive: true, force: true });
-  console.log('Packaging two versions …');
-  command = [(await installOlderVersion(dir, await serve('feed', { args: [`${dir}/feed`] }))).launcher];
+  mkdirSync(dir, { recursive: true });
+  // So slow that the progress shows.
+  writeFileSync(script, '{ "*": { "bytesPerSecond": 4000000 } }');
+  console.log(`Packaging two versions. How the update feed answers stands in ${script}`);
+  const feedUrl = await serve('feed', { args: [`${dir}/feed`], env: { ...env, VEXEL_FEED_SCRIPT: script } });
+  command = [(await installOlderVersion(dir, feedUrl)).launcher];
 }
 
 const app = spawn(command[0], command.slice(1), { stdio: 'inherit', env });

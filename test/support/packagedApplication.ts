@@ -10,7 +10,8 @@ import { promisify } from 'node:util';
 const run = promisify(execFile);
 const root = fileURLToPath(new URL('../..', import.meta.url));
 
-export const [OLDER_VERSION, NEWER_VERSION] = ['1.0.0', '1.0.1'] as const;
+const OLDER_VERSION = '1.0.0';
+export const NEWER_VERSION = '1.0.1';
 
 /** Packages into `dir`. The newer version's files go to its folder `feed`, which `feedUrl` serves. */
 export async function installOlderVersion(dir: string, feedUrl: string) {
@@ -28,5 +29,5 @@ export async function installOlderVersion(dir: string, feedUrl: string) {
   const archive = path.join(dir, 'older', `vexel-tavrin-${OLDER_VERSION}-linux-${process.arch}.tar.gz`);
   await run('tar', ['-xzf', archive, '-C', dir]);
   const folder = path.join(dir, 'vexel-tavrin');
-  return { folder, launcher: path.join(folder, 'vexel-tavrin'), key };
+  return { folder, launcher: path.join(folder, 'vexel-tavrin') };
 }
