@@ -125,9 +125,10 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
         preventCloseOnBackdropClick={holdsWork}
         onEscapeKeyDown={(event) => holdsWork && event.preventDefault()}
         onOpenAutoFocus={(event) => {
-          if (!messageField.current) return;
           event.preventDefault();
-          focusMessage();
+          if (messageField.current) focusMessage();
+          // A key that was meant for the window presses no button of the editor.
+          else if (event.target instanceof HTMLElement) event.target.focus();
         }}
         {...(isReceived && { 'aria-describedby': undefined })}
       >
