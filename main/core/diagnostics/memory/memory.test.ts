@@ -24,7 +24,6 @@ import { setSessionTagProvider } from './sessionTags';
 const MIB = 2 ** 20;
 const dir = useTempDir();
 const client = {
-  captureException: vi.fn<CrashReportClient['captureException']>(),
   captureMessage: vi.fn<CrashReportClient['captureMessage']>(),
   setContext: vi.fn<CrashReportClient['setContext']>(),
   addBreadcrumb: vi.fn<CrashReportClient['addBreadcrumb']>(),
@@ -32,8 +31,10 @@ const client = {
 
 beforeEach(() => {
   vi.stubEnv('VEXEL_DESKTOP_CONFIG_DIR', dir());
+  vi.stubEnv('NODE_ENV', 'production');
+  vi.stubEnv('VEXEL_TEST_CRASH_DSN', 'http://public@127.0.0.1:9/1');
   vi.clearAllMocks();
-  provideCrashReportClient(client);
+  provideCrashReportClient(client as Partial<CrashReportClient> as CrashReportClient);
   stopMemoryMonitor();
   clearAcpTransportCounters();
   clearCliMemoryProviders();

@@ -3,10 +3,11 @@
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { getHeapSpaceStatistics, getHeapStatistics } from 'node:v8';
-import { CRASH_REPORT_DSN, IS_PACKAGED } from '@/shared/constants/build';
+import { IS_PACKAGED } from '@/shared/constants/build';
 import type { Metrics } from '@/shell/contract';
 import { addCrashBreadcrumb, captureMessage, setCrashContext } from '../crashReports';
 import { isHeapSnapshotEnabled, maybeAutoCaptureHeapSnapshot } from '../heapSnapshots';
+import { crashReportDsn } from '../telemetrySettings';
 import { createLogger, MAX_LOG_BYTES } from '../../logging';
 import { desktopPaths } from '../../paths';
 import { RotatingFile } from '../../rotatingFile';
@@ -20,15 +21,18 @@ const log = createLogger('memoryMonitor');
 
 const SAMPLE_INTERVAL_MS = 60_000;
 const THRESHOLD_KB = 3 * 1024 * 1024;
-/** Enough for the shell to find the process of a page. */
-const TAGS_WAIT_MS = 1_000;
+/** Enough for the shell to find the processes of the window's page and of the views. */
+const TAGS_WAIT_MS = 5_000;
+
+/** Only reports tell of sessions, and to find the processes of theirs costs the browser a helper process more. */
+const isReported = (): boolean => crashReportDsn() !== undefined;
 
 let timer: NodeJS.Timeout | undefined;
 let trendFile: RotatingFile | undefined;
 
 /** The first sample is taken at once, before there is a window. */
 export function startMemoryMonitor(metrics: Metrics): void {
-  const hasReader = !IS_PACKAGED || CRASH_REPORT_DSN !== '' || isHeapSnapshotEnabled();
+  const hasReader = !IS_PACKAGED || isReported() || isHeapSnapshotEnabled();
   if (timer || !hasReader) return;
   timer = setInterval(() => void snapshotMemory(metrics), SAMPLE_INTERVAL_MS).unref();
   void snapshotMemory(metrics);
@@ -47,7 +51,7 @@ export async function snapshotMemory(metrics: Metrics): Promise<void> {
   // The first sample is of a start, which nothing may hold up and which has no page yet.
   const hasWindow = getCurrentWindow() !== null;
   try {
-    if (hasWindow) await findTaggedProcesses();
+    if (hasWindow && isReported()) await findTaggedProcesses();
     const sample = await takeSample(metrics);
     if (!IS_PACKAGED) appendToTrend(sample);
     setCrashContext('memory_snapshot', toCrashContext(sample));
@@ -78,7 +82,7 @@ async function takeSample(metrics: Metrics): Promise<MemorySample> {
     heap: getHeapStatistics(),
     heapSpaces: getHeapSpaceStatistics(),
     processes,
-    tags: getSessionTags(),
+    tags: isReported() ? getSessionTags() : new Map(),
     cli: getCliMemoryProvider()(),
     transport: getAcpTransportStats(),
     alloc: getAllocCounterStats(),
