@@ -39,6 +39,7 @@ it('reports what fails before the client has loaded, and tells whose it is from 
   await button(page, 'Sign in').click();
   await promptField(page).waitFor();
   await expect.poll(counted).toContain('$identify user_robin');
+  await page.evaluate(() => console.warn('Printed in /home/robin/notes.md'));
   await throwIn(page, 'Signed in');
   await expect.poll(errors).toContain('Signed in');
   expect(ingest.items('event').at(-1)!.payload).toMatchObject({ user: { id: 'user_robin', username: 'Robin Vale' } });
@@ -54,6 +55,8 @@ it('reports what fails before the client has loaded, and tells whose it is from 
       'Dialog opened user_robin',
       'Dialog closed user_robin',
     ]);
+
+  await expect.poll(() => JSON.stringify(ingest.items('log'))).toContain('Printed in <path>');
 
   await page.evaluate('vexel.logout()');
   await promptField(page).waitFor({ state: 'detached' });

@@ -12,7 +12,7 @@ type ConsoleLevel = (typeof CONSOLE_LEVELS)[number];
 
 const MAX_RECORDS = 100;
 
-/** Gives a function that stops keeping them and hands over what there is. */
+/** Gives a function that stops keeping them and hands over what there is; it may be called again. */
 export function keepEarlyRecords(): () => EarlyRecord[] {
   const records: EarlyRecord[] = [];
   const keep = (record: EarlyRecord) => {
@@ -25,19 +25,23 @@ export function keepEarlyRecords(): () => EarlyRecord[] {
   window.addEventListener('error', onError);
   window.addEventListener('unhandledrejection', onRejection);
 
-  const originals = CONSOLE_LEVELS.map((level) => {
+  const restores = CONSOLE_LEVELS.map((level) => {
     const original = console[level];
-    console[level] = (...args: unknown[]) => {
+    const keeping = (...args: unknown[]) => {
       keep({ type: 'console', data: { level, args } });
       original.apply(console, args);
     };
-    return [level, original] as const;
+    console[level] = keeping;
+    return () => {
+      // By now it may be the client that listens there.
+      if (console[level] === keeping) console[level] = original;
+    };
   });
 
   return () => {
     window.removeEventListener('error', onError);
     window.removeEventListener('unhandledrejection', onRejection);
-    for (const [level, original] of originals) console[level] = original;
+    restores.forEach((restore) => restore());
     return records;
   };
 }
