@@ -9,6 +9,7 @@ import { benchOrgConnectors } from './orgConnectors';
 import { benchChanges, benchOpeningFile } from './panel';
 import { benchOpeningPdf } from './pdf';
 import { benchRemoteFlood, benchRemoteWorktree } from './remote';
+import { benchReportingFlood, benchReportingStart } from './reports';
 import { benchFileSearch } from './search';
 import { benchSessionSearch } from './sessionSearch';
 import { benchHarnessLogParse, benchSessionIndex } from './sessions';
@@ -35,6 +36,7 @@ import { benchWorktrees } from './worktrees';
 
 const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   start: benchStart,
+  'start, reporting': benchReportingStart,
   'start with slow peers': benchSlowPeers,
   'start with tasks and skills': benchFullStart,
   'start with connectors': benchConnectedStart,
@@ -43,6 +45,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   bridge: benchBridge,
   'streaming chunks': benchChunks,
   'streaming a flood': benchFlood,
+  'streaming a flood, reporting': benchReportingFlood,
   'streaming a long reply': benchGrowth,
   'streaming below diagrams': benchDiagrams,
   ...SHAPE_BENCHES,

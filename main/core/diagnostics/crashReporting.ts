@@ -53,8 +53,8 @@ async function enableMainProcessProfiling(client: CrashClient): Promise<void> {
 /** Reports when the page's process dies, and where the page hangs. */
 export function reportPageTrouble(page: Page): void {
   page.on('gone', (end) => reportChildExit('page', end));
-  // Watching has a price, which only a run with an address pays.
-  if (crashReportDsn()) page.watchForBlocks(BLOCKED_AFTER_MS, captureBlock);
+  // Watching has a price, which only a run with an address pays, and no start.
+  if (crashReportDsn()) page.once('loaded', () => page.watchForBlocks(BLOCKED_AFTER_MS, captureBlock));
 }
 
 /** The process goes on. */
