@@ -113,6 +113,8 @@ export function startCrashClient(dsn: string, onEvent: EventHook): { client: Cra
     dataCollection: { userInfo: false },
     sendClientReports: false,
     attachStacktrace: false,
+    // The memory context holds records within records.
+    normalizeDepth: 5,
     tracesSampleRate: 1,
     traceLifecycle: 'static',
     stackParser: createStackParser(nodeStackLineParser()),
