@@ -169,6 +169,7 @@ const FEATURE_EVENTS: ReadonlySet<MainEventType> = new Set([
   'ptyExit',
   'browserLoading',
   'browserNavState',
+  'updateStatus',
 ]);
 
 export function route(event: MainEvent): void {

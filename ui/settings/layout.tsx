@@ -78,12 +78,13 @@ interface CheckboxRowProps {
   disabled?: boolean;
   /** Off where the text says why the box cannot be changed, and must stay easy to read. */
   dimmed?: boolean;
+  className?: string;
 }
 
-export function CheckboxRow({ label, description, disabled, dimmed = disabled, ...box }: CheckboxRowProps) {
+export function CheckboxRow({ label, description, disabled, dimmed = disabled, className, ...box }: CheckboxRowProps) {
   const id = useId();
   return (
-    <label className="flex w-fit items-start gap-3">
+    <label className={cn('flex w-fit items-start gap-3', className)}>
       <span className="flex h-5 items-center">
         <Checkbox {...box} disabled={disabled} aria-labelledby={id} aria-describedby={description && `${id}-hint`} />
       </span>

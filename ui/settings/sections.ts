@@ -6,6 +6,7 @@ import {
   type LucideIcon,
   MessageSquare,
   Plug,
+  RefreshCw,
   Server,
   SlidersHorizontal,
   Toolbox,
@@ -24,6 +25,7 @@ import { RemoteWorkspacesSectionHeader, RemoteWorkspacesSectionPanel } from './R
 const connectorsSection = () => import('./connectors/ConnectorsSection');
 const mcpSection = () => import('./mcp/McpSection');
 const skillsSection = () => import('./skills/SkillsSection');
+const updatesSection = () => import('./updates/UpdatesSection');
 
 /** The sidebar's headings. One without rows is not shown. */
 export const SECTION_GROUPS = ['Settings', 'Customize'] as const;
@@ -96,6 +98,14 @@ export const SECTIONS: readonly [Section, ...Section[]] = [
     icon: Bell,
     Header: NotificationsSectionHeader,
     Panel: NotificationsSectionPanel,
+  },
+  {
+    id: 'updates',
+    group: 'Settings',
+    label: 'Updates',
+    icon: RefreshCw,
+    Header: lazy(async () => ({ default: (await updatesSection()).UpdatesSectionHeader })),
+    Panel: lazy(async () => ({ default: (await updatesSection()).UpdatesSectionPanel })),
   },
   {
     id: 'skills',

@@ -17,6 +17,7 @@ import { InvalidConfig } from './shell/InvalidConfig';
 import { reloadPage } from './shell/reloadPage';
 import { Topbar } from './shell/Topbar';
 import { ViewSession } from './shell/ViewSession';
+import { useUpdateEvents } from './updates/useUpdateEvents';
 
 const OnboardingFlow = lazy(() =>
   import('./onboarding/OnboardingFlow').then(({ OnboardingFlow: component }) => ({ default: component })),
@@ -57,6 +58,7 @@ function ApplicationScreen() {
 
 export function App() {
   useAuthEvents();
+  useUpdateEvents();
   useEffect(() => startEventDispatcher(), []);
   useAppearanceSync();
   useOverlayThemeSync();

@@ -51,7 +51,7 @@ export const ToastCardBody = ({ icon, title, subtitle }: ToastCardBodyProps) => 
     {icon}
     <div className="flex min-w-0 flex-col">
       <span className="font-semibold">{title}</span>
-      {subtitle && <span className="text-xs text-muted-foreground">{subtitle}</span>}
+      {subtitle && <div className="text-xs text-muted-foreground">{subtitle}</div>}
     </div>
   </div>
 );

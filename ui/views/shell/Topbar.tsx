@@ -7,6 +7,7 @@ import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { MODE_TABLIST_TESTID, modeTabTestId } from '@/ui/foundation/telemetry/capture/testIds';
 import { ReportEntry } from '../report/ReportEntry';
 import { ScheduledTasksEntry } from '../scheduledTasks/ScheduledTasksEntry';
+import { UpdateIndicator } from '../updates/UpdateIndicator';
 import { MODE_LABEL, VISIBLE_APP_MODES } from './appModes';
 import { Logo } from './Logo';
 import { SettingsEntry } from './SettingsEntry';
@@ -75,6 +76,7 @@ export function Topbar() {
       <Logo className="ml-2 size-5" />
       {VISIBLE_APP_MODES.length > 1 ? <ModeTabs /> : <span />}
       <div className="flex items-center justify-end gap-0.5">
+        <UpdateIndicator />
         <ScheduledTasksEntry />
         <ThemeToggle />
         <SettingsEntry />

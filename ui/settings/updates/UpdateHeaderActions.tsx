@@ -1,0 +1,93 @@
+// What the user can do about the update now.
+import { Download, type LucideIcon, RefreshCw, RotateCw } from 'lucide-react';
+import { useState } from 'react';
+import type { UpdateStatus } from '@/shared/types/updates';
+import { Button } from '@/ui/foundation/kit/Button';
+import { Spinner } from '@/ui/foundation/kit/Spinner';
+import { askUpdater, useUpdateStore } from '@/ui/foundation/stores/updateStore';
+import type { MoveState } from './moveApplication';
+
+interface Action {
+  label: string;
+  /** For assistive technology. */
+  name: string;
+  /** Without one the updater is at work, and there is nothing to press. */
+  run?: { operation: 'checkForUpdates' | 'downloadUpdate' | 'installUpdate'; icon: LucideIcon };
+}
+
+const CHECK = { operation: 'checkForUpdates', icon: RefreshCw } as const;
+
+function getActionConfig(status: UpdateStatus['status'], isAutomatic: boolean): Action {
+  switch (status) {
+    case 'idle':
+    case 'updated':
+      return { label: 'Check for updates', name: 'Check for updates', run: CHECK };
+    case 'error':
+      return { label: 'Retry', name: 'Retry update check', run: CHECK };
+    case 'available':
+      return isAutomatic
+        ? { label: 'Downloading update…', name: 'Downloading update automatically' }
+        : { label: 'Download update', name: 'Download update', run: { operation: 'downloadUpdate', icon: Download } };
+    case 'downloading':
+      return { label: 'Downloading update…', name: 'Downloading update' };
+    case 'downloaded':
+      return {
+        label: 'Install & restart',
+        name: 'Install update and restart',
+        run: { operation: 'installUpdate', icon: RotateCw },
+      };
+    case 'checking':
+      return { label: 'Checking for updates…', name: 'Checking for updates' };
+  }
+}
+
+function ActionButton({ label, name, run }: Action) {
+  const [pending, setPending] = useState(false);
+  async function act(): Promise<void> {
+    if (!run) return;
+    setPending(true);
+    await askUpdater(run.operation);
+    setPending(false);
+  }
+  return (
+    <Button aria-label={name} disabled={!run || pending} onClick={() => void act()}>
+      {run ? <run.icon aria-hidden /> : <Spinner />}
+      {label}
+    </Button>
+  );
+}
+
+export interface MoveProps {
+  moveState: MoveState;
+  onMove: () => void;
+}
+
+export function UpdateHeaderActions({ autoDownload, moveState, onMove }: MoveProps & { autoDownload: boolean }) {
+  const { state, lastCancelledVersion } = useUpdateStore();
+  const { status, reason, version } = state;
+  const mustMove = status === 'error' && reason === 'authorizationDenied';
+  // Another try would fail as the last one did.
+  const canRetry = !mustMove && !(status === 'error' && reason === 'readOnlyVolume');
+  const isCancelled = lastCancelledVersion !== null && lastCancelledVersion === version;
+  const moving = moveState === 'moving';
+  return (
+    <div className="flex shrink-0 flex-wrap gap-2">
+      {status === 'downloading' && (
+        <Button
+          variant="outline"
+          aria-label="Cancel update download"
+          onClick={() => void askUpdater('cancelUpdateDownload')}
+        >
+          Cancel
+        </Button>
+      )}
+      {canRetry && <ActionButton {...getActionConfig(status, autoDownload && !isCancelled)} />}
+      {mustMove && (
+        <Button aria-label="Move the app to your personal Applications folder" disabled={moving} onClick={onMove}>
+          {moving && <Spinner />}
+          {moving ? 'Moving…' : 'Move to my Applications folder'}
+        </Button>
+      )}
+    </div>
+  );
+}
