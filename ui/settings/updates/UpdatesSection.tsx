@@ -49,7 +49,7 @@ function StatusBadge({ status, installFailed }: Pick<UpdateStatus, 'status'> & {
 const UpdateErrorSection = ({ failure, moveState, onMove }: MoveProps & { failure: UpdateFailure }) => (
   <div className="mt-3 flex flex-col gap-2 text-pretty text-destructive">
     <UpdateFailureMessage {...failure} onMove={onMove} />
-    <MoveOutcome state={moveState} />
+    {failure.reason === 'authorizationDenied' && <MoveOutcome state={moveState} />}
   </div>
 );
 

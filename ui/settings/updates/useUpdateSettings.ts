@@ -2,6 +2,12 @@
 import { useEffect, useRef, useState } from 'react';
 import { DEFAULT_UPDATE_SETTINGS, resolveUpdateSettings } from '@/shared/constants/preferences';
 import { ipc } from '@/ui/foundation/ipc';
+import { askUpdater, useUpdateStore } from '@/ui/foundation/stores/updateStore';
+
+/** The updater asks the settings only when it finds an update. One that it has found already would wait for its next check. */
+function downloadWaiting(): void {
+  if (useUpdateStore.getState().state.status === 'available') void askUpdater('downloadUpdate');
+}
 
 export function useUpdateSettings() {
   const [settings, setSettings] = useState(DEFAULT_UPDATE_SETTINGS);
@@ -31,8 +37,13 @@ export function useUpdateSettings() {
     saving.current = true;
     const updates = { ...settings, autoDownload };
     setSettings(updates);
-    // That it is as before tells the user.
-    await ipc.updateConfig({ updates }).catch(() => setSettings(settings));
+    try {
+      await ipc.updateConfig({ updates });
+      if (autoDownload) downloadWaiting();
+    } catch {
+      // That it is as before tells the user.
+      setSettings(settings);
+    }
     saving.current = false;
   }
 

@@ -34,7 +34,7 @@ export function UpdateIndicator() {
       return (
         <UpdatePill title={`Download update (v${state.version})`} onClick={() => void askUpdater('downloadUpdate')}>
           <Download aria-hidden />
-          Download
+          <span className="max-sm:hidden">Download</span>
         </UpdatePill>
       );
     case 'downloading': {
@@ -53,7 +53,7 @@ export function UpdateIndicator() {
       return (
         <UpdatePill title={`Restart to update to v${state.version}`} onClick={() => void askUpdater('installUpdate')}>
           <RotateCw aria-hidden />
-          Update
+          <span className="max-sm:hidden">Update</span>
         </UpdatePill>
       );
     default:

@@ -30,7 +30,11 @@ export function UpdateToastCard({ event, onClose, onMove, moveState }: UpdateToa
       const percent = downloadPercent(event);
       return (
         <ToastCard onClose={onClose}>
-          <ToastCardBody icon={<Spinner />} title="Downloading update" subtitle={`${percent}% complete`} />
+          <ToastCardBody
+            icon={<Spinner className="mt-0.5" />}
+            title="Downloading update"
+            subtitle={`${percent}% complete`}
+          />
           <ProgressBar label="Update download" percent={percent} />
         </ToastCard>
       );

@@ -1,0 +1,103 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { UpdateStatus } from '@/shared/types/updates';
+import { useUpdateStore } from '@/ui/foundation/stores/updateStore';
+import { UpdatesSectionPanel } from './UpdatesSection';
+
+const main = vi.hoisted(() => ({
+  getConfig: vi.fn(),
+  getAppVersion: vi.fn(),
+  updateConfig: vi.fn(),
+  checkForUpdates: vi.fn(),
+  downloadUpdate: vi.fn(),
+  installUpdate: vi.fn(),
+  moveAppToUserApplications: vi.fn(),
+}));
+vi.mock('@/ui/foundation/ipc', () => ({ ipc: main }));
+
+const step = (action: () => unknown) => act(async () => void action());
+const tell = (status: UpdateStatus['status'], details: Partial<UpdateStatus> = {}) =>
+  step(() => useUpdateStore.getState().applyEvent({ status, source: 'launch', ...details }));
+const press = (name: string) => step(() => fireEvent.click(screen.getByRole('button', { name })));
+const buttons = () =>
+  screen
+    .queryAllByRole<HTMLButtonElement>('button')
+    .map(({ textContent, disabled }) => (disabled ? `(${textContent})` : textContent));
+const box = () => screen.getByRole<HTMLInputElement>('checkbox', { name: 'Automatically download updates' });
+
+beforeEach(async () => {
+  vi.resetAllMocks();
+  for (const operation of Object.values(main)) operation.mockResolvedValue(undefined);
+  main.getConfig.mockResolvedValue({ updates: { autoDownload: true, channel: 'canary' } });
+  main.getAppVersion.mockResolvedValue('1.0.0');
+  useUpdateStore.getState().reset();
+  await step(() => render(<UpdatesSectionPanel />));
+});
+afterEach(cleanup);
+
+it('offers what can be done about each status', async () => {
+  await press('Check for updates');
+  expect(main.checkForUpdates).toHaveBeenCalledOnce();
+  await tell('available', { version: '1.5.0' });
+  expect(buttons()).toEqual(['(Downloading update…)']);
+  await tell('downloading', { version: '1.5.0', downloadProgress: 50 });
+  expect(buttons()).toEqual(['Cancel', '(Downloading update…)']);
+  expect(screen.getByRole('progressbar').getAttribute('aria-valuenow')).toBe('50');
+
+  // Stopped, it waits for the user; another version does not.
+  await tell('available', { version: '1.5.0' });
+  expect(buttons()).toEqual(['Download update']);
+  await tell('available', { version: '1.6.0' });
+  expect(buttons()).toEqual(['(Downloading update…)']);
+
+  await tell('downloaded', { version: '1.6.0' });
+  screen.getByText((_text, element) => element?.textContent === 'Current version: 1.0.0 → 1.6.0');
+  await press('Install update and restart');
+  expect(main.installUpdate).toHaveBeenCalledOnce();
+  await tell('error', { reason: 'readOnlyVolume' });
+  expect(buttons()).toEqual([]);
+});
+
+it('remembers an install that failed until another version is on its way', async () => {
+  await tell('error', { reason: 'installFailed', version: '2.0.0' });
+  for (const status of ['checking', 'idle', 'available'] as const) {
+    await tell(status, status === 'available' ? { version: '2.0.0' } : {});
+    screen.getByText('Update failed');
+    screen.getByText(/The downloaded update v2\.0\.0 did not install/);
+  }
+  await tell('available', { version: '2.1.0' });
+  expect(screen.queryByText('Update failed')).toBeNull();
+  await tell('error', { reason: 'installFailed', version: '2.1.0' });
+  await tell('error', { reason: 'network' });
+  screen.getByText('Update check failed');
+});
+
+it('writes the choice with the channel, and takes it back when it cannot', async () => {
+  await step(() => fireEvent.click(box()));
+  expect([box().checked, main.updateConfig.mock.lastCall]).toEqual([
+    false,
+    [{ updates: { autoDownload: false, channel: 'canary' } }],
+  ]);
+
+  let fail = () => {};
+  main.updateConfig.mockReturnValueOnce(new Promise((_resolve, reject) => (fail = reject)));
+  await step(() => fireEvent.click(box()));
+  await step(() => fireEvent.click(box()));
+  expect([box().checked, main.updateConfig.mock.calls.length]).toEqual([true, 2]);
+  await step(() => fail());
+  expect(box().checked).toBe(false);
+
+  // The updater has asked already, when it found this one.
+  await tell('available', { version: '1.5.0' });
+  await step(() => fireEvent.click(box()));
+  expect(main.downloadUpdate).toHaveBeenCalledOnce();
+});
+
+it('moves the application where it can be updated', async () => {
+  main.moveAppToUserApplications.mockResolvedValue({ ok: false, reason: 'destinationExists' });
+  await tell('error', { reason: 'authorizationDenied' });
+  await press('Move the app to your personal Applications folder');
+  expect(screen.getAllByRole('alert').map(({ textContent }) => textContent)).toEqual([
+    'A copy of Vexel Tavrin is already in your Applications folder. Remove it (or ask IT to) and try again.',
+  ]);
+});

@@ -1,0 +1,137 @@
+// What the user is told of an update outside the settings.
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { toast } from 'sonner';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import type { UpdateStatus } from '@/shared/types/updates';
+import { Snackbar } from '@/ui/foundation/kit/Snackbar';
+import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
+import { useUpdateStore } from '@/ui/foundation/stores/updateStore';
+import { useUpdateEvents } from './useUpdateEvents';
+
+const listeners = new Set<(event: MainEvent) => void>();
+const main = vi.hoisted(() => ({
+  onMessage: vi.fn(),
+  getConfig: vi.fn(),
+  downloadUpdate: vi.fn(),
+  moveAppToUserApplications: vi.fn(),
+}));
+vi.mock('@/ui/foundation/ipc', () => ({ ipc: main }));
+
+const tell = (event: MainEvent) => act(async () => listeners.forEach((listener) => listener(event)));
+const say = (status: UpdateStatus['status'], details: Partial<UpdateStatus> = {}) =>
+  tell({ type: 'updateStatus', status, source: 'launch', ...details });
+const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
+
+const TITLES = /^(Update (available|is ready|finished|failed)|Downloading update)$/;
+/** Waits, as cards come and go with the next frames. */
+const expectCards = (...titles: string[]) =>
+  expect.poll(() => act(async () => screen.queryAllByText(TITLES).map((title) => title.textContent))).toEqual(titles);
+
+function Page() {
+  useUpdateEvents();
+  return <Snackbar />;
+}
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  main.onMessage.mockImplementation((listener: (event: MainEvent) => void) => {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  });
+  main.getConfig.mockResolvedValue({ updates: { autoDownload: false } });
+  main.downloadUpdate.mockResolvedValue(undefined);
+  useUpdateStore.getState().reset();
+  useSettingsStore.getState().reset();
+  render(<Page />);
+});
+afterEach(async () => {
+  toast.dismiss();
+  await expectCards();
+  cleanup();
+  await act(async () => {});
+});
+
+const V2 = { version: '2.0.0' };
+
+it('offers each version once, and again when its download was stopped', async () => {
+  await say('available', V2);
+  await expectCards('Update available');
+  await press('Update');
+  expect(main.downloadUpdate).toHaveBeenCalledOnce();
+  await press('Close');
+  await say('available', V2);
+  await expectCards();
+  await say('downloading', { ...V2, downloadProgress: 41.6 });
+  await expectCards('Downloading update');
+  screen.getByText('42% complete');
+  await say('available', V2);
+  await expectCards('Update available');
+  // An hourly check leaves it alone.
+  await say('checking', { source: 'periodic' });
+  await expectCards('Update available');
+  await say('checking', { source: 'manual' });
+  await expectCards();
+});
+
+it('keeps a closed download closed, also when the next word comes at once', async () => {
+  await say('downloading', V2);
+  await expectCards('Downloading update');
+  await press('Close');
+  await say('downloading', { ...V2, downloadProgress: 99 });
+  await expectCards();
+  await say('downloading', V2);
+  await say('downloaded', V2);
+  await expectCards('Update is ready');
+  await press('Close');
+  await say('downloaded', V2);
+  await expectCards('Update is ready');
+});
+
+it('asks for nothing that happens by itself', async () => {
+  await say('available', V2);
+  await expectCards('Update available');
+  main.getConfig.mockResolvedValue({});
+  await tell({ type: 'configChanged' });
+  await expectCards();
+  await say('available', { version: '2.1.0' });
+  await say('downloading', { version: '2.1.0' });
+  await expectCards();
+  await say('downloaded', { version: '2.1.0' });
+  await expectCards('Update is ready');
+});
+
+it('tells of failures, but not of those that nobody waits for', async () => {
+  await say('error', { reason: 'network', source: 'periodic' });
+  await expectCards();
+  await say('error', { reason: 'installFailed', ...V2 });
+  await say('checking');
+  await expectCards('Update failed');
+  screen.getByText(/The downloaded update v2\.0\.0 did not install/);
+  await say('available', { version: '2.1.0' });
+  await expectCards('Update available');
+  await say('error', { reason: 'network', source: 'manual' });
+  await expectCards('Update failed');
+  screen.getByText(/Couldn’t reach the update server/);
+});
+
+it('follows the move of the application', async () => {
+  let answer = (_result: unknown) => {};
+  main.moveAppToUserApplications.mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  await say('error', { reason: 'authorizationDenied' });
+  await expectCards('Update failed');
+  await press('Move to my Applications folder');
+  await expect.poll(() => screen.queryByRole('button', { name: 'Moving…' })).toHaveProperty('disabled', true);
+  await act(async () => answer({ ok: false, reason: 'destinationExists' }));
+  await screen.findByText(/A copy of Vexel Tavrin is already in your Applications folder/);
+});
+
+it('says nothing beside the settings that say it', async () => {
+  await say('downloaded', V2);
+  await expectCards('Update is ready');
+  act(() => useSettingsStore.getState().openSettings('updates'));
+  await expectCards();
+  await say('error', { reason: 'generic', source: 'manual' });
+  await expectCards();
+  expect(useUpdateStore.getState().state.status).toBe('error');
+});
