@@ -13,6 +13,7 @@ import { registerDesktopHandlers, registerFilePickerHandlers } from './desktopHa
 import { registerDiagnosticsHandlers } from './diagnosticsHandlers';
 import { registerFileExplorerHandlers } from './fileExplorerHandlers';
 import { registerGitHandlers } from './gitHandlers';
+import { registerImportHandlers } from './importHandlers';
 import { registerMcpHandlers } from './mcpHandlers';
 import { registerMessageHandlers } from './messageHandlers';
 import { registerOrgConnectorHandlers } from './orgConnectorHandlers';
@@ -42,6 +43,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerAcpHandlers,
   registerAuthHandlers,
   registerOnboardingHandlers,
+  registerImportHandlers,
   registerTrustHandlers,
   registerTabStateHandlers,
   registerProjectHandlers,
