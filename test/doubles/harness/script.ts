@@ -39,6 +39,8 @@ export interface Script {
   /** A compaction ends when its gate is open, and fails when there is an error message. */
   compaction?: { gate?: string; errorMessage?: string };
   methods?: Record<string, MethodScript>;
+  /** By an item's name, why taking it over fails; null leaves it out of the answer. */
+  importFailures?: Record<string, string | null>;
   /** `mcp forget-grant` waits for the gate, and fails when there is a reason. */
   forgetGrant?: { gate?: string; reason?: 'denied' | 'unavailable' | 'invalid-input' | 'error'; error?: string };
 }

@@ -1,4 +1,5 @@
 // The scripted agent's answers to vendor requests, apart from signing in and trust.
+import type { ImportSelection } from '@/shared/acp/results';
 import { FEEDBACK_SUMMARY } from '@/shared/acp/sessionLog';
 import {
   EXT_AGENT_ACTIVITY_NOTIFICATION,
@@ -18,6 +19,7 @@ import {
   EXT_STEERING_METHOD,
 } from '@/shared/acp/vendor';
 import { passGate } from './gate';
+import { applyImports, discoverImports } from './imports';
 import { asParams, INVALID_PARAMS, RpcError, type Params } from './rpc';
 import { readScript } from './script';
 import type { Session } from './session';
@@ -60,27 +62,6 @@ export async function compact(agent: Stage, session: Session, reason: string, ms
   }
   return { status };
 }
-
-const IMPORTABLE = {
-  apps: [
-    {
-      id: 'other-agent',
-      displayName: 'Another agent',
-      skills: [
-        {
-          name: 'release-notes',
-          description: 'Writes release notes',
-          path: '/skills/release-notes',
-          sourceAppId: 'other-agent',
-          sourceAppName: 'Another agent',
-        },
-      ],
-      mcpServers: [
-        { name: 'weather', command: 'weather-server', sourceAppId: 'other-agent', sourceAppName: 'Another agent' },
-      ],
-    },
-  ],
-};
 
 const MEMORY_RESOURCE = {
   id: 'extensions.memory',
@@ -138,21 +119,6 @@ export const vendorRequests = (agent: Stage): Record<string, (params: Params) =>
   [EXT_PROBE_MCP_SERVER_METHOD]: ({ server, serverName, skipAuth }) =>
     agent.mcp.probe(text(serverName, 'serverName'), asParams(server), skipAuth !== true),
 
-  [EXT_IMPORT_DISCOVER_METHOD]: () => IMPORTABLE,
-  [EXT_IMPORT_APPLY_METHOD]: ({ skills = [], mcpServers = [] }) => ({
-    results: [
-      ...(skills as Params[]).map(({ sourceAppId, path }) => ({
-        kind: 'skill',
-        sourceAppId,
-        path,
-        outcome: 'imported',
-      })),
-      ...(mcpServers as Params[]).map(({ sourceAppId, name }) => ({
-        kind: 'mcpServer',
-        sourceAppId,
-        name,
-        outcome: 'imported',
-      })),
-    ],
-  }),
+  [EXT_IMPORT_DISCOVER_METHOD]: discoverImports,
+  [EXT_IMPORT_APPLY_METHOD]: ({ skills, mcpServers }) => applyImports({ skills, mcpServers } as ImportSelection),
 });

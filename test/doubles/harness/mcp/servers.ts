@@ -9,13 +9,13 @@ import { cachedTools, cacheTools } from './metadataCache';
 /** The library would make every start of the agent slower. */
 const loadClient = () => import('./client');
 
-function configFile(): string {
+export function configFile(): string {
   const { VEXEL_E2E, NODE_ENV, VEXEL_DESKTOP_CONFIG_DIR: dataDir } = process.env;
   const isTestRun = VEXEL_E2E === '1' || NODE_ENV === 'test';
   return join(isTestRun && dataDir ? join(dataDir, 'harness') : agentDir(), 'mcp.json');
 }
 
-function readServers(): Params {
+export function readServers(): Params {
   try {
     const root = asParams(JSON.parse(readFileSync(configFile(), 'utf8')));
     return asParams(root.mcpServers ?? root['mcp-servers']);
