@@ -8,6 +8,7 @@ import { type ChipOption, SettingsChipGroup } from '@/ui/foundation/kit/Settings
 import { THEME_OPTIONS } from '@/ui/foundation/kit/themeOptions';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { type Choice, ChoiceSelect } from './fields';
+import { ImportFromOtherAppsCard } from './import/ImportFromOtherAppsCard';
 import { CheckboxRow, Hint, plainHeader, type SectionPanelProps, SettingsRow, TitledCard } from './layout';
 
 const MODE_OPTIONS: readonly ChipOption<AppMode>[] = [
@@ -81,6 +82,7 @@ export const GeneralSectionPanel = ({ form }: SectionPanelProps) => (
     <DefaultModeSetting form={form} />
     <AppearanceSetting />
     <ComposerGestureSetting form={form} />
+    <ImportFromOtherAppsCard />
     <SettingsCard>
       <CheckboxRow
         label="Debug"

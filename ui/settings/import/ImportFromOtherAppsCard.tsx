@@ -1,0 +1,38 @@
+// Offers in the general settings to bring over what other agent applications have. The dialog loads when first opened.
+import { lazy, Suspense, useDeferredValue, useState } from 'react';
+import { Button } from '@/ui/foundation/kit/Button';
+import { Hint, TitledCard } from '../layout';
+
+const TITLE = 'Import from other apps';
+const DESCRIPTION =
+  'Bring over skills and MCP servers from other AI coding tools installed on this computer. Existing settings are kept.';
+
+const ImportDialog = lazy(() => import('./ImportDialog').then((all) => ({ default: all.ImportDialog })));
+
+export function ImportFromOtherAppsCard() {
+  const [open, setOpen] = useState(false);
+  const [wanted, setWanted] = useState(false);
+  // Deferred, it shows as soon as it is loaded; after a fallback, even an empty one, React would wait 300 ms.
+  const mounted = useDeferredValue(wanted);
+  return (
+    <TitledCard title={TITLE}>
+      <div className="flex flex-col items-start gap-x-6 gap-y-3 @md:flex-row @md:items-center">
+        <div className="flex-1">
+          <Hint>{DESCRIPTION}</Hint>
+        </div>
+        <Button
+          variant="outline"
+          onClick={() => {
+            setWanted(true);
+            setOpen(true);
+          }}
+        >
+          Import…
+        </Button>
+      </div>
+      <Suspense>
+        {mounted && <ImportDialog title={TITLE} description={DESCRIPTION} open={open} onOpenChange={setOpen} />}
+      </Suspense>
+    </TitledCard>
+  );
+}

@@ -1,0 +1,194 @@
+// What to take over: a group of skills and one of servers, and which of several skills of one name.
+import { ChevronDown, type LucideIcon, Server, TriangleAlert, Wrench } from 'lucide-react';
+import type { ImportDiscovery } from '@/shared/acp/results';
+import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
+import { Button } from '@/ui/foundation/kit/Button';
+import { Checkbox } from '@/ui/foundation/kit/Checkbox';
+import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '@/ui/foundation/kit/Collapsible';
+import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
+import { Tooltip } from '@/ui/foundation/kit/Tooltip';
+import { Screen, SkipButton, type SkipProps } from './screens';
+import {
+  type AlreadySetUp,
+  flattenDiscovery,
+  type ImportChoice,
+  type ImportItem,
+  type ImportKind,
+  isItemSelected,
+  isSetUp,
+  skillCollisions,
+  toSkillName,
+  unresolvedCollisions,
+} from './selection';
+
+interface ChoiceProps {
+  choice: ImportChoice;
+  onChoiceChange: (choice: ImportChoice) => void;
+  alreadySetUp: AlreadySetUp;
+}
+
+interface ImportItemRowProps extends ChoiceProps {
+  kind: ImportKind;
+  item: ImportItem;
+  /** Of all these, it among them, only one can be taken over. */
+  clashing?: readonly ImportItem[];
+}
+
+function ImportItemRow({ kind, item, clashing = [], choice, onChoiceChange, alreadySetUp }: ImportItemRowProps) {
+  const { key, name, detail, sourceAppName } = item;
+  const isThere = isSetUp(alreadySetUp, kind, item);
+
+  function tick(checked: boolean): void {
+    const others = checked ? clashing.map((other) => [other.key, false]) : [];
+    onChoiceChange({ ...choice, items: { ...choice.items, ...Object.fromEntries(others), [key]: checked } });
+  }
+
+  return (
+    <li>
+      <label className="flex min-h-10 items-center gap-3 py-1.5">
+        <span className="min-w-0 flex-1 wrap-anywhere">
+          {kind === 'skills' ? `/${name}` : name}
+          {detail && (
+            <span title={detail} className="block truncate font-mono text-xs text-muted-foreground">
+              {detail}
+            </span>
+          )}
+        </span>
+        {isThere && (
+          <Tooltip content="Already set up in Vexel.">
+            <span
+              role="img"
+              aria-label={`${name} is already set up in Vexel`}
+              tabIndex={0}
+              className="shrink-0 rounded-sm text-attention"
+            >
+              <TriangleAlert aria-hidden />
+            </span>
+          </Tooltip>
+        )}
+        <span className="max-w-2/5 text-right text-xs wrap-anywhere text-muted-foreground">{sourceAppName}</span>
+        <Checkbox
+          aria-label={`Import ${name} from ${sourceAppName}`}
+          checked={isItemSelected(choice, kind, item, alreadySetUp)}
+          disabled={!choice[kind] || isThere}
+          onCheckedChange={tick}
+        />
+      </label>
+    </li>
+  );
+}
+
+interface Group {
+  kind: ImportKind;
+  label: string;
+  icon: LucideIcon;
+}
+
+const GROUPS: readonly Group[] = [
+  { kind: 'skills', label: 'Skills', icon: Wrench },
+  { kind: 'mcpServers', label: 'MCPs', icon: Server },
+];
+
+interface ImportGroupCardProps extends ChoiceProps {
+  group: Group;
+  items: readonly ImportItem[];
+  collisions: ReadonlyMap<string, readonly ImportItem[]>;
+}
+
+const ImportGroupCard = ({ group: { kind, label, icon: Icon }, items, collisions, ...props }: ImportGroupCardProps) => (
+  <SettingsCard className="py-1.5">
+    <Collapsible>
+      <div className="flex items-center gap-3">
+        <Icon aria-hidden className="text-muted-foreground" />
+        <CollapsibleTrigger>
+          {label}
+          <ChevronDown aria-hidden />
+        </CollapsibleTrigger>
+        <Checkbox
+          aria-label={`Import ${label.toLowerCase()}`}
+          checked={props.choice[kind]}
+          onCheckedChange={(checked) => props.onChoiceChange({ ...props.choice, [kind]: checked })}
+        />
+      </div>
+      <CollapsibleContent>
+        {/* Two long lists leave the buttons in sight. */}
+        <ul className="-mr-4 max-h-[28vh] divide-y overflow-y-auto border-t pr-4">
+          {items.map((item) => (
+            <ImportItemRow
+              {...props}
+              key={item.key}
+              kind={kind}
+              item={item}
+              clashing={kind === 'skills' ? collisions.get(toSkillName(item.name)) : undefined}
+            />
+          ))}
+        </ul>
+      </CollapsibleContent>
+    </Collapsible>
+  </SettingsCard>
+);
+
+const collisionText = (names: readonly string[]): string =>
+  names.length === 1
+    ? `“${names[0]}” is offered by more than one tool — tick the one to import.`
+    : `Offered by more than one tool — tick one of each: ${names.join(', ')}.`;
+
+interface ImportSelectionProps extends ChoiceProps {
+  discovery: ImportDiscovery;
+  unresolved: readonly string[];
+}
+
+function ImportSelection({ discovery, unresolved, ...props }: ImportSelectionProps) {
+  const collisions = skillCollisions(discovery);
+  return (
+    <>
+      <p className="text-muted-foreground">Choose what to bring over. Your existing setup won't be affected.</p>
+      {GROUPS.map((group) => {
+        const items = flattenDiscovery(discovery, group.kind);
+        return (
+          items.length > 0 && (
+            <ImportGroupCard {...props} key={group.kind} group={group} items={items} collisions={collisions} />
+          )
+        );
+      })}
+      {unresolved.length > 0 && (
+        <Alert variant="destructive">
+          <AlertDescription className="max-h-24 overflow-y-auto">{collisionText(unresolved)}</AlertDescription>
+        </Alert>
+      )}
+    </>
+  );
+}
+
+interface SelectionScreenProps extends ChoiceProps, SkipProps {
+  discovery: ImportDiscovery;
+  error?: string;
+  isApplying: boolean;
+  /** What is set up already is known. */
+  isReady: boolean;
+  onApply: () => void;
+}
+
+export function SelectionScreen({ error, isApplying, isReady, onApply, ...props }: SelectionScreenProps) {
+  const { discovery, choice, alreadySetUp } = props;
+  const unresolved = unresolvedCollisions(discovery, choice, alreadySetUp.installedSkillNames);
+  return (
+    <Screen
+      actions={
+        <>
+          <SkipButton {...props} disabled={isApplying} />
+          <Button disabled={isApplying || !isReady || unresolved.length > 0} onClick={onApply}>
+            {isApplying ? 'Importing…' : 'Continue'}
+          </Button>
+        </>
+      }
+    >
+      <ImportSelection {...props} unresolved={unresolved} />
+      {error && (
+        <p role="alert" className="max-h-40 overflow-y-auto wrap-anywhere text-destructive">
+          {error}
+        </p>
+      )}
+    </Screen>
+  );
+}

@@ -1,0 +1,109 @@
+// The import's screens that have little to say: a few lines, and the buttons below them.
+import type { ReactNode } from 'react';
+import type { ImportDiscovery } from '@/shared/acp/results';
+import { Button } from '@/ui/foundation/kit/Button';
+import { Checkbox } from '@/ui/foundation/kit/Checkbox';
+import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
+import { Spinner } from '@/ui/foundation/kit/Spinner';
+import { hasItems, type ImportSources } from './selection';
+
+export const Screen = ({ children, actions }: { children: ReactNode; actions: ReactNode }) => (
+  <div className="flex animate-fade-in flex-col gap-4">
+    {children}
+    <div className="flex justify-end gap-2">{actions}</div>
+  </div>
+);
+
+export interface SkipProps {
+  skipLabel: string;
+  onSkip: () => void;
+}
+
+export const SkipButton = ({ skipLabel, onSkip, disabled }: SkipProps & { disabled?: boolean }) => (
+  <Button variant="outline" disabled={disabled} onClick={onSkip}>
+    {skipLabel}
+  </Button>
+);
+
+/** An agent that never answers must not keep anybody here. */
+export const DiscoveringView = (skip: SkipProps) => (
+  <Screen actions={<SkipButton {...skip} />}>
+    <p role="status" className="flex items-center gap-2.5">
+      <Spinner className="text-accent" />
+      Looking for your other AI coding tools…
+    </p>
+  </Screen>
+);
+
+export const DiscoveryErrorView = ({ message, ...skip }: SkipProps & { message: string }) => (
+  <Screen actions={<SkipButton {...skip} />}>
+    <p role="alert" className="max-h-40 overflow-y-auto wrap-anywhere text-destructive">
+      Couldn't check your other tools: {message}
+    </p>
+  </Screen>
+);
+
+const ClosingView = ({ children, onClose }: { children: string; onClose: () => void }) => (
+  <Screen actions={<Button onClick={onClose}>Close</Button>}>
+    <p>{children}</p>
+  </Screen>
+);
+
+export const NothingFoundView = ({ onClose }: { onClose: () => void }) => (
+  <ClosingView onClose={onClose}>Nothing to import was found on this computer.</ClosingView>
+);
+
+export const EverythingSetUpView = ({ onClose }: { onClose: () => void }) => (
+  <ClosingView onClose={onClose}>Everything found is already set up in Vexel.</ClosingView>
+);
+
+interface SourceAppListProps {
+  discovery: ImportDiscovery;
+  sources: ImportSources;
+  onSourcesChange: (sources: ImportSources) => void;
+}
+
+const SourceAppList = ({ discovery, sources, onSourcesChange }: SourceAppListProps) => (
+  <section className="flex flex-col gap-2">
+    <h3 className="font-medium">Apps found</h3>
+    <SettingsCard className="max-h-[50vh] divide-y overflow-y-auto py-0">
+      {discovery.apps.filter(hasItems).map(({ id, displayName }) => (
+        <label key={id} className="flex min-h-12 items-center gap-3 py-2">
+          <span
+            aria-hidden
+            className="grid size-7 shrink-0 place-items-center rounded-md bg-selected text-xs font-semibold"
+          >
+            {[...displayName][0]?.toUpperCase()}
+          </span>
+          <span className="min-w-0 flex-1 wrap-anywhere">{displayName}</span>
+          <Checkbox
+            aria-label={`Import from ${displayName}`}
+            checked={sources[id] !== false}
+            onCheckedChange={(checked) => onSourcesChange({ ...sources, [id]: checked })}
+          />
+        </label>
+      ))}
+    </SettingsCard>
+  </section>
+);
+
+export const SettledScreen = ({
+  onContinue,
+  ...props
+}: SourceAppListProps & SkipProps & { onContinue: () => void }) => (
+  <Screen
+    actions={
+      <>
+        <SkipButton {...props} />
+        <Button
+          disabled={!props.discovery.apps.some((app) => hasItems(app) && props.sources[app.id] !== false)}
+          onClick={onContinue}
+        >
+          Continue
+        </Button>
+      </>
+    }
+  >
+    <SourceAppList {...props} />
+  </Screen>
+);

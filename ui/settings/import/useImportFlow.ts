@@ -1,0 +1,134 @@
+// The road of an import: the agent looks, the user chooses, the agent takes over.
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import type { ImportApplyResult, ImportDiscovery } from '@/shared/acp/results';
+import { errorMessage } from '@/ui/foundation/errorMessage';
+import { ipc } from '@/ui/foundation/ipc';
+import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import { reconcileApplyResult } from './applyResult';
+import {
+  type AlreadySetUp,
+  buildApplySelection,
+  filterDiscovery,
+  hasItems,
+  type ImportChoice,
+  importableItemsExist,
+  type ImportSources,
+  NOTHING_SET_UP,
+} from './selection';
+
+/** As far as others need to know. */
+export type ImportPhase = 'discovering' | 'settled' | 'selecting' | 'outcome';
+
+export interface ImportStepProps {
+  /** Called once at most: when the user leaves, or when there is nothing to do. */
+  onComplete: () => void;
+  onPhaseChange?: (phase: ImportPhase) => void;
+  /** Whether to say that there is nothing to import, or to go on without a word. */
+  emptyDiscoveryBehavior?: 'complete' | 'message';
+}
+
+const ALL: ImportChoice = { skills: true, mcpServers: true, items: {} };
+
+export function useImportFlow({ onComplete, onPhaseChange, emptyDiscoveryBehavior = 'complete' }: ImportStepProps) {
+  const [phase, setPhase] = useState<ImportPhase | 'applying' | 'everythingSetUp'>('discovering');
+  const [discovery, setDiscovery] = useState<ImportDiscovery>();
+  const [error, setError] = useState<string>();
+  const [result, setResult] = useState<ImportApplyResult>();
+  const [choice, setChoice] = useState(ALL);
+  const [sources, setSources] = useState<ImportSources>({});
+  const [installedSkillNames, setInstalledSkillNames] = useState<ReadonlySet<string>>();
+  const servers = useHarnessMcpStore(({ view }) => view?.servers);
+  const alreadySetUp = useMemo(
+    (): AlreadySetUp => ({
+      installedSkillNames: installedSkillNames ?? NOTHING_SET_UP.installedSkillNames,
+      configuredServerNames: new Set(servers?.map(({ id }) => id)),
+    }),
+    [installedSkillNames, servers],
+  );
+  const included = useMemo(() => discovery && filterDiscovery(discovery, sources), [discovery, sources]);
+  /** The user has left, and what is still to be answered concerns nobody. */
+  const isOver = useRef(false);
+
+  function enter(next: ImportPhase): void {
+    setPhase(next);
+    onPhaseChange?.(next);
+  }
+
+  function complete(): void {
+    if (isOver.current) return;
+    isOver.current = true;
+    onComplete();
+  }
+
+  async function readSetUp(): Promise<void> {
+    const [names] = await Promise.all([
+      ipc.importInstalledSkills().catch(() => []),
+      useHarnessMcpStore.getState().loadConfig(),
+    ]);
+    setInstalledSkillNames(new Set(names));
+  }
+
+  const begin = useEffectEvent(() => onPhaseChange?.('discovering'));
+
+  const settle = useEffectEvent((found: ImportDiscovery) => {
+    if (isOver.current) return;
+    setDiscovery(found);
+    enter('settled');
+    if (found.apps.some(hasItems)) void readSetUp();
+    else if (emptyDiscoveryBehavior === 'complete') complete();
+  });
+
+  const fail = useEffectEvent((thrown: unknown) => {
+    if (isOver.current) return;
+    setError(errorMessage(thrown));
+    enter('settled');
+  });
+
+  useEffect(() => {
+    isOver.current = false;
+    begin();
+    ipc.importDiscover().then(settle, fail);
+    return () => void (isOver.current = true);
+  }, []);
+
+  async function applySelected(): Promise<void> {
+    if (!discovery || !included || phase === 'applying' || !installedSkillNames) return;
+    const selection = buildApplySelection(included, choice, alreadySetUp);
+    if (selection.skills.length + selection.mcpServers.length === 0) {
+      const { configuredServerNames } = alreadySetUp;
+      const isAllThere = !importableItemsExist(discovery, installedSkillNames, configuredServerNames);
+      if (isAllThere && emptyDiscoveryBehavior === 'message') setPhase('everythingSetUp');
+      else complete();
+      return;
+    }
+    setError(undefined);
+    setPhase('applying');
+    try {
+      const answer = await ipc.importApply(selection);
+      void useHarnessMcpStore.getState().loadConfig();
+      if (isOver.current) return;
+      setResult(reconcileApplyResult(selection, answer));
+      enter('outcome');
+    } catch (thrown) {
+      setError(errorMessage(thrown));
+      setPhase('selecting');
+    }
+  }
+
+  return {
+    phase,
+    discovery,
+    included,
+    error,
+    result,
+    choice,
+    setChoice,
+    sources,
+    setSources,
+    alreadySetUp,
+    isReady: installedSkillNames !== undefined,
+    enter,
+    complete,
+    applySelected,
+  };
+}
