@@ -23,7 +23,7 @@ function compareReporting(name: string, runs: number, work: Work): Promise<Measu
 }
 
 export const benchReportingStart = (): Promise<Measurement> =>
-  compareReporting('start to first painted content, reporting', 6, async ({ paintedAfter }) => paintedAfter);
+  compareReporting('start to first painted content, reporting', 4, async ({ paintedAfter }) => paintedAfter);
 
 export const benchReportingFlood = (): Promise<Measurement> =>
   compareReporting('100,000 tokens as fast as they are taken, reporting', 3, ({ page }) =>
