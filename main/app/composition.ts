@@ -22,7 +22,7 @@ import { SessionCwdResolver } from '@/main/orchestration/sessionCwd';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import { wirePtyStatusTracking } from '@/main/orchestration/terminalStatus/terminalStatus';
-import { createNorvexApiServices } from '@/main/remote/api/norvexApiServices';
+import { createNorvexApiServices, renewReportedAccount } from '@/main/remote/api/norvexApiServices';
 import { makeRemoteWorkspacesSource } from '@/main/remote/workspaces/remoteWorkspacesService';
 import { createRemoteSessionServices } from '@/main/remote/remoteSessionServices';
 import { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
@@ -104,6 +104,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     emit,
     sessionStore,
     onIdentityChanged: () => {
+      renewReportedAccount(norvex.account);
       organization.orgConnectorFlows.abandonSignIns();
       void organization.orgConnectors.dropForeignKey();
     },

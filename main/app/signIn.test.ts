@@ -1,7 +1,8 @@
 // Signing in and out through the whole main process: who works afterwards, and when the harness may be replaced.
 import fs from 'node:fs';
 import path from 'node:path';
-import { afterEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { type CrashReportClient, provideCrashReportClient } from '@/main/core/diagnostics/crashReports';
 import {
   EXT_AUTH_STATUS_METHOD,
   EXT_SSO_AWAIT_METHOD,
@@ -93,6 +94,30 @@ describe('a change of identity', () => {
       await main.ask('ssoSelectOrg', await park(main), organization.id);
       expect(await main.root.credentials.current()).toMatchObject({ orgId: organization.id });
     }
+  });
+
+  it('is followed by the account and the organization in crash reports', async () => {
+    vi.stubEnv('NODE_ENV', 'reporting');
+    vi.stubEnv('VEXEL_TEST_CRASH_DSN', 'http://key@127.0.0.1:9/1');
+    const told: Record<string, unknown> = {};
+    const tell = (key: string, value: unknown) => void (told[key] = value);
+    const client = { setContext: tell, setUser: (user) => tell('user', user) } as Partial<CrashReportClient>;
+    provideCrashReportClient(client as CrashReportClient);
+    onTestFinished(() => provideCrashReportClient(null));
+    const signedIn = (organizationId: string) => ({ user: { id: 'user_robin' }, organization: { organizationId } });
+    const nobody = { user: null, organization: null };
+
+    const main = await startAndRead({ signedIn: false, sso: 'organizations' });
+    await main.ask('ssoSelectOrg', await park(main), LANTERN.id);
+    await expect.poll(() => told).toMatchObject(signedIn(LANTERN.id));
+    await main.ask('logout');
+    expect(told).toMatchObject(nobody);
+    await main.ask('authenticate');
+    await expect.poll(() => told).toMatchObject(signedIn(HARBOR.id));
+    // The configuration still has the key, which speaks for the same account.
+    changeAccount({ method: null });
+    await main.ask('getAuthStatus');
+    await expect.poll(() => told).toMatchObject({ ...signedIn(''), organization: null });
   });
 
   it('is found by a read when it was made outside', async () => {

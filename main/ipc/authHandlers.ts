@@ -1,6 +1,7 @@
 // Signing in and out, and whether the first run is behind the user. The harness does the work; these tell the page.
 import fs from 'node:fs/promises';
 import { z } from 'zod';
+import { setCrashContext } from '@/main/core/diagnostics/crashReports';
 import { createLogger } from '@/main/core/logging';
 import type { Organization } from '@/shared/types/account';
 import { registerHandler, registerPlainHandler, validate } from './registerHandler';
@@ -30,6 +31,7 @@ export function registerAuthHandlers({ channels, emit, acpHandler, account }: Ip
     if (organization)
       log.info({ organizationId: organization.id, organizationName: organization.name }, 'login succeeded');
     else log.info('login succeeded: organization unavailable');
+    setCrashContext('organization', organization ? { organizationId: organization.id } : null);
   }
 
   function signedIn(organization?: Organization): void {
@@ -47,6 +49,7 @@ export function registerAuthHandlers({ channels, emit, acpHandler, account }: Ip
     registerPlainHandler(channels, 'logout', async () => {
       await acpHandler.logout();
       loginGeneration += 1;
+      setCrashContext('organization', null);
       emit({ type: 'authStatusChanged', status: 'unauthenticated' });
     }),
     registerHandler(channels, 'ssoBegin', (payload) =>

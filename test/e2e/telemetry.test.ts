@@ -42,7 +42,10 @@ it('reports what fails before the client has loaded, and tells whose it is from 
   await page.evaluate(() => console.warn('Printed in /home/robin/notes.md'));
   await throwIn(page, 'Signed in');
   await expect.poll(errors).toContain('Signed in');
-  expect(ingest.items('event').at(-1)!.payload).toMatchObject({ user: { id: 'user_robin', username: 'Robin Vale' } });
+  expect(ingest.items('event').at(-1)!.payload).toMatchObject({
+    user: { id: 'user_robin', username: 'Robin Vale' },
+    contexts: { organization: { organizationId: expect.any(String) } },
+  });
 
   await page.getByTestId('mode-tab-code').click();
   await button(page, 'Open settings').click();
@@ -63,5 +66,6 @@ it('reports what fails before the client has loaded, and tells whose it is from 
   await throwIn(page, 'Signed out');
   await expect.poll(errors).toContain('Signed out');
   expect(ingest.items('event').at(-1)!.payload).not.toHaveProperty('user.id');
+  expect(ingest.items('event').at(-1)!.payload).not.toHaveProperty('contexts.organization');
   await expect.poll(() => counted().at(-1)).toMatch(/^\$identify [\da-f-]{36}$/);
 });

@@ -30,6 +30,11 @@ export class AccountService {
     return value;
   }
 
+  /** The next question for the profile reads it anew, and tells of it again. */
+  forgetProfile(): void {
+    this.parts.profileCache.clear();
+  }
+
   async getCurrentOrganization(): Promise<Organization | undefined> {
     const { orgCache, client } = this.parts;
     return (await orgCache.load('current', () => client.currentOrganization().catch(absent('organization')))).value;

@@ -1,4 +1,6 @@
 // Builds what everybody shares who talks to the Norvex web API: the chain of credentials, the client and the account.
+import { setCrashContext, setCrashUser } from '@/main/core/diagnostics/crashReports';
+import { crashReportDsn } from '@/main/core/diagnostics/telemetrySettings';
 import type { SsoCredential } from '@/shared/acp/results';
 import type { PathTable } from '@/shared/constants/paths';
 import { AccountClient } from './accountClient';
@@ -29,6 +31,15 @@ export function createNorvexApiServices(
     profileCache: new PerCredentialCache(credentials),
     orgCache: new PerCredentialCache(credentials),
     client: new AccountClient(norvexApiClient, credentials),
+    onProfileResolved: setCrashUser,
   });
   return { credentials, norvexApiClient, account };
+}
+
+/** Somebody has signed in or out: no later crash report names the account before. */
+export function renewReportedAccount(account: AccountService): void {
+  setCrashUser(null);
+  setCrashContext('organization', null);
+  account.forgetProfile();
+  if (crashReportDsn()) void account.getProfile();
 }

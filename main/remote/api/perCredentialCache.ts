@@ -28,6 +28,11 @@ export class PerCredentialCache<T> {
     return load;
   }
 
+  /** Everything is read anew, even for the same credential. */
+  clear(): void {
+    this.entries.clear();
+  }
+
   private async loadAndStore(
     fingerprint: string,
     key: string,
