@@ -1,6 +1,7 @@
 // The one writer of session events: one method for each, so that every event has the same fields wherever it comes
 // from. It also remembers the slash commands of each folder, for a page that loads after they were announced.
 import type { Emit, MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
+import { captureMessage } from '@/main/core/diagnostics/crashReports';
 import { createLogger } from '@/main/core/logging';
 import type { GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
 import type { FileAttachment } from '@/shared/types/attachment';
@@ -12,6 +13,8 @@ import type { TurnError } from '@/shared/types/turnError';
 const log = createLogger('webviewMessenger');
 
 export const MAX_COMMAND_REPLAY_CWDS = 64;
+
+const EMPTY_CATALOG = 'the harness announced a catalog without models';
 
 /** Shows desktop notifications, and decides for itself which events deserve one. */
 export interface NotificationReceiver {
@@ -197,7 +200,10 @@ export class WebviewMessenger {
   // ---- What can be chosen, and what was
 
   globalCapabilities(models?: ModelInfo[], permissionModes?: PermissionModeInfo[]): void {
-    if (models?.length === 0) log.error('the harness announced a catalog without models');
+    if (models?.length === 0) {
+      log.error(EMPTY_CATALOG);
+      captureMessage(EMPTY_CATALOG, 'error');
+    }
     this.post({ type: 'globalCapabilities', models, permissionModes });
   }
 

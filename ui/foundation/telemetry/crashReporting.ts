@@ -28,8 +28,8 @@ export const crashClient = (): Promise<CrashClient | null> => starting;
 /** Undefined also while it loads. */
 export const currentCrashClient = (): CrashClient | undefined => client.current;
 
-export const reportError = (error: unknown, extra?: Record<string, unknown>): void =>
-  client.tell((to) => to.captureException(error, { extra }));
+export const reportError = (error: unknown, extra?: Record<string, unknown>, tags?: Record<string, string>): void =>
+  client.tell((to) => to.captureException(error, { extra, tags }));
 
 /** Goes with every later report; null takes it away. */
 export const setCrashReportUser = (user: { id: string; email: string; username: string } | null): void =>

@@ -1,6 +1,7 @@
 // Shows something plainer where the code editor or a preview fails.
 import { Component, type ErrorInfo, Fragment, type ReactNode } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
+import { reportError } from '@/ui/foundation/telemetry/crashReporting';
 
 interface Props {
   /** Another one tries the editor anew. */
@@ -28,6 +29,7 @@ export class CodeEditorErrorBoundary extends Component<Props, State> {
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
     console.error('[CodeEditor] The editor failed to render', error, componentStack);
+    reportError(error, { component_stack: componentStack ?? null }, { failure: 'editor-boundary' });
   }
 
   override render() {
