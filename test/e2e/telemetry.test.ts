@@ -68,4 +68,8 @@ it('reports what fails before the client has loaded, and tells whose it is from 
   expect(ingest.items('event').at(-1)!.payload).not.toHaveProperty('user.id');
   expect(ingest.items('event').at(-1)!.payload).not.toHaveProperty('contexts.organization');
   await expect.poll(() => counted().at(-1)).toMatch(/^\$identify [\da-f-]{36}$/);
+
+  await page.addInitScript(() => (document.getElementById = () => null));
+  await page.reload();
+  await expect.poll(errors).toContain('Root element #root not found');
 });

@@ -4,16 +4,13 @@ import { parseEnvelope } from '@sentry/core';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { deliverFeedback, startCrashClient } from './crashClient';
 
-const sendCrashEnvelope = vi.fn<(envelope: Uint8Array) => Promise<unknown>>();
+const service = vi.fn<(envelope: Uint8Array) => Promise<number>>();
 const answer = (...statuses: number[]) => {
-  sendCrashEnvelope.mockReset();
-  for (const status of statuses) sendCrashEnvelope.mockResolvedValueOnce({ ok: true, data: status });
+  service.mockReset();
+  for (const status of statuses) service.mockResolvedValueOnce(status);
 };
 
-beforeAll(() => {
-  vi.stubGlobal('vexel', { sendCrashEnvelope });
-  startCrashClient([]);
-});
+beforeAll(() => startCrashClient({ earlyRecords: [], consoleLevels: [], beforeSend: (event) => event, send: service }));
 
 const REPORT = {
   message: 'It froze',
@@ -28,7 +25,7 @@ const ATTACHMENTS = [
 it('confirms feedback that the service has taken, with its attachments in order', async () => {
   answer(200);
   await deliverFeedback(REPORT, ATTACHMENTS);
-  const [, [feedback, ...attachments]] = parseEnvelope(sendCrashEnvelope.mock.calls[0]![0]);
+  const [, [feedback, ...attachments]] = parseEnvelope(service.mock.calls[0]![0]);
   expect(feedback).toMatchObject([
     { type: 'feedback' },
     { contexts: { feedback: { message: 'It froze', name: 'Robin Vale' } }, tags: REPORT.tags },

@@ -1,5 +1,8 @@
 // The page's crash-report client, loaded only when there is an address. The main process knows the address, and sends
 // what the client hands it: it adds the version, takes private things out, and gives the service's answer back.
+//
+// This file is given what it needs of the page and imports none of it. After a start that failed, the page's own scripts
+// cannot be loaded a second time, and just then there is something to report.
 import {
   browserProfilingIntegration,
   browserTracingCoreIntegration,
@@ -21,13 +24,12 @@ import {
 import {
   type Attachment,
   type BaseTransportOptions,
+  type ErrorEvent,
   type SendFeedbackParams,
   triggerHandlers,
   uuid4,
 } from '@sentry/core';
-import { beforeSend } from '@/shared/utils/crashEvents';
-import { ipc } from '../ipc';
-import { CONSOLE_LEVELS, type EarlyRecord } from './earlyRecords';
+import type { EarlyRecord } from './earlyRecords';
 
 export { addBreadcrumb, captureException, setContext, setUser } from '@sentry/browser';
 
@@ -38,12 +40,19 @@ const FEEDBACK_SOURCE = 'vexel-tavrin-bug-report-dialog';
 /** The logs that go with a report can be long. */
 const FEEDBACK_TIMEOUT_MS = 60_000;
 
-const bridgeTransport = (options: BaseTransportOptions) =>
-  createTransport(options, async ({ body }) => ({
-    statusCode: await ipc.sendCrashEnvelope(typeof body === 'string' ? new TextEncoder().encode(body) : body),
-  }));
+interface Surroundings {
+  earlyRecords: EarlyRecord[];
+  consoleLevels: ('log' | 'warn' | 'error')[];
+  beforeSend(event: ErrorEvent): ErrorEvent;
+  /** Answers the service's status. */
+  send(envelope: Uint8Array): Promise<number>;
+}
 
-export function startCrashClient(earlyRecords: EarlyRecord[]): void {
+export function startCrashClient({ earlyRecords, consoleLevels, beforeSend, send }: Surroundings): void {
+  const bridgeTransport = (options: BaseTransportOptions) =>
+    createTransport(options, async ({ body }) => ({
+      statusCode: await send(typeof body === 'string' ? new TextEncoder().encode(body) : body),
+    }));
   const client = init({
     dsn: PLACEHOLDER_ADDRESS,
     transport: bridgeTransport,
@@ -64,7 +73,7 @@ export function startCrashClient(earlyRecords: EarlyRecord[]): void {
       linkedErrorsIntegration(),
       dedupeIntegration(),
       consoleIntegration(),
-      consoleLoggingIntegration({ levels: [...CONSOLE_LEVELS] }),
+      consoleLoggingIntegration({ levels: consoleLevels }),
       browserTracingCoreIntegration({ instrumentPageLoad: false }),
       webVitalsIntegration({ ignore: ['inp', 'lcp', 'cls'] }),
       browserProfilingIntegration(),

@@ -1,6 +1,8 @@
 // The page's crash reports. Without an address no client is loaded, and nothing kept.
+import { beforeSend } from '@/shared/utils/crashEvents';
+import { ipc } from '../ipc';
 import type * as CrashClientModule from './crashClient';
-import { keepEarlyRecords } from './earlyRecords';
+import { CONSOLE_LEVELS, keepEarlyRecords } from './earlyRecords';
 import { LateClient } from './lateClient';
 import { telemetrySettings } from './telemetrySettings';
 
@@ -16,7 +18,12 @@ export function initRendererCrashReporting(): void {
   starting = client
     .start(settings, async () => {
       const loaded = await import('./crashClient');
-      loaded.startCrashClient(takeRecords());
+      loaded.startCrashClient({
+        earlyRecords: takeRecords(),
+        consoleLevels: [...CONSOLE_LEVELS],
+        beforeSend,
+        send: ipc.sendCrashEnvelope,
+      });
       return loaded;
     })
     .finally(takeRecords);
