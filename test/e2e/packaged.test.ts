@@ -4,12 +4,11 @@ import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, symlinkSync }
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import type { UpdateStatus } from '@/shared/types/updates';
 import { type FeedDouble, startFeed } from '../doubles/feed/start';
 import { installOlderVersion, NEWER_VERSION } from '../support/packagedApplication';
 import { useTempDir } from '../support/tempDir';
 import { type Application, launch, leftovers } from './application';
-import { replyTo, send } from './conversation';
+import { button, replyTo, send } from './conversation';
 
 const dir = useTempDir();
 let shared = '';
@@ -90,22 +89,20 @@ test('fetches the next version while it runs, and starts it when asked to', asyn
   await send(app.page, 'Hello');
   await replyTo(app.page, 'Hello').waitFor();
   feed.setScript({});
-  const downloaded = await app.page.evaluate(
-    () =>
-      new Promise<UpdateStatus>((resolve) => {
-        globalThis.vexel.onMessage((event) => {
-          if (event.type === 'updateStatus' && event.status === 'downloaded') resolve(event);
-        });
-        void globalThis.vexel.checkForUpdates();
-      }),
-  );
-  expect(downloaded.version).toBe(NEWER_VERSION);
-  await app.page.evaluate(() => void globalThis.vexel.installUpdate());
+  await button(app.page, 'Open settings').click();
+  await button(app.page, 'Updates').click();
+  await button(app.page, 'Retry update check').click();
+  // The settings cover the top bar.
+  await app.page.getByText(`→ ${NEWER_VERSION}`).waitFor();
+  await button(app.page, 'Install update and restart').waitFor();
+  await app.page.keyboard.press('Escape');
+  await button(app.page, `Restart to update to v${NEWER_VERSION}`).click();
   expect(await app.ended).toEqual({ code: 0, signal: null });
 
   const attach = () => app.attach().catch(() => undefined);
   await expect.poll(async () => (app.page = (await attach()) ?? app.page).isClosed(), { timeout: 30_000 }).toBe(false);
   await replyTo(app.page, 'Hello').waitFor();
+  await app.page.getByText(`Vexel Tavrin has been updated to v${NEWER_VERSION}`).waitFor();
   const version = await app.page.evaluate(() => globalThis.vexel.getAppVersion());
   expect(version).toEqual({ ok: true, data: NEWER_VERSION });
   await app.page.close();
