@@ -27,7 +27,9 @@ export async function atomicWriteFile(
   );
   const temporary = target + suffix;
   try {
-    await fsp.writeFile(temporary, content, { mode: mode ?? PRIVATE_FILE_MODE });
+    // When the power fails, file systems see to it that a replaced file has its old content or the new one. A new file
+    // they leave empty, and what it was made from may be gone by then: it goes to the disk before it gets its name.
+    await fsp.writeFile(temporary, content, { mode: mode ?? PRIVATE_FILE_MODE, flush: mode === undefined });
     if (mode !== undefined) await fsp.chmod(temporary, mode);
     await fsp.rename(temporary, target);
   } catch (error) {
