@@ -83,6 +83,16 @@ it.each(WORKTREES)('knows the folder of a task %j with a conversation %j', async
   expect(await sessions.store.get('a')).toMatchObject(expected);
 });
 
+it('leaves a folder that cannot be listed where it is, for the next start', async () => {
+  putOld('conversations/one.json', { id: 'one', messages });
+  const denied = Object.assign(new Error('permission denied'), { code: 'EACCES' });
+  const spy = vi.spyOn(fs.promises, 'readdir').mockRejectedValue(denied);
+  await expect(migrate()).rejects.toThrow('permission denied');
+  spy.mockRestore();
+  await migrate();
+  expect(await sessions.store.get('one')).toMatchObject({ messages });
+});
+
 describe('keeps beside the old folders', () => {
   it('every file that it could not import whole', async () => {
     putOld('conversations/good.json', { id: 'good', messages });

@@ -123,7 +123,8 @@ class Importer {
   }
 }
 
+/** A folder that is there but cannot be listed ends the import: the user can mend that, and the next start tries again. */
 async function jsonFiles(dir: string): Promise<string[]> {
-  const names = await fs.readdir(dir).catch((): string[] => []);
+  const names = (await fileExists(dir)) ? await fs.readdir(dir) : [];
   return names.filter((name) => name.endsWith('.json')).map((name) => path.join(dir, name));
 }
