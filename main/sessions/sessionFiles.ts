@@ -5,7 +5,7 @@ import path from 'node:path';
 import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import { errorMessage, isEnoent } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import { isSessionId, type Session, type SessionMeta } from '@/shared/types/session';
+import { isSessionId, LOCAL_SESSION_ENVIRONMENT, type Session, type SessionMeta } from '@/shared/types/session';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { rawToMeta } from './sessionMeta';
 import { normalizeSession, type RawSession } from './sessionRecord';
@@ -88,7 +88,12 @@ export async function readMetas(dir: string, names: readonly string[]): Promise<
  * handing the work to another thread and back costs several times the read itself.
  */
 function extractMetaFromFile(file: string, buffer: Buffer): SessionMeta | null {
-  return readHeadMeta(file, buffer) ?? rawToMeta(JSON.parse(fs.readFileSync(file, 'utf8')) as RawSession);
+  const meta = readHeadMeta(file, buffer);
+  if (meta) return meta;
+  // An earlier version that wrote it knew only this machine, and a full disk may have kept it from being brought up to
+  // date: the user must find it all the same.
+  const raw = JSON.parse(fs.readFileSync(file, 'utf8')) as RawSession;
+  return rawToMeta({ environment: LOCAL_SESSION_ENVIRONMENT, ...raw });
 }
 
 /** Closes the record where its conversation begins, when that is within the first bytes. */

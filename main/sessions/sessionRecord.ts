@@ -139,6 +139,7 @@ export function normalizeSession(raw: RawSession): Session {
   setMissing('id', raw.conversationId ?? randomUUID());
   if (typeof raw.sessionId === 'string') setMissing('acpSessionId', raw.sessionId);
 
+  setMissing('environment', LOCAL_SESSION_ENVIRONMENT);
   setMissing('permissionMode', DEFAULT_PERMISSION_MODE);
   setMissing('blockedBy', []);
   if (raw.reviewReason === 'needs-input') raw.needsInput = true;

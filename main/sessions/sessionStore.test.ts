@@ -267,7 +267,7 @@ describe('old records', () => {
     ],
     ['fields behind the conversation', { id: 'a', messages: [], environment: legacy.environment }, true],
     ['no conversation', { id: 'a', environment: legacy.environment }, true],
-    ['no environment', { id: 'a', messages: [] }, false],
+    ['no environment', { id: 'a', messages: [] }, true],
     ['an environment of another kind', { id: 'a', environment: { kind: 'local', extra: 1 }, messages: [] }, false],
   ])('with %s', async (_name, record, listed) => {
     put('a', record);
@@ -277,7 +277,7 @@ describe('old records', () => {
   });
 
   it("that the lists leave out are still found by the harness's id", async () => {
-    put('a', { id: 'a', messages: [], acpSessionId: 'acp' });
+    put('a', { id: 'a', environment: { kind: 'moon' }, messages: [], acpSessionId: 'acp' });
     await store.bootstrapIndex();
     expect(await store.findByAcpSessionId('acp')).toMatchObject({ id: 'a' });
     expect(await store.findByAcpSessionId('other')).toBeUndefined();
