@@ -43,7 +43,7 @@ export async function migrateAttachmentRefs(sessionsDir: string, blobStore: Blob
   }
   if (failed.length > 0) {
     // On a full disk the next start reads them all.
-    await atomicWriteJson(leftOver, failed).catch(() => {});
+    if (failed.length !== named?.length) await atomicWriteJson(leftOver, failed).catch(() => {});
   } else {
     await atomicWriteJson(marker, { migration: MARKER, changed });
     await fs.rm(leftOver, { force: true });

@@ -88,7 +88,9 @@ describe('images inside the records', () => {
     fs.writeFileSync(sessions.place('broken.json'), '{');
     sessions.put(record('a'));
     expect(await sessions.store.migrateAttachmentRefs(blobs)).toBe(1);
+    const { ino } = fs.statSync(sessions.place('.failed-attachment-refs-v1'));
     expect(await sessions.store.migrateAttachmentRefs(blobs)).toBe(0);
+    expect(fs.statSync(sessions.place('.failed-attachment-refs-v1')).ino).toBe(ino);
     sessions.put(record('broken'));
     expect(await sessions.store.migrateAttachmentRefs(blobs)).toBe(1);
     expect(sessions.read('.migrated-attachment-refs-v1')).toMatchObject({ migration: 'attachment-refs-v1' });
@@ -113,10 +115,12 @@ describe('stored attachments that no session needs', () => {
   });
 
   it.each<[string, () => unknown]>([
+    ['no session is there at all', () => fs.rmSync(sessions.place('any.json'))],
     ['a session cannot be read', () => fs.mkdirSync(sessions.place('folder.json'))],
     ['a session is written meanwhile', () => sessions.store.createSession({})],
     ['an attachment is stored meanwhile', () => store('new')],
   ])('stay when %s', async (_name, change) => {
+    sessions.put({ id: 'any' });
     const unused = await store('unused');
     expect(await sweep(8, Promise.resolve().then(change))).toBe(0);
     expect(await blobs.has(unused)).toBe(true);

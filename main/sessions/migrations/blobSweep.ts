@@ -22,7 +22,10 @@ export async function sweepOrphanedBlobs(
 ): Promise<number> {
   const orphans = await listOldBlobs(blobStore, now);
   if (orphans.size === 0) return 0;
-  for (const name of await listSessionFiles(sessionsDir)) {
+  const names = await listSessionFiles(sessionsDir);
+  // Without a single session, their folder is more likely to have been moved away than everything deleted.
+  if (names.length === 0) return 0;
+  for (const name of names) {
     // The user is at work: others get their turn between the files.
     await nextTurnOfLoop();
     const text = readText(path.join(sessionsDir, name));
