@@ -167,7 +167,8 @@ export interface Operations {
   listSessions(projectId: string): SessionMetaView[];
   listAllSessionsMetas(): { projectId: string; sessions: SessionMetaView[] }[];
   readSessionJson(sessionId: string): string | null;
-  readHarnessSessionJsonl(sessionId: string): string | null;
+  /** The log's bytes: a text of many megabytes would hold the window up on its way. */
+  readHarnessSessionJsonl(sessionId: string): Uint8Array | null;
   readSubagentTranscript(path: string): TranscriptItem[] | null;
   /** Another text whenever the log has changed, so that a long one is not read again for nothing. */
   subagentTranscriptVersion(path: string): string | null;

@@ -118,7 +118,7 @@ describe('where a call goes', () => {
     for (const name of ['memory-trend.jsonl', 'main.log', 'main.log.1', 'acp.jsonl'])
       fs.writeFileSync(path.join(dir, name), name);
     fs.mkdirSync(path.join(dir, 'folder.log'));
-    expect((await readLogDirFiles(dir)).map((file) => file.data)).toEqual([
+    expect((await readLogDirFiles(dir)).map((file) => String(file.data))).toEqual([
       'acp.jsonl',
       'main.log',
       'memory-trend.jsonl',

@@ -2,6 +2,7 @@
 // registered sinks. File and sinks get one structured record without file paths; the console gets what was passed.
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import type { LogFile } from '@/shared/types/telemetry';
 import { redactPaths } from '@/shared/utils/redactPaths';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { errorMessage, plainString } from './errors';
@@ -184,8 +185,8 @@ function sanitizeValue(value: unknown, path: Set<object>): unknown {
 
 const logsLog = createLogger('logs');
 
-/** The current log files as text, for a bug report. Never fails; what cannot be read is left out. */
-export async function readLogDirFiles(logsDir: string): Promise<{ filename: string; data: string }[]> {
+/** The current log files, for a bug report. Never fails; what cannot be read is left out. */
+export async function readLogDirFiles(logsDir: string): Promise<LogFile[]> {
   let entries;
   try {
     entries = await fs.readdir(logsDir, { withFileTypes: true });
@@ -197,10 +198,10 @@ export async function readLogDirFiles(logsDir: string): Promise<{ filename: stri
     .filter((entry) => entry.isFile() && /\.(log|jsonl)$/.test(entry.name))
     .map((entry) => entry.name)
     .sort((a, b) => a.localeCompare(b));
-  const files: { filename: string; data: string }[] = [];
+  const files: LogFile[] = [];
   for (const filename of names) {
     try {
-      files.push({ filename, data: await fs.readFile(path.join(logsDir, filename), 'utf8') });
+      files.push({ filename, data: await fs.readFile(path.join(logsDir, filename)) });
     } catch (error) {
       logsLog.warn(
         { detail: `${filename}: ${errorMessage(error)}` },

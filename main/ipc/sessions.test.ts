@@ -171,7 +171,7 @@ it('takes nothing here for that of a remote session, whose folder has the same n
   await fs.writeFile(log, '{"type":"session","id":"acp-1"}\n');
   const place = { cwd, acpSessionId: 'acp-1' };
   await main.root.sessionStore.update(local, place);
-  expect(await main.ask('readHarnessSessionJsonl', local)).toContain('acp-1');
+  expect(String(await main.ask('readHarnessSessionJsonl', local))).toContain('acp-1');
   await main.root.sessionStore.update(local, { acpSessionId: 'another' });
 
   await main.root.sessionStore.update(remote, place);

@@ -38,7 +38,7 @@ it('finds a log by its session id, behind any prefix, but no link and no other s
   expect(await resolveCliSessionPath(CWD, 'abc', root)).toBeNull();
   const file = put('1700000000000_abc.jsonl', 'text');
   expect(await resolveCliSessionPath(CWD, 'abc', root)).toBe(file);
-  expect(await readCliSessionJsonlRaw(CWD, 'abc', root)).toBe('text');
+  expect(String(await readCliSessionJsonlRaw(CWD, 'abc', root))).toBe('text');
   expect(await readCliSessionJsonlRaw('/elsewhere', 'abc', root)).toBeNull();
 });
 

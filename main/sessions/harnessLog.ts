@@ -152,14 +152,14 @@ export function parseEvent(line: string): HarnessLogEvent | null {
 
 // ---- Whole logs
 
-/** The log's text; null when there is none or it cannot be read. */
+/** The log as it lies on the disk; null when there is none or it cannot be read. */
 export async function readCliSessionJsonlRaw(
   cwd: string,
   acpSessionId: string,
   sessionsRoot?: string,
-): Promise<string | null> {
+): Promise<Uint8Array | null> {
   const file = await resolveCliSessionPath(cwd, acpSessionId, sessionsRoot);
-  return file && fs.readFile(file, 'utf8').catch(() => null);
+  return file === null ? null : fs.readFile(file).catch(() => null);
 }
 
 /** Adds a title to the log of a session that the harness has not open; without a log nothing is written. */

@@ -466,8 +466,8 @@ export class SessionStore {
     return (await readSessionText(this.filePath(conversationId)).catch(() => null)) ?? stored;
   }
 
-  /** The raw text of the harness's log of a session; null when there is none. */
-  async readHarnessSessionJsonl(id: string, sessionsRoot?: string): Promise<string | null> {
+  /** The harness's log of a session as it lies on the disk; null when there is none. */
+  async readHarnessSessionJsonl(id: string, sessionsRoot?: string): Promise<Uint8Array | null> {
     const record = await this.get(id);
     const cwd = record && localCwd(record);
     if (!cwd || !record.acpSessionId) return null;

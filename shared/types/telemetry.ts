@@ -10,7 +10,8 @@ export interface TelemetrySettings {
 
 export interface LogFile {
   filename: string;
-  data: string;
+  /** As it lies on the disk: a text of many megabytes would hold the window up on its way. */
+  data: Uint8Array;
 }
 
 /** A picture of the window; the pages of embedded views lie beside it, since the window's page does not hold them. */

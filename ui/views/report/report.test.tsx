@@ -10,6 +10,7 @@ import { loadRedactedSessionLogs } from './submitBugReport';
 const service = vi.hoisted(() => ({ send: vi.fn<(feedback: Feedback) => Promise<void>>() }));
 vi.mock('@/ui/foundation/telemetry/feedback', () => ({ sendFeedback: service.send, reportUserName: () => ' Kim ' }));
 
+const bytes = (text: string) => new TextEncoder().encode(text);
 const PNG = `data:image/png;base64,${btoa('png')}`;
 
 beforeEach(() => {
@@ -20,8 +21,8 @@ beforeEach(() => {
     readSessionJson: answer('{"id":"s1","title":"secret"}'),
     readHarnessSessionJsonl: answer(null),
     readLogDirFiles: answer([
-      { filename: 'acp.jsonl', data: '{}' },
-      { filename: 'main.log', data: 'line' },
+      { filename: 'acp.jsonl', data: bytes('{}') },
+      { filename: 'main.log', data: bytes('line') },
     ]),
     captureWindowScreenshot: answer({ main: PNG, contentSize: { width: 1, height: 1 }, browserViews: [] }),
     getUserProfile: answer({ id: 'k', email: 'kim@quay.example', name: 'Kim' }),
@@ -100,7 +101,8 @@ it('keeps text and screenshot until the report is received', async () => {
 
 it('reduces a long log whole, piece by piece', async () => {
   const lines = Array.from({ length: 2000 }, (_, id) => JSON.stringify({ id, text: 'secret '.repeat(100) }));
-  vi.mocked(globalThis.vexel.readHarnessSessionJsonl).mockResolvedValue({ ok: true, data: `${lines.join('\n')}\n` });
+  const data = bytes(`${lines.join('\n')}\n`);
+  vi.mocked(globalThis.vexel.readHarnessSessionJsonl).mockResolvedValue({ ok: true, data });
   const log = (await loadRedactedSessionLogs())!.find(({ filename }) => filename === 's1.jsonl')!;
   expect(log.data.split('\n')).toEqual(lines.map((_, id) => JSON.stringify({ id, text: '<redacted>' })));
 });

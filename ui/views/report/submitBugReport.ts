@@ -20,15 +20,17 @@ export interface TextAttachment extends FeedbackAttachment {
 const JSONL_CONTENT_TYPE = 'application/jsonl';
 
 /** About ten milliseconds of work. */
-const PIECE_CHARS = 500_000;
+const PIECE_BYTES = 500_000;
+const LINE_END = 10;
 
 /** The log of a long session has many megabytes: between its pieces the window answers. */
-async function redactLongJsonl(raw: string): Promise<string> {
+async function redactLongJsonl(raw: Uint8Array): Promise<string> {
+  const decoder = new TextDecoder();
   const pieces: string[] = [];
   for (let start = 0; start < raw.length;) {
-    const lineEnd = raw.indexOf('\n', start + PIECE_CHARS);
+    const lineEnd = raw.indexOf(LINE_END, start + PIECE_BYTES);
     const end = lineEnd < 0 ? raw.length : lineEnd;
-    pieces.push(redactHarnessJsonl(raw.slice(start, end)));
+    pieces.push(redactHarnessJsonl(decoder.decode(raw.subarray(start, end))));
     start = end + 1;
     await new Promise((resolve) => setTimeout(resolve));
   }
@@ -40,15 +42,19 @@ const SESSION_FILE_SOURCES = [
     extension: '.json',
     contentType: 'application/json',
     description: 'session JSON',
-    read: (sessionId: string) => ipc.readSessionJson(sessionId),
-    redact: redactSessionJson,
+    async read(sessionId: string) {
+      const raw = await ipc.readSessionJson(sessionId);
+      return raw === null ? null : redactSessionJson(raw);
+    },
   },
   {
     extension: '.jsonl',
     contentType: JSONL_CONTENT_TYPE,
     description: 'harness session JSONL',
-    read: (sessionId: string) => ipc.readHarnessSessionJsonl(sessionId),
-    redact: redactLongJsonl,
+    async read(sessionId: string) {
+      const raw = await ipc.readHarnessSessionJsonl(sessionId);
+      return raw === null ? null : redactLongJsonl(raw);
+    },
   },
 ];
 
@@ -59,11 +65,10 @@ const activeSessionId = (): string | undefined =>
 /** Never rejects: a file that cannot be read is left out. */
 async function collectRedactedSessionAttachments(sessionId: string): Promise<TextAttachment[]> {
   const attachments: TextAttachment[] = [];
-  for (const { extension, contentType, description, read, redact } of SESSION_FILE_SOURCES) {
+  for (const { extension, contentType, description, read } of SESSION_FILE_SOURCES) {
     try {
-      const raw = await read(sessionId);
-      if (raw === null) continue;
-      attachments.push({ filename: `${sessionId}${extension}`, data: await redact(raw), contentType });
+      const data = await read(sessionId);
+      if (data !== null) attachments.push({ filename: `${sessionId}${extension}`, data, contentType });
     } catch (error) {
       console.warn(`[bugReport] could not attach the ${description}:`, error);
     }
@@ -83,7 +88,7 @@ function logContentTypeFor(filename: string): string {
 }
 
 /** Never rejects. */
-async function collectLogAttachments(): Promise<TextAttachment[]> {
+async function collectLogAttachments(): Promise<FeedbackAttachment[]> {
   try {
     const files = await ipc.readLogDirFiles();
     return files.map(({ filename, data }) => ({ filename, data, contentType: logContentTypeFor(filename) }));
