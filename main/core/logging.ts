@@ -3,7 +3,7 @@
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { LogFile } from '@/shared/types/telemetry';
-import { redactPaths } from '@/shared/utils/redactPaths';
+import { redactText } from '@/shared/utils/redactPaths';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { errorMessage, plainString } from './errors';
 import { RotatingFile } from './rotatingFile';
@@ -140,7 +140,7 @@ export function buildLogRecord(time: Date, scope: string | null, level: LogLevel
 
 /** One value as text without file paths: text as it is, an error's stack, JSON where there is one. */
 export function stringifyArg(value: unknown): string {
-  return redactPaths(argText(value));
+  return redactText(argText(value));
 }
 
 function argText(value: unknown): string {
@@ -169,7 +169,7 @@ export function sanitizeProps(props: Record<string, unknown>): [string, unknown]
 }
 
 function sanitizeValue(value: unknown, path: Set<object>): unknown {
-  if (typeof value === 'string') return redactPaths(value);
+  if (typeof value === 'string') return redactText(value);
   if (typeof value === 'function' || typeof value === 'symbol' || value instanceof Error) return stringifyArg(value);
   if (typeof value !== 'object' || value === null) return value;
   if (path.has(value)) throw new Error('The value contains itself.');

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { redactFramePath, redactPaths } from './redactPaths';
+import { redactFramePath, redactPaths, redactText } from './redactPaths';
 
 it.each([
   ['Error at /Users/alice/proj/src/a.txt:12:4 failed', 'Error at <path> failed'],
@@ -16,6 +16,17 @@ it.each([
 ])('takes the paths out of %s', (text, expected) => {
   expect(redactPaths(text)).toBe(expected);
   expect(redactPaths(expected)).toBe(expected);
+});
+
+it.each([
+  ["open '/Users/Zoë Öl/Kunde (Ä)/geheim plan.txt'", "open '<path>'"],
+  ['Cannot read /home/ann/Meine Übung/plan.txt now', 'Cannot read <path> now'],
+  ['at /home/ann/node_modules/@acme/shop/a.js:3:4', 'at <path>:3:4'],
+  ['/home/日本/秘密.txt, /home/é; moved /a to /b', '<path>, <path>; moved <path> to <path>'],
+  ['no https://ann:key@host/x.git?token=key today', 'no https://host/x.git today'],
+])('lets nothing of a name or key leave in %s', (text, expected) => {
+  expect(redactText(text)).toBe(expected);
+  expect(redactText(expected)).toBe(expected);
 });
 
 it.each([

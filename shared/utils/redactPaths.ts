@@ -21,6 +21,23 @@ export function redactPaths(text: string): string {
   return PATH_PATTERNS.reduce((result, pattern) => result.replace(pattern, '<path>'), text);
 }
 
+/**
+ * What the patterns leave of a path: names go on after a blank, an accent or a sign such as "@" or "&". Up to a
+ * quote or a colon, whatever another separator follows belongs to it; a little too much is taken rather than a name left.
+ */
+const PATH_REST = /<path>(?:[^\n"'`<>:]*(?:[\\/]|[)\]}\u0080-\uffff]<path>)[^\s"'`<>:,;)\]}]*|[^\s"'`<>:,;)\]}]+)+/g;
+/** As file errors quote a path whose last name has blanks. */
+const QUOTED_PATH_REST = /(["'`])<path>[^\n"'`<>:]+\1/g;
+/** Who signs in to a web address, and what is asked there: both may be keys. */
+const ADDRESS_SECRETS = /\b(https?|wss?|ssh|git):\/\/(?:[^\s/?#@"'<>]*@)?([^\s?#"'<>]*)(?:[?#][^\s"'<>]*)?/gi;
+
+/** For what leaves this computer: the text without paths, without what is left of them, and without addresses' keys. */
+export const redactText = (text: string): string =>
+  redactPaths(text)
+    .replace(PATH_REST, '<path>')
+    .replace(QUOTED_PATH_REST, '$1<path>$1')
+    .replace(ADDRESS_SECRETS, '$1://$2');
+
 /** Does so, in place, with every text inside a list or record. */
 export function redactDeep(value: unknown): void {
   if (typeof value !== 'object' || value === null) return;

@@ -2,7 +2,7 @@
 // write, logs, traces and profiles. The client's own hook would see errors alone.
 import type { Contexts, Envelope, EnvelopeItem, Event, SerializedLogContainer } from '@sentry/core';
 import { beforeSend } from '@/shared/utils/crashEvents';
-import { redactFramePath, redactPaths } from '@/shared/utils/redactPaths';
+import { redactFramePath, redactText } from '@/shared/utils/redactPaths';
 import { isRecord } from '@/shared/utils/unknownValues';
 
 const FILE_KEYS = new Set(['abs_path', 'filename', 'code_file']);
@@ -16,11 +16,11 @@ const EVENT_TYPES = new Set<string>(['event', 'transaction', 'feedback']);
  */
 function redacted<T>(value: T, name?: string): T;
 function redacted(value: unknown, name = ''): unknown {
-  if (typeof value === 'string') return FILE_KEYS.has(name) ? redactFramePath(value) : redactPaths(value);
+  if (typeof value === 'string') return FILE_KEYS.has(name) ? redactFramePath(value) : redactText(value);
   if (Array.isArray(value)) return value.map((member) => redacted(member, name));
   if (!isRecord(value)) return value;
   const members = Object.entries(value).filter(([key]) => !PRIVATE_KEYS.has(key));
-  return Object.fromEntries(members.map(([key, member]) => [redactPaths(key), redacted(member, key)]));
+  return Object.fromEntries(members.map(([key, member]) => [redactText(key), redacted(member, key)]));
 }
 
 function filterEvent(event: Event, contexts?: Contexts): Event {
