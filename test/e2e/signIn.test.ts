@@ -19,6 +19,11 @@ it('leads a first run from single sign-on to a chat, and the next start straight
   await page.keyboard.type('LANT');
   await page.keyboard.press('Enter');
 
+  await button(page, 'Continue').click();
+  await page.getByRole('checkbox', { name: 'Import skills' }).uncheck();
+  await button(page, 'Continue').click();
+  await page.getByText('Imported 0 skills and 2 servers.').waitFor();
+  await button(page, 'Continue').click();
   await page.getByText('Dark', { exact: true }).click();
   await button(page, 'Get started').click();
   await beginChats(page, 'Hello');

@@ -3,7 +3,7 @@ import { create } from 'zustand';
 import { ipc } from '@/ui/foundation/ipc';
 import { useAuthStore } from '@/ui/foundation/stores/authStore';
 
-export type OnboardingStep = 'sign-in' | 'preferences';
+export type OnboardingStep = 'sign-in' | 'import' | 'preferences';
 
 interface OnboardingState {
   flagStatus: 'loading' | 'ready';
@@ -44,11 +44,11 @@ const requiresSignIn = ({ status, authRequiredGate, harnessStartupError }: AuthS
 /** A read may find a sign-in from outside while the user's own still waits, and only this step can cancel that one. */
 const isSigningIn = ({ loginPhase, ssoRequest }: AuthState): boolean => loginPhase === 'pending' || !!ssoRequest;
 
-/** Nothing while the application is to be shown, as it is while the status is "unknown". */
-export function useFlowStepId(): OnboardingStep | undefined {
+/** Where the flow begins. Nothing while the application is to be shown, as it is while the status is "unknown". */
+export function useFlowStepId(): Exclude<OnboardingStep, 'preferences'> | undefined {
   const needsSignIn = useAuthStore((state) => requiresSignIn(state) || isSigningIn(state));
   const isSignedIn = useAuthStore(({ status }) => status === 'authenticated');
   const isDue = useOnboardingStore(({ flagStatus, seen, activeFlow }) => (flagStatus === 'ready' ? !seen : activeFlow));
   if (needsSignIn) return 'sign-in';
-  return isSignedIn && isDue ? 'preferences' : undefined;
+  return isSignedIn && isDue ? 'import' : undefined;
 }
