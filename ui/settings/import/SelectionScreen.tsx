@@ -66,7 +66,9 @@ function ImportItemRow({ kind, item, clashing = [], choice, onChoiceChange, alre
             </span>
           </Tooltip>
         )}
-        <span className="max-w-2/5 text-right text-xs wrap-anywhere text-muted-foreground">{sourceAppName}</span>
+        <span title={sourceAppName} className="max-w-2/5 truncate text-xs text-muted-foreground">
+          {sourceAppName}
+        </span>
         <Checkbox
           aria-label={`Import ${name} from ${sourceAppName}`}
           checked={isItemSelected(choice, kind, item, alreadySetUp)}
@@ -96,9 +98,10 @@ interface ImportGroupCardProps extends ChoiceProps {
 }
 
 const ImportGroupCard = ({ group: { kind, label, icon: Icon }, items, collisions, ...props }: ImportGroupCardProps) => (
-  <SettingsCard className="py-1.5">
+  <SettingsCard className="py-0">
     <Collapsible>
-      <div className="flex items-center gap-3">
+      {/* A long list can be closed from anywhere in it. */}
+      <div className="sticky top-0 z-1 flex items-center gap-3 bg-surface py-1.5">
         <Icon aria-hidden className="text-muted-foreground" />
         <CollapsibleTrigger>
           {label}
@@ -111,8 +114,7 @@ const ImportGroupCard = ({ group: { kind, label, icon: Icon }, items, collisions
         />
       </div>
       <CollapsibleContent>
-        {/* Two long lists leave the buttons in sight. */}
-        <ul className="-mr-4 max-h-[28vh] divide-y overflow-y-auto border-t pr-4">
+        <ul className="divide-y border-t">
           {items.map((item) => (
             <ImportItemRow
               {...props}
@@ -143,14 +145,17 @@ function ImportSelection({ discovery, unresolved, ...props }: ImportSelectionPro
   return (
     <>
       <p className="text-muted-foreground">Choose what to bring over. Your existing setup won't be affected.</p>
-      {GROUPS.map((group) => {
-        const items = flattenDiscovery(discovery, group.kind);
-        return (
-          items.length > 0 && (
-            <ImportGroupCard {...props} key={group.kind} group={group} items={items} collisions={collisions} />
-          )
-        );
-      })}
+      {/* What stands below stays in sight. */}
+      <div className="-mr-4 flex max-h-[max(9rem,calc(100vh-26rem))] flex-col gap-3 overflow-y-auto pr-1.5 [scrollbar-gutter:stable]">
+        {GROUPS.map((group) => {
+          const items = flattenDiscovery(discovery, group.kind);
+          return (
+            items.length > 0 && (
+              <ImportGroupCard {...props} key={group.kind} group={group} items={items} collisions={collisions} />
+            )
+          );
+        })}
+      </div>
       {unresolved.length > 0 && (
         <Alert variant="destructive">
           <AlertDescription className="max-h-24 overflow-y-auto">{collisionText(unresolved)}</AlertDescription>

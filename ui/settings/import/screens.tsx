@@ -27,12 +27,13 @@ export const SkipButton = ({ skipLabel, onSkip, disabled }: SkipProps & { disabl
 
 /** An agent that never answers must not keep anybody here. */
 export const DiscoveringView = (skip: SkipProps) => (
-  <Screen actions={<SkipButton {...skip} />}>
-    <p role="status" className="flex items-center gap-2.5">
-      <Spinner className="text-accent" />
+  <div className="flex animate-fade-in items-center gap-2.5">
+    <Spinner className="text-accent" />
+    <p role="status" className="flex-1">
       Looking for your other AI coding tools…
     </p>
-  </Screen>
+    <SkipButton {...skip} />
+  </div>
 );
 
 export const DiscoveryErrorView = ({ message, ...skip }: SkipProps & { message: string }) => (

@@ -1,0 +1,199 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { ImportDiscovery } from '@/shared/acp/results';
+import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import { ImportStep } from './ImportStep';
+import { toSkillName } from './selection';
+
+/** An application for each entry; its skills by name, or by name and path. */
+const found = (
+  apps: Record<string, { skills?: (string | [string, string])[]; servers?: string[] }>,
+): ImportDiscovery => ({
+  apps: Object.entries(apps).map(([id, { skills = [], servers = [] }]) => {
+    const source = { sourceAppId: id, sourceAppName: id.toUpperCase() };
+    return {
+      id,
+      displayName: id.toUpperCase(),
+      skills: skills
+        .map((skill) => (typeof skill === 'string' ? [skill, `/${id}/${skill}`] : skill))
+        .map(([name = '', path = '']) => ({ name, path, description: '', ...source })),
+      mcpServers: servers.map((name) => ({ name, command: 'run', ...source })),
+    };
+  }),
+});
+
+const main = {
+  importDiscover: vi.fn(),
+  importInstalledSkills: vi.fn(),
+  importApply: vi.fn(),
+  getHarnessMcpConfig: vi.fn(),
+};
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  useHarnessMcpStore.setState({ view: null });
+  main.importInstalledSkills.mockResolvedValue([]);
+  main.getHarnessMcpConfig.mockResolvedValue({ revision: null, filePath: '/mcp.json', servers: [] });
+  main.importApply.mockResolvedValue({ results: [] });
+  const operations = Object.entries(main).map(([name, answer]) => [
+    name,
+    (...args: unknown[]) =>
+      Promise.resolve(answer(...args)).then(
+        (data: unknown) => ({ ok: true, data }),
+        ({ message }: Error) => ({ ok: false, error: { code: 'UNKNOWN', message } }),
+      ),
+  ]);
+  vi.stubGlobal('vexel', Object.fromEntries(operations));
+});
+afterEach(cleanup);
+
+const settle = () => act(async () => {});
+const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name });
+const box = (name: string) => screen.getByRole<HTMLInputElement>('checkbox', { name });
+const click = (element: Element) => (fireEvent.click(element), settle());
+const isTicked = (...names: string[]) => names.map((name) => box(`Import ${name}`).checked);
+
+async function open(discovery: ImportDiscovery | Promise<ImportDiscovery>, behavior?: 'message') {
+  main.importDiscover.mockReturnValue(discovery);
+  const onComplete = vi.fn();
+  const onPhaseChange = vi.fn();
+  const { unmount } = render(
+    <ImportStep onComplete={onComplete} onPhaseChange={onPhaseChange} emptyDiscoveryBehavior={behavior} />,
+  );
+  await settle();
+  return { onComplete, unmount, phases: () => onPhaseChange.mock.calls.flat() };
+}
+
+async function select(discovery: ImportDiscovery, behavior?: 'message') {
+  const flow = await open(discovery, behavior);
+  await click(button('Continue'));
+  return flow;
+}
+
+it.each([
+  ['My Skill', 'my-skill'],
+  ['--a  b!', 'a-b'],
+  ['-Über_cool-', 'ber-cool'],
+  [`${'x'.repeat(63)} y`, `${'x'.repeat(63)}-`],
+])('compares the skill %j as %j', (name, compared) => expect(toSkillName(name)).toBe(compared));
+
+describe('skills of one name', () => {
+  it('are settled by ticking one of each', async () => {
+    await select(
+      found({ a: { skills: ['My Skill', 'x'] }, b: { skills: ['my-skill', 'X'] }, c: { skills: ['my skill'] } }),
+    );
+    await click(button('Skills'));
+    expect(screen.getByRole('alert').textContent).toBe(
+      'Offered by more than one tool — tick one of each: my-skill, x.',
+    );
+    await click(box('Import X from B'));
+    await click(box('Import My Skill from A'));
+    await click(box('Import My Skill from A'));
+    expect(isTicked('My Skill from A', 'my-skill from B', 'my skill from C', 'x from A')).toEqual([
+      true,
+      false,
+      false,
+      true,
+    ]);
+    expect([screen.queryByRole('alert'), button('Continue').disabled]).toEqual([null, false]);
+
+    await click(box('Import skills'));
+    expect(isTicked('My Skill from A', 'x from A')).toEqual([false, false]);
+    await click(box('Import skills'));
+    expect(isTicked('My Skill from A', 'my-skill from B', 'x from A')).toEqual([true, false, true]);
+  });
+
+  it.each([
+    ['one is installed', { a: { skills: ['My Skill'] }, b: { skills: ['my-skill', 'more'] } }],
+    ['they are one folder, which two tools read', { a: { skills: [['s', '/s']] }, b: { skills: [['s', '/s']] } }],
+    ['their names have no letter to compare', { a: { skills: ['道'] }, b: { skills: ['力'] } }],
+  ] as [string, Parameters<typeof found>[0]][])('do not clash when %s', async (_, apps) => {
+    main.importInstalledSkills.mockResolvedValue(['my-skill']);
+    await select(found(apps));
+    expect([screen.queryByRole('alert'), button('Continue').disabled]).toEqual([null, false]);
+  });
+});
+
+it('sends what is ticked and not set up, and reports every item of it', async () => {
+  const servers = [{ id: 'there', kind: 'stdio', server: {} }];
+  main.getHarnessMcpConfig.mockResolvedValue({ revision: null, filePath: '/mcp.json', servers });
+  const apps = {
+    a: { skills: ['one', 'two'], servers: ['same', 'there'] },
+    b: { servers: ['same'] },
+    c: { skills: ['no'] },
+  };
+  const flow = await open(found(apps));
+  await click(box('Import from C'));
+  await click(button('Continue'));
+  main.importApply.mockRejectedValueOnce(new Error('Disk full'));
+  await click(button('Continue'));
+  expect(screen.getByRole('alert').textContent).toBe('Disk full');
+
+  const one = { kind: 'skill', sourceAppId: 'a', path: '/a/one' };
+  const same = { kind: 'mcpServer', sourceAppId: 'b', name: 'same' };
+  main.importApply.mockResolvedValue({
+    results: [
+      { ...one, outcome: 'skipped', reason: 'already_installed' },
+      { ...same, outcome: 'imported' },
+      { ...same, outcome: 'error', reason: 'already_configured' },
+    ],
+    warnings: ['Restart it'],
+  });
+  await click(button('Continue'));
+  expect(main.importApply).toHaveBeenLastCalledWith({
+    skills: ['one', 'two'].map((name) => ({ sourceAppId: 'a', path: `/a/${name}` })),
+    mcpServers: ['a', 'b'].map((sourceAppId) => ({ sourceAppId, name: 'same' })),
+  });
+  screen.getByText('Imported 0 skills and 1 server — some items could not be brought over:');
+  screen.getByText('1 item was already set up in Vexel.');
+  expect(screen.getAllByRole('listitem').map(({ textContent }) => textContent)).toEqual([
+    'same — already_configured',
+    '/a/two — no result returned for this item',
+    'same — no result returned for this item',
+    'Restart it',
+  ]);
+  expect(flow.phases()).toEqual(['discovering', 'settled', 'selecting', 'outcome']);
+  await click(button('Continue'));
+  expect(flow.onComplete).toHaveBeenCalledOnce();
+});
+
+describe('with nothing to bring over', () => {
+  const cases = [
+    { what: 'nothing found', apps: { a: {} }, says: 'Nothing to import was found on this computer.' },
+    { what: 'all of it there', apps: { a: { skills: ['S'] } }, says: 'Everything found is already set up in Vexel.' },
+  ];
+  beforeEach(() => void main.importInstalledSkills.mockResolvedValue(['s']));
+
+  it.each(cases)('the first run goes on: $what', async ({ apps }) => {
+    const { onComplete } = await open(found(apps));
+    if (!onComplete.mock.calls.length) {
+      await click(button('Continue'));
+      await click(button('Continue'));
+    }
+    expect([onComplete.mock.calls.length, main.importApply.mock.calls.length]).toEqual([1, 0]);
+  });
+
+  it.each(cases)('the dialog says so: $what', async ({ apps, says }) => {
+    const { onComplete } = await open(found(apps), 'message');
+    if (!screen.queryByText(says)) {
+      await click(button('Continue'));
+      await click(button('Continue'));
+    }
+    screen.getByText(says);
+    expect(onComplete).not.toHaveBeenCalled();
+  });
+});
+
+it('lets the user leave an agent that fails or never answers, and then hears no more of it', async () => {
+  await open(Promise.reject(new Error('No agent')));
+  expect(screen.getByRole('alert').textContent).toBe("Couldn't check your other tools: No agent");
+  cleanup();
+
+  let answer = (_: ImportDiscovery) => {};
+  const flow = await open(new Promise((resolve) => (answer = resolve)));
+  await click(button('Skip'));
+  flow.unmount();
+  answer(found({}));
+  await settle();
+  expect([flow.onComplete.mock.calls.length, flow.phases()]).toEqual([1, ['discovering']]);
+});
