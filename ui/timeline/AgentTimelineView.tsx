@@ -40,7 +40,7 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages, placeh
         smoothFollow={isLive}
         renderOverlay={({ scroller, jumpTo }) => <TimelineRail scroller={scroller} jumpTo={jumpTo} />}
         footer={
-          <div className="flex min-h-0 flex-col pb-5">
+          <div className="flex min-h-0 flex-col pb-5 [anchor-name:--conversation-footer]">
             {/* In a low window these scroll, so that the composer stays. Their shadows need the room at the sides. */}
             <div className="-mx-4 flex min-h-0 shrink-1000 flex-col overflow-y-auto px-4 [scrollbar-width:none] *:mb-2 *:shrink-0">
               <PermissionPrompt />
