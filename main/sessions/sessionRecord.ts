@@ -135,6 +135,7 @@ export function normalizeSession(raw: RawSession): Session {
   for (const key of ['title', 'description', 'model', 'cwd', 'acpSessionId']) {
     if (typeof raw[key] !== 'string') delete raw[key];
   }
+  for (const key of ['createdAt', 'updatedAt']) if (typeof raw[key] === 'object') delete raw[key];
   raw.scope = scopeOf(raw);
   setMissing('id', raw.conversationId ?? randomUUID());
   if (typeof raw.sessionId === 'string') setMissing('acpSessionId', raw.sessionId);

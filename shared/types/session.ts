@@ -32,8 +32,11 @@ export const DEFAULT_CODE_MODE: CodeMode = 'chat';
 /** Sessions stored before the choice existed ran in the terminal. */
 export const LEGACY_CODE_MODE: CodeMode = 'cli';
 
-/** Ids name files and are keys of plain records, all of which seem to hold "constructor" and its like already. */
-const SESSION_ID = /^[A-Za-z0-9_-]+$/;
+/**
+ * Ids name files, and a longer name could not be written. They are also keys of plain records, all of which seem to hold
+ * "constructor" and its like already.
+ */
+const SESSION_ID = /^[A-Za-z0-9_-]{1,200}$/;
 export const isSessionId = (value: unknown): value is string =>
   typeof value === 'string' && SESSION_ID.test(value) && !(value in Object.prototype);
 

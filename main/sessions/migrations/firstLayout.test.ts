@@ -101,6 +101,8 @@ describe('keeps beside the old folders', () => {
     putOld('conversations/proto.json', `{"id": "__proto__", "__proto__": {"id": "x"}}`);
     putOld('conversations/strange.json', { id: 'strange', messages: [...messages, { words: 'in another form' }] });
     putOld('conversations/wrong.json', { id: 'wrong', messages: 'a text' });
+    putOld('conversations/long.json', { id: 'x'.repeat(300), messages });
+    putOld('conversations/deep.json', `{"id": "deep", "messages": ${'['.repeat(20_000)}${']'.repeat(20_000)}}`);
     putOld('conversations/again.json', { id: 'good', messages: [] });
     putOld('conversations/images/one.png', 'never read');
     putOld('tasks/good.json', [{ conversationId: 'good' }]);
@@ -112,7 +114,7 @@ describe('keeps beside the old folders', () => {
       'conversations.not-imported': expect.arrayContaining(['broken.json', 'images', 'outside.json', 'proto.json']),
       'tasks.not-imported': ['half.json', 'twice.json'],
     });
-    expect(kept()['conversations.not-imported']).toHaveLength(7);
+    expect(kept()['conversations.not-imported']).toHaveLength(9);
     expect(JSON.parse(fs.readFileSync(path.join(dir(), 'projects.json'), 'utf8'))).toHaveProperty('version');
   });
 

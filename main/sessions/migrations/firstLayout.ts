@@ -17,7 +17,7 @@ import {
   orphanTaskToSession,
   type LegacyTask,
 } from './legacyRecords';
-import { fileExists, readJson, runOnceGuarded, writeRecord } from './storedRecords';
+import { fileExists, readJson, readRecord, runOnceGuarded, writeRecord } from './storedRecords';
 
 const log = createLogger('sessionMigration');
 
@@ -82,7 +82,7 @@ class Importer {
   /** Takes the tasks that have a conversation out of the map. */
   async importConversations(dir: string, tasks: Map<string, StoredTask>): Promise<void> {
     for (const file of await jsonFiles(dir)) {
-      const { data: conversation } = legacyConversationSchema.safeParse(readJson(file));
+      const { data: conversation } = legacyConversationSchema.safeParse(readRecord(file));
       if (!conversation) continue;
       const id = legacyId(conversation);
       const stored = tasks.get(id);
