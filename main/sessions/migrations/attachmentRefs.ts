@@ -4,6 +4,7 @@ import path from 'node:path';
 import { z } from 'zod';
 import { isSafeAttachmentMimeType, type AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
+import { inBatches } from '@/main/core/inBatches';
 import { createLogger } from '@/main/core/logging';
 import { getImageMimeType } from '@/shared/utils/attachments';
 import { asText, isFilledText, isRecord } from '@/shared/utils/unknownValues';
@@ -13,6 +14,8 @@ import { fileExists, readJson, storedRecords, writeRecord } from './storedRecord
 const log = createLogger('sessionStoreAttachmentRefs');
 
 const MARKER = 'attachment-refs-v1';
+/** Of messages, and of each one's images: a system may allow no more than 256 open files. */
+const PARALLEL_ITEMS = 8;
 
 export type BlobWriter = Pick<AttachmentBlobStore, 'put'>;
 
@@ -80,6 +83,6 @@ const migrateAttachmentList = (attachments: unknown, blobStore: BlobWriter): Pro
 
 async function mapChanged(items: unknown, change: (item: unknown) => Promise<unknown>): Promise<unknown> {
   if (!Array.isArray(items)) return items;
-  const changed = await Promise.all(items.map(change));
+  const changed = await inBatches(PARALLEL_ITEMS, items, change);
   return changed.every((item, index) => item === items[index]) ? items : changed;
 }
