@@ -119,8 +119,11 @@ export const BINDING = 'vexelShellPort';
 export const INBOX = 'vexel.shell.inbox';
 /** Large messages wait below this path of the page's origin. */
 export const BODY_PATH = '/.shell/';
-/** They are fetched in parts of this length, with a shorter one at the end: for 100 MB at once the browser stops listening. */
-export const BODY_PART_BYTES = 32 * 1024 * 1024;
+/**
+ * They are fetched in parts of this length, with a shorter one at the end: the window stands still while it takes one in,
+ * and for 100 MB at once the browser stops listening.
+ */
+export const BODY_PART_BYTES = 2 * 1024 * 1024;
 
 /** Channels between the shell's own two halves; the application's names never begin like this. */
 export const OWN_CHANNEL = '#';
