@@ -113,7 +113,7 @@ const ImportGroupCard = ({ group: { kind, label, icon: Icon }, items, collisions
           onCheckedChange={(checked) => props.onChoiceChange({ ...props.choice, [kind]: checked })}
         />
       </div>
-      <CollapsibleContent>
+      <CollapsibleContent className="pt-0">
         <ul className="divide-y border-t">
           {items.map((item) => (
             <ImportItemRow
