@@ -20,7 +20,7 @@ import {
 } from './core/diagnostics/crashReporting';
 import { captureException, flushCrashReports } from './core/diagnostics/crashReports';
 import { endStartTrace } from './core/diagnostics/startTrace';
-import { plainString } from './core/errors';
+import { loggedMessage, plainString } from './core/errors';
 import { createLogger, setLogDir } from './core/logging';
 import { initPath } from './core/loginPath';
 import { desktopPaths } from './core/paths';
@@ -158,7 +158,8 @@ async function prewarmCapabilities({ capabilityReader, getDefaultCwd }: Composit
   const startedAt = performance.now();
   const { error } = await capabilityReader.read(getDefaultCwd());
   const elapsed = `${Math.round(performance.now() - startedAt)}ms`;
-  if (error) startupLog.info(`capabilities pre-warm finished in ${elapsed} without a catalog (${error.message})`);
+  if (error)
+    startupLog.info(`capabilities pre-warm finished in ${elapsed} without a catalog (${loggedMessage(error)})`);
   else startupLog.info(`capabilities pre-warmed in ${elapsed}`);
 }
 

@@ -1,7 +1,7 @@
 // Joins the desktop's notifications to the conversations: what they are called, and how a click opens one.
 import type { Emit } from '@/bridge/events';
 import type { ConfigManager } from '@/main/core/config/configManager';
-import { errorMessage } from '@/main/core/errors';
+import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { getCurrentWindow, showCurrentWindow } from '@/main/core/window/mainWindow';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
@@ -48,6 +48,6 @@ async function openConversation(deps: NotificationDeps, sessionId: string): Prom
     const session = await getSessionSwitch().switch(sessionId);
     if (session) emit({ type: 'navigateToSession', sessionId: session.id, scope: session.scope });
   } catch (error) {
-    log.warn({ sessionId, error: errorMessage(error) }, 'openSession before navigate failed');
+    log.warn({ sessionId, error: loggedMessage(error) }, 'openSession before navigate failed');
   }
 }

@@ -1,5 +1,5 @@
 // Adds a connector of the catalog to the harness's servers, and takes it away again, with the skills that it brings.
-import { errorMessage } from '@/main/core/errors';
+import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { PlatformHost } from '@/main/core/platformHost';
 import type { HarnessMcpChange } from '@/shared/mcp/config';
@@ -67,6 +67,6 @@ function warnOnFailure(failure: string, step: () => unknown): void {
   try {
     step();
   } catch (error) {
-    log.warn(`${failure}: ${errorMessage(error)}`);
+    log.warn(`${failure}: ${loggedMessage(error)}`);
   }
 }

@@ -1,7 +1,7 @@
 // What the connectors need once at each start, while the application is already in use: an Atlassian entry of an
 // earlier version is rewritten, and the skills folder follows the connectors in the harness's MCP file.
 import type { Emit } from '@/bridge/events';
-import { errorMessage } from '@/main/core/errors';
+import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { HarnessMcpConfigView, HarnessMcpServerView } from '@/shared/mcp/config';
 import { connectorId, connectorServerId, isHarnessStdioServer } from '@/shared/mcp/servers';
@@ -36,7 +36,7 @@ export async function refreshConnectorsAtStart({
     }
     refreshConnectorSkillsIfEnabled(await config.getConfig(), skillsDir);
   } catch (error) {
-    log.warn(`connector startup refresh failed: ${errorMessage(error)}`);
+    log.warn(`connector startup refresh failed: ${loggedMessage(error)}`);
   }
 }
 
@@ -76,7 +76,7 @@ async function migrateLegacyAtlassianServer(
     const reason = result.status === 'error' ? `: ${result.error}` : '';
     log.warn(`Atlassian runtime migration skipped (${result.status})${reason}`);
   } catch (error) {
-    log.warn(`Atlassian runtime migration failed: ${errorMessage(error)}`);
+    log.warn(`Atlassian runtime migration failed: ${loggedMessage(error)}`);
   }
   return undefined;
 }
@@ -92,7 +92,7 @@ function refreshConnectorSkillsIfEnabled({ servers, error }: HarnessMcpConfigVie
       if (servers.some(({ id }) => id === connectorServerId(entry))) installConnectorSkills(entry, skillsDir);
       else uninstallConnectorSkills(entry, skillsDir);
     } catch (failure) {
-      log.warn(`${entry.id} skill refresh failed: ${errorMessage(failure)}`);
+      log.warn(`${entry.id} skill refresh failed: ${loggedMessage(failure)}`);
     }
   }
 }

@@ -6,7 +6,7 @@ import path from 'node:path';
 import { ATTACHMENT_SCHEME } from '@/shared/constants/schemes';
 import type { SchemeResponse, Schemes } from '@/shell/contract';
 import { atomicWriteFile } from './atomicWrite';
-import { errorMessage } from './errors';
+import { loggedMessage } from './errors';
 import { KeyedWriteQueue } from './keyedWriteQueue';
 import { createLogger } from './logging';
 import { makePrivateDir } from './privateFiles';
@@ -97,7 +97,7 @@ export class AttachmentBlobStore {
     const removeAll = () => Promise.allSettled(files.map((file) => fs.rm(file, { force: true })));
     const results = await this.queues.enqueue(blobId, removeAll);
     const failure = results.find((result) => result.status === 'rejected');
-    if (failure) log.warn({ blobId, err: errorMessage(failure.reason) }, 'blob delete failed');
+    if (failure) log.warn({ blobId, err: loggedMessage(failure.reason) }, 'blob delete failed');
   }
 
   async listBlobIds(): Promise<string[]> {

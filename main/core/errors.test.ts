@@ -1,5 +1,14 @@
+import fs from 'node:fs/promises';
 import { expect, it } from 'vitest';
-import { AuthAbortedError, GitWorktreeError, isEnoent, serializeError, SsoError, ssoErrorFrom } from './errors';
+import {
+  AuthAbortedError,
+  GitWorktreeError,
+  isEnoent,
+  loggedMessage,
+  serializeError,
+  SsoError,
+  ssoErrorFrom,
+} from './errors';
 
 const enoent = Object.assign(new Error('no such file'), { code: 'ENOENT' });
 
@@ -16,6 +25,27 @@ it('puts any thrown value into the envelope, with a code only for errors meant f
   }
   expect(new AuthAbortedError('stopped').name).toBe('AuthAbortedError');
   expect([enoent, null, 'ENOENT', new Error('x')].map(isEnoent)).toEqual([true, false, false, false]);
+});
+
+it('gives the log no words that may quote a conversation or a file', async () => {
+  const fromAgent = Object.assign(new Error('Cannot answer "marzipan"'), { code: -32603 });
+  const thrownBy = (step: () => unknown) =>
+    Promise.resolve()
+      .then(step)
+      .catch((error: unknown) => error);
+  const cases: [unknown, string][] = [
+    [enoent, 'no such file'],
+    ['just text', 'just text'],
+    [fromAgent, 'code -32603'],
+    [new Error(`No model (${fromAgent.message}).`, { cause: fromAgent }), 'No model (code -32603).'],
+    [await thrownBy(() => JSON.parse('{"title": marzipan}')), 'SyntaxError'],
+    [
+      await thrownBy(() => fs.rename('/no/my marzipan.md', '/no/a b')),
+      'ENOENT: no such file or directory, rename <path> -> <path>',
+    ],
+    [GitWorktreeError.from('marzipan.md has changes'), 'GitWorktreeError'],
+  ];
+  for (const [thrown, logged] of cases) expect(loggedMessage(thrown)).toBe(logged);
 });
 
 it('recognises single-sign-on failures by the code in their data, and passes everything else through', () => {

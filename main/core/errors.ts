@@ -93,6 +93,24 @@ export function errorMessage(value: unknown): string {
   return value instanceof Error ? value.message : plainString(value);
 }
 
+/** Their words quote the text that could not be parsed, or name the user's files. */
+const QUOTING_ERRORS = [SyntaxError, GitCheckoutError, GitWorktreeError];
+
+/**
+ * What a log may say of a failure. Logs leave with bug reports, so no words may quote a conversation or a file. Those of
+ * another program may, and its errors have a number for a code. The names of files go too.
+ */
+export function loggedMessage(value: unknown): string {
+  if (typeof value !== 'object' || value === null) return plainString(value);
+  const { code, path, dest, cause } = value as Record<string, unknown>;
+  if (typeof code === 'number') return `code ${code}`;
+  if (QUOTING_ERRORS.some((kind) => value instanceof kind)) return (value as Error).name;
+  let message = errorMessage(value);
+  for (const name of [path, dest]) if (typeof name === 'string') message = message.replaceAll(`'${name}'`, '<path>');
+  const quoted = cause instanceof Error && cause.message;
+  return quoted ? message.replaceAll(quoted, loggedMessage(cause)) : message;
+}
+
 /** Whether the system refused a call with one of these codes. */
 export const hasSystemCode = (value: unknown, ...codes: readonly string[]): boolean =>
   isRecord(value) && typeof value.code === 'string' && codes.includes(value.code);

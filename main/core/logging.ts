@@ -5,7 +5,7 @@ import path from 'node:path';
 import type { LogFile } from '@/shared/types/telemetry';
 import { redactText } from '@/shared/utils/redactPaths';
 import { isRecord } from '@/shared/utils/unknownValues';
-import { errorMessage, plainString } from './errors';
+import { loggedMessage, plainString } from './errors';
 import { RotatingFile } from './rotatingFile';
 
 export const LOG_LEVELS = ['error', 'warn', 'info', 'verbose', 'debug', 'silly'] as const;
@@ -140,13 +140,17 @@ export function buildLogRecord(time: Date, scope: string | null, level: LogLevel
 
 /** One value as text without file paths: text as it is, an error's stack, JSON where there is one. */
 export function stringifyArg(value: unknown): string {
-  return redactText(argText(value));
+  return withoutPaths(argText(value));
 }
+
+/** A text that is a path goes whole: within other words, blanks in a file's name would look like its end. */
+const withoutPaths = (text: string): string => (path.isAbsolute(text) ? '<path>' : redactText(text));
 
 function argText(value: unknown): string {
   if (typeof value === 'string') return value;
   try {
-    if (value instanceof Error) return value.stack || plainString(value);
+    if (value instanceof Error)
+      return (value.stack || plainString(value)).replace(value.message, () => loggedMessage(value));
     return JSON.stringify(value) ?? plainString(value);
   } catch {
     return plainString(value);
@@ -168,18 +172,18 @@ export function sanitizeProps(props: Record<string, unknown>): [string, unknown]
   });
 }
 
-function sanitizeValue(value: unknown, path: Set<object>): unknown {
-  if (typeof value === 'string') return redactText(value);
+function sanitizeValue(value: unknown, parents: Set<object>): unknown {
+  if (typeof value === 'string') return withoutPaths(value);
   if (typeof value === 'function' || typeof value === 'symbol' || value instanceof Error) return stringifyArg(value);
   if (typeof value !== 'object' || value === null) return value;
-  if (path.has(value)) throw new Error('The value contains itself.');
+  if (parents.has(value)) throw new Error('The value contains itself.');
   const names = Object.keys(value);
   if (!Array.isArray(value) && names.length === 0) return value;
-  path.add(value);
+  parents.add(value);
   const copy = Array.isArray(value)
-    ? value.map((item) => sanitizeValue(item, path))
-    : Object.fromEntries(names.map((name) => [name, sanitizeValue((value as Record<string, unknown>)[name], path)]));
-  path.delete(value);
+    ? value.map((item) => sanitizeValue(item, parents))
+    : Object.fromEntries(names.map((name) => [name, sanitizeValue((value as Record<string, unknown>)[name], parents)]));
+  parents.delete(value);
   return copy;
 }
 
@@ -191,7 +195,7 @@ export async function readLogDirFiles(logsDir: string): Promise<LogFile[]> {
   try {
     entries = await fs.readdir(logsDir, { withFileTypes: true });
   } catch (error) {
-    logsLog.warn({ detail: errorMessage(error) }, 'log dir unavailable for feedback attachments');
+    logsLog.warn({ detail: loggedMessage(error) }, 'log dir unavailable for feedback attachments');
     return [];
   }
   const names = entries
@@ -204,7 +208,7 @@ export async function readLogDirFiles(logsDir: string): Promise<LogFile[]> {
       files.push({ filename, data: await fs.readFile(path.join(logsDir, filename)) });
     } catch (error) {
       logsLog.warn(
-        { detail: `${filename}: ${errorMessage(error)}` },
+        { detail: `${filename}: ${loggedMessage(error)}` },
         'failed to read log file for feedback attachment',
       );
     }

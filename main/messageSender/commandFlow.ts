@@ -1,6 +1,7 @@
 // Runs a slash command of the agent in the session on the screen. What it streams is neither shown nor stored.
 import { createLogger } from '@/main/core/logging';
 import type { PendingApprovals } from '@/main/sessionProvider/handler/handlerTypes';
+import type { StreamCallbacks } from '@/main/sessionProvider/types';
 import type { MessageSenderDeps } from './collaborators';
 import { getAndPersistSessionState, reportRefusal, sessionStartRequest } from './sessionBinding';
 
@@ -37,15 +38,15 @@ export async function runCommand(
       reportRefusal(deps, record.id, binding.refusal);
       return;
     }
-    log.info({ sessionId: record.id }, `sendCommand ${command}`);
+    log.info({ sessionId: record.id }, 'sendCommand');
     // Nobody sees the command's requests, so they are refused at once instead of waiting for ever.
     const approvals: PendingApprovals = new Map();
     const requestHandler = acpHandler.createRequestHandler(approvals, ({ approvalId }) => {
       approvals.get(approvalId)?.('reject_once');
     });
     const text = `${command.startsWith('/') ? '' : '/'}${command}${args && ` ${args}`}`;
-    const onError = (message: string, detail?: string) =>
-      log.error({ sessionId: record.id }, `sendCommand: agent error ${message}${detail ? `\n${detail}` : ''}`);
+    const onError: StreamCallbacks['onError'] = (_message, _detail, turnError) =>
+      log.error({ sessionId: record.id, turnErrorKind: turnError?.kind }, 'sendCommand: agent error');
     await acpHandler.sendMessage(binding.state.acpSessionId, [{ type: 'text', text }], { onError }, requestHandler);
     await acpHandler.maybeFirePendingRestart();
   } catch (error) {

@@ -18,7 +18,7 @@ export function makeResolveDiscoveryCwd({ sessionCwdResolver, dirExists = exists
     const cwd = await sessionCwdResolver.predictCwd(context);
     if (dirExists(cwd)) return cwd;
     if (!context.cwd) {
-      log.info(`predicted discovery cwd does not exist: ${cwd} — skipping`);
+      log.info({ cwd }, 'predicted discovery cwd does not exist — skipping');
       return null;
     }
     const withoutStored = await sessionCwdResolver.predictCwd({ ...context, cwd: undefined });
@@ -44,7 +44,7 @@ export function makeCommandDiscoveryPrewarm({ acpHandler, ...deps }: CommandDisc
     if (cwd !== null) {
       acpHandler
         .ensureDiscoverySession(cwd)
-        .catch((error: unknown) => log.warn(`command discovery prewarm failed (cwd ${cwd})`, error));
+        .catch((error: unknown) => log.warn({ cwd }, 'command discovery prewarm failed', error));
     }
     return cwd;
   };

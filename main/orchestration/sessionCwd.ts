@@ -2,7 +2,7 @@
 // checkout; `predictCwd` tells beforehand where it will be and changes nothing.
 import fs from 'node:fs/promises';
 import os from 'node:os';
-import { errorMessage, GitCheckoutError, GitWorktreeError, isEnoent } from '@/main/core/errors';
+import { errorMessage, GitCheckoutError, GitWorktreeError, isEnoent, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
 import type { ProjectStore } from '@/main/sessions/projectStore';
@@ -125,9 +125,9 @@ export class SessionCwdResolver {
       const drift = (await gitService.branches(cwd)).driftByBranch[branch];
       if (!drift || drift.gone || drift.ahead > 0 || !(drift.behind > 0)) return;
       const result = await gitService.fastForwardBranch(cwd, branch);
-      if (!result.ok) log.warn({ branch }, `session-start fast-forward refused: ${result.stderr}`);
+      if (!result.ok) log.warn({ branch }, 'session-start fast-forward refused');
     } catch (error) {
-      log.warn({ branch }, `session-start fast-forward failed: ${errorMessage(error)}`);
+      log.warn({ branch }, `session-start fast-forward failed: ${loggedMessage(error)}`);
     }
   }
 }

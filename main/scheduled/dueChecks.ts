@@ -1,5 +1,5 @@
 // What starts the look for due tasks: a steady tick, and the end of the machine's sleep.
-import { errorMessage } from '@/main/core/errors';
+import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { Power } from '@/shell/contract';
 import { MISSED_GRACE_MS } from './missedRuns';
@@ -35,7 +35,7 @@ export class ScheduledRunTicker {
     if (this.tickInFlight) return log.info('scheduled task tick skipped: fire in flight');
     this.tickInFlight = true;
     this.fireDueTasks()
-      .catch((error: unknown) => log.error('scheduled task fire failed:', errorMessage(error)))
+      .catch((error: unknown) => log.error('scheduled task fire failed:', loggedMessage(error)))
       .finally(() => (this.tickInFlight = false));
   }
 

@@ -1,6 +1,6 @@
 // Occurrences of scheduled tasks that nobody was there for: kept in memory until the user runs or skips them.
 import type { Emit } from '@/bridge/events';
-import { errorMessage } from '@/main/core/errors';
+import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { MissedRunEntry, ScheduledTask } from '@/shared/types/scheduledTask';
 import { nextOccurrence, schedulesEqual } from '@/shared/utils/schedule';
@@ -95,7 +95,7 @@ export class MissedRunsTracker {
     try {
       this.deps.emit({ type: 'scheduledTasksChanged', tasks: await this.deps.listTasks() });
     } catch (error) {
-      log.error('missed run resolved but task-list refresh failed:', errorMessage(error));
+      log.error('missed run resolved but task-list refresh failed:', loggedMessage(error));
     }
   }
 

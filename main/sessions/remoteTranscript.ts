@@ -1,5 +1,5 @@
 // Reads the harness's log of a session that runs in a remote workspace, through a command there.
-import { errorMessage } from '@/main/core/errors';
+import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { takingTurns } from '@/main/core/takingTurns';
 import { encodeCwdDir } from './harnessLog';
@@ -38,8 +38,8 @@ export const makeRemoteSessionTranscriptReader = (shell: RemoteExec, workspaceId
     try {
       const command = ['sh', '-c', readSessionScript, 'sh', encodeCwdDir(cwd), acpSessionId];
       const result = await shell.exec(workspaceId, command, { maxOutputBytes: REMOTE_TRANSCRIPT_MAX_BYTES });
-      const { exitCode = null, stdout, stderr } = result;
-      if (exitCode !== 0) return failed({ exitCode, stderr });
+      const { exitCode = null, stdout } = result;
+      if (exitCode !== 0) return failed({ exitCode });
       const lines = stdout.split('\n');
       return (
         (await parseLines(lines, new SessionLogParser())) ??
@@ -47,7 +47,7 @@ export const makeRemoteSessionTranscriptReader = (shell: RemoteExec, workspaceId
         emptyParsedSession()
       );
     } catch (error) {
-      return failed({ error: errorMessage(error) });
+      return failed({ error: loggedMessage(error) });
     }
   },
 });

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import fsp from 'node:fs/promises';
 import path from 'node:path';
 import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
-import { errorMessage, isEnoent } from '@/main/core/errors';
+import { isEnoent, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isSessionId, LOCAL_SESSION_ENVIRONMENT, type Session, type SessionMeta } from '@/shared/types/session';
 import { isRecord } from '@/shared/utils/unknownValues';
@@ -32,7 +32,7 @@ export async function readSessionFile(file: string, lastSeen?: Session): Promise
     return normalizeSession(JSON.parse(await fsp.readFile(file, 'utf8')) as RawSession);
   } catch (error) {
     if (isEnoent(error)) return null;
-    log.error({ file: path.basename(file) }, 'session could not be read:', errorMessage(error));
+    log.error({ file: path.basename(file) }, 'session could not be read:', loggedMessage(error));
     return (isRecord(error) && 'syscall' in error && lastSeen) || null;
   }
 }

@@ -6,7 +6,7 @@
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
-import { errorMessage } from '@/main/core/errors';
+import { loggedMessage } from '@/main/core/errors';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
@@ -132,7 +132,7 @@ export class SessionStore {
       this.metaIndex.updateIndexEntry(toMeta(record));
       return record;
     } catch (error) {
-      log.error({ sessionId: record.id }, 'session could not be written:', errorMessage(error));
+      log.error({ sessionId: record.id }, 'session could not be written:', loggedMessage(error));
       return null;
     }
   }
@@ -227,7 +227,7 @@ export class SessionStore {
     this.pending.delete(id);
     if (moved) {
       await fs.rm(this.filePath(id), { force: true }).catch((error: unknown) => {
-        log.error({ sessionId: id }, 'the file of a renamed session could not be removed:', errorMessage(error));
+        log.error({ sessionId: id }, 'the file of a renamed session could not be removed:', loggedMessage(error));
       });
       this.evict(id);
     }

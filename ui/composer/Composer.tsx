@@ -9,6 +9,7 @@ import {
 } from '@/shared/constants/preferences';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { isSupportedImagePath, partitionAttachments } from '@/shared/utils/attachments';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
@@ -121,7 +122,7 @@ export function Composer(props: ComposerProps) {
     (files: readonly File[]) => {
       if (files.length === 0) return;
       attachFiles(files).catch((error: unknown) => {
-        console.error('[Composer] failed to attach files:', error);
+        console.error('[Composer] failed to attach files:', withoutWords(error));
         showToast('error', error instanceof Error ? error.message : 'Could not attach the file.');
       });
     },
@@ -189,7 +190,7 @@ export function Composer(props: ComposerProps) {
     attachFiles([file]).then(
       () => showToast('info', `Pasted text (${text.length.toLocaleString('en-US')} chars) was added as an attachment.`),
       (error: unknown) => {
-        console.error('[Composer] failed to attach pasted text:', error);
+        console.error('[Composer] failed to attach pasted text:', withoutWords(error));
         showToast('error', 'Could not attach the pasted text. Save it to a file and attach it with +.');
       },
     );

@@ -3,6 +3,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { useShallow } from 'zustand/shallow';
 import type { AvailableCommand } from '@/shared/types/capabilities';
 import { isRemoteSession, type SessionScope } from '@/shared/types/session';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
@@ -104,7 +105,7 @@ export function usePrewarmCommandDiscovery(
       .then(({ cwd }) => isCurrent && setPredicted({ key, cwd }))
       .catch(
         // A prompt can be written without suggestions.
-        (error: unknown) => console.warn('[availableCommands] command discovery failed:', error),
+        (error: unknown) => console.warn('[availableCommands] command discovery failed:', withoutWords(error)),
       );
     return () => void (isCurrent = false);
   }, [key, scope, projectId, isWorktree]);

@@ -1,4 +1,18 @@
-// Thrown values as texts for the user.
+// Thrown values as texts: for the user, and for the console.
 
 /** What a thrown value says. */
 export const errorMessage = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+export interface IpcError extends Error {
+  code: string;
+}
+
+/** Whether a failure came through the bridge; any other error has no text for a `code`. */
+export const isIpcError = (error: unknown): error is IpcError =>
+  error instanceof Error && 'code' in error && typeof error.code === 'string';
+
+/**
+ * A failure as the console may tell it. What the console says can leave with crash reports, and the words of a failure
+ * are the user's to read: they may quote a title or a prompt.
+ */
+export const withoutWords = (error: unknown): unknown => (isIpcError(error) ? error.code : error);

@@ -4,6 +4,7 @@
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
 import type { SubagentNotification } from '@/shared/acp/subagents';
 import type { SessionScope } from '@/shared/types/session';
+import { withoutWords } from './errorMessage';
 import { ipc } from './ipc';
 import { applyCopyToChat } from './panel/copyToChat';
 import { getEventSessionId } from './session/applyEvent';
@@ -88,7 +89,7 @@ function guard(type: MainEventType, work: () => void): void {
   try {
     work();
   } catch (error) {
-    console.error(`[eventDispatcher] ${type} failed:`, error);
+    console.error(`[eventDispatcher] ${type} failed:`, withoutWords(error));
   }
 }
 
@@ -148,7 +149,7 @@ export function refreshAgentCapabilities(): void {
     },
     (error: unknown) => {
       if (read !== capabilitiesRead) return;
-      console.warn('[eventDispatcher] getAgentCapabilities failed:', error);
+      console.warn('[eventDispatcher] getAgentCapabilities failed:', withoutWords(error));
       applyAgentCapabilities(null);
     },
   );

@@ -13,19 +13,6 @@ type Ipc = Pick<Operations, OneWayOperation> & {
   getPathForFile(file: File): Promise<string>;
 };
 
-export interface IpcError extends Error {
-  code: string;
-}
-
-/** Whether a failure came through the bridge; any other error has no `code`. */
-export const isIpcError = (error: unknown): error is IpcError => error instanceof Error && 'code' in error;
-
-/**
- * A failure as the console may tell it. What the console says can leave with crash reports, and the words of a failure
- * are the user's to read: they may quote a title or a prompt.
- */
-export const withoutWords = (error: unknown): unknown => (isIpcError(error) ? error.code : error);
-
 export function unwrapIpcResult<T>(result: IpcResult<T>): T {
   if (result.ok) return result.data;
   throw Object.assign(new Error(result.error.message), { code: result.error.code });

@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
 import { resolveChatDefaults, resolveCodeDefaults, resolveRemoteWorkspacePreference } from './configDefaults';
+import { withoutWords } from './errorMessage';
 import { ipc } from './ipc';
 
 /** A composer that opens must not begin a session with other defaults than the user's until its own read has answered. */
@@ -26,7 +27,7 @@ export function useConfig({ enabled = true }: { enabled?: boolean } = {}) {
         lastRead = next;
         setConfig(next);
       } catch (error) {
-        console.error('[useConfig] failed to load config', error);
+        console.error('[useConfig] failed to load config', withoutWords(error));
       }
       if (!gone) setSettled(true);
     };

@@ -3,7 +3,7 @@
 import { readFile } from 'node:fs/promises';
 import { z } from 'zod';
 import { atomicWriteFile } from '@/main/core/atomicWrite';
-import { errorMessage, isEnoent } from '@/main/core/errors';
+import { isEnoent, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { ORG_GATEWAY_MCP_SERVER_ID } from '@/shared/mcp/servers';
 
@@ -19,7 +19,7 @@ export async function evictGatewayMetadataCache(cacheFile: string): Promise<'evi
     content = JSON.parse(await readFile(cacheFile, 'utf8'));
   } catch (error) {
     if (isEnoent(error)) return 'absent';
-    log.warn(`gateway metadata cache skipped: unreadable (${errorMessage(error)})`);
+    log.warn(`gateway metadata cache skipped: unreadable (${loggedMessage(error)})`);
     return 'skipped';
   }
   const cache = cacheSchema.safeParse(content).data;

@@ -1,7 +1,7 @@
 // Which way a connector is signed in and out, and in which order: a sign-out waits for the work of the sign-in before
 // it, and a sign-in for the sign-out before it.
 import type { ConfigManager } from '@/main/core/config/configManager';
-import { errorMessage } from '@/main/core/errors';
+import { errorMessage, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
@@ -97,7 +97,7 @@ export async function dispatchAuthOnConnect(entry: ConnectorCatalogEntry, servic
     if (!(await harnessMcpConfigService.getRawServer(connectorServerId(entry)))) return;
     dispatchAuthForConnector(entry, services);
   } catch (error) {
-    log.warn(`no sign-in dispatch for ${entry.id}: ${errorMessage(error)}`);
+    log.warn(`no sign-in dispatch for ${entry.id}: ${loggedMessage(error)}`);
     connectorAuth.emitState(entry.id, { status: 'failed', error: errorMessage(error) });
   }
 }

@@ -2,7 +2,7 @@
 // is asked for a token before anything else, and the token decides which tools there are.
 import { once } from 'node:events';
 import http, { type IncomingMessage, type ServerResponse } from 'node:http';
-import { errorMessage } from '@/main/core/errors';
+import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { parseBearerToken } from '@/shared/mcp/tavrinServer';
 import type { ToolProvider } from './toolProvider';
@@ -23,11 +23,11 @@ export function createLoopbackMcpServer(name: string, resolveProvider: ResolvePr
     async start(): Promise<{ url: string }> {
       server = http.createServer((request, response) => {
         answer(name, resolveProvider, request, response).catch((error: unknown) =>
-          log.warn(`MCP request abandoned: ${errorMessage(error)}`),
+          log.warn(`MCP request abandoned: ${loggedMessage(error)}`),
         );
       });
       server.maxConnections = MAX_CONNECTIONS;
-      server.on('error', (error) => log.warn(`MCP server error: ${error.message}`));
+      server.on('error', (error) => log.warn(`MCP server error: ${loggedMessage(error)}`));
       server.listen(0, '127.0.0.1');
       await once(server, 'listening');
       const address = server.address();
@@ -69,7 +69,7 @@ async function answer(
     const { exchange } = await import('./mcpExchange');
     await exchange(name, provider, request, response, message);
   } catch (error) {
-    log.warn(`MCP request failed: ${errorMessage(error)}`);
+    log.warn(`MCP request failed: ${loggedMessage(error)}`);
     if (response.headersSent) response.end();
     else refuse(response, 500, 'internal');
   }

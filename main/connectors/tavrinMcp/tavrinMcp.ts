@@ -2,7 +2,7 @@
 // decides what it may use.
 import { randomBytes } from 'node:crypto';
 import type { McpServer } from '@agentclientprotocol/sdk';
-import { errorMessage } from '@/main/core/errors';
+import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { bearerHeader, TAVRIN_MCP_SERVER_ID } from '@/shared/mcp/tavrinServer';
 import type { Session } from '@/shared/types/session';
@@ -38,7 +38,7 @@ export function wireTavrinMcp(deps: TavrinMcpDeps): TavrinMcpHandle {
   const handle = createPendingTavrinMcp();
   initTavrinMcp(deps).then(
     (ready) => Object.assign(handle, ready),
-    (error: unknown) => createLogger('composition').warn(`Tavrin MCP server init failed: ${errorMessage(error)}`),
+    (error: unknown) => createLogger('composition').warn(`Tavrin MCP server init failed: ${loggedMessage(error)}`),
   );
   return handle;
 }

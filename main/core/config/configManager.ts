@@ -22,7 +22,7 @@ import {
 import { isRecord } from '@/shared/utils/unknownValues';
 import { atomicWriteFile } from '../atomicWrite';
 import { backoffLadder } from '../backoffLadder';
-import { errorMessage, MainError } from '../errors';
+import { errorMessage, loggedMessage, MainError } from '../errors';
 import { createLogger } from '../logging';
 import type { PlatformHost } from '../platformHost';
 import { makePrivateDir, makePrivateDirSync, PRIVATE_FILE_MODE } from '../privateFiles';
@@ -342,7 +342,7 @@ export class ConfigManager {
     }
     this.host.editor
       .openFile(file)
-      .catch((error: unknown) => log.warn({ error: errorMessage(error) }, 'cannot open the configuration file'));
+      .catch((error: unknown) => log.warn({ error: loggedMessage(error) }, 'cannot open the configuration file'));
   }
 
   // ---- Listeners in the main process

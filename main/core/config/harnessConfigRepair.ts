@@ -1,7 +1,7 @@
 // The harness does not start with configuration files that are no JSON. They are moved aside before it is launched.
 import fs from 'node:fs';
 import path from 'node:path';
-import { errorMessage, isEnoent } from '../errors';
+import { isEnoent, loggedMessage } from '../errors';
 import { createLogger } from '../logging';
 
 const log = createLogger('config');
@@ -26,7 +26,7 @@ export function repairInvalidHarnessConfig(
     try {
       return backupUnreadable(file, timestamp) ?? [];
     } catch (error) {
-      log.warn(`Harness config preflight failed for ${file}: ${errorMessage(error)}`);
+      log.warn(`Harness config preflight failed for ${file}: ${loggedMessage(error)}`);
       return [];
     }
   });

@@ -26,6 +26,14 @@ it('lets one report of a hanging page through in ten minutes, with the innermost
   expect(hook(blocked())).not.toBeNull();
 });
 
+it('quotes neither the agent nor a file', () => {
+  const agentError = Object.assign(new Error('Cannot answer "marzipan"'), { code: -32603 });
+  const error = new Error(`Failed to start: ${agentError.message}`, { cause: agentError });
+  const values = [{ value: error.message }, { value: agentError.message }];
+  const reported = createEventHook()(event({ exception: { values } }), { originalException: error });
+  expect(reported?.exception?.values).toEqual([{ value: 'Failed to start: code -32603' }, { value: 'code -32603' }]);
+});
+
 it('tells how a process ended, but not of those that the shutdown kills', () => {
   const hook = createEventHook();
   const exit = (reason: string) => event({ message: `'page' process exited with '${reason}'`, tags: { a: 'b' } });

@@ -1,6 +1,7 @@
 // Which events of the main process are reported, and what they carry with them.
-import type { ErrorEvent, Event } from '@sentry/core';
+import type { ErrorEvent, Event, EventHint } from '@sentry/core';
 import type { CallFrame, PageEvents } from '@/shell/contract';
+import { loggedMessage } from '../errors';
 import { isAppQuitting } from '../quitting';
 import { getCurrentWindow } from '../window/mainWindow';
 import { captureMessage } from './crashReports';
@@ -55,11 +56,23 @@ function rateLimitAnr(): (event: Event) => boolean {
   };
 }
 
-export type EventHook = (event: ErrorEvent) => ErrorEvent | null;
+/** An error and its causes are reported with the words that a log may have. */
+function limitWords(event: Event, thrown: unknown): void {
+  const exceptions = event.exception?.values ?? [];
+  let error = thrown;
+  for (let depth = 0; depth < exceptions.length && error instanceof Error; depth += 1) {
+    const { message } = error;
+    for (const exception of exceptions) if (exception.value === message) exception.value = loggedMessage(error);
+    error = error.cause;
+  }
+}
+
+export type EventHook = (event: ErrorEvent, hint?: EventHint) => ErrorEvent | null;
 
 export function createEventHook(): EventHook {
   const passesLimit = rateLimitAnr();
-  return (event) => {
+  return (event, hint) => {
+    limitWords(event, hint?.originalException);
     const exitReason = childProcessExitReason(event.message);
     if (exitReason) {
       const window = getCurrentWindow();

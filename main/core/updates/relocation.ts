@@ -4,7 +4,7 @@ import { execFile } from 'node:child_process';
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { promisify } from 'node:util';
-import { errorMessage, isEnoent } from '@/main/core/errors';
+import { errorMessage, isEnoent, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { RelocationResult } from '@/shared/types/updates';
 
@@ -77,7 +77,7 @@ async function moveToUserApplications(deps: RelocationDeps): Promise<RelocationR
     await deps.copyDir(bundleDir, unfinished);
     await fs.rename(unfinished, destination);
   } catch (error) {
-    log.error('relocation copy failed:', errorMessage(error));
+    log.error('relocation copy failed:', loggedMessage(error));
     await fs.rm(unfinished, { recursive: true, force: true }).catch(() => {});
     return { ok: false, reason: 'error', message: errorMessage(error) };
   }

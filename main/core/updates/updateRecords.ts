@@ -1,7 +1,7 @@
 // What the updater remembers from one run to the next: the version that ran last, and the failure that the user has
 // been told of.
 import { z } from 'zod';
-import { errorMessage } from '@/main/core/errors';
+import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { PlatformStore } from '@/main/core/platformHost';
 import { asText } from '@/shared/utils/unknownValues';
@@ -44,6 +44,6 @@ export class UpdateRecords {
   }
 
   private write(key: string, value: unknown, failure: string): void {
-    this.store.set(key, value).catch((error: unknown) => log.error(failure, errorMessage(error)));
+    this.store.set(key, value).catch((error: unknown) => log.error(failure, loggedMessage(error)));
   }
 }

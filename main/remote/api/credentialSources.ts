@@ -1,7 +1,7 @@
 // Where a credential for the Norvex web API comes from: the environment, the harness's settings file, or the harness's
 // single sign-on. The application asks them in that order.
 import fs from 'node:fs/promises';
-import { errorMessage } from '@/main/core/errors';
+import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { withDeadline } from '@/main/core/withDeadline';
 import type { SsoCredential } from '@/shared/acp/results';
@@ -55,7 +55,7 @@ export function ssoCredentialSource(load: () => Promise<SsoCredential>, now = Da
       const { credential: token, orgId, region, expiry } = exported;
       return { credential: { type: 'oauth', token, orgId, region }, until: Date.parse(expiry) - SSO_EXPIRY_SKEW_MS };
     } catch (error) {
-      log.info(`sso credential unavailable: ${errorMessage(error)}`);
+      log.info(`sso credential unavailable: ${loggedMessage(error)}`);
       return { credential: undefined, until: now() + SSO_FAILURE_TTL_MS };
     }
   }

@@ -1,5 +1,5 @@
 // Takes a deleted session's worktree out of its workspace, in the background. Clones and project folders stay.
-import { errorMessage } from '@/main/core/errors';
+import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { type CommandRunner, resolveWorkspaceHome } from '../shell/remoteCommand';
 import { WorkspaceGitService, worktreeFailure } from './workspaceGitService';
@@ -33,7 +33,7 @@ export class RemoteWorktreeCleanup {
     this.remove(request).then(
       (outcome) => log.info({ sessionId, workspaceId }, `remote worktree cleanup ${outcome}`),
       (error: unknown) => {
-        log.warn({ sessionId, workspaceId, error: errorMessage(error) }, 'remote worktree cleanup failed');
+        log.warn({ sessionId, workspaceId, error: loggedMessage(error) }, 'remote worktree cleanup failed');
         this.onFailure?.(request, error);
       },
     );

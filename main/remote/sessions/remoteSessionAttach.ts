@@ -1,5 +1,6 @@
 // Connects sessions with their agents in remote workspaces, and keeps each connected until it is stopped or ends there.
 // A session has one attachment at most: a second connection would take the session from the first.
+import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import {
   isRemoteSessionStateError,
@@ -177,7 +178,7 @@ export class RemoteSessionAttachService {
     if (!error) return;
     log.error(
       { ...correlation },
-      `remote session '${correlation.remoteSessionName}' connection ended: ${error.message}`,
+      `remote session '${correlation.remoteSessionName}' connection ended: ${loggedMessage(error)}`,
       error,
     );
     this.deps.onTerminal(session, error);

@@ -1,6 +1,6 @@
 // The worker's sessions, for those who start and attach them: failures come as errors for the user, and a workspace that
 // has just been woken gets a second chance.
-import { errorMessage } from '@/main/core/errors';
+import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import {
   RemoteSessionError,
@@ -99,14 +99,14 @@ function userFailure(
 ): RemoteSessionTypedError {
   const { workspaceId } = correlation;
   if (error instanceof RemoteSessionLostError) {
-    log.error({ ...correlation }, error.message);
+    log.error({ ...correlation }, loggedMessage(error));
     return error;
   }
   if (isUnreachable(error)) {
-    log.error({ ...correlation }, errorMessage(error), error);
+    log.error({ ...correlation }, loggedMessage(error), error);
     const message = `Could not reach remote workspace '${workspaceId}' — the worker did not answer. The workspace may be suspended or still starting; check it, then retry.`;
     return new RemoteSessionUnreachableError(message, error);
   }
-  log.error({ ...correlation }, `remote workspace worker session ${step} failed: ${errorMessage(error)}`, error);
+  log.error({ ...correlation }, `remote workspace worker session ${step} failed: ${loggedMessage(error)}`, error);
   return new RemoteSessionError(retryCopy(`Could not ${STEPS[step]} on remote workspace '${workspaceId}'`), error);
 }

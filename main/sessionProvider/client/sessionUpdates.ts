@@ -181,7 +181,7 @@ const listField = (items: unknown[], field: string): string =>
 function handleAgentMessage(update: JsonRecord, stream: StreamCallbacks): void {
   if (isRecord(update.content) && update.content.type === 'resource_link') {
     const artifact = readArtifact(update.content);
-    debug(() => `agent_message_chunk: resource_link ${artifact.uri}`);
+    debug(() => `agent_message_chunk: resource_link ${artifact.mimeType}`);
     stream.onArtifact?.(artifact, asText(update.messageId));
     return;
   }

@@ -84,7 +84,7 @@ export abstract class HarnessVendorMethods extends ProviderBase {
       const answer = await this.request(vendor.EXT_AUTH_STATUS_METHOD);
       const parsed = authStatusResultSchema.safeParse(answer);
       if (parsed.success) return info(parsed.data.authenticated ? 'authenticated' : 'unauthenticated');
-      log.warn(`[${this.providerName}] auth_status: unexpected payload ${JSON.stringify(answer)}`);
+      log.warn(`[${this.providerName}] auth_status: unexpected payload`);
       return info('unknown');
     } catch (error) {
       log.warn(`[${this.providerName}] auth_status: query failed`, error);

@@ -36,7 +36,7 @@ export class DiscoverySessions {
     const { registry, onDiscoveryInvalidated } = this.deps;
     const known = registry.getDiscovery(cwd);
     if (known) {
-      log.info({ acpSessionId: known.acpSessionId }, `discovery session disposed (cwd ${cwd})`);
+      log.info({ acpSessionId: known.acpSessionId, cwd }, 'discovery session disposed');
       this.closeAgainstHarnessQuietly(known.acpSessionId);
     }
     registry.deleteDiscovery(cwd);
@@ -48,7 +48,7 @@ export class DiscoverySessions {
   invalidateAll(): void {
     const { registry, onDiscoveryInvalidated } = this.deps;
     registry.forEachDiscovery(({ acpSessionId }, cwd) => {
-      log.info({ acpSessionId }, `discovery session invalidated by auth transition (cwd ${cwd})`);
+      log.info({ acpSessionId, cwd }, 'discovery session invalidated by auth transition');
       this.closeAgainstHarnessQuietly(acpSessionId);
     });
     registry.clearDiscovery();
@@ -91,10 +91,7 @@ export class DiscoverySessions {
     }
     registry.setDiscovery(cwd, state);
     registry.deleteDiscoveryPromise(cwd);
-    log.info(
-      { acpSessionId },
-      `discovery session ready in ${Math.round(performance.now() - startedAt)}ms (cwd ${cwd})`,
-    );
+    log.info({ acpSessionId, cwd }, `discovery session ready in ${Math.round(performance.now() - startedAt)}ms`);
     return state;
   }
 }

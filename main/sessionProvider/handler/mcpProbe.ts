@@ -1,6 +1,6 @@
 // Asks the harness to connect to one MCP server and name its tools. The entry carries secrets, and a failing server
 // or HTTP library likes to quote them: they are hidden before a failure's text reaches the log or the caller.
-import { errorMessage } from '@/main/core/errors';
+import { errorMessage, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
 import { SECRET_MAP_KEYS, type StoredMcpServer } from '@/shared/mcp/servers';
@@ -45,7 +45,9 @@ export function probeMcpServer(
       return { ...result, error };
     } catch (error) {
       const message = presentReason(errorMessage(error), server);
-      log.error(`[mcp-diag] probeMcpServer failed in ${elapsed()} — ${named}, error=${message}`);
+      log.error(
+        `[mcp-diag] probeMcpServer failed in ${elapsed()} — ${named}, error=${presentReason(loggedMessage(error), server)}`,
+      );
       throw message === errorMessage(error) ? error : new Error(message);
     }
   }

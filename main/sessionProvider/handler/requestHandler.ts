@@ -74,7 +74,7 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
       if (isPlainDocument(target)) {
         // The agent does not wait: some openers answer only when the user closes the document.
         host.editor.openFile(target).catch((error: unknown) => {
-          log.warn(`onWriteFile: failed to open editor for ${target}`, error);
+          log.warn('onWriteFile: failed to open editor', error);
         });
       }
       const cwd = getSessionCwd(sessionId);

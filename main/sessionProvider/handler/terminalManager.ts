@@ -100,8 +100,8 @@ export class TerminalManager {
       stream?.on('end', () => this.collect(terminalId, entry, 0, decoder.decode()));
     }
     proc.on('error', (error: NodeJS.ErrnoException) => {
-      // The rest of the line may hold a secret, and so may the error, which repeats it.
-      log.error(`spawn error for ${command.trim().split(/[\s=]/, 1)[0]}`, error.code);
+      // The command is the conversation's, and the error repeats it.
+      log.error('spawn error', error.code);
       this.settle(terminalId, entry, -1, 'SPAWN_ERROR');
     });
     proc.on('close', (code, signal) => this.settle(terminalId, entry, code ?? -1, signal));

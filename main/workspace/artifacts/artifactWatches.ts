@@ -1,6 +1,6 @@
 // Tells the page what a design session has made, at once and after each change, for as long as the page watches it.
 import type { Emit } from '@/bridge/events';
-import { errorMessage } from '@/main/core/errors';
+import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { type ArtifactPreview, type ArtifactSummary, defaultPreviewArtifact } from '@/shared/types/artifacts';
 import type { ArtifactService } from './artifactService';
@@ -55,7 +55,7 @@ export class ArtifactWatches {
     try {
       return { path, kind, content: await this.artifactService.readArtifact(path) };
     } catch (error) {
-      log.warn({ error: errorMessage(error) }, 'an artifact has no preview');
+      log.warn({ error: loggedMessage(error) }, 'an artifact has no preview');
       return null;
     }
   }

@@ -3,6 +3,7 @@ import { useEffect, useRef } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { isRemoteSession } from '@/shared/types/session';
 import { localCwd } from '@/shared/utils/sessions';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 
 type PlacedSession = Partial<Pick<SessionMetaView, 'cwd' | 'environment' | 'projectId' | 'isWorktree'>>;
@@ -28,7 +29,7 @@ export function useWorktreeCwd(session: PlacedSession | undefined): { cwd: strin
     useProjectStore
       .getState()
       .loadProjects()
-      .catch((error: unknown) => console.error('[useWorktreeCwd] loadProjects failed:', error));
+      .catch((error: unknown) => console.error('[useWorktreeCwd] loadProjects failed:', withoutWords(error)));
   }, [own, hasProjects, isLoading]);
 
   const cwd = own || folder || null;

@@ -3,6 +3,7 @@ import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext
 import { $getRoot, $getSelection, $isRangeSelection, type LexicalEditor } from 'lexical';
 import { memo, useEffect, useRef, useState } from 'react';
 import { fileBaseName } from '@/shared/utils/filePaths';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { fileIconKey, renderFileIcon } from './chips/icons';
 import { $createInlineObjectNode, type InlineObjectNode } from './chips/InlineObjectNode';
@@ -52,7 +53,7 @@ function useFoundFiles(query: string | undefined, cwd: string | undefined): read
       const search = ++searches.current;
       ipc.searchFiles(query, cwd).then(
         (paths) => setFound((known) => (known.search > search ? known : { cwd, search, paths })),
-        (error: unknown) => console.warn('[FileMentionPlugin] search failed:', error),
+        (error: unknown) => console.warn('[FileMentionPlugin] search failed:', withoutWords(error)),
       );
     };
     if (query === '') return find();

@@ -3,7 +3,7 @@ import { ChevronDown, GitBranch, Globe, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import type { BranchDrift } from '@/shared/types/git';
 import { gitKeys } from '@/ui/components/workspace/queryKeys';
-import { errorMessage } from '@/ui/foundation/errorMessage';
+import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenuItem } from '@/ui/foundation/kit/DropdownMenu';
@@ -23,7 +23,7 @@ function useBranchActions(repoPath: string) {
       if (!result.ok) throw new Error(result.stderr || 'unknown error');
       await queryClient.invalidateQueries({ queryKey: gitKeys.branches(repoPath) });
     } catch (error) {
-      console.error('[useBranchActions] gitFetch failed', error);
+      console.error('[useBranchActions] gitFetch failed', withoutWords(error));
       showToast('error', `Couldn't fetch branches: ${errorMessage(error)}`);
     } finally {
       setBusy(false);

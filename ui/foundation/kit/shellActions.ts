@@ -1,5 +1,6 @@
 // Actions handed to the operating system: showing a file in its folder, opening it with its program, copying its path.
 import { toast } from 'sonner';
+import { withoutWords } from '../errorMessage';
 import { ipc } from '../ipc';
 import { showToast } from '../toast';
 
@@ -24,7 +25,7 @@ async function runShellAction(run: () => Promise<unknown>, errorMessage: string)
   try {
     await run();
   } catch (error) {
-    console.error('Shell action failed:', error);
+    console.error('Shell action failed:', withoutWords(error));
     toast.error(errorMessage);
   }
 }

@@ -2,7 +2,7 @@
 // window's context menu names the preview that it was opened on by an id, under which that preview has registered.
 import type { MainEventOf } from '@/bridge/events';
 import { toAbsolutePath } from '@/shared/utils/filePaths';
-import { errorMessage } from '../errorMessage';
+import { errorMessage, withoutWords } from '../errorMessage';
 import { ipc } from '../ipc';
 import type { SessionStore } from '../session/sessionStore';
 import { streamStoreOwningSessionId } from '../session/sessionStores';
@@ -49,7 +49,7 @@ export async function copyPreviewToChat(
     // The attachment itself arrives as an event.
     await ipc.readFileForAttachment(sessionId, toAbsolutePath(cwd, filePath), range?.startLine, range?.endLine);
   } catch (error) {
-    console.warn('copyToChat: attach failed', error);
+    console.warn('copyToChat: attach failed', withoutWords(error));
     showToast('error', `Copy to chat failed for ${filePath}: ${errorMessage(error)}`);
     return;
   }

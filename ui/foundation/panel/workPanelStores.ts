@@ -2,6 +2,7 @@
 // of them at once.
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
+import { withoutWords } from '../errorMessage';
 import { ipc } from '../ipc';
 import { useAgentTabStore } from './agentTabStore';
 import { createWorkPanelStore, type WorkPanelState, type WorkPanelStore } from './workPanelStore';
@@ -49,7 +50,7 @@ export function hydrateWorkPanelTabs(): Promise<void> {
       }
     },
     (error: unknown) => {
-      console.error('[workPanelSurfaces] work tab hydration failed', error);
+      console.error('[workPanelSurfaces] work tab hydration failed', withoutWords(error));
       for (const store of [useAgentTabStore, ...allWorkPanelStores]) store.getState().hydrate(undefined);
     },
   );

@@ -2,6 +2,7 @@
 // record, so that it survives a restart.
 import type { StoreApi } from 'zustand';
 import type { QueuedMessage } from '@/shared/types/session';
+import { withoutWords } from '../errorMessage';
 import { ipc } from '../ipc';
 import { markDraftAuthoritative } from './drafts';
 import { updateKnownSession } from './sessionRecord';
@@ -18,7 +19,7 @@ export const isOwnQueue = (sessionId: string): boolean => ownQueues.has(sessionI
 export function persistQueue(sessionId: string, queue: readonly QueuedMessage[]): void {
   ownQueues.add(sessionId);
   const write = async () => ipc.updateQueuedMessages(sessionId, [...queue]);
-  write().catch((error: unknown) => console.error('[messageQueue] queue persist failed:', error));
+  write().catch((error: unknown) => console.error('[messageQueue] queue persist failed:', withoutWords(error)));
 }
 
 const clamped = (index: number, { length }: readonly unknown[]): number => Math.min(Math.max(index, 0), length);

@@ -1,5 +1,6 @@
 // The session stores of the three modes, found by scope or by the sessions that they hold, and the selection in them.
 import type { SessionScope } from '@/shared/types/session';
+import { withoutWords } from '../errorMessage';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { useSessionUiStore } from '../stores/sessionUiStore';
 import { whileOpening } from './openRequests';
@@ -48,7 +49,7 @@ export async function openCommittedSession(
   scope: SessionScope,
   sessionId: string,
   dispatch: () => Promise<unknown>,
-  onOpenError: (error: unknown) => void = (error) => console.error('Session open failed:', error),
+  onOpenError: (error: unknown) => void = (error) => console.error('Session open failed:', withoutWords(error)),
 ): Promise<void> {
   const prev = currentSelection(scope);
   commitActiveSession(scope, sessionId);

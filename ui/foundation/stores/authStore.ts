@@ -4,8 +4,8 @@ import { create } from 'zustand';
 import type { AuthMethodInfo, AuthStatus } from '@/shared/acp/results';
 import { AUTH_METHOD_AGENT } from '@/shared/acp/vendor';
 import type { Organization } from '@/shared/types/account';
-import { errorMessage } from '../errorMessage';
-import { ipc, isIpcError } from '../ipc';
+import { errorMessage, isIpcError, withoutWords } from '../errorMessage';
+import { ipc } from '../ipc';
 import { forEachSessionStreamStore } from '../session/sessionStores';
 
 interface AuthData {
@@ -65,7 +65,9 @@ const openInBrowser = (url: string) =>
 
 function cancelAbandonedSsoFlow(requestId: string | undefined): void {
   if (!requestId) return;
-  ipc.ssoCancel(requestId).catch((error: unknown) => console.debug('ssoCancel best-effort failed', error));
+  ipc
+    .ssoCancel(requestId)
+    .catch((error: unknown) => console.debug('ssoCancel best-effort failed', withoutWords(error)));
 }
 
 const SIGN_IN_REFUSED =

@@ -2,6 +2,7 @@
 import { create } from 'zustand';
 import type { MainEvent } from '@/bridge/events';
 import type { CreateProjectInput, Project } from '@/shared/types/project';
+import { withoutWords } from '../errorMessage';
 import { ipc } from '../ipc';
 import { useSessionDataStore } from './sessionDataStore';
 
@@ -82,6 +83,6 @@ export const useProjectStore = create<ProjectState>()((set, get) => ({
     if (event.type !== 'projectsChanged') return;
     get()
       .loadProjects()
-      .catch((error: unknown) => console.error('[projectStore] loadProjects failed:', error));
+      .catch((error: unknown) => console.error('[projectStore] loadProjects failed:', withoutWords(error)));
   },
 }));

@@ -4,7 +4,7 @@ import { create } from 'zustand';
 import type { MainEvent, SessionMetaView } from '@/bridge/events';
 import type { ClearArchiveOptions, CreateSessionInput, SessionPatch } from '@/bridge/operations';
 import type { SessionScope } from '@/shared/types/session';
-import { errorMessage } from '../errorMessage';
+import { errorMessage, withoutWords } from '../errorMessage';
 import { ipc } from '../ipc';
 import { forgetGoneSessions } from './goneSessions';
 import { changesOf, withEntry, withoutKeys } from './storeUpdates';
@@ -167,7 +167,7 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
       set((state) => ({ ...withList(state, projectId, sessions), ...settle(state, null) }));
     } catch (error) {
       if (versionOf(projectId) !== version) return;
-      console.error('[sessionDataStore] loadSessions failed:', error);
+      console.error('[sessionDataStore] loadSessions failed:', withoutWords(error));
       set((state) => settle(state, errorMessage(error)));
     }
   },
@@ -201,7 +201,7 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => ({
       });
     } catch (error) {
       if (!isNewest()) return;
-      console.error('[sessionDataStore] loadAllSessions failed:', error);
+      console.error('[sessionDataStore] loadAllSessions failed:', withoutWords(error));
       set(({ sessionListError }) => ({
         sessionListError: { ...sessionListError, [BULK_ERROR_KEY]: errorMessage(error) },
         loadingAllSessions: false,

@@ -25,6 +25,7 @@ import {
   type Attachment,
   type BaseTransportOptions,
   type ErrorEvent,
+  type EventHint,
   type SendFeedbackParams,
   triggerHandlers,
   uuid4,
@@ -43,7 +44,7 @@ const FEEDBACK_TIMEOUT_MS = 60_000;
 interface Surroundings {
   earlyRecords: EarlyRecord[];
   consoleLevels: ('log' | 'warn' | 'error')[];
-  beforeSend(event: ErrorEvent): ErrorEvent;
+  beforeSend(event: ErrorEvent, hint: EventHint): ErrorEvent;
   /** Answers the service's status. */
   send(envelope: Uint8Array): Promise<number>;
 }

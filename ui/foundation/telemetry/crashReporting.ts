@@ -1,5 +1,7 @@
 // The page's crash reports. Without an address no client is loaded, and nothing kept.
+import type { ErrorEvent } from '@sentry/core';
 import { beforeSend } from '@/shared/utils/crashEvents';
+import { isIpcError } from '../errorMessage';
 import { ipc } from '../ipc';
 import type * as CrashClientModule from './crashClient';
 import { CONSOLE_LEVELS, keepEarlyRecords } from './earlyRecords';
@@ -11,6 +13,14 @@ export type CrashClient = typeof CrashClientModule;
 const client = new LateClient<CrashClient>('crashReporting');
 let starting: Promise<CrashClient | null> = Promise.resolve(null);
 
+/** What the main process says of a failure is for the user; a report gets the code. */
+function withoutItsWords(event: ErrorEvent, thrown: unknown): ErrorEvent {
+  if (!isIpcError(thrown)) return event;
+  for (const exception of event.exception?.values ?? [])
+    if (exception.value?.includes(thrown.message)) exception.value = thrown.code;
+  return event;
+}
+
 /** The first step of the page's start: what fails from here on is reported. */
 export function initRendererCrashReporting(): void {
   const takeRecords = keepEarlyRecords();
@@ -21,7 +31,7 @@ export function initRendererCrashReporting(): void {
       loaded.startCrashClient({
         earlyRecords: takeRecords(),
         consoleLevels: [...CONSOLE_LEVELS],
-        beforeSend,
+        beforeSend: (event, { originalException }) => beforeSend(withoutItsWords(event, originalException)),
         send: ipc.sendCrashEnvelope,
       });
       return loaded;

@@ -1,4 +1,5 @@
 // Whose crash reports and usage counts these are: the signed-in account's, else this installation's.
+import { withoutWords } from '../errorMessage';
 import { ipc } from '../ipc';
 import { useAuthStore } from '../stores/authStore';
 import { forgetAnalyticsUser, identifyAnalyticsUser, registerAnalyticsAppContext } from './analytics';
@@ -14,7 +15,7 @@ export async function resolveAndIdentifyUser(): Promise<void> {
   if (!crashReports && !analytics?.capture) return;
 
   const profile = await ipc.getUserProfile().catch((error: unknown) => {
-    console.error('[analytics] failed to fetch analytics identity', error);
+    console.error('[analytics] failed to fetch analytics identity', withoutWords(error));
     return undefined;
   });
   if (request !== latestRequest) return;
@@ -31,7 +32,7 @@ export async function resolveAndIdentifyUser(): Promise<void> {
 }
 
 const reportFailure = (what: string) => (error: unknown) => {
-  console.error(`[analytics] ${what}`, error);
+  console.error(`[analytics] ${what}`, withoutWords(error));
   reportError(error);
 };
 

@@ -3,7 +3,7 @@ import { Plus } from 'lucide-react';
 import { useId, useLayoutEffect, useRef } from 'react';
 import { browserViewId } from '@/shared/types/browserViews';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';
-import { errorMessage } from '@/ui/foundation/errorMessage';
+import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
@@ -30,7 +30,7 @@ async function closeTerminal(tabKey: string, { id, kind }: WorkTabInstance): Pro
     await createTerminalLifecycle(tabKey, terminalPtyKey(tabKey, id), terminalTargetForKind(kind)).close();
     return true;
   } catch (error) {
-    console.error('[WorkPanelTabs] terminalClose failed:', error);
+    console.error('[WorkPanelTabs] terminalClose failed:', withoutWords(error));
     showToast('error', `The terminal could not be closed: ${errorMessage(error)}`);
     return false;
   }

@@ -1,6 +1,7 @@
 // Whether the user is signed in, as the harness says while the Account section is shown, and logging out.
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AuthStatus } from '@/shared/acp/results';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useAuthStore } from '@/ui/foundation/stores/authStore';
 
@@ -22,7 +23,7 @@ export function useAuthStatus() {
         setStatus((await ipc.getAuthStatus()).status);
         own.logoutConfirmed = false;
       } catch (error) {
-        console.error('[useAuthStatus] failed to load auth status', error);
+        console.error('[useAuthStatus] failed to load auth status', withoutWords(error));
         if (!own.logoutConfirmed) setStatus('unknown');
       }
     }
@@ -54,7 +55,7 @@ export function useAuthStatus() {
       void refresh();
       return true;
     } catch (error) {
-      console.error('[useAuthStatus] logout failed', error);
+      console.error('[useAuthStatus] logout failed', withoutWords(error));
       setLogoutError((error instanceof Error && error.message) || 'Log out failed.');
       return false;
     } finally {

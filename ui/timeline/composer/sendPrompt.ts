@@ -1,8 +1,8 @@
 // One prompt on its way to a turn of its own, and what becomes of it when it does not get there.
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { SendContext, SendOutcome } from '@/shared/types/message';
-import { errorMessage } from '@/ui/foundation/errorMessage';
-import { ipc, withoutWords } from '@/ui/foundation/ipc';
+import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
+import { ipc } from '@/ui/foundation/ipc';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from '@/ui/foundation/session/drainWindows';
 import { buildMessageInput } from '@/ui/foundation/session/messageInput';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';

@@ -1,7 +1,8 @@
 // A prompt that joins the running turn. Only text can: the agent's request has no place for attachments.
 import type { QueuedMessage } from '@/shared/types/session';
 import { sameSteerText } from '@/shared/utils/imageReferences';
-import { ipc, withoutWords } from '@/ui/foundation/ipc';
+import { withoutWords } from '@/ui/foundation/errorMessage';
+import { ipc } from '@/ui/foundation/ipc';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 

@@ -1,7 +1,7 @@
 // Hands a rating to the agent, and tells the user how that went.
 import { CircleCheck } from 'lucide-react';
 import { toast } from 'sonner';
-import { errorMessage } from '@/ui/foundation/errorMessage';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { ToastCard, ToastCardBody } from '@/ui/foundation/kit/ToastCard';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
@@ -35,7 +35,7 @@ export async function rateReply(
   try {
     await ipc.submitFeedback(activeSessionId, sentiment, reason);
   } catch (error) {
-    console.error('[feedback] failed to save rating:', errorMessage(error));
+    console.error('[feedback] failed to save rating:', withoutWords(error));
     toast.error(ERROR_TOAST_TEXT, { id: ERROR_TOAST_TEXT });
     return false;
   }

@@ -1,5 +1,6 @@
 // Whether the onboarding has been seen, and from that and the sign-in, whether it fills the window and at which step.
 import { create } from 'zustand';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useAuthStore } from '@/ui/foundation/stores/authStore';
 
@@ -32,7 +33,7 @@ export const useOnboardingStore = create<OnboardingState>()((set, get) => ({
   markSeen() {
     if (get().seen) return;
     set({ ...SETTLED, seen: true });
-    ipc.setOnboardingFlag().catch((error: unknown) => console.error('[onboardingStore]', error));
+    ipc.setOnboardingFlag().catch((error: unknown) => console.error('[onboardingStore]', withoutWords(error)));
   },
 }));
 

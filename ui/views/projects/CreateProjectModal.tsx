@@ -1,7 +1,7 @@
 // The dialog that makes a project: its name, and the folder in which its sessions work.
 import { Folder } from 'lucide-react';
 import { useEffect, useId, useRef, useState, type FormEvent } from 'react';
-import { errorMessage } from '@/ui/foundation/errorMessage';
+import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -127,7 +127,7 @@ function useRepoFolder() {
       if (repository && pick === picks.current) setChosen({ folderPath, repository });
     } catch (error) {
       // A project does without.
-      console.error('[CreateProjectModal] choosing a folder failed:', error);
+      console.error('[CreateProjectModal] choosing a folder failed:', withoutWords(error));
     }
   }
   return { ...chosen, chooseFolder };

@@ -1,6 +1,6 @@
 // The dialog that asks before a project goes, with all that belongs to it. It shows for as long as it is there.
 import { useState } from 'react';
-import { withoutWords } from '@/ui/foundation/ipc';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
 import { Spinner } from '@/ui/foundation/kit/Spinner';

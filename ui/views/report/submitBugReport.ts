@@ -1,4 +1,5 @@
 // What a report takes along, and its way out. Session files leave only without what was said in them.
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
@@ -70,7 +71,7 @@ async function collectRedactedSessionAttachments(sessionId: string): Promise<Tex
       const data = await read(sessionId);
       if (data !== null) attachments.push({ filename: `${sessionId}${extension}`, data, contentType });
     } catch (error) {
-      console.warn(`[bugReport] could not attach the ${description}:`, error);
+      console.warn(`[bugReport] could not attach the ${description}:`, withoutWords(error));
     }
   }
   return attachments;
@@ -93,7 +94,7 @@ async function collectLogAttachments(): Promise<FeedbackAttachment[]> {
     const files = await ipc.readLogDirFiles();
     return files.map(({ filename, data }) => ({ filename, data, contentType: logContentTypeFor(filename) }));
   } catch (error) {
-    console.warn('[bugReport] could not attach the log files:', error);
+    console.warn('[bugReport] could not attach the log files:', withoutWords(error));
     return [];
   }
 }

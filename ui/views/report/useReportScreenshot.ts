@@ -1,6 +1,7 @@
 // The picture that goes with a report: taken while the dialog is hidden, cut in the editor, then attached or given up.
 import { useState } from 'react';
 import type { PercentCrop } from 'react-image-crop';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import type { ScreenshotEditResult } from './ScreenshotEditor';
 import { captureWindowScreenshot } from './windowScreenshot';
 
@@ -34,7 +35,7 @@ export function useReportScreenshot() {
         const [captured] = await Promise.all([captureWindowScreenshot(), loadScreenshotEditor()]);
         setScreenshot({ stage: 'editing', raw: captured });
       } catch (error) {
-        console.warn('[bugReport] the window could not be captured:', error);
+        console.warn('[bugReport] the window could not be captured:', withoutWords(error));
         setScreenshot({ stage: 'idle', captureFailed: true });
       }
     },

@@ -1,5 +1,6 @@
 // What the user can do with a task besides editing it.
 import type { ScheduledTask } from '@/shared/types/scheduledTask';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
 import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
@@ -16,7 +17,7 @@ export async function toggleTask({ id, enabled }: ScheduledTask): Promise<void> 
   try {
     await useScheduledTasksStore.getState().setTaskEnabled(id, !enabled);
   } catch (error) {
-    console.error('[scheduledTasks] setTaskEnabled failed:', error);
+    console.error('[scheduledTasks] setTaskEnabled failed:', withoutWords(error));
     tellProblem(panel, 'change', 'Could not update the task. Try again.');
   }
 }
@@ -29,7 +30,7 @@ export async function deleteTask(task: ScheduledTask): Promise<void> {
     dropDraft(task.id);
     if (getState().panel === panel) showFirstTask();
   } catch (error) {
-    console.error('[scheduledTasks] deleteTask failed:', error);
+    console.error('[scheduledTasks] deleteTask failed:', withoutWords(error));
     tellProblem(panel, 'change', 'Could not delete the task. Try again.');
   } finally {
     setState({ deleting: undefined });
@@ -42,7 +43,7 @@ export async function runTaskNow({ id }: ScheduledTask, onShown: () => void): Pr
   if (startingRun) return;
   setState({ startingRun: true, problem: undefined });
   const failed = (text: string) => (error: unknown) => {
-    console.error('[scheduledTasks] run now failed:', error);
+    console.error('[scheduledTasks] run now failed:', withoutWords(error));
     tellProblem(panel, 'run', text);
   };
   try {

@@ -1,6 +1,7 @@
 // Opens a conversation that the search has found, in its mode and at the place that was found.
 import type { RefObject } from 'react';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
@@ -14,7 +15,7 @@ import { settleShell } from '../shell/settleShell';
 import { revealHit } from './revealHit';
 
 function reportOpenFailure(error: unknown): void {
-  console.error('[search] opening a conversation failed:', error);
+  console.error('[search] opening a conversation failed:', withoutWords(error));
   showToast('error', (error instanceof Error && error.message) || 'could not open session');
 }
 

@@ -1,7 +1,7 @@
 // How the sidebars bring a session onto the screen.
 import type { SessionScope } from '@/shared/types/session';
-import { errorMessage } from '@/ui/foundation/errorMessage';
-import { ipc, withoutWords } from '@/ui/foundation/ipc';
+import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
+import { ipc } from '@/ui/foundation/ipc';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
 import { whileOpening } from '@/ui/foundation/session/openRequests';
 import { openCommittedSession, streamStoreForScope } from '@/ui/foundation/session/sessionStores';
@@ -23,7 +23,7 @@ export const runOrTell = (name: string, request: Promise<unknown>): void =>
   );
 
 function tellOpenError(error: unknown): void {
-  console.error('[openSession] failed:', error);
+  console.error('[openSession] failed:', withoutWords(error));
   showToast('error', error instanceof Error ? error.message : 'The conversation could not be opened.');
 }
 

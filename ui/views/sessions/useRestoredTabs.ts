@@ -1,5 +1,6 @@
 // Turns the main process to the mode on screen.
 import { useEffect, useState } from 'react';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 
@@ -11,7 +12,7 @@ export function useRestoredTabs(): boolean {
     // Answered by the conversation of the open session and by the tabs.
     ipc
       .requestTabState(store.getState().scope)
-      .catch((error: unknown) => console.error('[useRestoredTabs] requestTabState failed:', error))
+      .catch((error: unknown) => console.error('[useRestoredTabs] requestTabState failed:', withoutWords(error)))
       .finally(() => setRestored(true));
   }, [store]);
   return isRestored;

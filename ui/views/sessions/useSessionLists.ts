@@ -3,6 +3,7 @@ import { useCallback, useEffect, useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { SessionMetaView } from '@/bridge/events';
 import type { SessionScope } from '@/shared/types/session';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { BULK_ERROR_KEY, useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { EMPTY_SESSIONS } from '@/ui/foundation/stores/sessionLists';
@@ -10,7 +11,7 @@ import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 
 function loadProjects(): void {
   const loading = useProjectStore.getState().loadProjects();
-  loading.catch((error: unknown) => console.error('[useProjects] loadProjects failed:', error));
+  loading.catch((error: unknown) => console.error('[useProjects] loadProjects failed:', withoutWords(error)));
 }
 
 export function useProjects() {

@@ -4,6 +4,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { create } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
 import { isProjectGroupSectionKey } from '@/shared/utils/projects';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 
 /** By mode, colon and section key. */
@@ -18,7 +19,7 @@ function readOnce(): void {
     ({ sidebar }) => useProjectSections.setState((changed) => ({ ...sidebar.collapsedSections, ...changed })),
     (error: unknown) => {
       reading = undefined;
-      console.error('[useSidebarCollapsedSections] failed to load state', error);
+      console.error('[useSidebarCollapsedSections] failed to load state', withoutWords(error));
     },
   );
 }
@@ -27,7 +28,9 @@ function store(key: string, value: boolean): void {
   useProjectSections.setState({ [key]: value });
   ipc
     .setUiState('sidebar', { collapsedSections: { [key]: value } })
-    .catch((error: unknown) => console.error('[useSidebarCollapsedSections] failed to persist key', error));
+    .catch((error: unknown) =>
+      console.error('[useSidebarCollapsedSections] failed to persist key', withoutWords(error)),
+    );
 }
 
 export function useSidebarCollapsedSections(scope: SessionScope) {

@@ -1,4 +1,5 @@
 // Starts the page anew. What stands in the composer goes to the main process first, which gives it back.
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
@@ -12,7 +13,7 @@ export async function reloadPage(): Promise<void> {
     const waited = new Promise((resolve) => setTimeout(resolve, DRAFT_WAIT_MS));
     if (draft) await Promise.race([ipc.switchTab(activeSessionId, draft), waited]);
   } catch (error) {
-    console.error('[reloadPage] draft not kept:', error);
+    console.error('[reloadPage] draft not kept:', withoutWords(error));
   }
   location.reload();
 }

@@ -1,4 +1,5 @@
 // The menu in a diagram's corner, which copies it as source, as SVG or as a picture.
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { CopyCheckIconStack } from '@/ui/foundation/kit/CopyIconButton';
 import {
@@ -18,7 +19,7 @@ async function copyPng(svg: string): Promise<void> {
   try {
     await ipc.copyPng(await rasterizeSvgToPng(svg, { scale: PNG_SCALE, background: readThemeBackground() }));
   } catch (error) {
-    console.error('[mermaid] mermaid copy-png failed', error);
+    console.error('[mermaid] mermaid copy-png failed', withoutWords(error));
     throw error;
   }
 }
