@@ -26,10 +26,19 @@ export async function listSessionFiles(sessionsDir: string): Promise<string[]> {
   return (await fsp.readdir(sessionsDir)).filter((name) => name.endsWith('.json') && !/^[_.]/.test(name));
 }
 
+/**
+ * A session is found under its file's name, whatever id the record holds: that of a copy made by hand is another
+ * session's, and some old records hold two.
+ */
+const idOfFile = (file: string): string => path.basename(file, '.json');
+
 /** Null for a file that is missing or cannot be read. `lastSeen` stands in for one that the disk does not give. */
 export async function readSessionFile(file: string, lastSeen?: Session): Promise<Session | null> {
   try {
-    return normalizeSession(JSON.parse(await fsp.readFile(file, 'utf8')) as RawSession);
+    const raw = JSON.parse(await fsp.readFile(file, 'utf8')) as RawSession;
+    const id = idOfFile(file);
+    if (isSessionId(id)) raw.id = id;
+    return normalizeSession(raw);
   } catch (error) {
     if (isEnoent(error)) return null;
     log.error({ file: path.basename(file) }, 'session could not be read:', loggedMessage(error));
@@ -74,7 +83,8 @@ export async function readMetas(dir: string, names: readonly string[]): Promise<
     if (index % READ_BATCH === READ_BATCH - 1) await nextTurnOfLoop();
     try {
       const meta = extractMetaFromFile(`${dir}${path.sep}${name}`, buffer);
-      if (meta && isSessionId(meta.id)) metas.push(meta);
+      const id = idOfFile(name);
+      if (meta && isSessionId(id)) metas.push({ ...meta, id });
     } catch (error) {
       if (!isEnoent(error)) unreadable++;
     }

@@ -276,6 +276,22 @@ describe('old records', () => {
     expect(store.listMeta().map(({ id }) => id)).toEqual(listed ? ['a'] : []);
   });
 
+  it("are listed and opened under their file's name, whatever id they hold", async () => {
+    const { environment } = legacy;
+    put('a', { id: 'a', conversationId: 'b', title: 'Two ids', environment, messages: [user('one')] });
+    put('copy', { id: 'a', title: 'Copy', environment, messages: [user('two')] });
+    await store.bootstrapIndex();
+    expect(new Map(store.listMeta().map(({ id, title }) => [id, title]))).toEqual(
+      new Map([
+        ['a', 'Two ids'],
+        ['copy', 'Copy'],
+      ]),
+    );
+    await store.rename('copy', 'New');
+    expect(onDisk('copy')).toMatchObject({ title: 'New', messages: [user('two')] });
+    expect(onDisk('a')).toMatchObject({ title: 'Two ids', messages: [user('one')] });
+  });
+
   it("that the lists leave out are still found by the harness's id", async () => {
     put('a', { id: 'a', environment: { kind: 'moon' }, messages: [], acpSessionId: 'acp' });
     await store.bootstrapIndex();
