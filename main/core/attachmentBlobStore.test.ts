@@ -22,6 +22,14 @@ it('stores the same bytes once; the latest name and type count', async () => {
   expect(await store.has(id)).toBe(false);
 });
 
+it('makes a blob whole again that a power failure has emptied', async () => {
+  const store = new AttachmentBlobStore(dir());
+  const id = await store.put(bytes, { mimeType: 'image/png' });
+  fs.truncateSync(store.blobPath(id));
+  await store.put(bytes, { mimeType: 'image/png' });
+  expect(await store.readBytes(id)).toEqual(bytes);
+});
+
 it('never leaves its directory', async () => {
   const outside = path.join(dir(), 'secret');
   fs.writeFileSync(outside, 'x');

@@ -47,7 +47,9 @@ export class AttachmentBlobStore {
 
   private async write(blobId: string, bytes: Uint8Array, meta: { mimeType: string; name?: string }): Promise<void> {
     await makePrivateDir(this.dir);
-    if (!(await this.has(blobId))) await atomicWriteFile(this.blobPath(blobId), bytes, temporarySuffix());
+    // A power failure may have cut off one that an earlier version stored, and these bytes may be the last whole copy.
+    const { size } = await fs.stat(this.blobPath(blobId)).catch(() => ({ size: undefined }));
+    if (size !== bytes.length) await atomicWriteFile(this.blobPath(blobId), bytes, temporarySuffix());
     const record: BlobMeta = { mimeType: meta.mimeType, ...(meta.name && { name: meta.name }), createdAt: Date.now() };
     await atomicWriteFile(this.metaPath(blobId), `${JSON.stringify(record, null, 2)}\n`, temporarySuffix());
   }
