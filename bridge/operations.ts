@@ -363,7 +363,7 @@ export interface Operations {
   // Diagnostics
   /** Whether this build, or this run of an unpackaged one, reports anything anywhere. */
   getTelemetrySettings(): TelemetrySettings;
-  /** Hands an envelope of the page's crash-report client on. The service's status; 0 when it has not answered. */
+  /** Hands an envelope of the page's crash-report client on, which may be compressed (gzip). The service's status; 0 when it has not answered. */
   sendCrashEnvelope(envelope: Uint8Array): number;
   /** Goes with the main process's crash reports too; null takes it away. */
   setSentryContext(key: string, context: Record<string, unknown> | null): void;

@@ -1,5 +1,7 @@
 // The crash-report client itself, with the library that it is made of. Loaded only when there is an address.
 import os from 'node:os';
+import { promisify } from 'node:util';
+import { gunzip } from 'node:zlib';
 import {
   addBreadcrumb,
   type BaseTransportOptions,
@@ -70,8 +72,12 @@ function makeTransport(options: BaseTransportOptions): Transport {
   return { flush, send: (envelope) => send(filterEnvelope(envelope, RELEASE)) };
 }
 
-async function relay(bytes: Uint8Array, url: string): Promise<number> {
+const decompress = promisify(gunzip);
+const GZIP_START = 0x1f;
+
+async function relay(envelope: Uint8Array, url: string): Promise<number> {
   try {
+    const bytes = envelope[0] === GZIP_START ? await decompress(envelope) : envelope;
     // What the main process knows goes with the page's reports, but for the name of its own profile.
     const { profile: _profile, ...contexts } = getGlobalScope().getScopeData().contexts;
     const filtered = filterEnvelope(parseEnvelope(bytes), RELEASE, contexts);

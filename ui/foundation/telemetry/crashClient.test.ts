@@ -1,4 +1,5 @@
 // What the page's client hands to the main process, and when a report counts as received.
+import { gunzipSync } from 'node:zlib';
 import { captureException } from '@sentry/browser';
 import { parseEnvelope } from '@sentry/core';
 import { beforeAll, expect, it, vi } from 'vitest';
@@ -34,6 +35,14 @@ it('confirms feedback that the service has taken, with its attachments in order'
     [{ filename: 'main.log' }, new TextEncoder().encode('line\n')],
     [{ filename: 'screenshot.png' }, new Uint8Array([137, 80, 0, 255])],
   ]);
+});
+
+it('hands long logs over compressed', async () => {
+  answer(200);
+  await deliverFeedback(REPORT, [{ filename: 'main.log', data: 'line\n'.repeat(1e6), contentType: 'text/plain' }]);
+  const envelope = sendCrashEnvelope.mock.calls[0]![0];
+  expect(envelope.length).toBeLessThan(100_000);
+  expect(gunzipSync(envelope).toString()).toContain('line\nline\n');
 });
 
 it.each([500, 413, 0])('rejects feedback that was answered with %i, and takes it again', async (status) => {

@@ -49,10 +49,22 @@ interface Surroundings {
   send(envelope: Uint8Array): Promise<number>;
 }
 
+/** Uncompressed, the logs of a report would hold the window up for seconds on their way, or even end it. */
+const COMPRESSED_FROM_BYTES = 256 * 1024;
+
+async function compressLarge(envelope: Uint8Array): Promise<Uint8Array> {
+  if (envelope.length < COMPRESSED_FROM_BYTES) return envelope;
+  // A blob comes in small parts, and the window answers between them.
+  const compressed = new Blob([envelope as Uint8Array<ArrayBuffer>])
+    .stream()
+    .pipeThrough(new CompressionStream('gzip'));
+  return new Uint8Array(await new Response(compressed).arrayBuffer());
+}
+
 export function startCrashClient({ earlyRecords, consoleLevels, beforeSend, send }: Surroundings): void {
   const bridgeTransport = (options: BaseTransportOptions) =>
     createTransport(options, async ({ body }) => ({
-      statusCode: await send(typeof body === 'string' ? new TextEncoder().encode(body) : body),
+      statusCode: await send(await compressLarge(typeof body === 'string' ? new TextEncoder().encode(body) : body)),
     }));
   const client = init({
     dsn: PLACEHOLDER_ADDRESS,
