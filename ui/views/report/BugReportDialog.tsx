@@ -4,7 +4,7 @@ import { CircleCheck } from 'lucide-react';
 import { lazy, Suspense, useEffect, useRef, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
-import { Dialog, DialogCloseButton, DialogContent, DialogFooter, DialogTitle } from '@/ui/foundation/kit/Dialog';
+import { Dialog, DialogContent, DialogFooter, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
 import { BugReportForm, type ReportDraft } from './BugReportForm';
 import { REPORT_TYPE_COPY, type ReportType } from './reportTypes';
@@ -94,6 +94,7 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
             initialCrop={screenshot.lastCrop}
             onConfirm={screenshot.confirmEdit}
             onCancel={screenshot.cancelEdit}
+            onClose={close}
           />
         </Suspense>
       );
@@ -114,6 +115,7 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
         isSending={submitState === 'submitting'}
         sendFailed={submitState === 'error'}
         onSubmit={() => void submit()}
+        onClose={close}
       />
     );
   }
@@ -133,7 +135,6 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
         {...(isReceived && { 'aria-describedby': undefined })}
       >
         {renderScreen()}
-        {!isReceived && <DialogCloseButton onClose={close} />}
       </DialogContent>
     </Dialog>
   );

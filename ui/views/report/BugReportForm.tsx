@@ -4,7 +4,13 @@ import { type Ref, type SubmitEvent, useId } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
 import { cn } from '@/ui/foundation/kit/cn';
-import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '@/ui/foundation/kit/Dialog';
+import {
+  DialogCloseButton,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '@/ui/foundation/kit/Dialog';
 import { FIELD } from '@/ui/foundation/kit/menuClasses';
 import { RichSelect } from '@/ui/foundation/kit/RichSelect';
 import { ReportContentsPanel } from './ReportContentsPanel';
@@ -29,6 +35,7 @@ interface BugReportFormProps {
   isSending: boolean;
   sendFailed: boolean;
   onSubmit(): void;
+  onClose(): void;
 }
 
 export function BugReportForm({ draft, onChange, messageRef, isSending, sendFailed, ...props }: BugReportFormProps) {
@@ -46,6 +53,7 @@ export function BugReportForm({ draft, onChange, messageRef, isSending, sendFail
       <DialogHeader>
         <DialogTitle>{copy.title}</DialogTitle>
         <DialogDescription>{copy.description}</DialogDescription>
+        <DialogCloseButton onClose={props.onClose} />
       </DialogHeader>
       <div className="grid gap-5 md:grid-cols-[20rem_1fr]">
         <div className="flex min-w-0 flex-col gap-4">

@@ -3,7 +3,13 @@ import { useEffect, useRef, useState } from 'react';
 import ReactCrop, { type PercentCrop } from 'react-image-crop';
 import 'react-image-crop/dist/ReactCrop.css';
 import { Button } from '@/ui/foundation/kit/Button';
-import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '@/ui/foundation/kit/Dialog';
+import {
+  DialogCloseButton,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '@/ui/foundation/kit/Dialog';
 import { cropImage } from './windowScreenshot';
 
 export type ScreenshotEditResult = { kind: 'full' } | { kind: 'cropped'; dataUrl: string; crop: PercentCrop };
@@ -14,9 +20,10 @@ interface ScreenshotEditorProps {
   initialCrop: PercentCrop | undefined;
   onConfirm(result: ScreenshotEditResult): void;
   onCancel(): void;
+  onClose(): void;
 }
 
-export function ScreenshotEditor({ src, initialCrop, onConfirm, onCancel }: ScreenshotEditorProps) {
+export function ScreenshotEditor({ src, initialCrop, onConfirm, onCancel, onClose }: ScreenshotEditorProps) {
   const image = useRef<HTMLImageElement>(null);
   const [crop, setCrop] = useState(initialCrop);
   /** Empty while it is being drawn. */
@@ -51,6 +58,7 @@ export function ScreenshotEditor({ src, initialCrop, onConfirm, onCancel }: Scre
         <DialogDescription>
           Drag over the part of the window to keep. Everything outside the selection is removed.
         </DialogDescription>
+        <DialogCloseButton onClose={onClose} />
       </DialogHeader>
       <div className="flex justify-center rounded-lg border bg-code p-3">
         <ReactCrop
