@@ -3,6 +3,9 @@ import type { Breadcrumb, Event, StackFrame } from '@sentry/core';
 import { redactDeep, redactFramePath, redactPaths } from './redactPaths';
 import { isRecord } from './unknownValues';
 
+/** A failure may quote a whole file. */
+export const MAX_ERROR_LENGTH = 10_000;
+
 const SENSITIVE_BREADCRUMB_CATEGORIES = new Set(['acp', 'session', 'conversation', 'delivery', 'git']);
 
 const BUILTIN_CONTEXT_KEYS = new Set([

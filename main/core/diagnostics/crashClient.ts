@@ -25,6 +25,7 @@ import {
 import { nodeStackLineParser, ServerRuntimeClient, type ServerRuntimeClientOptions } from '@sentry/core/server';
 import { APP_NAME } from '@/shared/constants/app';
 import { APP_VERSION } from '@/shared/constants/build';
+import { MAX_ERROR_LENGTH } from '@/shared/utils/crashEvents';
 import type { CrashReportClient } from './crashReports';
 import { filterEnvelope, type Release } from './filterEnvelope';
 import { blockEvent, type EventHook } from './reportRules';
@@ -119,6 +120,7 @@ export function startCrashClient(dsn: string, onEvent: EventHook): { client: Cra
     dataCollection: { userInfo: false },
     sendClientReports: false,
     attachStacktrace: false,
+    maxValueLength: MAX_ERROR_LENGTH,
     // The memory context holds records within records.
     normalizeDepth: 5,
     tracesSampleRate: 1,

@@ -59,7 +59,17 @@ function tell(call: (client: CrashReportClient) => void): void {
   else if (client === undefined) waiting = [...waiting.slice(1 - MAX_WAITING), call];
 }
 
-export const captureException = (error: unknown): void => tell((to) => to.captureException(error));
+const MAX_ERRORS_PER_MINUTE = 100;
+
+let minuteStart = -Infinity;
+let errorsThisMinute = 0;
+
+/** What fails again and again would leave the application no time for anything but reports. */
+export function captureException(error: unknown): void {
+  const now = performance.now();
+  if (now - minuteStart >= 60_000) [minuteStart, errorsThisMinute] = [now, 0];
+  if (++errorsThisMinute <= MAX_ERRORS_PER_MINUTE) tell((to) => to.captureException(error));
+}
 
 export const captureMessage = (message: string, level: ReportLevel): void =>
   tell((to) => to.captureMessage(message, level));

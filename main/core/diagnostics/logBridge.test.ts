@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { LogRecord } from '../logging';
-import { type CrashReportClient, provideCrashReportClient } from './crashReports';
+import { captureException, type CrashReportClient, provideCrashReportClient } from './crashReports';
 import { bodyOf, createSentryLogSink, SENTRY_LOG_CAP_PER_MINUTE, SENTRY_LOG_COOLDOWN_MS } from './logBridge';
 
 const captureLog = vi.fn();
@@ -28,6 +28,16 @@ it('hands on warnings and errors, a hundred a minute', () => {
   vi.advanceTimersByTime(60_000);
   sink(record('later', { level: 'error' }));
   expect(captureLog).toHaveBeenLastCalledWith('error', 'later', { scope: 'test' });
+});
+
+it('reports a hundred errors a minute, for a flood must not take all the time', () => {
+  const client = { captureException: vi.fn() };
+  provideCrashReportClient(client as unknown as CrashReportClient);
+  for (let n = 0; n < 150; n++) captureException(new Error('again'));
+  expect(client.captureException).toHaveBeenCalledTimes(100);
+  vi.advanceTimersByTime(60_000);
+  captureException(new Error('later'));
+  expect(client.captureException).toHaveBeenCalledTimes(101);
 });
 
 it('hands on what repeats without pause once in five seconds', () => {

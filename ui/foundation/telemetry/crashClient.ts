@@ -30,6 +30,7 @@ import {
   triggerHandlers,
   uuid4,
 } from '@sentry/core';
+import { MAX_ERROR_LENGTH } from '@/shared/utils/crashEvents';
 import type { EarlyRecord } from './earlyRecords';
 
 export { addBreadcrumb, captureException, setContext, setUser } from '@sentry/browser';
@@ -72,6 +73,7 @@ export function startCrashClient({ earlyRecords, consoleLevels, beforeSend, send
     debug: new URLSearchParams(location.search).has(DEBUG_PARAMETER),
     dataCollection: { userInfo: false },
     sendClientReports: false,
+    maxValueLength: MAX_ERROR_LENGTH,
     tracesSampleRate: 1,
     traceLifecycle: 'static',
     profileSessionSampleRate: 1,
