@@ -27,7 +27,10 @@ it('tells once where a blocked page is stuck, which goes on, also after its proc
   const told: CallFrame[][] = [];
   const stop = page.watchForBlocks(500, (frames) => told.push(frames));
   await block(2000);
+  // It has to wait until the page is free, which must not hide that the page is not.
+  const snapshot = page.takeHeapSnapshot(() => {});
   await expect.poll(() => told.length, { timeout: 10_000 }).toBe(1);
+  await snapshot;
   expect(told[0]![0]).toMatchObject({ functionName: 'countForever', url: 'vexel://app/busy.js', line: 2 });
   // A pause that the program itself asks for would hold it for ever.
   expect(await page.evaluate('(() => { debugger; return "went on"; })()')).toBe('went on');

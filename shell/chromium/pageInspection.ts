@@ -75,6 +75,9 @@ export class PageInspection {
   takeHeapSnapshot(onChunk: (chunk: string) => void): Promise<void> {
     const taken = this.snapshot.then(async () => {
       if (!this.session || !this.isAlive) throw new Error('There is no page to take a heap snapshot of.');
+      // A page that hangs would not begin, and must go on counting as hung. No timer runs before it is free.
+      const whenFree = 'new Promise((resolve) => setTimeout(resolve))';
+      await this.session.send('Runtime.evaluate', { expression: whenFree, awaitPromise: true });
       this.onChunk = onChunk;
       for (const heartbeat of this.heartbeats) heartbeat.isHeld = true;
       try {
