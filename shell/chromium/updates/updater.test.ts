@@ -89,6 +89,7 @@ it('fetches what is newer, installs it in the exit, and starts it', async () => 
   expect(current()).toBe('1.0.0');
   first.updater.autoInstallOnAppQuit = false;
   first.updater.quitAndInstall();
+  first.updater.quitAndInstall();
   expect(first.restart).toHaveBeenCalledOnce();
   await first.updater.finish();
   expect(current()).toBe('2.0.0');

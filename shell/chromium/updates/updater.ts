@@ -104,6 +104,8 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
 
   quitAndInstall(): void {
     if (!this.staged) throw new Error('No update is ready to be installed.');
+    // Asked to quit a second time, the application would end at once, whatever is still to be saved.
+    if (this.mustInstall) return;
     this.mustInstall = true;
     this.context.restart();
   }
