@@ -1,6 +1,6 @@
 // Whole processes that start, end and are killed: nothing may be left behind, and nothing happens twice.
 import { execFileSync, spawn, spawnSync, type ChildProcess } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -115,6 +115,19 @@ it('starts a successor that outlives it', async () => {
   await expect.poll(() => existsSync(record) && readFileSync(record, 'utf8'), { timeout: 20_000 }).toContain('running');
   end('TERM');
   await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 5000 });
+});
+
+it('leaves a start to the version that an update has installed meanwhile', async () => {
+  const installation = join(dir, 'installation');
+  mkdirSync(installation);
+  writeFileSync(join(installation, 'vexel-tavrin'), `#!/bin/sh\necho "$1" > "$0.txt"\n`, { mode: 0o700 });
+  // Its program does not lie where the running version should.
+  const run = start({ INSTALLATION: installation });
+  await expect(run.exited).resolves.toBe(0);
+  expect(run.said).toEqual([['refused']]);
+  // With what it was to open.
+  const told = join(installation, 'vexel-tavrin.txt');
+  await expect.poll(() => existsSync(told) && readFileSync(told, 'utf8')).toBe(`${userDataDir}\n`);
 });
 
 it.each(['', ', also a browser that no longer answers'])(

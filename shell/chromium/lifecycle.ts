@@ -17,6 +17,8 @@ export interface LifecycleContext {
   appName: string;
   /** Starts the application where it is installed. */
   launcher?: string;
+  /** Whether an update has taken the place of this version since it was started. */
+  isReplaced(): boolean;
   prepare(): Promise<void>;
   hasWindow(): boolean;
   focusWindow(): void;
@@ -53,8 +55,12 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
     this.userDataDir = resolve(dir);
   }
 
-  requestSingleInstanceLock(): Promise<boolean> {
-    return this.lock.take(this.userDataDir, { argv: process.argv, cwd: process.cwd() });
+  async requestSingleInstanceLock(): Promise<boolean> {
+    if (!(await this.lock.take(this.userDataDir, { argv: process.argv, cwd: process.cwd() }))) return false;
+    if (!this.context.isReplaced()) return true;
+    // This start has waited for an instance that installed the update in its exit.
+    this.relaunch(this.context.launcher, process.argv.slice(2));
+    return false;
   }
 
   whenReady(): Promise<void> {
@@ -80,9 +86,11 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
   }
 
   /** The successor waits for the lock by itself, also when this process takes its time to vanish. */
-  relaunch(executable = this.context.launcher): void {
+  relaunch(executable = this.context.launcher, args: string[] = []): void {
     if (!this.successor) process.once('exit', () => this.startSuccessor());
-    this.successor = executable ? [executable] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
+    this.successor = executable
+      ? [executable, ...args]
+      : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
   }
 
   getExecutablePath(): string {

@@ -18,7 +18,7 @@ import { DesktopNotifications } from './notifications';
 import { SchemeRegistry } from './requests';
 import { FileStore } from './store';
 import { systemOpener } from './system';
-import { LAUNCHER, ReleaseUpdater, type UpdateSettings } from './updates/updater';
+import { isReplaced, LAUNCHER, ReleaseUpdater, type UpdateSettings } from './updates/updater';
 import { ChromiumViews } from './views/views';
 import { ChromiumWindow } from './window';
 
@@ -54,6 +54,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const app = new ShellLifecycle({
     appName: options.appName,
     launcher: options.updates && join(options.updates.installDir, LAUNCHER),
+    isReplaced: () => options.updates !== undefined && isReplaced(options.updates, process.argv[1]!),
     prepare,
     hasWindow: () => openWindow() !== undefined,
     focusWindow: () => openWindow()?.focus(),

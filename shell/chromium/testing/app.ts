@@ -6,7 +6,15 @@ import { servePages } from './servePages';
 const tell = (...what: unknown[]) => console.log(JSON.stringify(what));
 const [, , userDataDir = '', bridgeScriptPath = ''] = process.argv;
 
-const shell = createChromiumShell({ appName: 'Shell test', isPackaged: false, bridgeScriptPath, insideScriptPath: '' });
+const shell = createChromiumShell({
+  appName: 'Shell test',
+  isPackaged: false,
+  bridgeScriptPath,
+  insideScriptPath: '',
+  updates: process.env.INSTALLATION
+    ? { version: '1.0.0', publicKey: '', installDir: process.env.INSTALLATION }
+    : undefined,
+});
 shell.app.setUserDataDir(userDataDir);
 if (!(await shell.app.requestSingleInstanceLock())) {
   tell('refused');

@@ -1,5 +1,6 @@
 // Keeps a packaged build up to date: looks at the feed, fetches and unpacks what is newer while the application runs,
 // and installs it in the application's exit. Whatever ends it in between, the launcher finds one whole version.
+import { realpathSync } from 'node:fs';
 import { access, rename, rm, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { KeyValueStore, UpdateCheckResult, Updater, UpdaterEvents } from '../../contract';
@@ -188,6 +189,10 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
     }
   }
 }
+
+/** Whether the path by which this version was started leads to another one by now. */
+export const isReplaced = ({ installDir, version }: UpdateSettings, startedAs: string): boolean =>
+  !realpathSync(startedAs).startsWith(join(installDir, 'versions', version, '/'));
 
 /** Has the launcher start that version from now on. The link is replaced in one step. */
 async function linkVersion(installDir: string, version: string): Promise<void> {
