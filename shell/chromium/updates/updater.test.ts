@@ -161,7 +161,7 @@ it('goes on from whatever a killed run has left', async () => {
 
   const second = start();
   await expect.poll(() => readdirSync(installDir).sort()).toEqual(['current', 'current.new', 'versions']);
-  expect(versions()).toEqual(['0.9.0', '1.0.0', '2.0.0']);
+  await expect.poll(versions).toEqual(['0.9.0', '1.0.0', '2.0.0']);
   await checkAndDownload(second);
   expect(second.heard).toEqual(['update-available 2.0.0', 'update-downloaded 2.0.0']);
   await second.updater.finish();
