@@ -228,7 +228,7 @@ it.each<[string, RegExp, () => void]>([
   ],
   [
     'a download that is cut off',
-    /\(UND_ERR_SOCKET\)/,
+    /terminated/,
     () => {
       publisher.publish('2.0.0');
       feed.setScript({ '2.0.0.tar.gz': { stopAfter: 50 } });

@@ -40,15 +40,6 @@ class CancellationError extends Error {
   }
 }
 
-/** `fetch` says only that it failed; what happened stands in the code of its cause. */
-function withCode(error: unknown): Error {
-  const { message, cause } = error as Error;
-  const { code } = Object(cause) as { code?: unknown };
-  return typeof code === 'string' && !message.includes(code)
-    ? new Error(`${message} (${code})`, { cause })
-    : (error as Error);
-}
-
 export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
   logger?: Updater['logger'];
   autoDownload = true;
@@ -83,9 +74,8 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
       }
       this.offered = release;
     } catch (error) {
-      const explained = withCode(error);
-      this.emit('error', explained);
-      throw explained;
+      this.emit('error', error as Error);
+      throw error;
     }
     this.emit('update-available', { version: this.offered.version });
     const cancellationToken = { cancel: () => this.download?.cancel() };
@@ -167,7 +157,7 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
         this.staged = version;
       }
     } catch (error) {
-      if (!signal.aborted) throw withCode(error);
+      if (!signal.aborted) throw error;
       this.emit('update-cancelled', { version });
       throw new CancellationError();
     }
