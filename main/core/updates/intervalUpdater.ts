@@ -94,7 +94,7 @@ export class IntervalUpdater {
 
   private applyPeriodicPolicy(message: UpdateStatus): void {
     if (message.version) this.lastTargetVersion = message.version;
-    if (!this.isSuppressed(message)) return this.show(message);
+    if (!this.applyStatusPolicy(message)) return this.show(message);
     const line = QUIET_STATUSES[message.status];
     if (line) log.info(line);
   }
@@ -108,13 +108,14 @@ export class IntervalUpdater {
     this.options.emit(message);
   }
 
-  private isSuppressed(message: UpdateStatus): boolean {
+  /** Takes the status in. True keeps it from the user; so do the policies below. */
+  private applyStatusPolicy(message: UpdateStatus): boolean {
     switch (message.status) {
       case 'checking':
       case 'idle':
         return this.quietCachedCycle;
       case 'available':
-        return this.quietCachedCycle && !this.leavesStagedBehind(message.version ?? '');
+        return this.quietCachedCycle && this.applyAvailablePolicy(message.version ?? '');
       case 'downloading':
         // The staged version is only tested; what is fetched replaces a damaged one.
         if (this.quietCachedCycle) this.quietRepairDownload = true;
@@ -130,8 +131,8 @@ export class IntervalUpdater {
     }
   }
 
-  /** Whether the feed has a newer version than the staged one. Without a clear answer the user decides. */
-  private leavesStagedBehind(version: string): boolean {
+  /** Only a newer version than the staged one is news. Without a clear answer the user decides. */
+  private applyAvailablePolicy(version: string): boolean {
     const { updater } = this.options;
     const order = this.stagedVersion === undefined ? undefined : compareVersions(version, this.stagedVersion);
     if (order !== undefined && order <= 0) {
@@ -139,7 +140,7 @@ export class IntervalUpdater {
         log.info('feed rollback: autoDownload gated off for this check');
         updater.autoDownload = false;
       }
-      return false;
+      return true;
     }
     this.quietCachedCycle = false;
     log.info('update available:', version);
@@ -147,7 +148,7 @@ export class IntervalUpdater {
       log.info('staged installer superseded: autoInstallOnAppQuit gated off');
       updater.autoInstallOnAppQuit = false;
     }
-    return true;
+    return false;
   }
 
   private applyErrorPolicy({ reason = 'generic', source }: UpdateStatus): boolean {
