@@ -40,7 +40,7 @@ it('confirms feedback that the service has taken, with its attachments in order'
 it('hands long logs over compressed', async () => {
   answer(200);
   await deliverFeedback(REPORT, [{ filename: 'main.log', data: 'line\n'.repeat(1e6), contentType: 'text/plain' }]);
-  const envelope = sendCrashEnvelope.mock.calls[0]![0];
+  const envelope = service.mock.calls[0]![0];
   expect(envelope.length).toBeLessThan(100_000);
   expect(gunzipSync(envelope).toString()).toContain('line\nline\n');
 });
