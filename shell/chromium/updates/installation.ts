@@ -35,7 +35,8 @@ export async function addVersion(
 ): Promise<void> {
   const place = join(installDir, 'versions', version);
   // Another instance of the same installation was faster, and may run it already.
-  if (await isSame(place, join(installDir, 'current'))) return;
+  const isInstalled = () => isSame(place, join(installDir, 'current'));
+  if (await isInstalled()) return;
   const folder = await makeWorkFolder(installDir);
   try {
     const archive = await provide();
@@ -48,6 +49,8 @@ export async function addVersion(
       throw new Error(`The update does not hold version ${version}.`);
     }
     signal.throwIfAborted();
+    // A download takes its time.
+    if (await isInstalled()) return;
     // Left by a run that did not install it.
     await rm(place, { recursive: true, force: true });
     await rename(join(folder, member), place);

@@ -148,6 +148,22 @@ it('leaves the download to the listener and the user, who may cancel it and begi
   expect(current()).toBe('1.0.0');
 });
 
+it('leaves alone what another instance has installed, and runs, by the time the download ends', async () => {
+  const gate = gateIn(dir());
+  publisher.publish('2.0.0');
+  feed.setScript({ '2.0.0.tar.gz': { stopAfter: 50, gate: gate.file } });
+  const run = start();
+  const done = checkAndDownload(run);
+  await expect.poll(() => run.heard).toContain('download-progress');
+  addInstalled('2.0.0');
+  writeFileSync(join(installDir, 'versions/2.0.0/running'), '');
+  unlinkSync(join(installDir, 'current'));
+  symlinkSync('versions/2.0.0', join(installDir, 'current'));
+  gate.open();
+  await done;
+  expect(existsSync(join(installDir, 'current/running'))).toBe(true);
+});
+
 it('goes on from whatever a killed run has left', async () => {
   publisher.publish('2.0.0');
   const first = start();
