@@ -2,7 +2,7 @@
 import { mkdirSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import { button, useChats } from './conversation';
+import { button, send, useChats } from './conversation';
 
 const chats = useChats();
 
@@ -44,4 +44,11 @@ it('brings skills and servers over once the user has settled a clash, and knows 
   const imported = ['Code Review from Harbor Code', 'code-review from Lantern', 'minutes from Lantern'];
   const states = imported.map((name) => box(`Import ${name}`).isChecked());
   expect(await Promise.all(states)).toEqual([false, false, true]);
+
+  await page.keyboard.press('Escape');
+  await button(page, 'Import…').waitFor();
+  await page.keyboard.press('Escape');
+  await send(page, '/script mcp list library');
+  // The agent knows the server, which isn't there.
+  await page.getByText('fetch failed').waitFor();
 });

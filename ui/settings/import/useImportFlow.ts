@@ -4,7 +4,7 @@ import type { ImportApplyResult, ImportDiscovery } from '@/shared/acp/results';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
-import { reconcileApplyResult } from './applyResult';
+import { isImported, reconcileApplyResult } from './applyResult';
 import {
   type AlreadySetUp,
   buildApplySelection,
@@ -105,7 +105,10 @@ export function useImportFlow({ onComplete, onPhaseChange, emptyDiscoveryBehavio
     setPhase('applying');
     try {
       const answer = await ipc.importApply(selection);
-      void useHarnessMcpStore.getState().loadConfig();
+      const { loadConfig, retryRestart } = useHarnessMcpStore.getState();
+      void loadConfig();
+      // The agent knows only the servers that it found at its start.
+      if (answer.results.some((item) => item.kind === 'mcpServer' && isImported(item))) void retryRestart();
       if (isOver.current) return;
       setResult(reconcileApplyResult(selection, answer));
       enter('outcome');
