@@ -18,7 +18,8 @@ interface ImportDialogProps {
 
 export const ImportDialog = ({ title, description, open, onOpenChange }: ImportDialogProps) => (
   <Dialog open={open} onOpenChange={onOpenChange}>
-    <DialogContent className="max-h-[calc(100%-3rem)] max-w-140">
+    {/* It grows and shrinks with its screens: what was a press on a button may be one beside the dialog. */}
+    <DialogContent preventCloseOnBackdropClick className="max-h-[calc(100%-3rem)] max-w-140">
       <DialogHeader>
         <DialogTitle>{title}</DialogTitle>
         <DialogDescription>{description}</DialogDescription>

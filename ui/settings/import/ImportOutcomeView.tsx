@@ -1,6 +1,7 @@
 // What has been taken over, what was there before, and what could not be brought over.
 import type { ImportApplyResult } from '@/shared/acp/results';
 import { Button } from '@/ui/foundation/kit/Button';
+import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { isImported, type ItemResult, wasSetUp } from './applyResult';
 import { Screen } from './screens';
 
@@ -29,7 +30,7 @@ export function ImportOutcomeView({ result: { results, warnings = [] }, onDone }
   const failures = results.filter((result) => !isImported(result) && !wasSetUp(result));
   const problems = [...failures.map(failureLine), ...warnings];
   return (
-    <Screen actions={<Button onClick={onDone}>Continue</Button>}>
+    <Screen actions={<Button {...oncePerGesture(onDone)}>Continue</Button>}>
       <p role="status">{headline(skills, imported.length - skills, problems.length > 0)}</p>
       {problems.length > 0 && (
         <ul className="flex max-h-[40vh] flex-col gap-1 overflow-y-auto wrap-anywhere text-destructive">

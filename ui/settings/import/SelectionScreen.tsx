@@ -5,6 +5,7 @@ import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '@/ui/foundation/kit/Collapsible';
+import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { Screen, SkipButton, type SkipProps } from './screens';
@@ -182,7 +183,7 @@ export function SelectionScreen({ error, isApplying, isReady, onApply, ...props 
       actions={
         <>
           <SkipButton {...props} disabled={isApplying} />
-          <Button disabled={isApplying || !isReady || unresolved.length > 0} onClick={onApply}>
+          <Button disabled={isApplying || !isReady || unresolved.length > 0} {...oncePerGesture(onApply)}>
             {isApplying ? 'Importing…' : 'Continue'}
           </Button>
         </>

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import type { ImportDiscovery } from '@/shared/acp/results';
 import { Button } from '@/ui/foundation/kit/Button';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
+import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { hasItems, type ImportSources } from './selection';
@@ -45,7 +46,7 @@ export const DiscoveryErrorView = ({ message, ...skip }: SkipProps & { message: 
 );
 
 const ClosingView = ({ children, onClose }: { children: string; onClose: () => void }) => (
-  <Screen actions={<Button onClick={onClose}>Close</Button>}>
+  <Screen actions={<Button {...oncePerGesture(onClose)}>Close</Button>}>
     <p>{children}</p>
   </Screen>
 );
