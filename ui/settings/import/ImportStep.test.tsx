@@ -196,4 +196,14 @@ it('lets the user leave an agent that fails or never answers, and then hears no 
   answer(found({}));
   await settle();
   expect([flow.onComplete.mock.calls.length, flow.phases()]).toEqual([1, ['discovering']]);
+  cleanup();
+
+  await select(found({ a: { skills: ['s'] } }));
+  main.importApply.mockReturnValue(new Promise(() => {}));
+  vi.useFakeTimers();
+  await click(button('Continue'));
+  expect(button('Skip').disabled).toBe(true);
+  act(() => void vi.advanceTimersByTime(10_000));
+  expect(button('Skip').disabled).toBe(false);
+  vi.useRealTimers();
 });

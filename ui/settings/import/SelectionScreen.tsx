@@ -1,5 +1,6 @@
 // What to take over: a group of skills and one of servers, and which of several skills of one name.
 import { ChevronDown, type LucideIcon, Server, TriangleAlert, Wrench } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import type { ImportDiscovery } from '@/shared/acp/results';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -175,14 +176,26 @@ interface SelectionScreenProps extends ChoiceProps, SkipProps {
   onApply: () => void;
 }
 
+/** An agent that never answers an import must not keep anybody here for longer. */
+const PATIENCE_MS = 10_000;
+
 export function SelectionScreen({ error, isApplying, isReady, onApply, ...props }: SelectionScreenProps) {
   const { discovery, choice, alreadySetUp } = props;
   const unresolved = unresolvedCollisions(discovery, choice, alreadySetUp.installedSkillNames);
+  const [isOverdue, setOverdue] = useState(false);
+  useEffect(() => {
+    if (!isApplying) return;
+    const timer = setTimeout(() => setOverdue(true), PATIENCE_MS);
+    return () => {
+      clearTimeout(timer);
+      setOverdue(false);
+    };
+  }, [isApplying]);
   return (
     <Screen
       actions={
         <>
-          <SkipButton {...props} disabled={isApplying} />
+          <SkipButton {...props} disabled={isApplying && !isOverdue} />
           <Button disabled={isApplying || !isReady || unresolved.length > 0} {...oncePerGesture(onApply)}>
             {isApplying ? 'Importing…' : 'Continue'}
           </Button>
