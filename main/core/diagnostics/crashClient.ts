@@ -4,7 +4,6 @@ import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
 import {
   addBreadcrumb,
-  type BaseTransportOptions,
   captureEvent,
   captureException,
   captureMessage,
@@ -15,7 +14,6 @@ import {
   linkedErrorsIntegration,
   logger,
   parseEnvelope,
-  serializeEnvelope,
   setCurrentClient,
   setUser,
   spanToTraceHeader,
@@ -61,22 +59,21 @@ function describeMachine(): void {
 
 type Body = string | Uint8Array<ArrayBuffer>;
 
-function makeTransport(options: BaseTransportOptions): Transport {
-  const { flush, send } = createTransport(options, async ({ body }) => {
-    const { status, headers } = await postEnvelope(options.url, body as Body);
+/** For the reports of both halves: it keeps to what the service wants no more of for a while, each kind for itself. */
+const createService = (url: string): Transport =>
+  createTransport({ recordDroppedEvent: () => {} }, async ({ body }) => {
+    const { status, headers } = await postEnvelope(url, body as Body);
     const limits = {
       'x-sentry-rate-limits': headers.get('x-sentry-rate-limits'),
       'retry-after': headers.get('retry-after'),
     };
     return { statusCode: status, headers: limits };
   });
-  return { flush, send: (envelope) => send(filterEnvelope(envelope, RELEASE)) };
-}
 
 const decompress = promisify(gunzip);
 const GZIP_START = 0x1f;
 
-async function relay(envelope: Uint8Array, url: string): Promise<number> {
+async function relay(envelope: Uint8Array, service: Transport): Promise<number> {
   try {
     const bytes = envelope[0] === GZIP_START ? await decompress(envelope) : envelope;
     // What the main process knows goes with the page's reports, but for the name of its own profile.
@@ -85,7 +82,7 @@ async function relay(envelope: Uint8Array, url: string): Promise<number> {
     // The page knows neither the address nor its key.
     delete filtered[0].dsn;
     delete filtered[0].trace;
-    return (await postEnvelope(url, serializeEnvelope(filtered) as Body)).status;
+    return (await service.send(filtered)).statusCode ?? 0;
   } catch {
     return 0;
   }
@@ -112,6 +109,7 @@ export type CrashClient = ServerRuntimeClient;
 
 export function startCrashClient(dsn: string, onEvent: EventHook): { client: CrashClient; reports: CrashReportClient } {
   describeMachine();
+  const service = createService(envelopeUrl(dsn));
   const client = new ServerRuntimeClient({
     dsn,
     ...RELEASE,
@@ -128,7 +126,10 @@ export function startCrashClient(dsn: string, onEvent: EventHook): { client: Cra
     stackParser: createStackParser(nodeStackLineParser()),
     integrations: [eventFiltersIntegration({ disableErrorDefaults: true }), linkedErrorsIntegration()],
     ignoreErrors: [TRANSIENT_NET_ERROR_PATTERN],
-    transport: makeTransport,
+    transport: () => ({
+      flush: service.flush,
+      send: (envelope) => service.send(filterEnvelope(envelope, RELEASE)),
+    }),
     beforeSend: onEvent,
     // The profiler reads these.
     profileSessionSampleRate: 1,
@@ -136,7 +137,6 @@ export function startCrashClient(dsn: string, onEvent: EventHook): { client: Cra
   } as ServerRuntimeClientOptions);
   setCurrentClient(client);
   client.init();
-  const url = envelopeUrl(dsn);
   const reports: CrashReportClient = {
     captureException,
     captureMessage,
@@ -145,7 +145,7 @@ export function startCrashClient(dsn: string, onEvent: EventHook): { client: Cra
     setContext: (key, context) => getGlobalScope().setContext(key, context),
     setUser: (user) => setUser(user && { ...user }),
     addBreadcrumb,
-    relay: (envelope) => relay(envelope, url),
+    relay: (envelope) => relay(envelope, service),
     flush: async (timeoutMs) => client.flush(timeoutMs),
   };
   return { client, reports };

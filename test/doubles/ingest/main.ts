@@ -69,7 +69,7 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
     'Access-Control-Allow-Credentials': 'true',
   };
   if (method === 'OPTIONS') return response.writeHead(204, headers).end();
-  const { delayMs, gate, hangUp, status = 200 } = readScript();
+  const { delayMs, gate, hangUp, status = 200, headers: more } = readScript();
   if (gate) await passGate(gate);
   if (delayMs) await delay(delayMs);
   if (hangUp) return request.socket.destroy();
@@ -80,7 +80,7 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
       for (const event of readEvents(body)) append('events.jsonl', event);
     }
   }
-  return response.writeHead(status, headers).end('{}');
+  return response.writeHead(status, { ...headers, ...more }).end('{}');
 }
 
 const server = createServer((request, response) => {

@@ -7,6 +7,8 @@ export interface IngestScript {
   gate?: string;
   /** In place of 200. */
   status?: number;
+  /** With the answer, such as limits. */
+  headers?: Record<string, string>;
   /** Closes the connection, as a server that is down. */
   hangUp?: boolean;
 }

@@ -11,7 +11,15 @@ const answer = (...statuses: number[]) => {
   for (const status of statuses) service.mockResolvedValueOnce(status);
 };
 
-beforeAll(() => startCrashClient({ earlyRecords: [], consoleLevels: [], beforeSend: (event) => event, send: service }));
+beforeAll(() =>
+  startCrashClient({
+    earlyRecords: [],
+    consoleLevels: [],
+    beforeSend: (event) => event,
+    maxValueLength: 1000,
+    send: service,
+  }),
+);
 
 const REPORT = {
   message: 'It froze',
@@ -45,7 +53,7 @@ it('hands long logs over compressed', async () => {
   expect(gunzipSync(envelope).toString()).toContain('line\nline\n');
 });
 
-it.each([500, 413, 0])('rejects feedback that was answered with %i, and takes it again', async (status) => {
+it.each([500, 429, 413, 0])('rejects feedback that was answered with %i, and takes it again', async (status) => {
   answer(status, 200);
   await expect(deliverFeedback(REPORT, ATTACHMENTS)).rejects.toThrow(String(status));
   await deliverFeedback(REPORT, ATTACHMENTS);

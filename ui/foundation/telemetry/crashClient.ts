@@ -9,7 +9,6 @@ import {
   captureFeedback,
   consoleIntegration,
   consoleLoggingIntegration,
-  createTransport,
   dedupeIntegration,
   eventFiltersIntegration,
   functionToStringIntegration,
@@ -23,14 +22,14 @@ import {
 } from '@sentry/browser';
 import {
   type Attachment,
-  type BaseTransportOptions,
   type ErrorEvent,
   type EventHint,
   type SendFeedbackParams,
+  serializeEnvelope,
+  type Transport,
   triggerHandlers,
   uuid4,
 } from '@sentry/core';
-import { MAX_ERROR_LENGTH } from '@/shared/utils/crashEvents';
 import type { EarlyRecord } from './earlyRecords';
 
 export { addBreadcrumb, captureException, setContext, setUser } from '@sentry/browser';
@@ -46,6 +45,8 @@ interface Surroundings {
   earlyRecords: EarlyRecord[];
   consoleLevels: ('log' | 'warn' | 'error')[];
   beforeSend(event: ErrorEvent, hint: EventHint): ErrorEvent;
+  /** Of an error's text. */
+  maxValueLength: number;
   /** Answers the service's status. */
   send(envelope: Uint8Array): Promise<number>;
 }
@@ -62,18 +63,25 @@ async function compressLarge(envelope: Uint8Array): Promise<Uint8Array> {
   return new Uint8Array(await new Response(compressed).arrayBuffer());
 }
 
-export function startCrashClient({ earlyRecords, consoleLevels, beforeSend, send }: Surroundings): void {
-  const bridgeTransport = (options: BaseTransportOptions) =>
-    createTransport(options, async ({ body }) => ({
-      statusCode: await send(await compressLarge(typeof body === 'string' ? new TextEncoder().encode(body) : body)),
-    }));
+export function startCrashClient(surroundings: Surroundings): void {
+  const { earlyRecords, consoleLevels, beforeSend, maxValueLength, send } = surroundings;
+  // The main process keeps to the service's limits. This half would hold back what the user writes for those of logs.
+  const bridgeTransport = (): Transport => ({
+    async send(envelope) {
+      const body = serializeEnvelope(envelope);
+      return {
+        statusCode: await send(await compressLarge(typeof body === 'string' ? new TextEncoder().encode(body) : body)),
+      };
+    },
+    flush: () => Promise.resolve(true),
+  });
   const client = init({
     dsn: PLACEHOLDER_ADDRESS,
     transport: bridgeTransport,
     debug: new URLSearchParams(location.search).has(DEBUG_PARAMETER),
     dataCollection: { userInfo: false },
     sendClientReports: false,
-    maxValueLength: MAX_ERROR_LENGTH,
+    maxValueLength,
     tracesSampleRate: 1,
     traceLifecycle: 'static',
     profileSessionSampleRate: 1,

@@ -1,6 +1,6 @@
 // The page's crash reports. Without an address no client is loaded, and nothing kept.
 import type { ErrorEvent } from '@sentry/core';
-import { beforeSend } from '@/shared/utils/crashEvents';
+import { beforeSend, MAX_ERROR_LENGTH } from '@/shared/utils/crashEvents';
 import { isIpcError } from '../errorMessage';
 import { ipc } from '../ipc';
 import type * as CrashClientModule from './crashClient';
@@ -32,6 +32,7 @@ export function initRendererCrashReporting(): void {
         earlyRecords: takeRecords(),
         consoleLevels: [...CONSOLE_LEVELS],
         beforeSend: (event, { originalException }) => beforeSend(withoutItsWords(event, originalException)),
+        maxValueLength: MAX_ERROR_LENGTH,
         send: ipc.sendCrashEnvelope,
       });
       return loaded;
