@@ -1,8 +1,8 @@
 // Notices when the page no longer answers, and when it does again.
 import type { Session } from './connection';
 
-/** How many signs of life are missed until it counts as hung. */
-const MISSED_BEATS = 5;
+/** How many signs of life are missed until it counts as hung. Few, since each wakes a computer that is idle. */
+const MISSED_BEATS = 2;
 
 export class Heartbeat {
   private beat?: NodeJS.Timeout;
