@@ -257,7 +257,8 @@ async function resolveAttachments(
   try {
     return await hydrateMessageAttachments(message, readBlob, hasBacking);
   } catch (error) {
-    log.error({ sessionId }, 'send: attachment hydration failed', error);
+    // Its words name the file.
+    log.error({ sessionId }, 'send: attachment hydration failed');
     webviewMessenger.error(sessionId, errorMessage(error));
     void sessionStatusPolicy.turnErrored(sessionId);
     return undefined;
