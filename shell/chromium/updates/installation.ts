@@ -1,7 +1,7 @@
 // The installation's folder: `versions/<version>/` for each version, and the link `current` to the one that the
 // launcher starts. A version's folder comes into being whole, and does not change while anything may run from it.
 import { execFile } from 'node:child_process';
-import { lstat, mkdir, readdir, realpath, rename, rm } from 'node:fs/promises';
+import { access, lstat, mkdir, readdir, realpath, rename, rm, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import semver from 'semver';
@@ -59,6 +59,16 @@ export async function addVersion(
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
+}
+
+/** Has the launcher start that version from now on. The link is replaced in one step. */
+export async function linkVersion(installDir: string, version: string): Promise<void> {
+  const folder = join('versions', version);
+  await access(join(installDir, folder));
+  const link = join(installDir, 'current.new');
+  await rm(link, { force: true });
+  await symlink(folder, link);
+  await rename(link, join(installDir, 'current'));
 }
 
 /** Removes what killed runs left half unpacked, and the versions before the one that came before this. */

@@ -1,7 +1,7 @@
 // Keeps a packaged build up to date: looks at the feed, fetches and unpacks what is newer while the application runs,
 // and installs it in the application's exit. Whatever ends it in between, the launcher finds one whole version.
 import { realpathSync } from 'node:fs';
-import { access, rename, rm, symlink } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { KeyValueStore, UpdateCheckResult, Updater, UpdaterEvents } from '../../contract';
 import { Emitter } from '../emitter';
@@ -120,6 +120,7 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
       // Without the note, a failure would only not be told.
       const note = { version: this.staged, over: settings.version };
       await store.set(INSTALL_KEY, note).catch((error: unknown) => this.logger?.warn(error));
+      const { linkVersion } = await import('./installation');
       await linkVersion(settings.installDir, this.staged);
     } catch (error) {
       this.logger?.error(error);
@@ -183,13 +184,3 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
 /** Whether the path by which this version was started leads to another one by now. */
 export const isReplaced = ({ installDir, version }: UpdateSettings, startedAs: string): boolean =>
   !realpathSync(startedAs).startsWith(join(installDir, 'versions', version, '/'));
-
-/** Has the launcher start that version from now on. The link is replaced in one step. */
-async function linkVersion(installDir: string, version: string): Promise<void> {
-  const folder = join('versions', version);
-  await access(join(installDir, folder));
-  const link = join(installDir, 'current.new');
-  await rm(link, { force: true });
-  await symlink(folder, link);
-  await rename(link, join(installDir, 'current'));
-}
