@@ -10,6 +10,9 @@ import { useTempDir } from '../support/tempDir';
 import { type Application, launch, leftovers } from './application';
 import { button, replyTo, send } from './conversation';
 
+/** Beside other tests on two cores, packaging and updating take more than the minute that others get. */
+const PATIENCE_MS = 240_000;
+
 const dir = useTempDir();
 let shared = '';
 let feed: FeedDouble;
@@ -21,7 +24,7 @@ beforeAll(async () => {
   // Until a test wants the update.
   feed.setScript({ '*': { status: 404 } });
   installation = await installOlderVersion(shared, feed.url);
-}, 120_000);
+}, PATIENCE_MS);
 afterAll(async () => {
   await feed.stop();
   rmSync(shared, { recursive: true, force: true });
@@ -84,7 +87,7 @@ test('says that it is broken when its agent is missing, and starts from a folder
   expect(entry).toContain(`\nExec="${inEntry}/vexel-tavrin" %u\n`);
 });
 
-test('fetches the next version while it runs, and starts it when asked to', async () => {
+test('fetches the next version while it runs, and starts it when asked to', { timeout: PATIENCE_MS }, async () => {
   const app = await start(installation.launcher);
   await send(app.page, 'Hello');
   await replyTo(app.page, 'Hello').waitFor();
@@ -100,9 +103,10 @@ test('fetches the next version while it runs, and starts it when asked to', asyn
   expect(await app.ended).toEqual({ code: 0, signal: null });
 
   const attach = () => app.attach().catch(() => undefined);
-  await expect.poll(async () => (app.page = (await attach()) ?? app.page).isClosed(), { timeout: 30_000 }).toBe(false);
-  await replyTo(app.page, 'Hello').waitFor();
+  await expect.poll(async () => (app.page = (await attach()) ?? app.page).isClosed(), { timeout: 60_000 }).toBe(false);
+  // This goes by itself, so it comes first.
   await app.page.getByText(`Vexel Tavrin has been updated to v${NEWER_VERSION}`).waitFor();
+  await replyTo(app.page, 'Hello').waitFor();
   const version = await app.page.evaluate(() => globalThis.vexel.getAppVersion());
   expect(version).toEqual({ ok: true, data: NEWER_VERSION });
   await app.page.close();
