@@ -1,4 +1,5 @@
-// The passes over stored data that must end before a page may ask for it. A failing one never ends the start.
+// The passes over stored data at the start. All but the last must end before a page may ask for that data. A failing one
+// never ends the start.
 import { errorMessage } from '@/main/core/errors';
 import { captureException, captureMessage } from '@/main/core/diagnostics/crashReports';
 import { createLogger } from '@/main/core/logging';
