@@ -46,6 +46,7 @@ async function start(mcpServers: Record<string, unknown>) {
 it.each([
   ['the package runner', { command: '/usr/bin/npx', args: ['-y', 'mcp-remote@latest', 'https://old.example'] }],
   ['its script', { command: 'C:\\node.exe', args: ['C:\\npm\\bin\\npx-cli.js', 'mcp-remote', 'https://old.example'] }],
+  ['a program that is gone', { command: '/moved/node', args: ['/data/proxy.js', 'https://old.example'] }],
 ])('rewrites an Atlassian entry that starts %s, and restarts the harness once', async (_name, old) => {
   const { steps, servers } = await start({ [ATLASSIAN]: { ...old, env: { TEAM: 'a' }, note: 'mine' } });
   expect(steps).toEqual(['harnessMcpConfigChanged', 'restart']);

@@ -1,8 +1,11 @@
 // What the connectors need once at each start, while the application is already in use: an Atlassian entry of an
-// earlier version is rewritten, and the skills folder follows the connectors in the harness's MCP file.
+// earlier version or place is rewritten, and the skills folder follows the connectors in the harness's MCP file.
+import { existsSync } from 'node:fs';
+import path from 'node:path';
 import type { Emit } from '@/bridge/events';
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { resolveNodeExecutable } from '@/main/sessionProvider/process/harnessLaunch';
 import type { HarnessMcpConfigView, HarnessMcpServerView } from '@/shared/mcp/config';
 import { connectorId, connectorServerId, isHarnessStdioServer } from '@/shared/mcp/servers';
 import { getConnectorCatalog } from './catalog/catalog';
@@ -29,7 +32,7 @@ export async function refreshConnectorsAtStart({
   skillsDir,
 }: ConnectorStartupDeps): Promise<void> {
   try {
-    const migrated = await migrateLegacyAtlassianServer(config);
+    const migrated = await migrateAtlassianServer(config);
     if (migrated) {
       emit({ type: 'harnessMcpConfigChanged', view: migrated });
       await reloadHarness();
@@ -40,9 +43,14 @@ export async function refreshConnectorsAtStart({
   }
 }
 
-/** Earlier versions let the package runner fetch the server anew at each start of the harness. */
-function isLegacyAtlassianNpxServer({ id, server }: HarnessMcpServerView): boolean {
+/**
+ * Earlier versions let the package runner fetch the server anew at each start of the harness. And when the user has moved
+ * the application, the entry names a program in its old folder.
+ */
+function isOutdatedAtlassianServer({ id, server }: HarnessMcpServerView): boolean {
   if (id !== connectorId(ATLASSIAN_ID) || !isHarnessStdioServer(server)) return false;
+  const isGone = path.isAbsolute(server.command) && !existsSync(server.command);
+  if (isGone && server.command !== resolveNodeExecutable().command) return true;
   const args: unknown[] = Array.isArray(server.args) ? server.args : [];
   const [first] = args;
   const runsNpx =
@@ -51,17 +59,15 @@ function isLegacyAtlassianNpxServer({ id, server }: HarnessMcpServerView): boole
 }
 
 /** Gives the rewritten file, or nothing when it stays as it is. */
-async function migrateLegacyAtlassianServer(
-  config: HarnessMcpConfigService,
-): Promise<HarnessMcpConfigView | undefined> {
-  if (!(await config.getConfig()).servers.some(isLegacyAtlassianNpxServer)) return undefined;
+async function migrateAtlassianServer(config: HarnessMcpConfigService): Promise<HarnessMcpConfigView | undefined> {
+  if (!(await config.getConfig()).servers.some(isOutdatedAtlassianServer)) return undefined;
   try {
     const entry = getConnectorCatalog().find(({ id }) => id === ATLASSIAN_ID);
     if (!entry) throw new Error('Atlassian catalog entry is missing');
     const server = await buildConnectorServer(entry);
     // That can take minutes, in which the user may have changed the file.
     const { revision, servers } = await config.getConfig();
-    const legacy = servers.find(isLegacyAtlassianNpxServer);
+    const legacy = servers.find(isOutdatedAtlassianServer);
     if (!legacy) return undefined;
     // What the user has set stays. Without the folder for its sign-in, no sign-out would find that.
     const isSet = (wanted: string) => legacy.env?.some(({ name, hasStoredValue }) => name === wanted && hasStoredValue);
