@@ -4,6 +4,13 @@ import type { Session } from './connection';
 /** How many signs of life are missed until it counts as hung. Few, since each wakes a computer that is idle. */
 const MISSED_BEATS = 2;
 
+/**
+ * Settles when the page's program is free to answer. A pause that was asked for too late must not stop here, where it
+ * would pass for the place that held the page up.
+ */
+export const signOfLife = (session: Session): Promise<unknown> =>
+  session.send('Runtime.evaluate', { expression: '1', disableBreaks: true });
+
 export class Heartbeat {
   private beat?: NodeJS.Timeout;
   private missed = 0;
@@ -28,7 +35,7 @@ export class Heartbeat {
   private askForLife(session: Session): void {
     if (this.isHeld) return;
     const onAlive = () => this.onAlive();
-    if (this.missed === 0) session.send('Runtime.evaluate', { expression: '1' }).then(onAlive, onAlive);
+    if (this.missed === 0) signOfLife(session).then(onAlive, onAlive);
     // Beats are counted, not time, so that a computer that slept does not make the page look hung.
     this.missed += 1;
     if (this.missed === MISSED_BEATS + 1) this.onChange(true);

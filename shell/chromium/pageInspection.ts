@@ -3,7 +3,7 @@
 import type { CallFrame, Unsubscribe } from '../contract';
 import { toAppUrl } from './addresses';
 import type { Session } from './connection';
-import { Heartbeat } from './heartbeat';
+import { Heartbeat, signOfLife } from './heartbeat';
 import { PageProcess } from './pageProcess';
 
 const HUNG_AFTER_MS = 5000;
@@ -46,8 +46,7 @@ export class PageInspection {
       const frames = (callFrames as PausedFrame[]).map((frame) => this.toCallFrame(frame));
       const waiting = [...this.blocked];
       this.blocked.clear();
-      // A page that has just become free pauses in the shell's own question, which has no address.
-      if (frames.some(({ url }) => url)) for (const tell of waiting) tell(frames);
+      for (const tell of waiting) tell(frames);
     });
     this.begin();
   }
@@ -120,7 +119,7 @@ export class PageInspection {
     };
     hold(true);
     const release = () => hold(false);
-    session.send('Runtime.evaluate', { expression: '1' }).then(release, release);
+    signOfLife(session).then(release, release);
   }
 
   private toCallFrame({ functionName, location }: PausedFrame): CallFrame {

@@ -42,11 +42,7 @@ test('reports a page that fails, hangs or dies once each, without its paths; a q
     contexts: { memory_snapshot: expect.anything(), app: { app_name: 'Vexel Tavrin' } },
   });
 
-  // A hang is told by the file that it is in.
-  const file = '//# sourceURL=https://app.vexel.localhost/freeze.js';
-  const freeze = `setTimeout(() => { const end = Date.now() + 3000; while (Date.now() < end); }); 0\n${file}`;
-  // The first time may go unreported, when a busy machine has held the page up before.
-  for (let time = 0; time < 2; time++) await app.page.evaluate(freeze);
+  await app.page.evaluate(`setTimeout(() => { const end = Date.now() + 3000; while (Date.now() < end); }); 0`);
   const hangs = () => events().filter((event) => JSON.stringify(event).includes('ApplicationNotResponding'));
   await expect.poll(hangs).toHaveLength(1);
 
