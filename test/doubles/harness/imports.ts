@@ -51,10 +51,15 @@ const APPS: readonly App[] = [
 export const discoverImports = () => ({ apps: APPS });
 
 function writeSkill({ name, description }: App['skills'][number]): boolean {
-  const folder = join(agentDir(), 'skills', name.toLowerCase().replaceAll(' ', '-'));
+  // It is called by its folder's name.
+  const command = name.toLowerCase().replaceAll(' ', '-');
+  const folder = join(agentDir(), 'skills', command);
   if (existsSync(folder)) return false;
   mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, 'SKILL.md'), `---\nname: ${name}\ndescription: ${description}\n---\n\n${description}.\n`);
+  writeFileSync(
+    join(folder, 'SKILL.md'),
+    `---\nname: ${command}\ndescription: ${description}\n---\n\n${description}.\n`,
+  );
   return true;
 }
 
