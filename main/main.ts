@@ -241,7 +241,12 @@ async function main(): Promise<void> {
     devServerUrl: devServerUrl(process.env),
     // A packaged build lies in its installation's `versions/<version>/`.
     updates: IS_PACKAGED
-      ? { version: APP_VERSION, publicKey: UPDATE_PUBLIC_KEY, installDir: path.join(builtFiles, '../../..') }
+      ? {
+          version: APP_VERSION,
+          publicKey: UPDATE_PUBLIC_KEY,
+          installDir: path.join(builtFiles, '../../..'),
+          program: fileURLToPath(import.meta.url),
+        }
       : undefined,
     log: (level, message, properties = {}) => shellLog[level](properties, message),
   });

@@ -121,7 +121,7 @@ it('leaves a start to the version that an update has installed meanwhile', async
   const installation = join(dir, 'installation');
   mkdirSync(installation);
   writeFileSync(join(installation, 'vexel-tavrin'), `#!/bin/sh\necho "$1" > "$0.txt"\n`, { mode: 0o700 });
-  // Its program does not lie where the running version should.
+  // The path by which it is started leads to another program than the one that it says it is.
   const run = start({ INSTALLATION: installation });
   await expect(run.exited).resolves.toBe(0);
   expect(run.said).toEqual([['refused']]);

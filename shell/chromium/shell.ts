@@ -3,7 +3,7 @@
 // Variables that it honours: VEXEL_BROWSER_PATH names the browser. In unpackaged builds also VEXEL_HEADLESS=1 (no
 // display needed), VEXEL_DEBUG_PORT=<port> (the browser's debugging port on 127.0.0.1) and VEXEL_TEST_DIALOGS=<file>
 // (see dialogs.ts).
-import { readFileSync } from 'node:fs';
+import { readFileSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Display, Power, Shell, WindowOptions } from '../contract';
 import { SystemAppearance } from './appearance';
@@ -18,7 +18,7 @@ import { DesktopNotifications } from './notifications';
 import { SchemeRegistry } from './requests';
 import { FileStore } from './store';
 import { systemOpener } from './system';
-import { isReplaced, LAUNCHER, ReleaseUpdater, type UpdateSettings } from './updates/updater';
+import { LAUNCHER, ReleaseUpdater, type UpdateSettings } from './updates/updater';
 import { ChromiumViews } from './views/views';
 import { ChromiumWindow } from './window';
 
@@ -33,7 +33,10 @@ export interface ChromiumShellOptions {
   /** The page may also come from here (unpackaged builds). */
   devServerUrl?: string;
   /** Of an installation that updates itself. */
-  updates?: UpdateSettings;
+  updates?: UpdateSettings & {
+    /** The running program, where Node.js has found it behind all links. */
+    program: string;
+  };
   log?: (level: 'info' | 'warn' | 'error', message: string, properties?: Record<string, unknown>) => void;
 }
 
@@ -54,7 +57,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const app = new ShellLifecycle({
     appName: options.appName,
     launcher: options.updates && join(options.updates.installDir, LAUNCHER),
-    isReplaced: () => options.updates !== undefined && isReplaced(options.updates, process.argv[1]!),
+    // The path by which it was started leads to another version by now.
+    isReplaced: () => options.updates !== undefined && realpathSync(process.argv[1]!) !== options.updates.program,
     prepare,
     hasWindow: () => openWindow() !== undefined,
     focusWindow: () => openWindow()?.focus(),

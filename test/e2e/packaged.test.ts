@@ -74,7 +74,8 @@ test('brings what its packages need', () => {
 
 test('says that it is broken when its agent is missing, and starts from a folder of any name', async () => {
   const folder = path.join(dir(), `It's "50 %" $HOME`);
-  execFileSync('cp', ['-a', installation.folder, folder]);
+  // Some disks keep no links: the copy has folders in their place.
+  execFileSync('cp', ['-rL', installation.folder, folder]);
   rmSync(path.join(folder, 'current/resources/vexel-harness'), { recursive: true });
   const app = await start(path.join(folder, 'vexel-tavrin'));
   await app.page.getByRole('heading', { name: 'Vexel Tavrin installation is broken' }).waitFor();

@@ -12,7 +12,7 @@ const shell = createChromiumShell({
   bridgeScriptPath,
   insideScriptPath: '',
   updates: process.env.INSTALLATION
-    ? { version: '1.0.0', publicKey: '', installDir: process.env.INSTALLATION }
+    ? { version: '1.0.0', publicKey: '', installDir: process.env.INSTALLATION, program: 'an older one' }
     : undefined,
 });
 shell.app.setUserDataDir(userDataDir);

@@ -1,6 +1,5 @@
 // Keeps a packaged build up to date: looks at the feed, fetches and unpacks what is newer while the application runs,
 // and installs it in the application's exit. Whatever ends it in between, the launcher finds one whole version.
-import { realpathSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { KeyValueStore, UpdateCheckResult, Updater, UpdaterEvents } from '../../contract';
@@ -180,7 +179,3 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
     }
   }
 }
-
-/** Whether the path by which this version was started leads to another one by now. */
-export const isReplaced = ({ installDir, version }: UpdateSettings, startedAs: string): boolean =>
-  !realpathSync(startedAs).startsWith(join(installDir, 'versions', version, '/'));
