@@ -18,9 +18,10 @@ beforeAll(async () => {
 });
 afterAll(() => test.end());
 
+/** The pause that the program asks for would hold it for ever, and must not hide what comes after it. */
 async function block(ms: number): Promise<void> {
   await expect.poll(() => page.evaluate('typeof countForever')).toBe('function');
-  await page.evaluate(`void setTimeout(() => countForever(${ms}))`);
+  await page.evaluate(`void setTimeout(() => { debugger; countForever(${ms}); })`);
 }
 
 it('tells once where a blocked page is stuck, which goes on, also after its process has died', async () => {
@@ -32,8 +33,6 @@ it('tells once where a blocked page is stuck, which goes on, also after its proc
   await expect.poll(() => told.length, { timeout: 10_000 }).toBe(1);
   await snapshot;
   expect(told[0]![0]).toMatchObject({ functionName: 'countForever', url: 'vexel://app/busy.js', line: 2 });
-  // A pause that the program itself asks for would hold it for ever.
-  expect(await page.evaluate('(() => { debugger; return "went on"; })()')).toBe('went on');
   expect(told).toHaveLength(1);
 
   page.crash();
@@ -59,7 +58,8 @@ it('takes one snapshot after the other without counting the page as stuck, and f
   stop();
 
   const pid = await vi.waitUntil(() => page.getPid(), { timeout: 10_000 });
-  const cut = page.takeHeapSnapshot(() => process.kill(pid, 'SIGKILL'));
+  // More may come of what it had sent before it died.
+  const cut = page.takeHeapSnapshot(vi.fn().mockImplementationOnce(() => process.kill(pid, 'SIGKILL')));
   const next = page.takeHeapSnapshot(() => {});
   await expect(cut).rejects.toThrow();
   await expect(next).rejects.toThrow();

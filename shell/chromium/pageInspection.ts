@@ -42,6 +42,8 @@ export class PageInspection {
     session.on('Debugger.paused', ({ callFrames }) => {
       // Also where the program itself asks for a pause: nobody is there who could end it.
       session.tell('Debugger.resume');
+      // Nobody waits for a pause that came too late, either.
+      if (this.blocked.size === 0) return;
       this.holdBlockWatches(session);
       const frames = (callFrames as PausedFrame[]).map((frame) => this.toCallFrame(frame));
       const waiting = [...this.blocked];
@@ -76,7 +78,7 @@ export class PageInspection {
       if (!this.session || !this.isAlive) throw new Error('There is no page to take a heap snapshot of.');
       // A page that hangs would not begin, and must go on counting as hung. No timer runs before it is free.
       const whenFree = 'new Promise((resolve) => setTimeout(resolve))';
-      await this.session.send('Runtime.evaluate', { expression: whenFree, awaitPromise: true });
+      await this.session.send('Runtime.evaluate', { expression: whenFree, awaitPromise: true, disableBreaks: true });
       this.onChunk = onChunk;
       for (const heartbeat of this.heartbeats) heartbeat.isHeld = true;
       try {
