@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { gateIn } from '@/test/doubles/harness/gate';
 import { type IngestDouble, startIngest } from '@/test/doubles/ingest/start';
 import { button, messages, promptField, send, turnEnded, useChats } from './conversation';
 
@@ -55,9 +56,11 @@ it('takes the logs and a part of the window along, and nothing of what was said'
   await send(page, '/bug it froze');
   await cropScreenshot(page);
   for (const trouble of [{ status: 500 }, { hangUp: true }]) {
-    service.setScript(trouble);
+    const answer = gateIn(dir());
+    service.setScript({ ...trouble, gate: answer.file });
     await sendReport(page);
     await button(page, 'Sending…').waitFor();
+    answer.open();
     await failure(page).waitFor();
   }
   service.setScript({});

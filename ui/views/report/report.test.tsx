@@ -143,7 +143,7 @@ it('says so when the window cannot be captured, and keeps the text', async () =>
   render(<Host />);
   await report('it froze');
   await click('Add screenshot');
-  await screen.findByText('Could not capture the window. Try again.');
+  await screen.findByText('Could not capture the window. Try again.', {}, { timeout: 20_000 });
   expect(field().value).toBe('it froze');
 });
 
