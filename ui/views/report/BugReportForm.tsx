@@ -104,7 +104,8 @@ export function BugReportForm({ draft, onChange, messageRef, isSending, sendFail
             Failed to send the report. Please try again.
           </p>
         )}
-        <Button type="submit" disabled={message.trim() === '' || isSending}>
+        {/* It keeps the focus while it sends, for another try. */}
+        <Button type="submit" disabled={message.trim() === ''} aria-disabled={isSending}>
           {isSending ? 'Sending…' : copy.send}
         </Button>
       </DialogFooter>

@@ -69,11 +69,11 @@ export function TaskFormPanel({ task, draftId, defaultModelId, onSaved, onCancel
   const saving = useTasksDialogStore((state) => state.saving);
   const draft = kept ?? (task ? taskToDraft(task) : EMPTY_DRAFT);
   const set = (fields: Partial<TaskDraft>) => keepDraft(draftId, { ...draft, ...fields });
-  const canSave = !saving && draft.name.trim() !== '' && draft.instructions.trim() !== '';
+  const isComplete = draft.name.trim() !== '' && draft.instructions.trim() !== '';
 
   async function save(event: FormEvent) {
     event.preventDefault();
-    if (!canSave) return;
+    if (saving || !isComplete) return;
     const { panel } = useTasksDialogStore.getState();
     const { createTask, updateTask } = useScheduledTasksStore.getState();
     const input = draftToInput(draft, defaultModelId, task);
@@ -135,8 +135,14 @@ export function TaskFormPanel({ task, draftId, defaultModelId, onSaved, onCancel
         <Button type="button" variant="outline" className="ml-auto" onClick={onCancel}>
           Cancel
         </Button>
-        {/* The rest of a double click on "Edit", which stands in the same place, saves nothing. */}
-        <Button type="submit" disabled={!canSave} onClick={(event) => event.detail > 1 && event.preventDefault()}>
+        {/* The rest of a double click on "Edit", which stands in the same place, saves nothing. It keeps the focus while
+            it saves, for another try. */}
+        <Button
+          type="submit"
+          disabled={!isComplete}
+          aria-disabled={saving}
+          onClick={(event) => event.detail > 1 && event.preventDefault()}
+        >
           Save
         </Button>
       </PanelFooter>
