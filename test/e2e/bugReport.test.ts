@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { type IngestDouble, startIngest } from '@/test/doubles/ingest/start';
 import { button, messages, promptField, send, turnEnded, useChats } from './conversation';
+import { hasFocus } from './keyboard';
 
 const { dir, start } = useChats();
 
@@ -88,11 +89,14 @@ it('takes the logs and a part of the window along, and nothing of what was said'
   }
 });
 
-it('says that nothing was sent where no service is known, and keeps the text', async () => {
+it('says that nothing was sent where no service is known, and keeps the text, also for the next page', async () => {
   const { page } = await start();
   await send(page, '/bug it froze');
   await sendReport(page);
   await failure(page).waitFor();
+  await expect.poll(() => hasFocus(button(page, 'Send report'))).toBe(true);
+  await page.reload();
+  await button(page, 'Send report').waitFor();
   expect(await page.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('it froze');
   await page.keyboard.press('Escape');
   await button(page, 'Close').click();

@@ -9,6 +9,7 @@ import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
 import { BugReportForm, type ReportDraft } from './BugReportForm';
 import { REPORT_TYPE_COPY, type ReportType } from './reportTypes';
 import { submitBugReport } from './submitBugReport';
+import { forgetUnsentReport, keepUnsentReport } from './unsentReport';
 import { loadScreenshotEditor, useReportScreenshot } from './useReportScreenshot';
 
 const ScreenshotEditor = lazy(() => loadScreenshotEditor().then((all) => ({ default: all.ScreenshotEditor })));
@@ -39,6 +40,9 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
     // The report before is not done with.
     else if (seed.message) change({ message: `${draft.message}\n\n${seed.message}`.trim(), reportType });
   }
+
+  const isPending = draft.message.trim() !== '' && (open || submitState !== 'idle');
+  useEffect(() => (isPending ? keepUnsentReport(draft) : forgetUnsentReport()), [isPending, draft]);
 
   const messageField = useRef<HTMLTextAreaElement>(null);
   function focusMessage(): void {

@@ -1,8 +1,9 @@
 // The top bar's button for feedback, and the dialog for it and for "/bug", which is loaded when it is first opened.
 import { MessageCircle } from 'lucide-react';
-import { lazy, Suspense, useDeferredValue, useState } from 'react';
+import { lazy, Suspense, useDeferredValue, useEffect, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { unsentReport } from './unsentReport';
 
 const BugReportDialog = lazy(() => import('./BugReportDialog').then((all) => ({ default: all.BugReportDialog })));
 
@@ -10,6 +11,10 @@ export function ReportEntry() {
   const open = useUiStore((state) => state.bugReportOpen);
   const prefill = useUiStore((state) => state.bugReportPrefill);
   const { openBugReport, setBugReportOpen } = useUiStore.getState();
+  const [unsent] = useState(unsentReport);
+  useEffect(() => {
+    if (unsent) openBugReport(unsent);
+  }, [unsent, openBugReport]);
   const [wanted, setWanted] = useState(open);
   if (open && !wanted) setWanted(true);
   // Deferred, it shows as soon as it is loaded; after a fallback, even an empty one, React would wait 300 ms.
