@@ -93,13 +93,13 @@ it('ends a command that ignores the request to, before the application is gone',
   expect(await wait).toEqual({ exitCode: -1, signal: 'SIGKILL' });
 });
 
-it('logs only the program of a command that cannot start', async () => {
+it('logs nothing of a command that cannot start but why', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
   await ended(manager.create('curl -H "Authorization: s3cret"', { cwd: '/no/such/folder' }));
   const text = inspect(logged.mock.calls, { depth: null });
   logged.mockRestore();
-  expect(text).toContain('curl');
-  expect(text).not.toContain('s3cret');
+  expect(text).toContain('ENOENT');
+  expect(text).not.toContain('curl');
 });
 
 it('answers every wait and reports every exit once at the clean-up', async () => {
