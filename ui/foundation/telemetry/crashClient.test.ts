@@ -3,7 +3,7 @@ import { gunzipSync } from 'node:zlib';
 import { captureException } from '@sentry/browser';
 import { parseEnvelope } from '@sentry/core';
 import { beforeAll, expect, it, vi } from 'vitest';
-import { deliverFeedback, startCrashClient } from './crashClient';
+import { deliverFeedback, setUser, startCrashClient } from './crashClient';
 
 const service = vi.fn<(envelope: Uint8Array) => Promise<number>>();
 const answer = (...statuses: number[]) => {
@@ -23,7 +23,6 @@ beforeAll(() =>
 
 const REPORT = {
   message: 'It froze',
-  name: 'Robin Vale',
   tags: { sessionId: 's1', sessionLogsIncluded: false },
 };
 const ATTACHMENTS = [
@@ -33,6 +32,7 @@ const ATTACHMENTS = [
 
 it('confirms feedback that the service has taken, with its attachments in order', async () => {
   answer(200);
+  setUser({ id: 'robin', username: 'Robin Vale ' });
   await deliverFeedback(REPORT, ATTACHMENTS);
   const [, [feedback, ...attachments]] = parseEnvelope(service.mock.calls[0]![0]);
   expect(feedback).toMatchObject([

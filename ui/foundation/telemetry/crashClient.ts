@@ -13,7 +13,7 @@ import {
   eventFiltersIntegration,
   functionToStringIntegration,
   getClient,
-  getCurrentScope,
+  getIsolationScope,
   globalHandlersIntegration,
   init,
   linkedErrorsIntegration,
@@ -107,8 +107,6 @@ export function startCrashClient(surroundings: Surroundings): void {
   for (const { type, data } of earlyRecords) triggerHandlers(type, data);
 }
 
-export const userName = (): string | undefined => getCurrentScope().getUser()?.username?.trim() || undefined;
-
 export function deliverFeedback(feedback: SendFeedbackParams, attachments: Attachment[]): Promise<void> {
   const reportId = uuid4();
   return new Promise((resolve, reject) => {
@@ -129,6 +127,7 @@ export function deliverFeedback(feedback: SendFeedbackParams, attachments: Attac
       end();
       reject(new Error(reason));
     };
-    captureFeedback({ ...feedback, source: FEEDBACK_SOURCE }, { event_id: reportId, attachments });
+    const name = getIsolationScope().getUser()?.username?.trim() || undefined;
+    captureFeedback({ ...feedback, name, source: FEEDBACK_SOURCE }, { event_id: reportId, attachments });
   });
 }

@@ -43,9 +43,6 @@ export function initRendererCrashReporting(): void {
 /** Null when this run reports nothing. */
 export const crashClient = (): Promise<CrashClient | null> => starting;
 
-/** Undefined also while it loads. */
-export const currentCrashClient = (): CrashClient | undefined => client.current;
-
 export const reportError = (error: unknown, extra?: Record<string, unknown>, tags?: Record<string, string>): void =>
   client.tell((to) => to.captureException(error, { extra, tags }));
 

@@ -1,5 +1,5 @@
 // What the user writes to the makers. It goes the way of the crash reports.
-import { crashClient, currentCrashClient } from './crashReporting';
+import { crashClient } from './crashReporting';
 
 export interface FeedbackAttachment {
   filename: string;
@@ -9,14 +9,9 @@ export interface FeedbackAttachment {
 
 export interface Feedback {
   message: string;
-  /** The one who writes, as other people call them. */
-  name?: string;
   tags?: Record<string, string | boolean>;
   attachments: FeedbackAttachment[];
 }
-
-/** The account's display name, when somebody is signed in. */
-export const reportUserName = (): string | undefined => currentCrashClient()?.userName();
 
 /** Ends when the service has confirmed this very report, and rejects when it has not: nobody is thanked for nothing. */
 export async function sendFeedback({ attachments, ...feedback }: Feedback): Promise<void> {

@@ -37,8 +37,4 @@ export class LateClient<Client> {
     if (this.client) call(this.client);
     else if (this.client === undefined) this.waiting = [...this.waiting.slice(1 - MAX_WAITING), call];
   }
-
-  get current(): Client | undefined {
-    return this.client ?? undefined;
-  }
 }

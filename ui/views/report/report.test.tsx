@@ -8,7 +8,7 @@ import { BugReportDialog } from './BugReportDialog';
 import { loadRedactedSessionLogs } from './submitBugReport';
 
 const service = vi.hoisted(() => ({ send: vi.fn<(feedback: Feedback) => Promise<void>>() }));
-vi.mock('@/ui/foundation/telemetry/feedback', () => ({ sendFeedback: service.send, reportUserName: () => ' Kim ' }));
+vi.mock('@/ui/foundation/telemetry/feedback', () => ({ sendFeedback: service.send }));
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 const PNG = `data:image/png;base64,${btoa('png')}`;
@@ -79,7 +79,6 @@ it('keeps text and screenshot until the report is received', async () => {
   const [[first], [second]] = service.send.mock.calls as [[Feedback], [Feedback]];
   expect(first).toMatchObject({
     message: 'it froze',
-    name: 'Kim',
     tags: { sessionId: 's1', sessionLogsIncluded: true },
   });
   expect(first.attachments.map(({ filename, contentType }) => [filename, contentType])).toEqual([

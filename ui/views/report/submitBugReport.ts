@@ -3,7 +3,7 @@ import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
-import { type FeedbackAttachment, reportUserName, sendFeedback } from '@/ui/foundation/telemetry/feedback';
+import { type FeedbackAttachment, sendFeedback } from '@/ui/foundation/telemetry/feedback';
 import { redactHarnessJsonl } from './redaction/redactHarnessJsonl';
 import { redactSessionJson } from './redaction/redactSessionJson';
 
@@ -110,7 +110,6 @@ function dataUrlToBytes(dataUrl: string): Uint8Array {
 /** Ends when the report has been received, and rejects when it has not. */
 export async function submitBugReport({ message, includeSessionLogs, screenshot }: BugReportInput): Promise<void> {
   const sessionId = activeSessionId();
-  const name = reportUserName()?.trim();
   const attachments: FeedbackAttachment[] = [
     ...(sessionId && includeSessionLogs ? await collectRedactedSessionAttachments(sessionId) : []),
     ...(await collectLogAttachments()),
@@ -120,7 +119,6 @@ export async function submitBugReport({ message, includeSessionLogs, screenshot 
   }
   await sendFeedback({
     message,
-    ...(name && { name }),
     ...(sessionId && { tags: { sessionId, sessionLogsIncluded: includeSessionLogs } }),
     attachments,
   });
