@@ -24,11 +24,14 @@ import { nodeStackLineParser, ServerRuntimeClient, type ServerRuntimeClientOptio
 import { APP_NAME } from '@/shared/constants/app';
 import { APP_VERSION } from '@/shared/constants/build';
 import { MAX_ERROR_LENGTH } from '@/shared/utils/crashEvents';
+import { createLogger } from '../logging';
 import type { CrashReportClient } from './crashReports';
 import { filterEnvelope, type Release } from './filterEnvelope';
 import { blockEvent, type EventHook } from './reportRules';
 import { envelopeUrl, postEnvelope } from './sendEnvelope';
 import { provideStartTrace } from './startTrace';
+
+const log = createLogger('sentry');
 
 const RELEASE: Release = { release: APP_VERSION, environment: 'production' };
 
@@ -83,7 +86,9 @@ async function relay(envelope: Uint8Array, service: Transport): Promise<number> 
     delete filtered[0].dsn;
     delete filtered[0].trace;
     return (await service.send(filtered)).statusCode ?? 0;
-  } catch {
+  } catch (error) {
+    // A warning would be reported in turn.
+    log.debug('a report of the page was not handed on', error);
     return 0;
   }
 }
