@@ -6,10 +6,11 @@ interface StartTrace {
   end(pageRequestedAt: number): void;
 }
 
-let trace: StartTrace | undefined;
+/** Null once the page has loaded: a client that comes only then has nothing left to trace. */
+let trace: StartTrace | null | undefined;
 
 export const provideStartTrace = (started: StartTrace): void => {
-  trace = started;
+  if (trace !== null) trace = started;
 };
 
 /** Undefined in a run that reports nothing, and for every page after the first. */
@@ -18,5 +19,5 @@ export const startTraceHeader = (): string | undefined => trace?.header;
 /** The page has loaded. */
 export function endStartTrace(pageRequestedAt: number): void {
   trace?.end(pageRequestedAt);
-  trace = undefined;
+  trace = null;
 }
