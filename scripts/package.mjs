@@ -80,6 +80,9 @@ const privateKey = check(() => {
 }, `--key: ${options.key} holds no Ed25519 private key.`);
 if (semver.valid(version) !== version) stop(`--version: ${version} is no version.`);
 if (!['latest', 'canary'].includes(channel)) stop(`--channel: ${channel} is neither latest nor canary.`);
+const crashDsn = options['crash-dsn'];
+if (crashDsn && !/^https?:\/\/[^@/\s]+@[^/\s]+\/\S*\d$/.test(crashDsn))
+  stop(`--crash-dsn: ${crashDsn} is no address with a key and a project, as in https://key@host/1.`);
 const missing = missingFiles();
 if (missing) stop(missing);
 
@@ -97,7 +100,7 @@ try {
     version,
     feedUrl,
     updateKey: createPublicKey(privateKey).export({ type: 'spki', format: 'pem' }),
-    crashDsn: options['crash-dsn'],
+    crashDsn,
     analyticsToken: options['analytics-token'],
     analyticsCapture: options['analytics-capture'],
   };
