@@ -19,7 +19,7 @@ import {
   reportPageTrouble,
 } from './core/diagnostics/crashReporting';
 import { captureException, flushCrashReports } from './core/diagnostics/crashReports';
-import { endStartTrace } from './core/diagnostics/startTrace';
+import { traceFirstLoad } from './core/diagnostics/startTrace';
 import { loggedMessage, plainString } from './core/errors';
 import { createLogger, setLogDir } from './core/logging';
 import { initPath } from './core/loginPath';
@@ -200,8 +200,7 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   if (isAppQuitting()) return;
   attachServices(window, root);
   void sweepBlobs(root, new Promise((resolve) => window.page.once('loaded', () => resolve())));
-  const pageRequestedAt = Date.now();
-  window.page.once('loaded', () => endStartTrace(pageRequestedAt));
+  traceFirstLoad(window.page);
   loadMainWindow(window);
   root.configManager.watchConfig();
   root.startScheduledRuns();

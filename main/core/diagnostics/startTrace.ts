@@ -1,4 +1,5 @@
 // The trace of the application's start. It begins in the main process, and the page's first load joins it.
+import type { Page } from '@/shell/contract';
 
 interface StartTrace {
   /** Names the trace to the page. */
@@ -16,8 +17,11 @@ export const provideStartTrace = (started: StartTrace): void => {
 /** Undefined in a run that reports nothing, and for every page after the first. */
 export const startTraceHeader = (): string | undefined => trace?.header;
 
-/** The page has loaded. */
-export function endStartTrace(pageRequestedAt: number): void {
-  trace?.end(pageRequestedAt);
-  trace = null;
+/** Called when the page is asked for. */
+export function traceFirstLoad(page: Page): void {
+  const requestedAt = Date.now();
+  page.once('loaded', () => {
+    trace?.end(requestedAt);
+    trace = null;
+  });
 }
