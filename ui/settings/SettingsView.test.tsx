@@ -78,7 +78,7 @@ describe('the form', () => {
     const writing = held();
     main.updateConfig.mockImplementationOnce((patch) => writing.ended.then(() => write(patch)));
     await click(button('Save'));
-    expect(button('Save')).toHaveProperty('disabled', true);
+    expect(button('Save')?.getAttribute('aria-disabled')).toBe('true');
     await click(box('Debug'));
     await writing.end();
     expect([stored.debug, box('Debug').checked, chip('Code').checked]).toEqual([true, false, true]);

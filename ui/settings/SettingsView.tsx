@@ -16,7 +16,7 @@ const SaveFooter = ({ form }: SectionPanelProps) => (
     <Button variant="outline" onClick={form.handleCancel}>
       Cancel
     </Button>
-    <Button disabled={form.saving} onClick={() => void form.handleSave()}>
+    <Button busy={form.saving} onClick={() => void form.handleSave()}>
       Save
     </Button>
   </footer>

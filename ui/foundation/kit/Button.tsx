@@ -37,6 +37,8 @@ export interface ButtonProps extends ComponentProps<'button'> {
   size?: ButtonSize;
   /** Gives the button's look and attributes to the single child instead. */
   asChild?: boolean;
+  /** What it has started goes on: no press counts, and it keeps the focus for another try. */
+  busy?: boolean;
   testId?: string;
 }
 
@@ -44,6 +46,7 @@ export function Button({
   variant = 'default',
   size = 'default',
   asChild = false,
+  busy = false,
   testId,
   className,
   ...props
@@ -57,6 +60,7 @@ export function Button({
       data-testid={testId}
       className={cn(buttonVariants(variant, size), className)}
       {...props}
+      {...(busy && { 'aria-disabled': true, onClick: (event) => event.preventDefault() })}
     />
   );
 }

@@ -196,7 +196,7 @@ export function SelectionScreen({ error, isApplying, isReady, onApply, ...props 
       actions={
         <>
           <SkipButton {...props} disabled={isApplying && !isOverdue} />
-          <Button disabled={isApplying || !isReady || unresolved.length > 0} {...oncePerGesture(onApply)}>
+          <Button busy={isApplying} disabled={!isReady || unresolved.length > 0} {...oncePerGesture(onApply)}>
             {isApplying ? 'Importing…' : 'Continue'}
           </Button>
         </>

@@ -104,8 +104,7 @@ export function BugReportForm({ draft, onChange, messageRef, isSending, sendFail
             Failed to send the report. Please try again.
           </p>
         )}
-        {/* It keeps the focus while it sends, for another try. */}
-        <Button type="submit" disabled={message.trim() === ''} aria-disabled={isSending}>
+        <Button type="submit" disabled={message.trim() === ''} busy={isSending}>
           {isSending ? 'Sending…' : copy.send}
         </Button>
       </DialogFooter>

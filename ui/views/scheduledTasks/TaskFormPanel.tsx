@@ -135,12 +135,11 @@ export function TaskFormPanel({ task, draftId, defaultModelId, onSaved, onCancel
         <Button type="button" variant="outline" className="ml-auto" onClick={onCancel}>
           Cancel
         </Button>
-        {/* The rest of a double click on "Edit", which stands in the same place, saves nothing. It keeps the focus while
-            it saves, for another try. */}
+        {/* The rest of a double click on "Edit", which stands in the same place, saves nothing. */}
         <Button
           type="submit"
           disabled={!isComplete}
-          aria-disabled={saving}
+          busy={saving}
           onClick={(event) => event.detail > 1 && event.preventDefault()}
         >
           Save

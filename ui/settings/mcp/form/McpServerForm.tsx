@@ -1,5 +1,5 @@
 // The dialog in which an MCP server is added or edited.
-import { useEffect, useRef, type FocusEvent } from 'react';
+import { useRef, type FocusEvent } from 'react';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -108,12 +108,6 @@ function focusFirstField(event: Event): void {
 export function McpServerForm(props: McpServerFormProps) {
   const { form, update, error, applying, busy, question, answerQuestion, submitMcpServerForm, closeMcpServerForm } =
     useMcpServerForm(props);
-  const submitButton = useRef<HTMLButtonElement>(null);
-  // Disabled during the save, the button has lost the focus.
-  useEffect(() => {
-    if (error && !busy && document.activeElement === document.body) submitButton.current?.focus();
-  }, [error, busy]);
-
   return (
     <Dialog open={props.open} onOpenChange={closeMcpServerForm}>
       <DialogContent
@@ -141,7 +135,7 @@ export function McpServerForm(props: McpServerFormProps) {
           <Button variant="outline" disabled={busy} onClick={closeMcpServerForm}>
             Cancel
           </Button>
-          <Button ref={submitButton} disabled={busy} onClick={() => void submitMcpServerForm()}>
+          <Button busy={busy} onClick={() => void submitMcpServerForm()}>
             {submitButtonLabel(form.isNew, applying)}
           </Button>
         </DialogFooter>
