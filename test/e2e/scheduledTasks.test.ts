@@ -21,6 +21,12 @@ it('makes, changes, pauses and runs a task by keyboard alone, from code mode', a
   await keyboard.type('Briefing');
   await keyboard.press('Tab');
   await keyboard.type('Read my mail');
+  // The half-written task outlasts the page.
+  await page.reload();
+  await activate(page.getByRole('tab', { name: 'Code' }));
+  await activate(button(page, 'Scheduled tasks'));
+  await expect.poll(nameHasFocus).toBe(true);
+  await keyboard.press('Tab');
   await activate(button(page, 'Weekly'));
   await keyboard.press('Tab');
   await keyboard.press('Tab');

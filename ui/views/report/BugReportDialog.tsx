@@ -6,10 +6,10 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Dialog, DialogContent, DialogFooter, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
+import { keepStored } from '@/ui/foundation/storedRecord';
 import { BugReportForm, type ReportDraft } from './BugReportForm';
-import { REPORT_TYPE_COPY, type ReportType } from './reportTypes';
+import { REPORT_TYPE_COPY, type ReportType, UNSENT_REPORT_KEY } from './reportTypes';
 import { submitBugReport } from './submitBugReport';
-import { forgetUnsentReport, keepUnsentReport } from './unsentReport';
 import { loadScreenshotEditor, useReportScreenshot } from './useReportScreenshot';
 
 const ScreenshotEditor = lazy(() => loadScreenshotEditor().then((all) => ({ default: all.ScreenshotEditor })));
@@ -42,7 +42,7 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
   }
 
   const isPending = draft.message.trim() !== '' && (open || submitState !== 'idle');
-  useEffect(() => (isPending ? keepUnsentReport(draft) : forgetUnsentReport()), [isPending, draft]);
+  useEffect(() => keepStored(UNSENT_REPORT_KEY, isPending ? draft : undefined), [isPending, draft]);
 
   const messageField = useRef<HTMLTextAreaElement>(null);
   function focusMessage(): void {

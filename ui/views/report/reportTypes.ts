@@ -1,7 +1,12 @@
 // The two kinds of report. They differ in what the dialog says, not in what is sent.
+import { z } from 'zod';
 import type { BugReportPrefill } from '@/ui/foundation/stores/uiStore';
 
 export type ReportType = BugReportPrefill['reportType'];
+
+/** The report that is being written outlasts the page, which may be just what it is about. */
+export const UNSENT_REPORT_KEY = 'vexel-unsent-report';
+export const unsentReportSchema = z.object({ message: z.string(), reportType: z.enum(['feedback', 'bug']) });
 
 export const REPORT_TYPE_OPTIONS: readonly { id: ReportType; label: string }[] = [
   { id: 'feedback', label: 'Feedback' },

@@ -1,4 +1,5 @@
 // A task as its form holds it. The fields of every frequency are there at once, so that trying another one loses nothing.
+import { z } from 'zod';
 import {
   type ScheduledTask,
   type ScheduledTaskInput,
@@ -6,20 +7,21 @@ import {
   TASK_RETENTION_DAYS_DEFAULT,
   type TaskSchedule,
 } from '@/shared/types/scheduledTask';
-import type { PermissionMode } from '@/shared/types/session';
+import { permissionModeSchema } from '@/shared/types/session';
 
-export interface TaskDraft {
-  name: string;
-  instructions: string;
-  frequency: TaskSchedule['frequency'];
-  minute: number;
-  time: string;
-  weekdays: number[];
-  dayOfMonth: number;
-  permissionMode: PermissionMode;
+export const taskDraftSchema = z.object({
+  name: z.string(),
+  instructions: z.string(),
+  frequency: z.enum(['manual', 'hourly', 'daily', 'weekdays', 'weekly', 'monthly']),
+  minute: z.number(),
+  time: z.string(),
+  weekdays: z.array(z.number()),
+  dayOfMonth: z.number(),
+  permissionMode: permissionModeSchema,
   /** Without one, the task gets the model that new chats have when it is saved. */
-  model?: string;
-}
+  model: z.string().optional(),
+});
+export type TaskDraft = z.infer<typeof taskDraftSchema>;
 
 export const EMPTY_DRAFT: TaskDraft = {
   name: '',

@@ -1,11 +1,15 @@
-// What the dialog of scheduled tasks shows, and what was typed into its forms: that outlasts the dialog, until it is saved
-// or cancelled.
+// What the dialog of scheduled tasks shows, and what was typed into its forms: that outlasts the dialog and the
+// page, until it is saved or cancelled.
+import { z } from 'zod';
 import { create } from 'zustand';
 import type { ScheduledTask } from '@/shared/types/scheduledTask';
+import { keepStored, readStored } from '@/ui/foundation/storedRecord';
 import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksStore';
 import { withoutKeys } from '@/ui/foundation/stores/storeUpdates';
 import { showToast } from '@/ui/foundation/toast';
-import type { TaskDraft } from './taskDraft';
+import { type TaskDraft, taskDraftSchema } from './taskDraft';
+
+const STORAGE_KEY = 'vexel-task-drafts';
 
 /** A form without a task is that of a new one. */
 export type Panel = { kind: 'view'; taskId: string } | { kind: 'form'; taskId?: string };
@@ -23,15 +27,22 @@ interface TasksDialogState {
   startingRun: boolean;
 }
 
+const storedDrafts = readStored(STORAGE_KEY, z.record(z.string(), taskDraftSchema)) ?? {};
+const [halfWritten] = Object.keys(storedDrafts);
+
 export const useTasksDialogStore = create<TasksDialogState>()(() => ({
-  panel: undefined,
+  panel: halfWritten === undefined ? undefined : { kind: 'form', taskId: halfWritten || undefined },
   problem: undefined,
-  drafts: {},
+  drafts: storedDrafts,
   saving: false,
   deleting: undefined,
   startingRun: false,
 }));
-const { getState, setState } = useTasksDialogStore;
+const { getState, setState, subscribe } = useTasksDialogStore;
+
+subscribe(({ drafts }, before) => {
+  if (drafts !== before.drafts) keepStored(STORAGE_KEY, drafts);
+});
 
 export const showPanel = (panel: Panel | undefined): void => setState({ panel, problem: undefined });
 
