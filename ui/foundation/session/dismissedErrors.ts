@@ -1,6 +1,7 @@
 // When the user last dismissed a failure in each session. The agent's log tells the failure again to every new page.
 import { z } from 'zod';
 import type { TurnError } from '@/shared/types/turnError';
+import { keepStored, readStored } from '../storedRecord';
 
 const STORAGE_KEY = 'vexel-dismissed-errors';
 /** So many sessions are remembered, the latest ones. */
@@ -8,21 +9,11 @@ const KEPT_COUNT = 200;
 
 const dismissalsSchema = z.array(z.object({ sessionId: z.string(), at: z.number() }));
 
-function readDismissals(): z.output<typeof dismissalsSchema> {
-  try {
-    return dismissalsSchema.parse(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '[]'));
-  } catch {
-    return [];
-  }
-}
+const readDismissals = () => readStored(STORAGE_KEY, dismissalsSchema) ?? [];
 
 export function rememberDismissal(sessionId: string): void {
   const others = readDismissals().filter((dismissal) => dismissal.sessionId !== sessionId);
-  try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify([...others, { sessionId, at: Date.now() }].slice(-KEPT_COUNT)));
-  } catch {
-    // Without storage it holds for this page.
-  }
+  keepStored(STORAGE_KEY, [...others, { sessionId, at: Date.now() }].slice(-KEPT_COUNT));
 }
 
 export const wasDismissed = (sessionId: string, error: TurnError | undefined): boolean =>

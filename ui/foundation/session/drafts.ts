@@ -3,6 +3,7 @@
 // is older and never replaces it.
 import { z } from 'zod';
 import type { SessionScope } from '@/shared/types/session';
+import { keepStored, readStored } from '../storedRecord';
 
 const STORAGE_PREFIX = 'vexel-draft:';
 const NEW_SESSIONS_PREFIX = 'vexel-new-session-drafts:';
@@ -28,18 +29,8 @@ export const authoritativeDraft = (sessionId: string): string | undefined =>
 export const forgetStoredDraft = (sessionId: string): void => localStorage.removeItem(STORAGE_PREFIX + sessionId);
 
 /** By the key that the mode's store has for them. */
-export function storedComposeDrafts(scope: SessionScope): Readonly<Record<string, string>> {
-  try {
-    return newSessionDraftsSchema.parse(JSON.parse(localStorage.getItem(NEW_SESSIONS_PREFIX + scope) ?? '{}'));
-  } catch {
-    return {};
-  }
-}
+export const storedComposeDrafts = (scope: SessionScope): Readonly<Record<string, string>> =>
+  readStored(NEW_SESSIONS_PREFIX + scope, newSessionDraftsSchema) ?? {};
 
-export function storeComposeDrafts(scope: SessionScope, drafts: Readonly<Record<string, string>>): void {
-  try {
-    localStorage.setItem(NEW_SESSIONS_PREFIX + scope, JSON.stringify(drafts));
-  } catch {
-    // There is no room: what was stored last is better than nothing.
-  }
-}
+export const storeComposeDrafts = (scope: SessionScope, drafts: Readonly<Record<string, string>>): void =>
+  keepStored(NEW_SESSIONS_PREFIX + scope, drafts);

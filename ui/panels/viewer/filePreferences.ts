@@ -3,6 +3,7 @@
 import { z } from 'zod';
 import { create } from 'zustand';
 import { ifUsable } from '@/shared/utils/tolerant';
+import { keepStored, readStored } from '@/ui/foundation/storedRecord';
 import { getAvailableRenderers, RENDERER_IDS, type RendererId } from '@/ui/components/workspace/fileKinds';
 
 const STORAGE_KEY = 'vexel-file-preferences';
@@ -19,31 +20,18 @@ interface FilePreferencesState {
 
 const preferenceKey = (sessionId: string, filePath: string): string => `${sessionId}:${filePath}`;
 
-const storedSchema = z
-  .object({
-    renderer: z.record(z.string(), ifUsable(z.enum(RENDERER_IDS))).catch({}),
-    wrap: z.record(z.string(), ifUsable(z.boolean())).catch({}),
-  })
-  .catch({ renderer: {}, wrap: {} });
-
-function readPersisted(): z.output<typeof storedSchema> {
-  try {
-    return storedSchema.parse(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? 'null'));
-  } catch {
-    return { renderer: {}, wrap: {} };
-  }
-}
+const storedSchema = z.object({
+  renderer: z.record(z.string(), ifUsable(z.enum(RENDERER_IDS))).catch({}),
+  wrap: z.record(z.string(), ifUsable(z.boolean())).catch({}),
+});
 
 export const useFilePreferencesStore = create<FilePreferencesState>()((set, get) => {
-  const { renderer: rendererPreferences, wrap: wrapPreferences } = readPersisted();
+  const { renderer: rendererPreferences = {}, wrap: wrapPreferences = {} } =
+    readStored(STORAGE_KEY, storedSchema) ?? {};
 
   const update = (change: Partial<FilePreferencesState>): void => {
     const { rendererPreferences: renderer, wrapPreferences: wrap } = { ...get(), ...change };
-    try {
-      localStorage.setItem(STORAGE_KEY, JSON.stringify({ renderer, wrap }));
-    } catch {
-      // Without storage the choice holds for this page.
-    }
+    keepStored(STORAGE_KEY, { renderer, wrap });
     set(change);
   };
 
