@@ -48,7 +48,7 @@ it('brings skills and servers over once the user has settled a clash, and knows 
   await page.keyboard.press('Escape');
   await button(page, 'Import…').waitFor();
   await page.keyboard.press('Escape');
-  await send(page, '/script mcp list library');
-  // The agent knows the server, which isn't there.
-  await page.getByText('fetch failed').waitFor();
+  await send(page, '/script mcp list weather');
+  // The agent knows the server, whose program isn't there.
+  await page.getByText('spawn weather-server ENOENT').waitFor();
 });
