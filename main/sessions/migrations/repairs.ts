@@ -41,7 +41,7 @@ export interface SessionLink {
 }
 
 const isEmptyList = (value: unknown): boolean =>
-  (value ?? undefined) === undefined || (Array.isArray(value) && !value[0]);
+  (value ?? undefined) === undefined || (Array.isArray(value) && !value.some(Boolean));
 
 export const fileId = (file: string): string => path.basename(file, '.json');
 
