@@ -149,6 +149,8 @@ export function normalizeSession(raw: RawSession): Session {
   else raw.needsInputSince = since;
   for (const gone of ['reviewReason', 'reviewSince', 'deliveryMode', 'prs']) delete raw[gone];
 
+  // In a record of that age the description is no first prompt that the agent's terminal has still to begin with.
+  if (!raw.codeMode) setMissing('lastUserPromptAt', raw.createdAt);
   setMissing('codeMode', LEGACY_CODE_MODE);
   for (const [key, value] of Object.entries(DEFAULT_SESSION_BOARD_FIELDS)) setMissing(key, value);
   raw.model = healModelId(raw.model);

@@ -218,6 +218,7 @@ describe('old records', () => {
     sessionId: 'acp-9',
     mode: 'design',
     title: 'Old',
+    createdAt: '2024-01-01T00:00:00.000Z',
     environment: { kind: 'local' },
     reviewReason: 'needs-input',
     reviewSince: 7,
@@ -247,6 +248,8 @@ describe('old records', () => {
     const session = (await store.rename('old-1', 'New'))!;
     expect(session).toMatchObject({
       ...healed,
+      // Or the terminal would send its description as a first prompt.
+      lastUserPromptAt: legacy.createdAt,
       modelHistory: [{ messageIndex: 0, modelId: MULTI_MODEL_ID }],
       unknownKey: 'kept',
     });

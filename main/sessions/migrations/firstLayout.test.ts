@@ -59,6 +59,8 @@ it('joins a conversation with its task, and makes a session of a task alone', as
     ...times,
     title: 'alone',
     description: 'Later',
+    // Or the terminal would send the description as soon as it opens.
+    lastUserPromptAt: times.createdAt,
     messages: [],
   });
   expect(kept()).toEqual({});

@@ -93,13 +93,16 @@ export function mergeConversationAndTask(
   const worktreePath = scope === 'chat' ? undefined : task?.worktreePath || conversation.worktreePath;
   const isWorktree = Boolean(worktreePath) || (scope === 'code' && isInProject);
   const cwd = worktreePath || conversation.cwd;
+  const createdAt = conversation.createdAt || now;
   return {
     ...DEFAULT_SESSION_BOARD_FIELDS,
     id: legacyId(conversation),
     acpSessionId: conversation.sessionId,
     title: task?.title || conversation.title || '',
-    createdAt: conversation.createdAt || now,
+    createdAt,
     updatedAt: conversation.updatedAt || now,
+    // Without it, the agent's terminal would take the card's description for a first prompt that is still to be sent.
+    lastUserPromptAt: createdAt,
     scope,
     projectId,
     project: task?.project || conversation.project,
