@@ -1,8 +1,7 @@
 // What the user fills in. The dialog holds all of it.
 import { Camera } from 'lucide-react';
-import { type Ref, type SubmitEvent, useId } from 'react';
+import type { Ref, SubmitEvent } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
-import { Checkbox } from '@/ui/foundation/kit/Checkbox';
 import { cn } from '@/ui/foundation/kit/cn';
 import {
   DialogCloseButton,
@@ -13,6 +12,7 @@ import {
 } from '@/ui/foundation/kit/Dialog';
 import { FIELD } from '@/ui/foundation/kit/menuClasses';
 import { RichSelect } from '@/ui/foundation/kit/RichSelect';
+import { CheckboxRow } from '@/ui/settings/layout';
 import { ReportContentsPanel } from './ReportContentsPanel';
 import { REPORT_TYPE_COPY, REPORT_TYPE_OPTIONS, type ReportType } from './reportTypes';
 
@@ -41,7 +41,6 @@ interface BugReportFormProps {
 export function BugReportForm({ draft, onChange, messageRef, isSending, sendFailed, ...props }: BugReportFormProps) {
   const { message, reportType, includeLogs } = draft;
   const copy = REPORT_TYPE_COPY[reportType];
-  const logsTextId = useId();
 
   function submit(event: SubmitEvent): void {
     event.preventDefault();
@@ -78,21 +77,12 @@ export function BugReportForm({ draft, onChange, messageRef, isSending, sendFail
             className={cn(FIELD, 'block h-auto resize-none py-1.5')}
           />
           <ScreenshotControls {...props} />
-          <label className="flex items-start gap-2">
-            <Checkbox
-              checked={includeLogs}
-              aria-describedby={logsTextId}
-              onCheckedChange={(checked) => onChange({ includeLogs: checked })}
-              className="mt-0.5"
-            />
-            <span className="flex flex-col gap-0.5 text-sm">
-              Include session logs
-              <span id={logsTextId} className="text-xs text-pretty text-muted-foreground">
-                Attaches a timeline of the steps that ran in this session and how long each took. Your messages,
-                replies, and file contents are not included.
-              </span>
-            </span>
-          </label>
+          <CheckboxRow
+            label="Include session logs"
+            description="Attaches a timeline of the steps that ran in this session and how long each took. Your messages, replies, and file contents are not included."
+            checked={includeLogs}
+            onCheckedChange={(checked) => onChange({ includeLogs: checked })}
+          />
         </div>
         <div className="min-w-0 md:order-first">
           <ReportContentsPanel includeLogs={includeLogs} includeScreenshot={props.screenshot !== undefined} />
