@@ -91,7 +91,8 @@ env.VEXEL_TEST_CONNECTOR_RESOURCES = provideConnectorResources(
   `${root}dist/doubles/connectors.js`,
 );
 provideDemoData({ home, dataDir: `${env.VEXEL_USER_DATA_DIR}/app-data`, referenceServer: REFERENCE_SERVER, mcpOrigin });
-console.log(`What the application reports lies in ${root}.demo/reports`);
+// A packaged build heeds only the address that it was built with, and this one has none.
+if (!isPackaged) console.log(`What the application reports lies in ${root}.demo/reports`);
 console.log(`MCP servers to add in the settings:
   local process   command ${REFERENCE_SERVER.command}
                   argument ${REFERENCE_SERVER.args[0]}
