@@ -1,5 +1,5 @@
 // Why an update failed and what the user can do about it, for the settings and for the notice of it.
-import type { MouseEvent } from 'react';
+import type { MouseEvent, MouseEventHandler } from 'react';
 import { APP_NAME } from '@/shared/constants/app';
 import { TAVRIN_PAGE_URL } from '@/shared/constants/build';
 import type { UpdateFailureReason } from '@/shared/types/updates';
@@ -12,12 +12,12 @@ const PAGE_ADDRESS = TAVRIN_PAGE_URL.replace(/^https?:\/\//, '');
 
 interface CtaButtonProps {
   label: string;
-  onClick: () => void;
+  onClick: MouseEventHandler<HTMLButtonElement>;
   busy?: boolean;
 }
 
 export const CtaButton = ({ label, onClick, busy = false }: CtaButtonProps) => (
-  <Button size="sm" disabled={busy} onClick={onClick} className="w-full">
+  <Button size="sm" busy={busy} onClick={onClick} className="w-full">
     {busy && <Spinner />}
     {label}
   </Button>

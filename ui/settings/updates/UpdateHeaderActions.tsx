@@ -1,8 +1,9 @@
 // What the user can do about the update now.
 import { Download, type LucideIcon, RefreshCw, RotateCw } from 'lucide-react';
-import { useState } from 'react';
+import { type Ref, useRef, useState } from 'react';
 import type { UpdateStatus } from '@/shared/types/updates';
 import { Button } from '@/ui/foundation/kit/Button';
+import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { askUpdater, useUpdateStore } from '@/ui/foundation/stores/updateStore';
 import type { MoveState } from './moveApplication';
@@ -41,7 +42,7 @@ function getActionConfig(status: UpdateStatus['status'], isAutomatic: boolean): 
   }
 }
 
-function ActionButton({ label, name, run }: Action) {
+function ActionButton({ label, name, run, ref }: Action & { ref: Ref<HTMLButtonElement> }) {
   const [pending, setPending] = useState(false);
   async function act(): Promise<void> {
     if (!run) return;
@@ -50,7 +51,7 @@ function ActionButton({ label, name, run }: Action) {
     setPending(false);
   }
   return (
-    <Button aria-label={name} disabled={!run || pending} onClick={() => void act()}>
+    <Button ref={ref} aria-label={name} busy={!run || pending} {...oncePerGesture(() => void act())}>
       {run ? <run.icon aria-hidden /> : <Spinner />}
       {label}
     </Button>
@@ -70,20 +71,24 @@ export function UpdateHeaderActions({ autoDownload, moveState, onMove }: MovePro
   const canRetry = !mustMove && !(status === 'error' && reason === 'readOnlyVolume');
   const isCancelled = lastCancelledVersion !== null && lastCancelledVersion === version;
   const moving = moveState === 'moving';
+
+  const actionButton = useRef<HTMLButtonElement>(null);
+  function cancelDownload(): void {
+    // The button for it goes with the download, and would take the focus along.
+    actionButton.current?.focus();
+    void askUpdater('cancelUpdateDownload');
+  }
+
   return (
     <div className="flex shrink-0 flex-wrap gap-2">
       {status === 'downloading' && (
-        <Button
-          variant="outline"
-          aria-label="Cancel update download"
-          onClick={() => void askUpdater('cancelUpdateDownload')}
-        >
+        <Button variant="outline" aria-label="Cancel update download" onClick={cancelDownload}>
           Cancel
         </Button>
       )}
-      {canRetry && <ActionButton {...getActionConfig(status, autoDownload && !isCancelled)} />}
+      {canRetry && <ActionButton ref={actionButton} {...getActionConfig(status, autoDownload && !isCancelled)} />}
       {mustMove && (
-        <Button aria-label="Move the app to your personal Applications folder" disabled={moving} onClick={onMove}>
+        <Button aria-label="Move the app to your personal Applications folder" busy={moving} onClick={onMove}>
           {moving && <Spinner />}
           {moving ? 'Moving…' : 'Move to my Applications folder'}
         </Button>

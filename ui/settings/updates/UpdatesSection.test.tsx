@@ -21,8 +21,8 @@ const tell = (status: UpdateStatus['status'], details: Partial<UpdateStatus> = {
 const press = (name: string) => step(() => fireEvent.click(screen.getByRole('button', { name })));
 const buttons = () =>
   screen
-    .queryAllByRole<HTMLButtonElement>('button')
-    .map(({ textContent, disabled }) => (disabled ? `(${textContent})` : textContent));
+    .queryAllByRole('button')
+    .map((each) => (each.hasAttribute('aria-disabled') ? `(${each.textContent})` : each.textContent));
 const box = () => screen.getByRole<HTMLInputElement>('checkbox', { name: 'Automatically download updates' });
 
 beforeEach(async () => {

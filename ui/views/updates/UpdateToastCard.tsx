@@ -23,7 +23,14 @@ export function UpdateToastCard({ event, onClose, onMove, moveState }: UpdateToa
       return (
         <ToastCard onClose={onClose}>
           <ToastCardBody title="Update available" subtitle={`${APP_NAME} v${version} is ready for download.`} />
-          <CtaButton label="Update" onClick={() => void askUpdater('downloadUpdate')} />
+          <CtaButton
+            label="Update"
+            onClick={({ currentTarget }) => {
+              // The next card has no such button. Let go of, the focus returns to where it was before.
+              currentTarget.blur();
+              void askUpdater('downloadUpdate');
+            }}
+          />
         </ToastCard>
       );
     case 'downloading': {

@@ -121,7 +121,8 @@ it('follows the move of the application', async () => {
   await say('error', { reason: 'authorizationDenied' });
   await expectCards('Update failed');
   await press('Move to my Applications folder');
-  await expect.poll(() => screen.queryByRole('button', { name: 'Moving…' })).toHaveProperty('disabled', true);
+  const movingButton = await screen.findByRole('button', { name: 'Moving…' });
+  expect(movingButton.getAttribute('aria-disabled')).toBe('true');
   await act(async () => answer({ ok: false, reason: 'destinationExists' }));
   await screen.findByText(/A copy of Vexel Tavrin is already in your Applications folder/);
 });
