@@ -1,6 +1,6 @@
 // The screen of signing in and of the first run: one centred column with the current step.
 import { ArrowRight, Files } from 'lucide-react';
-import { lazy, type ReactNode, useDeferredValue, useEffect, useState } from 'react';
+import { lazy, type ReactNode, useDeferredValue, useEffect, useRef, useState } from 'react';
 import { useAuthStore } from '@/ui/foundation/stores/authStore';
 import type { ImportPhase } from '@/ui/settings/import/useImportFlow';
 import { Logo } from '../shell/Logo';
@@ -48,6 +48,11 @@ interface FlowHeroProps {
 }
 
 function FlowHero({ copy: { title, description }, decoration, children }: FlowHeroProps) {
+  const heading = useRef<HTMLHeadingElement>(null);
+  // The button that led here is gone, and the focus with it: a screen reader would say nothing of the new screen.
+  useEffect(() => {
+    if (document.activeElement === document.body) heading.current?.focus();
+  }, [title]);
   return (
     <div className="m-auto flex w-full max-w-lg animate-rise-in flex-col items-center">
       <div aria-hidden={decoration !== undefined} className="flex items-center gap-3 text-muted-foreground">
@@ -56,7 +61,13 @@ function FlowHero({ copy: { title, description }, decoration, children }: FlowHe
           <Logo className="size-7 low:size-6" />
         </div>
       </div>
-      <h1 className="mt-6 text-center text-2xl font-semibold tracking-tight low:mt-4">{title}</h1>
+      <h1
+        ref={heading}
+        tabIndex={-1}
+        className="mt-6 text-center text-2xl font-semibold tracking-tight outline-none low:mt-4"
+      >
+        {title}
+      </h1>
       {description && <p className="mt-2 text-center text-base text-balance text-muted-foreground">{description}</p>}
       {children}
     </div>

@@ -62,10 +62,10 @@ export function PreferencesStep({ onDone }: { onDone(): void }) {
             {failure}
           </p>
         )}
-        <Button variant="outline" className="h-9 px-4" disabled={isSaving} onClick={onDone}>
+        <Button variant="outline" disabled={isSaving} onClick={onDone}>
           Skip
         </Button>
-        <Button className="h-9 px-4" disabled={!notifications || isSaving} onClick={() => void save()}>
+        <Button disabled={!notifications || isSaving} onClick={() => void save()}>
           Get started
         </Button>
       </div>
