@@ -95,8 +95,11 @@ it('says that nothing was sent where no service is known, and keeps the text, al
   await sendReport(page);
   await failure(page).waitFor();
   await expect.poll(() => hasFocus(button(page, 'Send report'))).toBe(true);
+  const logs = page.getByRole('checkbox', { name: 'Include session logs' });
+  await logs.uncheck();
   await page.reload();
   await button(page, 'Send report').waitFor();
+  expect(await logs.isChecked()).toBe(false);
   expect(await page.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('it froze');
   await page.keyboard.press('Escape');
   await button(page, 'Close').click();

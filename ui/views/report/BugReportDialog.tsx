@@ -6,9 +6,15 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Dialog, DialogContent, DialogFooter, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
-import { keepStored } from '@/ui/foundation/storedRecord';
-import { BugReportForm, type ReportDraft } from './BugReportForm';
-import { REPORT_TYPE_COPY, type ReportType, UNSENT_REPORT_KEY } from './reportTypes';
+import { keepStored, readStored } from '@/ui/foundation/storedRecord';
+import { BugReportForm } from './BugReportForm';
+import {
+  REPORT_TYPE_COPY,
+  type ReportDraft,
+  reportDraftSchema,
+  type ReportType,
+  UNSENT_REPORT_KEY,
+} from './reportTypes';
 import { submitBugReport } from './submitBugReport';
 import { loadScreenshotEditor, useReportScreenshot } from './useReportScreenshot';
 
@@ -24,7 +30,8 @@ interface BugReportDialogProps {
 const EMPTY: ReportDraft = { message: '', reportType: 'feedback', includeLogs: true };
 
 export function BugReportDialog({ open, onOpenChange, initialMessage, initialReportType }: BugReportDialogProps) {
-  const [draft, setDraft] = useState(EMPTY);
+  // Whoever has unticked the session logs finds them unticked on the next page, too.
+  const [draft, setDraft] = useState(() => readStored(UNSENT_REPORT_KEY, reportDraftSchema) ?? EMPTY);
   const [submitState, setSubmitState] = useState<'idle' | 'submitting' | 'success' | 'error'>('idle');
   const screenshot = useReportScreenshot();
   const isEditing = screenshot.stage === 'editing';

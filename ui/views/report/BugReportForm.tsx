@@ -14,13 +14,7 @@ import { FIELD } from '@/ui/foundation/kit/menuClasses';
 import { RichSelect } from '@/ui/foundation/kit/RichSelect';
 import { CheckboxRow } from '@/ui/settings/layout';
 import { ReportContentsPanel } from './ReportContentsPanel';
-import { REPORT_TYPE_COPY, REPORT_TYPE_OPTIONS, type ReportType } from './reportTypes';
-
-export interface ReportDraft {
-  message: string;
-  reportType: ReportType;
-  includeLogs: boolean;
-}
+import { REPORT_TYPE_COPY, REPORT_TYPE_OPTIONS, type ReportDraft } from './reportTypes';
 
 interface BugReportFormProps {
   draft: ReportDraft;

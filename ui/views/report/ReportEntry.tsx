@@ -4,7 +4,7 @@ import { lazy, Suspense, useDeferredValue, useEffect, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { readStored } from '@/ui/foundation/storedRecord';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
-import { UNSENT_REPORT_KEY, unsentReportSchema } from './reportTypes';
+import { UNSENT_REPORT_KEY, reportDraftSchema } from './reportTypes';
 
 const BugReportDialog = lazy(() => import('./BugReportDialog').then((all) => ({ default: all.BugReportDialog })));
 
@@ -12,7 +12,7 @@ export function ReportEntry() {
   const open = useUiStore((state) => state.bugReportOpen);
   const prefill = useUiStore((state) => state.bugReportPrefill);
   const { openBugReport, setBugReportOpen } = useUiStore.getState();
-  const [unsent] = useState(() => readStored(UNSENT_REPORT_KEY, unsentReportSchema));
+  const [unsent] = useState(() => readStored(UNSENT_REPORT_KEY, reportDraftSchema));
   useEffect(() => {
     if (unsent) openBugReport(unsent);
   }, [unsent, openBugReport]);

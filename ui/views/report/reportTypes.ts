@@ -6,7 +6,12 @@ export type ReportType = BugReportPrefill['reportType'];
 
 /** The report that is being written outlasts the page, which may be just what it is about. */
 export const UNSENT_REPORT_KEY = 'vexel-unsent-report';
-export const unsentReportSchema = z.object({ message: z.string(), reportType: z.enum(['feedback', 'bug']) });
+export const reportDraftSchema = z.object({
+  message: z.string(),
+  reportType: z.enum(['feedback', 'bug']),
+  includeLogs: z.boolean(),
+});
+export type ReportDraft = z.infer<typeof reportDraftSchema>;
 
 export const REPORT_TYPE_OPTIONS: readonly { id: ReportType; label: string }[] = [
   { id: 'feedback', label: 'Feedback' },
