@@ -1,6 +1,7 @@
 // Offers in the general settings to bring over what other agent applications have. The dialog loads when first opened.
-import { lazy, Suspense, useDeferredValue, useState } from 'react';
+import { lazy, Suspense, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
+import { useFirstOpening } from '@/ui/foundation/kit/useFirstOpening';
 import { Hint, TitledCard } from '../layout';
 
 const TITLE = 'Import from other apps';
@@ -11,22 +12,14 @@ const ImportDialog = lazy(() => import('./ImportDialog').then((all) => ({ defaul
 
 export function ImportFromOtherAppsCard() {
   const [open, setOpen] = useState(false);
-  const [wanted, setWanted] = useState(false);
-  // Deferred, it shows as soon as it is loaded; after a fallback, even an empty one, React would wait 300 ms.
-  const mounted = useDeferredValue(wanted);
+  const mounted = useFirstOpening(open);
   return (
     <TitledCard title={TITLE}>
       <div className="flex flex-col items-start gap-x-6 gap-y-3 @md:flex-row @md:items-center">
         <div className="flex-1">
           <Hint>{DESCRIPTION}</Hint>
         </div>
-        <Button
-          variant="outline"
-          onClick={() => {
-            setWanted(true);
-            setOpen(true);
-          }}
-        >
+        <Button variant="outline" onClick={() => setOpen(true)}>
           Import…
         </Button>
       </div>

@@ -1,7 +1,8 @@
 // The top bar's button for feedback, and the dialog for it and for "/bug", which is loaded when it is first opened.
 import { MessageCircle } from 'lucide-react';
-import { lazy, Suspense, useDeferredValue, useEffect, useState } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
+import { useFirstOpening } from '@/ui/foundation/kit/useFirstOpening';
 import { readStored } from '@/ui/foundation/storedRecord';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { UNSENT_REPORT_KEY, reportDraftSchema } from './reportTypes';
@@ -16,10 +17,7 @@ export function ReportEntry() {
   useEffect(() => {
     if (unsent) openBugReport(unsent);
   }, [unsent, openBugReport]);
-  const [wanted, setWanted] = useState(open);
-  if (open && !wanted) setWanted(true);
-  // Deferred, it shows as soon as it is loaded; after a fallback, even an empty one, React would wait 300 ms.
-  const mounted = useDeferredValue(wanted);
+  const mounted = useFirstOpening(open);
   return (
     <>
       <Button

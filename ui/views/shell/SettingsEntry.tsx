@@ -1,17 +1,15 @@
 // The top bar's button for the settings, and their screen, which is loaded when it is first opened.
 import { Settings } from 'lucide-react';
-import { lazy, Suspense, useDeferredValue, useState } from 'react';
+import { lazy, Suspense } from 'react';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { useFirstOpening } from '@/ui/foundation/kit/useFirstOpening';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 
 const SettingsView = lazy(() => import('@/ui/settings/SettingsView').then((all) => ({ default: all.SettingsView })));
 
 export function SettingsEntry() {
   const { open, openSettings, closeSettings } = useSettingsStore();
-  const [wanted, setWanted] = useState(open);
-  if (open && !wanted) setWanted(true);
-  // Deferred, it shows as soon as it is loaded; after a fallback, even an empty one, React would wait 300 ms.
-  const mounted = useDeferredValue(wanted);
+  const mounted = useFirstOpening(open);
   return (
     <>
       <IconButton
