@@ -55,6 +55,7 @@ export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
     // With what the harness still said as it went.
     saveTurns,
     () => root.sessionStore.whenWritten(),
+    () => root.configManager.whenWritten(),
     () => drainPendingUnsubscribes(WATCHER_DRAIN_TIMEOUT_MS),
   ];
 }

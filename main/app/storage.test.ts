@@ -92,6 +92,22 @@ describe.each(Object.entries(TROUBLES))('while the disk %s', (_name, spoil) => {
   });
 });
 
+it('waits in the quit for a setting that is still being written', async () => {
+  await start();
+  await main.root.configManager.whenWritten();
+  const { writeFile } = fs.promises;
+  const whenWritten = vi.spyOn(main.root.sessionStore, 'whenWritten');
+  // The disk takes its time: until the quit has seen to the sessions.
+  vi.spyOn(fs.promises, 'writeFile').mockImplementationOnce(async (...args) => {
+    await vi.waitUntil(() => whenWritten.mock.calls.length > 0, { timeout: 10_000, interval: 1 });
+    return writeFile(...args);
+  });
+  const saved = main.ask('updateConfig', { debug: true });
+  await main.stop();
+  expect(JSON.parse(fs.readFileSync(inData('config.json'), 'utf8'))).toMatchObject({ debug: true });
+  await saved;
+});
+
 it('stores the folder of a send that does not come from the page, before its turn ends', async () => {
   const gate = gateIn(dir());
   await start({ prompts: [[{ say: 'Hm' }, { gate: gate.file }]] });

@@ -218,6 +218,11 @@ export class ConfigManager {
     return this.enqueue(() => patch);
   }
 
+  /** The exit waits for what was changed just before it. */
+  whenWritten(): Promise<void> {
+    return this.updateQueue;
+  }
+
   private enqueue(makePatch: (current: DesktopConfig) => DesktopConfigPatch): Promise<void> {
     const link = this.updateQueue.then(() => this.applyUpdate(makePatch));
     this.updateQueue = link.catch(() => {});
