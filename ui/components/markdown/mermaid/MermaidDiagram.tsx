@@ -63,8 +63,9 @@ function renderDiagram(outcome: DiagramOutcome | undefined, source: string, them
         aria-label="Open diagram full screen"
         className="markdown-diagram-picture"
         onClick={() => openFullScreen(outcome.svg)}
-        dangerouslySetInnerHTML={{ __html: outcome.svg }}
-      />
+      >
+        <span aria-hidden className="contents" dangerouslySetInnerHTML={{ __html: outcome.svg }} />
+      </button>
       <DiagramCopyMenu source={source} svg={outcome.svg} className="markdown-diagram-menu size-7 p-0" />
     </div>
   );
