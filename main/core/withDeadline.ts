@@ -12,3 +12,8 @@ export async function withDeadline<T>(timeoutMs: number, step: Promise<T>, messa
     clearTimeout(timer);
   }
 }
+
+/** Waits for the end of a step whose outcome changes nothing, but not longer than this. */
+export async function settledWithin(timeoutMs: number, step: Promise<unknown> | undefined): Promise<void> {
+  await withDeadline(timeoutMs, Promise.resolve(step), 'no answer').catch(() => {});
+}

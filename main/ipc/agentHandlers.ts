@@ -1,7 +1,7 @@
 // What the agent may use of a project's folder, and how a session is taken out of its hands.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
-import { settledWithin } from '@/main/sessionProvider/settledWithin';
+import { settledWithin } from '@/main/core/withDeadline';
 import type { PathTrustInfo } from '@/shared/acp/results';
 import { projectFolder } from './projectFolder';
 import { registerHandler, validate } from './registerHandler';

@@ -4,7 +4,7 @@ import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import { describeElicitation } from '@/main/orchestration/elicitationForm';
 import type { PendingApprovals, SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
-import { settledWithin } from '@/main/sessionProvider/settledWithin';
+import { settledWithin } from '@/main/core/withDeadline';
 import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
 import type { ElicitationReply, PendingElicitation, SessionState } from '@/main/sessionProvider/types';
 import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';

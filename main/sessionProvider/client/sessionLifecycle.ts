@@ -2,7 +2,7 @@
 import type { LoadSessionResponse, McpServer, NewSessionResponse } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { VENDOR_KEY } from '@/shared/acp/vendor';
-import { settledWithin } from '../settledWithin';
+import { settledWithin } from '@/main/core/withDeadline';
 import type { OpenSessionOptions } from '../types';
 import type { HarnessConnection } from './harnessConnection';
 import type { SubagentRequestLifecycle } from './subagentReplay';

@@ -6,7 +6,7 @@ import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { DesktopConfig } from '@/shared/types/config';
 import { AcpSessionProvider } from '../client/acpSessionProvider';
-import { settledWithin } from '../settledWithin';
+import { settledWithin } from '@/main/core/withDeadline';
 import type { LocalSessionProvider, SessionCallbacks } from '../types';
 import type { AcpHandlerOptions, ConfigReader, HandlerHost } from './handlerTypes';
 import type { PermissionRequests } from './permissionRequests';

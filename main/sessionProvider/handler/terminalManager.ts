@@ -1,7 +1,7 @@
 // Runs the shell commands that the agent asks for, keeps their output up to a limit, and tells the window about it.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { createLogger } from '@/main/core/logging';
-import { settledWithin } from '../settledWithin';
+import { settledWithin } from '@/main/core/withDeadline';
 import type { TerminalExit } from '../types';
 
 const log = createLogger('terminalManager');
