@@ -2,6 +2,7 @@
 // user's login shell reports. Both are taken once, before the process's own PATH is changed.
 import { spawn } from 'node:child_process';
 import fs from 'node:fs';
+import { endWithHelpers, OWN_GROUP } from './processGroup';
 
 const PROBE_TIMEOUT_MS = 5_000;
 const FALLBACK_SHELL = '/bin/sh';
@@ -55,27 +56,19 @@ export function resolveShellPath(): string {
 export function runShell(shell: string, args: string[], timeout = PROBE_TIMEOUT_MS): Promise<string | undefined> {
   return new Promise((resolve) => {
     // A session of its own keeps an interactive shell from taking over the terminal that started the application.
-    const child = spawn(shell, args, { stdio: ['ignore', 'pipe', 'ignore'], detached: true });
+    const child = spawn(shell, args, { stdio: ['ignore', 'pipe', 'ignore'], ...OWN_GROUP });
     let output = '';
     const finish = (answer?: string) => {
       clearTimeout(timer);
       resolve(answer);
     };
     const timer = setTimeout(() => {
-      if (child.pid) killGroup(child.pid);
+      // Interactive shells ignore the polite signal, and what a hanging profile started must not outlive the shell.
+      endWithHelpers(child, 'SIGKILL');
       finish();
     }, timeout);
     child.stdout.setEncoding('utf8').on('data', (text: string) => (output += text));
     child.on('error', () => finish());
     child.on('close', (code) => finish(code === 0 ? output : undefined));
   });
-}
-
-/** Interactive shells ignore the polite signal, and what a hanging profile started must not outlive the shell. */
-function killGroup(pid: number): void {
-  try {
-    process.kill(-pid, 'SIGKILL');
-  } catch {
-    // All of them are gone.
-  }
 }

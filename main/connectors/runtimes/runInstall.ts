@@ -2,13 +2,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import path from 'node:path';
 import { errorMessage } from '@/main/core/errors';
-import { endWithHelpers, OWN_GROUP } from '@/main/core/processGroup';
+import { endWithHelpers, OWN_GROUP, stopWithHelpers } from '@/main/core/processGroup';
 import { isAppQuitting } from '@/main/core/quitting';
 import { resolveNodeBinDir, resolveNodeExecutable, resolveNpmCli } from '@/main/sessionProvider/process/harnessLaunch';
 
 const INSTALL_TIMEOUT_MS = 600_000;
-/** For an installer that does not end when it is asked to. */
-const KILL_GRACE_MS = 2_000;
 const STDERR_TAIL_LENGTH = 2_000;
 
 const running = new Set<ChildProcess>();
@@ -43,10 +41,8 @@ export function runInstall(prefixDir: string, { spec, cacheDir }: { spec: string
     });
     running.add(child);
 
-    let killTimer: NodeJS.Timeout | undefined;
     const timer = setTimeout(() => {
-      endWithHelpers(child, 'SIGTERM');
-      killTimer = setTimeout(() => endWithHelpers(child, 'SIGKILL'), KILL_GRACE_MS);
+      void stopWithHelpers(child);
       reject(new Error(`connector runtime install timed out after ${INSTALL_TIMEOUT_MS}ms: ${spec}`));
     }, INSTALL_TIMEOUT_MS).unref();
 
@@ -58,7 +54,6 @@ export function runInstall(prefixDir: string, { spec, cacheDir }: { spec: string
     child.on('close', (status) => {
       running.delete(child);
       clearTimeout(timer);
-      clearTimeout(killTimer);
       if (status === 0) return resolve();
       const reason = stderrTail && `: ${stderrTail}`;
       reject(new Error(`connector runtime install failed (${spec}, exit ${status})${reason}`));

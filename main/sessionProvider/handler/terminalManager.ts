@@ -1,7 +1,7 @@
 // Runs the shell commands that the agent asks for, keeps their output up to a limit, and tells the window about it.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { createLogger } from '@/main/core/logging';
-import { settledWithin } from '@/main/core/withDeadline';
+import { OWN_GROUP, stopWithHelpers } from '@/main/core/processGroup';
 import type { TerminalExit } from '../types';
 
 const log = createLogger('terminalManager');
@@ -9,11 +9,6 @@ const log = createLogger('terminalManager');
 const DEFAULT_BYTE_LIMIT = 1_000_000;
 /** What stays of the output, as a share of the limit, once it was crossed. */
 const KEPT_SHARE = 0.9;
-
-/** From SIGTERM to SIGKILL. */
-const KILL_GRACE_MS = 2000;
-
-const isWindows = process.platform === 'win32';
 
 export interface TerminalParams {
   args?: string[];
@@ -75,8 +70,7 @@ export class TerminalManager {
       env,
       shell: args.length === 0,
       windowsHide: true,
-      // A process group of its own, so that a kill reaches what the command has started too.
-      detached: !isWindows,
+      ...OWN_GROUP,
     });
     const entry: TerminalEntry = {
       proc,
@@ -149,13 +143,7 @@ export class TerminalManager {
 
   private terminate({ proc, exitCode }: TerminalEntry): void {
     if (exitCode !== null) return;
-    let isClosed = false;
-    const closed = new Promise((resolve) => proc.once('close', resolve)).then(() => (isClosed = true));
-    signalCommand(proc, 'SIGTERM');
-    const ending = settledWithin(KILL_GRACE_MS, closed).then(() => {
-      if (!isClosed) signalCommand(proc, 'SIGKILL');
-      this.endings.delete(ending);
-    });
+    const ending = stopWithHelpers(proc).finally(() => this.endings.delete(ending));
     this.endings.add(ending);
   }
 
@@ -183,15 +171,6 @@ export class TerminalManager {
     } catch (error) {
       log.warn('terminal exit listener failed', error);
     }
-  }
-}
-
-function signalCommand(proc: ChildProcess, signal: NodeJS.Signals): void {
-  try {
-    if (isWindows || proc.pid === undefined) proc.kill(signal);
-    else process.kill(-proc.pid, signal);
-  } catch {
-    // It has ended by itself.
   }
 }
 
