@@ -9,6 +9,7 @@ import {
   dispatchAuthOnConnect,
   dispatchForgetForConnector,
 } from '@/main/connectors/signIn/dispatch';
+import { SharedRuns } from '@/main/core/sharedRuns';
 import type { ConnectorCatalogView, ConnectorOperationResult } from '@/shared/mcp/connectors';
 import { InvalidIpcPayloadError, registerHandler, registerPlainHandler, validate } from './registerHandler';
 import type { IpcServices } from './services';
@@ -32,7 +33,7 @@ function requestedEntry(operation: OperationName, payload: unknown): ConnectorCa
 export function registerConnectorHandlers(services: IpcServices): OperationName[] {
   const { channels, connectorAuth } = services;
   /** A first connect takes minutes. A page that was reloaded meanwhile may ask for it again, and joins it. */
-  const connecting = new Map<string, Promise<ConnectorOperationResult>>();
+  const connecting = new SharedRuns<ConnectorOperationResult>();
   async function connect(entry: ConnectorCatalogEntry): Promise<ConnectorOperationResult> {
     const refuse = (issue: string) => new InvalidIpcPayloadError('connectConnector', [issue]);
     const result = await connectConnector(entry, services, refuse);
@@ -43,9 +44,7 @@ export function registerConnectorHandlers(services: IpcServices): OperationName[
     registerPlainHandler(channels, 'getConnectorCatalog', () => getConnectorCatalog().map(toConnectorView)),
     registerHandler(channels, 'connectConnector', (payload) => {
       const entry = requestedEntry('connectConnector', payload);
-      const running = connecting.get(entry.id) ?? connect(entry).finally(() => connecting.delete(entry.id));
-      connecting.set(entry.id, running);
-      return running;
+      return connecting.join(entry.id, () => connect(entry));
     }),
     registerHandler(channels, 'disconnectConnector', async (payload) => {
       const entry = requestedEntry('disconnectConnector', payload);

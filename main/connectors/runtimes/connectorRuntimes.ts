@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { makePrivateDir } from '@/main/core/privateFiles';
+import { SharedRuns } from '@/main/core/sharedRuns';
 import { inUserData, resolveNodeExecutable } from '@/main/sessionProvider/process/harnessLaunch';
 import type { HarnessMcpServer } from '@/shared/mcp/servers';
 import { runInstall } from './runInstall';
@@ -32,7 +33,7 @@ const CONNECTOR_RUNTIMES = new Map([
 const CONNECTOR_RUNTIME_MARKER = '.vexel-connector-version';
 
 /** By the runtime's name. */
-const installs = new Map<string, Promise<string>>();
+const installs = new SharedRuns<string>();
 let sequence = 0;
 
 export const runtimeRefFor = (catalogId: string): ConnectorRuntimeRef | undefined => CONNECTOR_RUNTIMES.get(catalogId);
@@ -72,13 +73,8 @@ export function runtimeMcpConfig(
 export async function ensureConnectorRuntime(ref: ConnectorRuntimeRef): Promise<string> {
   const dir = connectorRuntimeDir(ref.name);
   if (isInstalled(ref)) return dir;
-  // Nothing may wait between this look and the entry: a second install would sweep the first one's folder away.
-  let install = installs.get(ref.name);
-  if (!install) {
-    install = installIntoDir(ref, dir).finally(() => installs.delete(ref.name));
-    installs.set(ref.name, install);
-  }
-  return install;
+  // Nothing may wait in between: a second install would sweep the first one's folder away.
+  return installs.join(ref.name, () => installIntoDir(ref, dir));
 }
 
 async function installIntoDir({ name, pkg, spec }: ConnectorRuntimeRef, dest: string): Promise<string> {

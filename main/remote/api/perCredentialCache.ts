@@ -1,5 +1,6 @@
 // A small cache whose entries belong to one credential and vanish when the user's credential changes.
 import { createHash } from 'node:crypto';
+import { SharedRuns } from '@/main/core/sharedRuns';
 import type { Credential, CredentialSource } from '@/shared/types/account';
 
 export interface CacheLoad<T> {
@@ -10,7 +11,7 @@ export interface CacheLoad<T> {
 
 export class PerCredentialCache<T> {
   private readonly entries = new Map<string, T>();
-  private readonly loads = new Map<string, Promise<CacheLoad<T>>>();
+  private readonly loads = new SharedRuns<CacheLoad<T>>();
   /** The fingerprint of the credential that the entries belong to. */
   private epoch: string | undefined;
 
@@ -21,11 +22,9 @@ export class PerCredentialCache<T> {
     const fingerprint = await this.advance();
     if (this.entries.has(key)) return { value: this.entries.get(key), stored: false };
     const loadKey = `${fingerprint}\0${key}`;
-    const running = this.loads.get(loadKey);
-    if (running) return { value: (await running).value, stored: false };
-    const load = this.loadAndStore(fingerprint, key, loader).finally(() => this.loads.delete(loadKey));
-    this.loads.set(loadKey, load);
-    return load;
+    const isJoining = this.loads.has(loadKey);
+    const { value, stored } = await this.loads.join(loadKey, () => this.loadAndStore(fingerprint, key, loader));
+    return { value, stored: stored && !isJoining };
   }
 
   /** Everything is read anew, even for the same credential. */

@@ -10,6 +10,7 @@ import {
   type RemoteSessionRefusal,
   retryCopy,
 } from '@/main/core/remoteSessionErrors';
+import { SharedRuns } from '@/main/core/sharedRuns';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { Session } from '@/shared/types/session';
 import { type RemoteCorrelation, remoteCorrelation, remoteSessionName } from '../correlation';
@@ -51,7 +52,7 @@ export interface RemoteSessionStartDeps extends WorkspaceLegDeps {
 }
 
 export class RemoteSessionStartService {
-  private readonly inFlight = new Map<string, Promise<RemoteSessionRefusal>>();
+  private readonly starts = new SharedRuns<RemoteSessionRefusal>();
   /** How far each of them is. */
   private readonly progress = new Map<string, RemoteStartProgress>();
 
@@ -60,22 +61,15 @@ export class RemoteSessionStartService {
   /** Answers "pending attach" when the session is there and can be connected, and otherwise why it is not. */
   create(request: RemoteStartRequest): Promise<RemoteSessionRefusal> {
     const { id } = request.session;
-    const running = this.inFlight.get(id);
-    if (running) {
-      this.repeatProgress(id);
-      return running;
-    }
-    const attempt = this.createOnce(request)
-      .catch((error: unknown) => {
-        if (isRemoteSessionStateError(error)) return error;
-        throw error;
-      })
-      .finally(() => {
-        this.inFlight.delete(id);
-        this.progress.delete(id);
-      });
-    this.inFlight.set(id, attempt);
-    return attempt;
+    this.repeatProgress(id);
+    return this.starts.join(id, () =>
+      this.createOnce(request)
+        .catch((error: unknown) => {
+          if (isRemoteSessionStateError(error)) return error;
+          throw error;
+        })
+        .finally(() => this.progress.delete(id)),
+    );
   }
 
   /** For whoever has not heard how far the session's start is: a clone can take long, and reports nothing meanwhile. */
