@@ -1,10 +1,10 @@
 // The whole main process for each test of a file, with the double of the web API and an agent whose script can change.
-import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, vi } from 'vitest';
 import { type ApiDouble, startApi } from '@/test/doubles/api/start';
 import type { Script } from '@/test/doubles/harness/script';
 import type { Step } from '@/test/doubles/harness/steps';
+import { replaceScript } from '@/test/doubles/serve';
 import { readJsonLines } from './jsonLines';
 import { type MainProcess, startMainProcess } from './mainProcess';
 import { useTempDir } from './tempDir';
@@ -26,10 +26,7 @@ export function useScriptedMain() {
   });
 
   const scriptFile = () => path.join(dir(), 'script.json');
-  function setScript(script: Script): void {
-    fs.writeFileSync(`${scriptFile()}.next`, JSON.stringify({ delayMs: 0, ...script }));
-    fs.renameSync(`${scriptFile()}.next`, scriptFile());
-  }
+  const setScript = (script: Script) => replaceScript(scriptFile(), { delayMs: 0, ...script });
 
   async function start(script: Script = {}) {
     const api = await startApi(dir());

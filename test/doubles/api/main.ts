@@ -1,14 +1,14 @@
 // A stand-in for the Norvex web API, for tests, the bench and the demo. See the README.
-import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { ORGANIZATION_HEADER } from '@/shared/constants/build';
+import { announce, httpServer, listen, record } from '../frame';
 import { ORGANIZATIONS, readAccount } from '../harness/accountFile';
 import { passGate } from '../harness/gate';
 import { GATEWAY_ROUTES, serveGateway } from './gateway';
 import { ACCOUNT_ROUTES, type Answer, type Call, refuse } from './routes';
-import { type ApiScript, readScript, record } from './script';
+import { type ApiScript, readScript, type RecordedRequest } from './script';
 import { WORKSPACE_ROUTES } from './workspaces';
 
 const ROUTES = { ...ACCOUNT_ROUTES, ...GATEWAY_ROUTES, ...WORKSPACE_ROUTES };
@@ -44,7 +44,7 @@ function identify(
 async function serve(request: IncomingMessage, response: ServerResponse): Promise<unknown> {
   const { method = '', url: path = '', headers } = request;
   const body = await text(request);
-  record({ method, path, headers, body });
+  record(process.env.VEXEL_API_RECORD, { method, path, headers, body } satisfies RecordedRequest);
 
   const { pathname, searchParams: query } = new URL(path, 'http://127.0.0.1');
   const route = findRoute(`${method} ${pathname}`);
@@ -67,12 +67,4 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
   return response.end(told.text ?? JSON.stringify('json' in told ? told.json : json));
 }
 
-const server = createServer((request, response) => {
-  serve(request, response).catch((error: unknown) => {
-    console.error(error);
-    response.destroy();
-  });
-});
-server.listen(0, '127.0.0.1', () => console.log(`http://127.0.0.1:${(server.address() as AddressInfo).port}`));
-// It ends with whoever started it, however that ends.
-process.stdin.resume().on('end', () => process.exit());
+announce(await listen(httpServer(serve)));

@@ -1,5 +1,5 @@
 // What the environment tells the double of the web API to do; see the README for each field.
-import { appendFileSync, existsSync, readFileSync } from 'node:fs';
+import { readScriptFile } from '../frame';
 
 export interface RouteScript {
   delayMs?: number;
@@ -41,13 +41,4 @@ export interface RecordedRequest {
   body: string;
 }
 
-/** Read afresh each time, so that a test can steer the running double by rewriting the file. */
-export function readScript(): ApiScript {
-  const file = process.env.VEXEL_API_SCRIPT;
-  return file && existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as ApiScript) : {};
-}
-
-export function record(request: RecordedRequest): void {
-  const file = process.env.VEXEL_API_RECORD;
-  if (file) appendFileSync(file, `${JSON.stringify(request)}\n`);
-}
+export const readScript = (): ApiScript => readScriptFile(process.env.VEXEL_API_SCRIPT);

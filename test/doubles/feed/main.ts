@@ -1,10 +1,9 @@
 // A stand-in for the feed that packaged builds take their updates from. See the README.
-import { appendFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { announce, httpServer, listen, record } from '../frame';
 import { passGate } from '../harness/gate';
 import { type FileScript, readScript } from './script';
 
@@ -43,8 +42,7 @@ async function send(content: Buffer, told: FileScript, response: ServerResponse)
 
 async function serve({ method = '', url = '' }: IncomingMessage, response: ServerResponse): Promise<unknown> {
   const name = path.basename(new URL(url, 'http://127.0.0.1').pathname);
-  const record = process.env.VEXEL_FEED_RECORD;
-  if (record) appendFileSync(record, `${JSON.stringify(`${method} ${name}`)}\n`);
+  record(process.env.VEXEL_FEED_RECORD, `${method} ${name}`);
   const told = toldFor(name);
   if (told.silent) return;
   if (told.status) return response.writeHead(told.status).end();
@@ -54,14 +52,4 @@ async function serve({ method = '', url = '' }: IncomingMessage, response: Serve
   return method === 'HEAD' ? response.end() : send(content, told, response);
 }
 
-const server = createServer((request, response) => {
-  serve(request, response).catch((error: unknown) => {
-    console.error(error);
-    response.destroy();
-  });
-});
-server.listen(Number(port), '127.0.0.1', () =>
-  console.log(`http://127.0.0.1:${(server.address() as AddressInfo).port}`),
-);
-// It ends with whoever started it, however that ends.
-process.stdin.resume().on('end', () => process.exit());
+announce(await listen(httpServer(serve), Number(port)));

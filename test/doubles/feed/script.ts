@@ -1,5 +1,5 @@
 // What the double of the update feed is told to do; see the README for each field.
-import { existsSync, readFileSync } from 'node:fs';
+import { readScriptFile } from '../frame';
 
 export interface FileScript {
   status?: number;
@@ -15,8 +15,4 @@ export interface FileScript {
 /** By file name; "*" stands for all others. */
 export type FeedScript = Record<string, FileScript>;
 
-/** Read afresh each time, so that the running double can be steered by rewriting the file. */
-export function readScript(): FeedScript {
-  const file = process.env.VEXEL_FEED_SCRIPT;
-  return file && existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as FeedScript) : {};
-}
+export const readScript = (): FeedScript => readScriptFile(process.env.VEXEL_FEED_SCRIPT) as FeedScript;

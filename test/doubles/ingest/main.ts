@@ -1,24 +1,21 @@
 // A stand-in for the services that take crash reports and usage counts. See the README.
-import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { gunzipSync } from 'node:zlib';
+import { announce, httpServer, listen, readScriptFile, record } from '../frame';
 import { passGate } from '../harness/gate';
 import type { IngestScript, ReceivedEnvelope, ReceivedEvent, ReceivedItem } from './script';
 
 const dir = process.env.VEXEL_INGEST_DIR ?? '.';
 mkdirSync(dir, { recursive: true });
 
-function readScript(): IngestScript {
-  const file = path.join(dir, 'script.json');
-  return existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as IngestScript) : {};
-}
+const readScript = (): IngestScript => readScriptFile(path.join(dir, 'script.json'));
 
-const append = (name: string, record: ReceivedEnvelope | ReceivedEvent | { method?: string; url?: string }): void =>
-  appendFileSync(path.join(dir, name), `${JSON.stringify(record)}\n`);
+const append = (name: string, entry: ReceivedEnvelope | ReceivedEvent | { method?: string; url?: string }): void =>
+  record(path.join(dir, name), entry);
 
 /** Text stays in the record; what is binary, or was attached, becomes a file beside it. */
 function keepItem(headers: ReceivedItem['headers'], body: Buffer, folder: string): ReceivedItem {
@@ -83,12 +80,4 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
   return response.writeHead(status, { ...headers, ...more }).end('{}');
 }
 
-const server = createServer((request, response) => {
-  serve(request, response).catch((error: unknown) => {
-    console.error(error);
-    response.writeHead(400).end();
-  });
-});
-server.listen(0, '127.0.0.1', () => console.log(`http://127.0.0.1:${(server.address() as AddressInfo).port}`));
-// It ends with whoever started it, however that ends.
-process.stdin.resume().on('end', () => process.exit());
+announce(await listen(httpServer(serve)));

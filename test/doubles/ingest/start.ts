@@ -1,8 +1,7 @@
 // Runs the double of the crash-report and analytics services for a test or a measurement.
-import { renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { readJsonLines } from '@/test/support/jsonLines';
-import { type ServingDouble, serveDouble } from '../serve';
+import { replaceScript, type ServingDouble, serveDouble } from '../serve';
 import type { IngestScript, ReceivedEnvelope, ReceivedEvent, ReceivedItem } from './script';
 
 export interface IngestDouble extends ServingDouble {
@@ -32,10 +31,7 @@ export async function startIngest(dir: string): Promise<IngestDouble> {
       VEXEL_TEST_CRASH_DSN: double.url.replace('//', '//public@') + '/1',
       VEXEL_TEST_ANALYTICS_HOST: double.url,
     },
-    setScript(next) {
-      writeFileSync(`${script}.next`, JSON.stringify(next));
-      renameSync(`${script}.next`, script);
-    },
+    setScript: (next) => replaceScript(script, next),
     envelopes,
     items: (type) => envelopes().flatMap(({ items }) => items.filter(({ headers }) => headers.type === type)),
     events: () => readJsonLines<ReceivedEvent>(path.join(dir, 'events.jsonl')),

@@ -1,12 +1,11 @@
 // A stand-in for MCP servers that are reached by URL: open, behind a token, behind OAuth, and silent. See the README.
-import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { requireBearerAuth } from '@modelcontextprotocol/sdk/server/auth/middleware/bearerAuth.js';
 import { getOAuthProtectedResourceMetadataUrl, mcpAuthRouter } from '@modelcontextprotocol/sdk/server/auth/router.js';
 import { createMcpExpressApp } from '@modelcontextprotocol/sdk/server/express.js';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
+import { announce, listen } from '../frame';
 import { MCP_DOUBLE_TOKEN } from './facts';
 import { consentingProvider } from './oauth';
 
@@ -33,10 +32,7 @@ function requireToken(request: Request, response: ServerResponse, next: () => vo
 const app = createMcpExpressApp();
 const server = createServer(app);
 // Where the wanted port is taken, any other does.
-await once(server.listen(Number(process.argv[2] ?? 0), '127.0.0.1'), 'listening').catch(() =>
-  once(server.listen(0, '127.0.0.1'), 'listening'),
-);
-const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+const origin = await listen(server, Number(process.argv[2] ?? 0)).catch(() => listen(server));
 
 const provider = consentingProvider();
 /** One sign-in for all that lies behind it. */
@@ -59,6 +55,4 @@ app.all('/bearer', requireToken, serveTools);
 app.all(['/oauth', '/v2/mcp', '/mcp', '/'], requireBearerAuth({ verifier: provider, resourceMetadataUrl }), serveTools);
 app.all('/silent', () => {});
 
-console.log(origin);
-// It ends with whoever started it, however that ends.
-process.stdin.resume().on('end', () => process.exit());
+announce(origin);

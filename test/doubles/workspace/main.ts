@@ -1,9 +1,9 @@
 // A stand-in for remote workspaces: the worker's HTTP, the links of its sessions and the door to a shell. See the README.
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { announce, httpServer, listen } from '../frame';
 import { passGate } from '../harness/gate';
 import { AgentSession } from './agentSession';
 import { type Refusal, readScript, whenTold } from './script';
@@ -102,17 +102,8 @@ whenTold((now) => {
   if (typeof now !== 'number') doors.clients.forEach(act);
 });
 
-const server = createServer((request, response) => {
-  serve(request, response).catch((error: unknown) => {
-    console.error(error);
-    response.destroy();
-  });
-});
+const server = httpServer(serve);
 server.on('upgrade', upgrade);
-server.listen(0, '127.0.0.1', () => {
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  announceOrigin(origin);
-  console.log(origin);
-});
-// It ends with whoever started it, however that ends.
-process.stdin.resume().on('end', () => process.exit());
+const origin = await listen(server);
+announceOrigin(origin);
+announce(origin);

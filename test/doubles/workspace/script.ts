@@ -1,5 +1,6 @@
 // What a file tells the workspaces to do; see the README for each field.
-import { existsSync, readFileSync, watchFile } from 'node:fs';
+import { watchFile } from 'node:fs';
+import { readScriptFile } from '../frame';
 
 /** This HTTP status, no answer at all, or a connection that breaks off. */
 export type Refusal = number | 'silent' | 'down';
@@ -18,9 +19,7 @@ export interface WorkspaceScript {
 
 const file = process.env.VEXEL_WORKSPACE_SCRIPT;
 
-/** Read afresh each time, so that a test can steer the running double by rewriting the file. */
-export const readScript = (): WorkspaceScript =>
-  file && existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as WorkspaceScript) : {};
+export const readScript = (): WorkspaceScript => readScriptFile(file);
 
 export function whenTold(act: (now: NonNullable<WorkspaceScript['now']>) => void): void {
   if (!file) return;
