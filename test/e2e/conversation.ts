@@ -1,5 +1,5 @@
 // What a person does in a conversation, for tests that drive the real window, and where its traces lie on the disk.
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterEach, beforeEach } from 'vitest';
@@ -7,9 +7,11 @@ import { encodeCwdDir } from '@/main/sessions/harnessLog';
 import type { Session } from '@/shared/types/session';
 import { type ApiDouble, startApi } from '@/test/doubles/api/start';
 import type { Script } from '@/test/doubles/harness/script';
+import { replaceScript } from '@/test/doubles/serve';
 import { readJsonLines } from '@/test/support/jsonLines';
 import { useTempDir } from '@/test/support/tempDir';
-import { type Application, launch, type LaunchOptions } from './application';
+import type { Application, LaunchOptions } from './application';
+import { useLaunch } from './useLaunch';
 
 export const promptField = (page: Page) => page.getByRole('textbox', { name: /prompt input/i });
 export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
@@ -59,6 +61,7 @@ export interface AgentMessage {
 
 /** The application with the scripted agent and the double of the web API, which both say what they were sent. */
 async function launchChat(
+  launch: ReturnType<typeof useLaunch>,
   dir: string,
   api: ApiDouble,
   script: Script,
@@ -66,7 +69,7 @@ async function launchChat(
 ) {
   const record = path.join(dir, 'agent.jsonl');
   const scriptFile = path.join(dir, 'script.json');
-  const setScript = (next: Script) => writeFileSync(scriptFile, JSON.stringify({ delayMs: 2, ...next }));
+  const setScript = (next: Script) => replaceScript(scriptFile, { delayMs: 2, ...next });
   setScript(script);
   const app = await launch({
     ...options,
@@ -101,23 +104,17 @@ async function launchChat(
 /** Call it once in a file. Each test has a folder of its own, and what it starts there ends with it. */
 export function useChats() {
   const dir = useTempDir();
-  const started: Application[] = [];
   let api: ApiDouble;
   beforeEach(async () => {
     api = await startApi(dir(), path.join(dir(), 'home'));
   });
-  afterEach(async () => {
-    for (const app of started.splice(0)) await app.quit();
-    await api.stop();
-  });
+  afterEach(() => api.stop());
+  const launch = useLaunch();
   return {
     dir,
     api: () => api,
-    async start(script: Script = {}, options: Omit<LaunchOptions, 'dir'> = {}) {
-      const app = await launchChat(dir(), api, script, options);
-      started.push(app);
-      return app;
-    },
+    start: (script: Script = {}, options: Omit<LaunchOptions, 'dir'> = {}) =>
+      launchChat(launch, dir(), api, script, options),
   };
 }
 

@@ -4,7 +4,8 @@ import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type IngestDouble, startIngest } from '../doubles/ingest/start';
 import { useTempDir } from '../support/tempDir';
-import { type Application, launch, startProcess } from './application';
+import { startProcess } from './application';
+import { useLaunch } from './useLaunch';
 
 const dir = useTempDir();
 const reports = useTempDir();
@@ -12,17 +13,9 @@ let ingest: IngestDouble;
 beforeEach(async () => {
   ingest = await startIngest(path.join(reports(), 'ingest'));
 });
-const started: Application[] = [];
-afterEach(async () => {
-  await Promise.all(started.splice(0).map((app) => app.quit()));
-  await ingest.stop();
-});
-
-async function start(env: Record<string, string> = {}): Promise<Application> {
-  const app = await launch({ dir: dir(), env });
-  started.push(app);
-  return app;
-}
+afterEach(() => ingest.stop());
+const launch = useLaunch();
+const start = (env: Record<string, string> = {}) => launch({ dir: dir(), env });
 
 const events = () => ingest.items('event').map(({ payload }) => payload);
 const failure = (value: unknown) => ({ exception: { values: [expect.objectContaining({ value })] } });

@@ -4,9 +4,10 @@ import path from 'node:path';
 import { expect, it } from 'vitest';
 import { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { useTempDir } from '@/test/support/tempDir';
-import { launch } from './application';
+import { useLaunch } from './useLaunch';
 
 const dir = useTempDir();
+const launch = useLaunch();
 
 it('shows its conversations with their images, and removes an attachment that no session has needed for long', async () => {
   const dataDir = path.join(dir(), 'data', 'app-data');
@@ -24,17 +25,12 @@ it('shows its conversations with their images, and removes an attachment that no
   const unused = await blobs.put(Buffer.from('unused'), { mimeType: 'image/png' });
   writeFileSync(blobs.metaPath(unused), JSON.stringify({ mimeType: 'image/png', createdAt: 1 }));
 
-  const { page, quit } = await launch({ dir: dir() });
-  try {
-    await expect.poll(() => blobs.has(unused), { timeout: 10_000 }).toBe(false);
-    await page.getByText('History').click();
-    await page.getByText('Dusk').first().click();
-    await page.getByText('Which colours?').waitFor();
-    const width = () =>
-      page.locator('img[src^="attachment:"]').evaluate((image: HTMLImageElement) => image.naturalWidth);
-    await expect.poll(width).toBe(120);
-    expect(existsSync(path.join(dataDir, 'conversations'))).toBe(false);
-  } finally {
-    await quit();
-  }
+  const { page } = await launch({ dir: dir() });
+  await expect.poll(() => blobs.has(unused), { timeout: 10_000 }).toBe(false);
+  await page.getByText('History').click();
+  await page.getByText('Dusk').first().click();
+  await page.getByText('Which colours?').waitFor();
+  const width = () => page.locator('img[src^="attachment:"]').evaluate((image: HTMLImageElement) => image.naturalWidth);
+  await expect.poll(width).toBe(120);
+  expect(existsSync(path.join(dataDir, 'conversations'))).toBe(false);
 });

@@ -3,11 +3,12 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type FeedDouble, startFeed } from '../doubles/feed/start';
 import { installOlderVersion, NEWER_VERSION } from '../support/packagedApplication';
 import { useTempDir } from '../support/tempDir';
-import { type Application, launch, leftovers } from './application';
+import { leftovers } from './application';
+import { useLaunch } from './useLaunch';
 import { button, replyTo, send } from './conversation';
 
 /** Beside other tests on two cores, packaging and updating take more than the minute that others get. */
@@ -30,14 +31,9 @@ afterAll(async () => {
   rmSync(shared, { recursive: true, force: true });
 });
 
-const started: Application[] = [];
-afterEach(() => Promise.all(started.splice(0).map((app) => app.quit())));
-
-async function start(program: string, env = {}): Promise<Application> {
-  const app = await launch({ dir: dir(), program, env: { VEXEL_CLI_PATH: '/nowhere', ...env } });
-  started.push(app);
-  return app;
-}
+const launch = useLaunch();
+const start = (program: string, env = {}) =>
+  launch({ dir: dir(), program, env: { VEXEL_CLI_PATH: '/nowhere', ...env } });
 
 test('chats with the agent that came with it, and opens its addresses', async () => {
   const link = path.join(dir(), 'vexel');

@@ -1,29 +1,14 @@
 // The application as a whole: it starts, says what is wrong with its set-up, survives its page, and ends.
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { useTempDir } from '../support/tempDir';
-import {
-  type Application,
-  launch as launchApplication,
-  type LaunchOptions,
-  leftovers,
-  SCRIPTED_AGENT,
-  startProcess,
-} from './application';
+import { type Application, leftovers, SCRIPTED_AGENT, startProcess } from './application';
+import { useLaunch } from './useLaunch';
 
 const dir = useTempDir();
+const launch = useLaunch();
 const clean = { code: 0, signal: null };
-
-const started: Application[] = [];
-afterEach(() => Promise.all(started.splice(0).map((app) => app.quit())));
-
-/** Ends with its test, also with one that fails. */
-async function launch(options: LaunchOptions): Promise<Application> {
-  const app = await launchApplication(options);
-  started.push(app);
-  return app;
-}
 
 const heading = (app: Application, name: string) => app.page.getByRole('heading', { name });
 const application = (app: Application) => app.page.getByRole('banner');
