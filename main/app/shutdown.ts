@@ -29,6 +29,15 @@ export async function runGracefulShutdown(
   await exit(0);
 }
 
+/** What they were told to keep may not have reached the disk yet. */
+const STORES = [
+  'sessionStore',
+  'configManager',
+  'projectStore',
+  'scheduledTaskStore',
+  'harnessMcpConfigService',
+] as const satisfies (keyof CompositionRoot)[];
+
 /** What has to stop, in this order: the agent first, then what it uses, then timers and watches. */
 export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
   const saveTurns = () => root.messageSender.saveStreamContexts(true);
@@ -54,8 +63,7 @@ export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
     killStoppingAuthCommands,
     // With what the harness still said as it went.
     saveTurns,
-    () => root.sessionStore.whenWritten(),
-    () => root.configManager.whenWritten(),
+    ...STORES.map((store) => () => root[store].whenWritten()),
     () => drainPendingUnsubscribes(WATCHER_DRAIN_TIMEOUT_MS),
   ];
 }

@@ -92,19 +92,47 @@ describe.each(Object.entries(TROUBLES))('while the disk %s', (_name, spoil) => {
   });
 });
 
-it('waits in the quit for a setting that is still being written', async () => {
+it.each<[string, string, string, () => Promise<unknown>]>([
+  ['a setting', 'config.json', '"debug": true', () => main.ask('updateConfig', { debug: true })],
+  ['a project', 'projects.json', '"Last"', () => main.ask('createProject', { name: 'Last' })],
+  [
+    'a scheduled task',
+    'scheduled-tasks.json',
+    '"Last"',
+    () =>
+      main.ask('createScheduledTask', {
+        name: 'Last',
+        instructions: 'Look',
+        target: { kind: 'chat' },
+        schedule: { frequency: 'manual' },
+        permissionMode: 'auto',
+        model: 'default',
+        retentionDays: 7,
+      }),
+  ],
+  [
+    'an MCP server',
+    'harness/mcp.json',
+    '"last"',
+    () =>
+      main.ask('applyHarnessMcpChanges', {
+        baseRevision: null,
+        changes: [{ op: 'add', id: 'last', server: { command: 'last' } }],
+      }),
+  ],
+])('waits in the quit for %s that is still being written', async (_what, file, text, change) => {
   await start();
   await main.root.configManager.whenWritten();
-  const { writeFile } = fs.promises;
+  const { rename } = fs.promises;
   const whenWritten = vi.spyOn(main.root.sessionStore, 'whenWritten');
   // The disk takes its time: until the quit has seen to the sessions.
-  vi.spyOn(fs.promises, 'writeFile').mockImplementationOnce(async (...args) => {
+  vi.spyOn(fs.promises, 'rename').mockImplementationOnce(async (...args) => {
     await vi.waitUntil(() => whenWritten.mock.calls.length > 0, { timeout: 10_000, interval: 1 });
-    return writeFile(...args);
+    return rename(...args);
   });
-  const saved = main.ask('updateConfig', { debug: true });
+  const saved = change();
   await main.stop();
-  expect(JSON.parse(fs.readFileSync(inData('config.json'), 'utf8'))).toMatchObject({ debug: true });
+  expect(fs.readFileSync(inData(file), 'utf8')).toContain(text);
   await saved;
 });
 
