@@ -89,9 +89,8 @@ function listenToTheDesktop(shell: Shell): void {
   });
   shell.app.on('before-quit', (quit) => {
     quit.preventDefault();
-    const root = compositionRoot;
-    compositionRoot = null;
-    void runGracefulShutdown(root ? shutdownSteps(root) : [], (code) => shell.app.exit(code));
+    const steps = compositionRoot ? shutdownSteps(compositionRoot, { isRepeated: isAppQuitting() }) : [];
+    void runGracefulShutdown(steps, (code) => shell.app.exit(code));
   });
   shell.app.on('second-instance', ({ argv }) => {
     const callbackUrl = extractOrgConnectorCallbackUrl(argv);

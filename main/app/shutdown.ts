@@ -1,10 +1,7 @@
 // Ends the application in a fixed order: live turns are saved, then the agent, its terminals, timers and watches
 // stop, then the last writes reach the disk. Whatever fails on the way, the process ends with status 0.
-import { disposeConnectorRuntimes } from '@/main/connectors/runtimes/runInstall';
-import { killStoppingAuthCommands } from '@/main/connectors/signIn/runAuthCommand';
 import { stopMemoryMonitor } from '@/main/core/diagnostics/memory/memoryMonitor';
 import { markAppQuitting } from '@/main/core/quitting';
-import { endLimitedGits } from '@/main/workspace/git/runGit';
 import { drainPendingUnsubscribes } from '@/main/workspace/watch/nativeWatch';
 import type { CompositionRoot } from './composition';
 
@@ -38,12 +35,15 @@ const STORES = [
   'harnessMcpConfigService',
 ] as const satisfies (keyof CompositionRoot)[];
 
-/** What has to stop, in this order: the agent first, then what it uses, then timers and watches. */
-export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
+/**
+ * What has to stop, in this order: the agent first, then what it uses, then timers and watches. Child processes that are
+ * left end with this one. Whoever asks once more to quit waits no longer for the agent.
+ */
+export function shutdownSteps(root: CompositionRoot, { isRepeated = false } = {}): ShutdownStep[] {
   const saveTurns = () => root.messageSender.saveStreamContexts(true);
   return [
     saveTurns,
-    () => root.acpHandler.dispose(),
+    () => isRepeated || root.acpHandler.dispose(),
     () => root.terminalManager.dispose(),
     () => root.ptyManager.dispose(),
     () => root.terminalSessions.dispose(),
@@ -58,9 +58,6 @@ export function shutdownSteps(root: CompositionRoot): ShutdownStep[] {
     () => root.fileWatcher.disposeAll(),
     () => root.skillsWatcher.stop(),
     () => root.browserViewManager.disposePreviewWatches(),
-    endLimitedGits,
-    disposeConnectorRuntimes,
-    killStoppingAuthCommands,
     // With what the harness still said as it went.
     saveTurns,
     ...STORES.map((store) => () => root[store].whenWritten()),

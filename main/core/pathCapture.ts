@@ -2,7 +2,7 @@
 // user's login shell reports. Both are taken once, before the process's own PATH is changed.
 import { spawn } from 'node:child_process';
 import fs from 'node:fs';
-import { endWithHelpers, OWN_GROUP } from './processGroup';
+import { endWithApplication, endWithHelpers, OWN_GROUP } from './processGroup';
 
 const PROBE_TIMEOUT_MS = 5_000;
 const FALLBACK_SHELL = '/bin/sh';
@@ -57,6 +57,7 @@ export function runShell(shell: string, args: string[], timeout = PROBE_TIMEOUT_
   return new Promise((resolve) => {
     // A session of its own keeps an interactive shell from taking over the terminal that started the application.
     const child = spawn(shell, args, { stdio: ['ignore', 'pipe', 'ignore'], ...OWN_GROUP });
+    endWithApplication(child);
     let output = '';
     const finish = (answer?: string) => {
       clearTimeout(timer);

@@ -1,4 +1,4 @@
-// Ends a child process together with all that it has started.
+// Ends child processes, together with all that they have started.
 import type { ChildProcess } from 'node:child_process';
 import { settledWithin } from './withDeadline';
 
@@ -10,13 +10,14 @@ const isWindows = process.platform === 'win32';
 /** Give it to `spawn`: the child then leads a group, which a signal reaches as a whole. */
 export const OWN_GROUP = { detached: !isWindows };
 
+/** A child without a group of its own gets the signal alone. */
 export function endWithHelpers(child: ChildProcess, signal: NodeJS.Signals): void {
   try {
-    if (isWindows || child.pid === undefined) child.kill(signal);
-    else process.kill(-child.pid, signal);
+    if (!isWindows && child.pid !== undefined) return void process.kill(-child.pid, signal);
   } catch {
-    // It has ended by itself.
+    // It has no group, or has ended by itself.
   }
+  child.kill(signal);
 }
 
 /** Asks it to end, and kills it where that is not enough. Completes when it has closed, or was killed. */
@@ -27,3 +28,19 @@ export async function stopWithHelpers(child: ChildProcess): Promise<void> {
   await settledWithin(KILL_GRACE_MS, closed);
   if (!isClosed) endWithHelpers(child, 'SIGKILL');
 }
+
+/** The signal that each gets at the end. */
+const dependents = new Map<ChildProcess, NodeJS.Signals>();
+
+/** The child never outlives the application, whatever that ends of. */
+export function endWithApplication(child: ChildProcess, signal: NodeJS.Signals = 'SIGKILL'): void {
+  // It could not be started.
+  if (child.pid === undefined) return;
+  dependents.set(child, signal);
+  child.once('exit', () => dependents.delete(child));
+}
+
+export function endDependents(): void {
+  for (const [child, signal] of dependents) endWithHelpers(child, signal);
+}
+process.on('exit', endDependents);

@@ -8,8 +8,8 @@ import { Emitter } from './emitter';
 import { InstanceLock } from './instanceLock';
 import { isDefaultHandler } from './system';
 
-/** A terminal and the program that started this one may both pass on the same signal. */
-const SAME_SIGNAL_MS = 1000;
+/** A terminal and the program that started this one may both pass on a signal, and a logout also closes the window. */
+const SAME_REQUEST_MS = 1000;
 /** However badly the windows end, the process does. */
 const LAST_EXIT_MS = 6000;
 
@@ -31,7 +31,7 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
   private ready?: Promise<void>;
   private quitting = false;
   private exiting = false;
-  private lastSignal = 0;
+  private lastRequest = -Infinity;
   private successor?: [program: string, ...args: string[]];
   private readonly lock = new InstanceLock(
     (commandLine) => {
@@ -71,6 +71,7 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
   quit(): void {
     if (this.exiting) return;
     this.quitting = true;
+    this.lastRequest = performance.now();
     if (this.allows('before-quit', {})) void this.exit(0);
   }
 
@@ -117,10 +118,7 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
   }
 
   private onSignal(): void {
-    const now = performance.now();
-    const isRepeated = this.lastSignal > 0 && now - this.lastSignal < SAME_SIGNAL_MS;
-    this.lastSignal = now;
-    if (!isRepeated) this.quit();
+    if (performance.now() - this.lastRequest >= SAME_REQUEST_MS) this.quit();
   }
 }
 

@@ -1,11 +1,11 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { endDependents } from '@/main/core/processGroup';
 import { setInstallation } from '@/main/sessionProvider/process/harnessLaunch';
 import { isRunning } from '@/test/support/processes';
 import { useTempDir } from '@/test/support/tempDir';
 import { ATLASSIAN_RUNTIME, ensureConnectorRuntime, installedEntryPath, SLACK_RUNTIME } from './connectorRuntimes';
-import { disposeConnectorRuntimes } from './runInstall';
 
 const dir = useTempDir();
 const at = (...names: string[]) => path.join(dir(), ...names);
@@ -110,7 +110,7 @@ ${hangs};`);
 
   it('ends with the application, and so does what it has started', async () => {
     const { install, helper } = await start();
-    disposeConnectorRuntimes();
+    endDependents();
     await expect(install).rejects.toThrow('exit null');
     await expect.poll(() => isRunning(helper)).toBe(false);
   });

@@ -1,20 +1,12 @@
 // Runs the package installer that lies beside the application.
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { errorMessage } from '@/main/core/errors';
-import { endWithHelpers, OWN_GROUP, stopWithHelpers } from '@/main/core/processGroup';
-import { isAppQuitting } from '@/main/core/quitting';
+import { endWithApplication, OWN_GROUP, stopWithHelpers } from '@/main/core/processGroup';
 import { resolveNodeBinDir, resolveNodeExecutable, resolveNpmCli } from '@/main/sessionProvider/process/harnessLaunch';
 
 const INSTALL_TIMEOUT_MS = 600_000;
 const STDERR_TAIL_LENGTH = 2_000;
-
-const running = new Set<ChildProcess>();
-
-/** For the end of the application, which waits for no installer. */
-export function disposeConnectorRuntimes(): void {
-  for (const child of running) endWithHelpers(child, 'SIGKILL');
-}
 
 /** Install scripts of packages find the script runtime before any other. */
 function installerEnv(cacheDir: string): Record<string, string> {
@@ -30,7 +22,6 @@ function installerEnv(cacheDir: string): Record<string, string> {
 /** Fails with the end of what the installer complained of. */
 export function runInstall(prefixDir: string, { spec, cacheDir }: { spec: string; cacheDir: string }): Promise<void> {
   return new Promise((resolve, reject) => {
-    if (isAppQuitting()) throw new Error('The application is ending.');
     const options = ['--prefix', prefixDir, '--no-audit', '--no-fund', '--no-save'];
     const child = spawn(resolveNodeExecutable().command, [resolveNpmCli(), 'install', ...options, spec], {
       cwd: prefixDir,
@@ -39,7 +30,7 @@ export function runInstall(prefixDir: string, { spec, cacheDir }: { spec: string
       windowsHide: true,
       ...OWN_GROUP,
     });
-    running.add(child);
+    endWithApplication(child);
 
     const timer = setTimeout(() => {
       void stopWithHelpers(child);
@@ -52,7 +43,6 @@ export function runInstall(prefixDir: string, { spec, cacheDir }: { spec: string
     );
     // Comes after a failed start, too.
     child.on('close', (status) => {
-      running.delete(child);
       clearTimeout(timer);
       if (status === 0) return resolve();
       const reason = stderrTail && `: ${stderrTail}`;

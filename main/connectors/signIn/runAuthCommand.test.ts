@@ -1,9 +1,10 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
+import { endDependents } from '@/main/core/processGroup';
 import { isRunning } from '@/test/support/processes';
 import { useTempDir } from '@/test/support/tempDir';
-import { killStoppingAuthCommands, runAuthCommand } from './runAuthCommand';
+import { runAuthCommand } from './runAuthCommand';
 
 const dir = useTempDir();
 
@@ -75,7 +76,7 @@ it('answers for a cancelled command when it has ended, and kills one that ignore
 
   // The application ends before the time for the kill has come.
   const atTheEnd = await start('at-the-end');
-  killStoppingAuthCommands();
+  endDependents();
   await expect.poll(() => isRunning(atTheEnd.pid), { timeout: 1000 }).toBe(false);
 });
 

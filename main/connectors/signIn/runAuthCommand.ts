@@ -1,5 +1,6 @@
 // Runs one command of a connector: a sign-in, the check for a stored one, or a sign-out.
 import { type ChildProcess, spawn } from 'node:child_process';
+import { endWithApplication } from '@/main/core/processGroup';
 import type { AuthCommand } from '../catalog/authCommands';
 
 const DEFAULT_AUTH_COMMAND_TIMEOUT_MS = 5 * 60_000;
@@ -13,6 +14,7 @@ const TIMEOUT_EXIT_CODE = 2;
 
 interface AuthCommandOptions {
   timeoutMs?: number;
+  /** Without it the command also outlives the application, as a sign-out should. */
   signal?: AbortSignal;
 }
 
@@ -22,13 +24,6 @@ export interface AuthCommandResult {
   /** The end of what it complained of, unless it succeeded. */
   stderrTail?: string;
   stdoutTail?: string;
-}
-
-const stopping = new Set<ChildProcess>();
-
-/** For the end of the application, which a command that ignores SIGTERM must not outlive. */
-export function killStoppingAuthCommands(): void {
-  for (const child of stopping) child.kill('SIGKILL');
 }
 
 /**
@@ -49,6 +44,7 @@ export async function runAuthCommand(
       stdio: ['ignore', 'pipe', 'pipe'],
       windowsHide: true,
     });
+    if (signal) endWithApplication(child);
     let stoppedFor: 'timeout' | 'cancelled' | undefined;
     const stopFor = (reason: 'timeout' | 'cancelled') => {
       stoppedFor ??= reason;
@@ -84,10 +80,6 @@ function outcomeOf(code: number | null): AuthCommandResult['outcome'] {
 
 function stop(child: ChildProcess): void {
   if (!child.kill('SIGTERM')) return;
-  stopping.add(child);
   const timer = setTimeout(() => child.kill('SIGKILL'), KILL_GRACE_MS).unref();
-  child.once('exit', () => {
-    clearTimeout(timer);
-    stopping.delete(child);
-  });
+  child.once('exit', () => clearTimeout(timer));
 }

@@ -1,7 +1,7 @@
 // Runs the shell commands that the agent asks for, keeps their output up to a limit, and tells the window about it.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { createLogger } from '@/main/core/logging';
-import { OWN_GROUP, stopWithHelpers } from '@/main/core/processGroup';
+import { endWithApplication, OWN_GROUP, stopWithHelpers } from '@/main/core/processGroup';
 import type { TerminalExit } from '../types';
 
 const log = createLogger('terminalManager');
@@ -72,6 +72,7 @@ export class TerminalManager {
       windowsHide: true,
       ...OWN_GROUP,
     });
+    endWithApplication(proc);
     const entry: TerminalEntry = {
       proc,
       output: '',

@@ -17,6 +17,7 @@ import path from 'node:path';
 import semver from 'semver';
 import type { HarnessLaunchDeps, HarnessLaunchTarget } from '@/main/core/config/harnessSearch';
 import { getLoginPath } from '@/main/core/pathCapture';
+import { endWithApplication } from '@/main/core/processGroup';
 
 /** Where this copy of the application is installed; the resource locators below read it. */
 export interface Installation {
@@ -171,6 +172,7 @@ function runVersion(executablePath: string): Promise<string | undefined> {
     const child = execFile(executablePath, ['--version'], options, (error, stdout) =>
       resolve(error ? undefined : stdout),
     );
+    endWithApplication(child);
     child.stdin?.end();
   });
 }

@@ -4,6 +4,7 @@ import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { endWithApplication } from '@/main/core/processGroup';
 import type { CliStatus } from '../types';
 import { HARNESS_NO_UPDATE_CHECK_ENV } from './harnessLaunch';
 
@@ -150,6 +151,7 @@ async function attemptSpawn(
   } catch (error) {
     throw failedToStart(error);
   }
+  endWithApplication(child);
   let guard: NodeJS.Timeout | undefined;
   try {
     await new Promise<void>((resolve, reject) => {

@@ -1,11 +1,11 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
-import { markAppQuitting } from '@/main/core/quitting';
+import { endDependents } from '@/main/core/processGroup';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 import { useGitRepository } from '@/test/support/gitRepository';
 import { isRunning } from '@/test/support/processes';
-import { endLimitedGits, runGit, runGitStrict } from './runGit';
+import { runGit, runGitStrict } from './runGit';
 
 const { root } = useGitRepository();
 afterEach(() => void vi.useRealTimers());
@@ -41,9 +41,7 @@ it('ends a command that takes too long, or longer than the application, with all
   await expect.poll(() => isRunning(slow.helper)).toBe(false);
 
   const hanging = await start();
-  markAppQuitting();
-  endLimitedGits();
+  endDependents();
   expect(await hanging.ended).toMatchObject({ exitCode: -1 });
   await expect.poll(() => isRunning(hanging.helper)).toBe(false);
-  await expect(runGit(root(), args, { timeoutMs: 500 })).rejects.toThrow('The application is ending.');
 });

@@ -1,7 +1,6 @@
 // Runs the `git` program. Every git command of this machine passes through here.
-import { type ChildProcess, spawn } from 'node:child_process';
-import { endWithHelpers, OWN_GROUP } from '@/main/core/processGroup';
-import { isAppQuitting } from '@/main/core/quitting';
+import { spawn } from 'node:child_process';
+import { endWithApplication, endWithHelpers, OWN_GROUP } from '@/main/core/processGroup';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 
 /** Of the standard output; what comes after it is dropped. */
@@ -32,17 +31,7 @@ export interface GitRunResult extends GitRunEnd {
   stdout: string;
 }
 
-const limited = new Set<ChildProcess>();
-
-/** For the end of the application. Asked to end, git takes its locks away first. */
-export function endLimitedGits(): void {
-  for (const child of limited) endWithHelpers(child, 'SIGTERM');
-}
-
-/**
- * Rejects only when git cannot be started or takes too long, or the application ends. It never asks for a password on a
- * terminal.
- */
+/** Rejects only when git cannot be started or takes too long. It never asks for a password on a terminal. */
 export async function runGit(cwd: string, args: readonly string[], options?: GitRunOptions): Promise<GitRunResult> {
   const { bytes, isCut, ...end } = await runGitForBytes(cwd, args, options);
   return { stdout: bytes.toString() + (isCut ? GIT_OUTPUT_CUT_MARK : ''), ...end };
@@ -55,8 +44,6 @@ export function runGitForBytes(
   { timeoutMs, input = '' }: GitRunOptions = {},
 ): Promise<GitRunEnd & { bytes: Buffer; isCut: boolean }> {
   return new Promise((resolve, reject) => {
-    // Where one hangs, the next in line would too.
-    if (timeoutMs && isAppQuitting()) throw new Error('The application is ending.');
     const child = spawn('git', args, {
       cwd,
       env: {
@@ -74,21 +61,18 @@ export function runGitForBytes(
         endWithHelpers(child, 'SIGKILL');
         reject(new Error(`git ${args.join(' ')} timed out after ${timeoutMs}ms`));
       }, timeoutMs);
-    if (timer) limited.add(child);
-    const settle = () => {
-      clearTimeout(timer);
-      limited.delete(child);
-    };
+    // Asked to end, git takes its locks away first.
+    if (timer) endWithApplication(child, 'SIGTERM');
 
     const output: Buffer[] = [];
     const complaints: Buffer[] = [];
     let size = 0;
     child.on('error', (error) => {
-      settle();
+      clearTimeout(timer);
       reject(error);
     });
     child.on('close', (exitCode) => {
-      settle();
+      clearTimeout(timer);
       resolve({
         bytes: Buffer.concat(output),
         isCut: size > OUTPUT_BYTE_LIMIT,
