@@ -1,4 +1,4 @@
-// Which system the page runs on, as far as labels and the window's frame depend on it.
+// Which system the page runs on, as far as labels and paths depend on it.
 const userAgentHas = (name: string): boolean =>
   typeof navigator !== 'undefined' && (navigator.userAgent ?? '').toLowerCase().includes(name);
 

@@ -2,7 +2,6 @@
 import { Moon, Sun } from 'lucide-react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
-import { isMacOS, isWindows } from '@/ui/foundation/kit/platform';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { MODE_TABLIST_TESTID, modeTabTestId } from '@/ui/foundation/telemetry/capture/testIds';
 import { ReportEntry } from '../report/ReportEntry';
@@ -11,16 +10,12 @@ import { UpdateIndicator } from '../updates/UpdateIndicator';
 import { MODE_LABEL, VISIBLE_APP_MODES } from './appModes';
 import { Logo } from './Logo';
 import { SettingsEntry } from './SettingsEntry';
-import { useFullscreen } from './useFullscreen';
 
-/** On macOS and Windows the window draws its buttons over the page's upper corners. */
-function useWindowButtonInsets() {
-  const { isFullscreen } = useFullscreen();
-  return {
-    paddingLeft: isMacOS() && !isFullscreen ? 88 : 8,
-    paddingRight: isWindows() ? 'calc(100vw - env(titlebar-area-width, 100vw))' : 8,
-  };
-}
+/** Where the system draws the window's buttons over the page's upper corners, the bar leaves them their room. */
+const WINDOW_BUTTON_INSETS = {
+  paddingLeft: 'max(8px, env(titlebar-area-x, 0px))',
+  paddingRight: 'max(8px, 100vw - env(titlebar-area-x, 0px) - env(titlebar-area-width, 100vw))',
+};
 
 function ModeTabs() {
   const activeAppMode = useUiStore((state) => state.activeAppMode);
@@ -70,7 +65,7 @@ function ThemeToggle() {
 export function Topbar() {
   return (
     <header
-      style={useWindowButtonInsets()}
+      style={WINDOW_BUTTON_INSETS}
       className="app-drag grid h-12 shrink-0 grid-cols-[1fr_auto_1fr] items-center border-b bg-background [:has([data-covers-window])>&]:invisible"
     >
       <Logo className="ml-2 size-5" />
