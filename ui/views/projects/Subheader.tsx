@@ -1,6 +1,6 @@
 // The bar by which a mode shows the sessions of one project or of all.
 import { House, Plus } from 'lucide-react';
-import { useState, type ReactElement } from 'react';
+import { useState, type ReactElement, type ReactNode } from 'react';
 import { orderProjectsDefaultFirst, projectLabel } from '@/shared/utils/projects';
 import { cn } from '@/ui/foundation/kit/cn';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
@@ -13,6 +13,10 @@ import type { ProjectRef } from './RenameProjectDialog';
 const show = (view: ActiveProjectView): void => useSessionUiStore.getState().setActiveProject(view);
 const showProject = (projectId: string): void => show({ view: 'project', projectId });
 
+/** In the place of a project's id. */
+const ALL = '';
+const tabElementId = (id: string): string => `project-tab-${id}`;
+
 async function deleteProject(id: string): Promise<void> {
   await useProjectStore.getState().deleteProject(id);
   const { activeProject } = useSessionUiStore.getState();
@@ -23,20 +27,31 @@ export function Subheader() {
   const { projects } = useProjects();
   const activeProject = useSessionUiStore((state) => state.activeProject);
   const [isCreating, setCreating] = useState(false);
+  const ordered = orderProjectsDefaultFirst(projects);
   return (
     <div className="flex shrink-0 items-center gap-1 overflow-x-auto border-b px-2 py-1.5 [scrollbar-width:none]">
-      <div role="tablist" aria-label="Project" className="flex items-center gap-1">
-        <TabButton label="All projects" active={activeProject.view === 'all'} onClick={() => show({ view: 'all' })} />
-        {orderProjectsDefaultFirst(projects).map(({ id, isDefault = false }) => (
-          <ProjectTab
-            key={id}
-            project={{ id, label: projectLabel(id, projects) }}
-            active={activeProject.view === 'project' && activeProject.projectId === id}
-            isDefault={isDefault}
-          />
-        ))}
-      </div>
-      <button type="button" onClick={() => setCreating(true)} className={cn(TAB, 'px-2.5 hover:bg-hover')}>
+      {/* A tab list may hold only tabs, so it names them and does not wrap them with their menus. */}
+      <div
+        role="tablist"
+        aria-label="Project"
+        className="absolute"
+        aria-owns={[ALL, ...ordered.map(({ id }) => id)].map(tabElementId).join(' ')}
+      />
+      <TabButton
+        id={ALL}
+        label="All projects"
+        active={activeProject.view === 'all'}
+        onClick={() => show({ view: 'all' })}
+      />
+      {ordered.map(({ id, isDefault = false }) => (
+        <ProjectTab
+          key={id}
+          project={{ id, label: projectLabel(id, projects) }}
+          active={activeProject.view === 'project' && activeProject.projectId === id}
+          isDefault={isDefault}
+        />
+      ))}
+      <button type="button" onClick={() => setCreating(true)} className={cn(TAB, 'gap-1.5 px-2.5 hover:bg-hover')}>
         <Plus className="size-3.5" />
         New project
       </button>
@@ -45,26 +60,34 @@ export function Subheader() {
   );
 }
 
-const TAB = 'flex h-7 shrink-0 items-center gap-1.5 rounded-md text-muted-foreground transition-colors';
+const TAB = 'flex h-7 shrink-0 items-center rounded-md text-muted-foreground transition-colors';
 
 interface TabButtonProps {
+  /** By which the tab list owns it. */
+  id: string;
   label: string;
   active: boolean;
   onClick(): void;
   icon?: ReactElement;
+  /** Stands beside the label, inside the tab. */
+  menu?: ReactNode;
 }
 
-const TabButton = ({ label, active, onClick, icon }: TabButtonProps) => (
-  <button
-    type="button"
-    role="tab"
-    aria-selected={active}
-    onClick={onClick}
-    className={cn(TAB, 'px-2.5', active ? 'bg-selected font-medium text-foreground' : 'hover:bg-hover')}
-  >
-    {icon}
-    <span className="max-w-48 truncate">{label}</span>
-  </button>
+const TabButton = ({ id, label, active, onClick, icon, menu }: TabButtonProps) => (
+  <div className={cn(TAB, active ? 'bg-selected font-medium text-foreground' : 'hover:bg-hover', menu && 'pr-1')}>
+    <button
+      type="button"
+      role="tab"
+      id={tabElementId(id)}
+      aria-selected={active}
+      onClick={onClick}
+      className={cn('flex h-full items-center gap-1.5 rounded-md pl-2.5 -outline-offset-2', menu ? 'pr-1' : 'pr-2.5')}
+    >
+      {icon}
+      <span className="max-w-48 truncate">{label}</span>
+    </button>
+    {menu}
+  </div>
 );
 
 interface ProjectTabProps {
@@ -74,18 +97,12 @@ interface ProjectTabProps {
 }
 
 const ProjectTab = ({ project, active, isDefault }: ProjectTabProps) => (
-  <div className="group/tab flex items-center">
-    <TabButton
-      label={project.label}
-      active={active}
-      onClick={() => showProject(project.id)}
-      icon={isDefault ? <House className="size-3.5" /> : undefined}
-    />
-    <ProjectOptions
-      project={project}
-      canRename={!isDefault}
-      onDelete={deleteProject}
-      className="opacity-0 group-hover/tab:opacity-100 focus-visible:opacity-100 data-[state=open]:opacity-100"
-    />
-  </div>
+  <TabButton
+    id={project.id}
+    label={project.label}
+    active={active}
+    onClick={() => showProject(project.id)}
+    icon={isDefault ? <House className="size-3.5" /> : undefined}
+    menu={<ProjectOptions project={project} canRename={!isDefault} onDelete={deleteProject} />}
+  />
 );
