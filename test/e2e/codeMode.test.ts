@@ -94,7 +94,10 @@ it('keeps names, pins, the archive and folded projects over a restart', async ()
 
   ({ page } = await start());
   await turnTo(page, 'Code');
-  await button(page, 'Expand Shop').click();
-  expect(await list('Shop')).toEqual(['One', 'Better name']);
+  await button(page, 'Expand Shop').waitFor();
+  // What begins in it opens it.
+  await button(page, 'New session').click();
+  await send(page, 'Look around');
+  await expect.poll(() => list('Shop')).toEqual(['One', 'Look around', 'Better name']);
   expect(await list('Archive')).toEqual(['Two']);
 });

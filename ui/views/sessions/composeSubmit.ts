@@ -15,6 +15,7 @@ import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { sendPrompt } from '@/ui/timeline/composer/sendPrompt';
+import { unfoldProject } from './useSidebarCollapsedSections';
 
 /** For the composer of a mode whose sessions belong to projects. */
 export const useComposeSubmit = (scope: SessionScope) =>
@@ -29,7 +30,10 @@ async function submitNewSession(scope: SessionScope, input: NewSessionInput): Pr
   const session = await createNewSessionFromInput(input, projectId, scope);
   const { id } = session;
   // Elsewhere the lists stay too: with another filter they would choose another session.
-  if (shouldSelectCreatedSession(store.getState(), id, input)) useSessionUiStore.getState().followProject(projectId);
+  if (shouldSelectCreatedSession(store.getState(), id, input)) {
+    useSessionUiStore.getState().followProject(projectId);
+    unfoldProject(scope, projectId);
+  }
   seedPromptOnCreate(store, id, input, isInTerminal(session));
 }
 

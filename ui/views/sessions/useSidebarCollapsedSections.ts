@@ -3,7 +3,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { create } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
-import { isProjectGroupSectionKey } from '@/shared/utils/projects';
+import { isProjectGroupSectionKey, projectGroupSectionKey } from '@/shared/utils/projects';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 
@@ -31,6 +31,12 @@ function store(key: string, value: boolean): void {
     .catch((error: unknown) =>
       console.error('[useSidebarCollapsedSections] failed to persist key', withoutWords(error)),
     );
+}
+
+/** For a session that begins there: the user sees where it went. */
+export function unfoldProject(scope: SessionScope, projectId: string): void {
+  const key = `${scope}:${projectGroupSectionKey(projectId)}`;
+  if (useProjectSections.getState()[key]) store(key, false);
 }
 
 export function useSidebarCollapsedSections(scope: SessionScope) {
