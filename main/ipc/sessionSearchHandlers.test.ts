@@ -25,9 +25,10 @@ function writeLog(id: string, text: string, cwd?: string): void {
   fs.writeFileSync(path.join(folder, `1_${id}.jsonl`), lines.map((line) => `${JSON.stringify(line)}\n`).join(''));
 }
 
-it('makes one session of a foreign conversation, which opens with its messages and goes on', async () => {
+it('makes one session of a foreign conversation, in its folder’s project, which opens and goes on', async () => {
   const cwd = path.join(dir(), 'harbour');
   fs.mkdirSync(cwd);
+  const { id: projectId } = await main.ask('createProject', { name: 'Harbour', folderPath: `${cwd}/` });
   writeLog('foreign-1', 'The old lantern', cwd);
   const [hit] = (await main.ask('searchSessions', ' lantern ')).hits;
   expect(hit).toMatchObject({ harnessSessionId: 'foreign-1', tavrinSessionId: null, scope: 'code', messageId: '1' });
@@ -35,7 +36,9 @@ it('makes one session of a foreign conversation, which opens with its messages a
   const adopted = await Promise.all([1, 2].map(() => main.ask('adoptHarnessSession', 'foreign-1')));
   const { sessionId } = adopted[0]!;
   expect(adopted).toEqual(Array(2).fill({ sessionId, scope: 'code' }));
-  expect(main.root.sessionStore.listMeta()).toMatchObject([{ id: sessionId, title: 'Untitled session', cwd }]);
+  expect(main.root.sessionStore.listMeta()).toMatchObject([
+    { id: sessionId, title: 'Untitled session', cwd, projectId },
+  ]);
   expect((await main.ask('searchSessions', 'lantern')).hits).toMatchObject([{ tavrinSessionId: sessionId }]);
   // Its name and its draft outlast the application before it gets a new prompt.
   expect(fs.existsSync(main.root.sessionStore.filePath(sessionId))).toBe(true);

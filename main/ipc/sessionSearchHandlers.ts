@@ -1,11 +1,13 @@
 // The search over past conversations, and taking up one that only the agent knows.
+import path from 'node:path';
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
+import type { ProjectStore } from '@/main/sessions/projectStore';
 import { findHarnessSession, searchSessions, warmSearchCache } from '@/main/sessions/search/sessionSearch';
 import { IMPORTED_DESCRIPTION } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
-import { LOCAL_SESSION_ENVIRONMENT } from '@/shared/types/session';
+import { LOCAL_SESSION_ENVIRONMENT, type SessionScope } from '@/shared/types/session';
 import { sessionDisplayTitle } from '@/shared/utils/sessions';
 import type { Channels } from '@/shell/contract';
 import { registerHandler, validate } from './registerHandler';
@@ -23,9 +25,11 @@ const adoptSchema = z.object({ harnessSessionId: z.string().trim().min(8).max(12
 interface SessionSearchServices {
   channels: Channels;
   sessionStore: Pick<SessionStore, 'listMeta' | 'findByAcpSessionId' | 'create' | 'save'>;
+  projectStore: Pick<ProjectStore, 'listProjects'>;
 }
 
-export function registerSessionSearchHandlers({ channels, sessionStore }: SessionSearchServices): OperationName[] {
+export function registerSessionSearchHandlers(services: SessionSearchServices): OperationName[] {
+  const { channels, sessionStore } = services;
   const searches = new KeyedWriteQueue();
   // Of two who ask for one conversation at the same time, the second gets the first one's session.
   const adoptions = new KeyedWriteQueue();
@@ -41,12 +45,20 @@ export function registerSessionSearchHandlers({ channels, sessionStore }: Sessio
     }),
     registerHandler(channels, 'adoptHarnessSession', (payload) => {
       const { harnessSessionId } = validate('adoptHarnessSession', adoptSchema, payload);
-      return adoptions.enqueue(harnessSessionId, () => adopt(sessionStore, harnessSessionId));
+      return adoptions.enqueue(harnessSessionId, () => adopt(services, harnessSessionId));
     }),
   ];
 }
 
-async function adopt(sessionStore: SessionSearchServices['sessionStore'], acpSessionId: string) {
+/** A code session stands in its project's list; chats have no projects. */
+async function projectOf(cwd: string, scope: SessionScope, projectStore: SessionSearchServices['projectStore']) {
+  if (scope === 'chat') return undefined;
+  const projects = await projectStore.listProjects();
+  return projects.find(({ folderPath }) => folderPath.trim() && path.resolve(folderPath.trim()) === path.resolve(cwd))
+    ?.id;
+}
+
+async function adopt({ sessionStore, projectStore }: SessionSearchServices, acpSessionId: string) {
   const known = await sessionStore.findByAcpSessionId(acpSessionId);
   if (known) return { sessionId: known.id, scope: known.scope };
   const found = await findHarnessSession(acpSessionId);
@@ -55,6 +67,7 @@ async function adopt(sessionStore: SessionSearchServices['sessionStore'], acpSes
   const session = sessionStore.create({
     acpSessionId,
     cwd: found.cwd,
+    projectId: await projectOf(found.cwd, found.scope, projectStore),
     scope: found.scope,
     title: sessionDisplayTitle(found.title),
     description: IMPORTED_DESCRIPTION,
