@@ -15,7 +15,7 @@ import { choose, composeDraft, leaveChoices, useBusySlots, useChoices, useSlotAt
 import { Composer } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { makeInlineAttachHandler } from './inlineAttach';
-import { useGitStart } from './launch/branches';
+import { CHECKED_OUT, isGitRepoSoon, useGitStart } from './launch/branches';
 import { useLaunchEnvironment } from './launch/environment';
 import { EmptyStateProjectControls } from './launch/EmptyStateProjectControls';
 import { TrustWarningBanner, usePathTrust } from './launch/folderTrust';
@@ -62,7 +62,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const { codeDefaults, chatDefaults, remoteWorkspace } = useConfig();
   const defaults = resolveModeDefaults(mode, codeDefaults, chatDefaults);
   const { model = defaults.model, permissionMode = defaults.permissionMode, isWorktree = true } = useChoices(mode);
-  const gitStart = useGitStart(mode === 'code' ? project?.folderPath : undefined);
+  const codeFolder = mode === 'code' ? project?.folderPath : undefined;
+  const gitStart = useGitStart(codeFolder);
   const environment = useLaunchEnvironment(mode, remoteWorkspace) ?? LOCAL_SESSION_ENVIRONMENT;
   const cwd = usePrewarmCommandDiscovery(mode, projectId, mode === 'code' ? isWorktree : undefined);
   const { availableCommands, isLoadingCommands } = useAvailableCommands({ sessionId: null, cwd });
@@ -98,6 +99,9 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     useBusySlots.setState({ [draft.slot]: true });
     const prompt = draft.take();
     try {
+      const start =
+        gitStart ??
+        (codeFolder && (await isGitRepoSoon(codeFolder)) ? { isWorktree, baseRef: CHECKED_OUT } : undefined);
       await onSubmit({
         description: prompt.text.trim(),
         permissionMode,
@@ -105,8 +109,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         attachments: prompt.attachments,
         environment,
         projectId,
-        isWorktree: gitStart?.isWorktree ?? false,
-        baseRef: gitStart?.baseRef,
+        isWorktree: start?.isWorktree ?? false,
+        baseRef: start?.baseRef,
       });
     } catch (error) {
       console.error('Failed to submit', withoutWords(error));

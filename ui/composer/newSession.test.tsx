@@ -96,12 +96,25 @@ it('starts from what is checked out until a branch is picked, which holds for th
   await shownBranch('main');
 });
 
-it('asks for no branch and no worktree in a folder without a repository, nor before git has answered', async () => {
+it('waits a while for git before it starts in the user’s own checkout', async () => {
   let answer = (_info: unknown) => {};
   answers!.gitRepoInfo = () => new Promise((resolve) => (answer = resolve));
   await show();
-  expect(await send('shop')).toEqual({ isWorktree: false, baseRef: undefined });
-  await act(async () => answer({ isRepo: false, branch: '' }));
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const sendEarly = async (meanwhile: () => void) => {
+    act(() => composeDraft(store, 'shop').setText('Fix it'));
+    await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
+    await act(async () => meanwhile());
+  };
+  await sendEarly(() => vi.advanceTimersByTime(3000));
+  await sendEarly(() => answer({ isRepo: true, branch: 'main' }));
+  vi.useRealTimers();
+  expect(submitted).toMatchObject([{ isWorktree: false }, { isWorktree: true, baseRef: 'HEAD' }]);
+});
+
+it('asks for no branch and no worktree in a folder without a repository', async () => {
+  answers!.gitRepoInfo = () => ({ isRepo: false, branch: '' });
+  await show();
   expect(screen.queryByLabelText('Use worktree')).toBeNull();
   expect(await send('shop')).toEqual({ isWorktree: false, baseRef: undefined });
 });

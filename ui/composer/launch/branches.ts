@@ -11,7 +11,7 @@ import { queryClient } from '@/ui/foundation/queryClient';
 import { choose, useChoices } from '../composeDraft';
 
 /** Whatever is checked out, with a branch or without. */
-const CHECKED_OUT = 'HEAD';
+export const CHECKED_OUT = 'HEAD';
 
 /** Its id is the ref that a session starts from. */
 export interface BranchOption extends SearchableOption {
@@ -68,12 +68,14 @@ export function buildMechanicsMessage(options: readonly BranchOption[], baseRef:
     : `${label} is checked out in your project folder, and fast-forwarded to the latest remote version when cleanly possible. Unpushed local commits are kept.`;
 }
 
+const repoInfoOf = (cwd: string | undefined) => ({
+  queryKey: gitKeys.repoInfo(cwd),
+  queryFn: () => ipc.gitRepoInfo(cwd!),
+});
+
 /** False also while it is not known. */
 function useIsGitRepo(cwd: string | undefined): boolean {
-  const { data, isError } = useQuery(
-    { queryKey: gitKeys.repoInfo(cwd), queryFn: () => ipc.gitRepoInfo(cwd!), enabled: cwd !== undefined },
-    queryClient,
-  );
+  const { data, isError } = useQuery({ ...repoInfoOf(cwd), enabled: cwd !== undefined }, queryClient);
   useEffect(() => {
     // Who was told that the folder is missing comes back from having put it there. No event tells of that, and without
     // a new answer the session would work in the user's own checkout.
@@ -92,6 +94,15 @@ export interface GitStart {
   baseRef: string;
   /** The session gets a checkout of its own. */
   isWorktree: boolean;
+}
+
+const ANSWER_WAIT_MS = 3000;
+
+/** For a prompt that is sent before git has answered: without this it would go to the user's own checkout. */
+export async function isGitRepoSoon(folderPath: string): Promise<boolean> {
+  const answer = queryClient.ensureQueryData(repoInfoOf(folderPath)).catch(() => undefined);
+  const waited = new Promise<undefined>((resolve) => setTimeout(resolve, ANSWER_WAIT_MS));
+  return (await Promise.race([answer, waited]))?.isRepo === true;
 }
 
 /** Nothing for a folder without a repository. */
