@@ -69,7 +69,7 @@ export function Topbar() {
       className="app-drag grid h-12 shrink-0 grid-cols-[1fr_auto_1fr] items-center border-b bg-background [:has([data-covers-window])>&]:invisible"
     >
       <Logo className="ml-2 size-5" />
-      {VISIBLE_APP_MODES.length > 1 ? <ModeTabs /> : <span />}
+      <ModeTabs />
       <div className="flex items-center justify-end gap-0.5">
         <UpdateIndicator />
         <ScheduledTasksEntry />
