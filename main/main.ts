@@ -42,7 +42,7 @@ import {
   loadMainWindow,
   showCurrentWindow,
 } from './core/window/mainWindow';
-import { createEmitter } from './ipc/emitter';
+import { createEmitter, holdNotices } from './ipc/emitter';
 import { setAcpLogDir } from './sessionProvider/process/acpTrace';
 import { setInstallation } from './sessionProvider/process/harnessLaunch';
 import { attachContextMenu } from './workspace/contextMenu';
@@ -169,7 +169,7 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
     get: () => shell.store.get('windowState'),
     set: (state: unknown) => shell.store.set('windowState', state),
   };
-  const emit = createEmitter(() => getCurrentWindow()?.page);
+  const { emit, release: releaseNotices } = holdNotices(createEmitter(() => getCurrentWindow()?.page));
   const windowDeps = { shell, emit, stateStore: windowStateStore, attachContextMenu };
   const window = createWindow(windowDeps, { deferLoad: true });
   const appearanceTracker = createAppearanceTracker(emit, shell.appearance);
@@ -198,7 +198,9 @@ async function startApplication(shell: Shell, pathRepaired: Promise<void>): Prom
   await root.sessionManager.restoreTabState();
   if (isAppQuitting()) return;
   attachServices(window, root);
-  void sweepBlobs(root, new Promise((resolve) => window.page.once('loaded', () => resolve())));
+  const loaded = new Promise<void>((resolve) => window.page.once('loaded', () => resolve()));
+  void loaded.then(releaseNotices);
+  void sweepBlobs(root, loaded);
   traceFirstLoad(window.page);
   loadMainWindow(window);
   root.configManager.watchConfig();

@@ -69,7 +69,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   wireDebugLogging(configManager);
   const terminalManager = new TerminalManager();
   wireTerminalSinks(terminalManager, emit);
-  const projectStore = new ProjectStore(host.paths.projectsFile());
+  const projectStore = new ProjectStore(host.paths.projectsFile(), host.notify.error);
   const sessionStore = new SessionStore(host.paths.sessionsDir(), projectStore, ({ title }) =>
     emit({ type: 'notify', level: 'error', message: unsavedNotice(title) }),
   );

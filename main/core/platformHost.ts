@@ -65,7 +65,7 @@ export class PlatformHost {
       ),
   };
 
-  /** A short message to the user; dropped while there is no page. */
+  /** A short message to the user. */
   readonly notify = {
     info: (message: string): void => this.emit({ type: 'notify', level: 'info', message }),
     warn: (message: string): void => this.emit({ type: 'notify', level: 'warn', message }),

@@ -1,5 +1,5 @@
 // The one way by which services of the main process tell the page that something happened.
-import { type Emit, MAIN_EVENT_CHANNEL, type MainEventType } from '@/bridge/events';
+import { type Emit, MAIN_EVENT_CHANNEL, type MainEvent, type MainEventType } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import type { Page } from '@/shell/contract';
 
@@ -28,5 +28,24 @@ export function createEmitter(getPage: () => Pick<Page, 'isDestroyed' | 'send'> 
     } catch {
       // The page went away between the question and the push.
     }
+  };
+}
+
+/**
+ * A notice is said once, and no page can ask for it. So those of the start wait for the first page. What the page has
+ * been told again by then shows once.
+ */
+export function holdNotices(emit: Emit): { emit: Emit; release(): void } {
+  let held: Map<string, MainEvent> | undefined = new Map();
+  return {
+    emit(event) {
+      if (held && event.type === 'notify') held.set(event.message, event);
+      else emit(event);
+    },
+    release() {
+      const notices = held;
+      held = undefined;
+      notices?.forEach((notice) => emit(notice));
+    },
   };
 }

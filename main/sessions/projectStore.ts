@@ -95,7 +95,11 @@ export class ProjectStore {
   private readonly mutationQueue = new KeyedWriteQueue();
   private migrationRan = false;
 
-  constructor(private readonly projectsFile: string) {}
+  constructor(
+    private readonly projectsFile: string,
+    /** Gets a message for the user. */
+    private readonly onUnreadable: (notice: string) => void = () => {},
+  ) {}
 
   /** Runs after every earlier change has settled, whatever came of it. */
   private runMutation<T>(operation: () => Promise<T>): Promise<T> {
@@ -159,6 +163,7 @@ export class ProjectStore {
     const kept = path.join(dir, `${name}.unreadable-${new Date().toISOString().replaceAll(':', '-')}${ext}`);
     await fs.rename(this.projectsFile, kept);
     log.error('The projects file could not be read. It was kept as', kept);
+    this.onUnreadable(`The projects could not be read, and the list begins anew. Their file was kept as ${kept}`);
   }
 
   async listProjects(): Promise<Project[]> {

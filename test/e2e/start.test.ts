@@ -123,6 +123,16 @@ test('follows edits of the configuration file, and says why a broken one cannot 
   await app.quit();
 });
 
+test('tells of the files that the start could not read, once there is a page', async () => {
+  const dataDir = path.join(dir(), 'data/app-data');
+  mkdirSync(dataDir, { recursive: true });
+  for (const name of ['projects.json', 'scheduled-tasks.json']) writeFileSync(path.join(dataDir, name), '{ "a": ');
+  const app = await launch({ dir: dir() });
+  await app.page.getByText(/The projects could not be read.*projects\.unreadable/).waitFor();
+  await app.page.getByText(/The scheduled tasks could not be read.*\.corrupt/).waitFor();
+  await app.quit();
+});
+
 test('brings a crashed page back three times, then offers to reload it', async () => {
   const app = await launch({ dir: dir() });
   for (const attempt of [1, 2, 3, 4]) {
