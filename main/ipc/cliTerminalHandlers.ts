@@ -3,7 +3,11 @@ import { z } from 'zod';
 import type { CliTerminalOptions, OperationName } from '@/bridge/operations';
 import { createLogger } from '@/main/core/logging';
 import { provideSystemPrompt } from '@/main/orchestration/systemPrompt';
-import { isSupported, resolveExtension } from '@/main/sessionProvider/process/harnessLaunch';
+import {
+  HARNESS_NO_UPDATE_CHECK_ENV,
+  isSupported,
+  resolveExtension,
+} from '@/main/sessionProvider/process/harnessLaunch';
 import { resolveCliSessionPath } from '@/main/sessions/harnessLog';
 import { LIFECYCLE_EXTENSION, LIFECYCLE_SESSION_VARIABLE } from '@/shared/acp/agentLifecycle';
 import { MULTI_MODEL_ID } from '@/shared/constants/models';
@@ -60,7 +64,7 @@ export function registerCliTerminalHandlers(services: CliTerminalServices): Oper
         cwd,
         cols,
         rows,
-        env: { [LIFECYCLE_SESSION_VARIABLE]: sessionId, VEXEL_NO_UPDATE_CHECK: '1' },
+        env: { [LIFECYCLE_SESSION_VARIABLE]: sessionId, ...HARNESS_NO_UPDATE_CHECK_ENV },
       });
       clearTimeout(promptTimers.get(sessionId));
       if (conversation.prompt)
