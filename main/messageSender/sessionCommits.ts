@@ -103,7 +103,10 @@ export async function takePromptBack(
   baselineMessageCount: number,
 ): Promise<void> {
   try {
-    await sessionManager.saveSnapshotPreservingStatus({ ...snap, messages: [] }, { baselineMessageCount });
+    await sessionManager.saveSnapshotPreservingStatus(
+      { ...snap, messages: [], turnError: undefined },
+      { baselineMessageCount },
+    );
   } catch (error) {
     log.warn({ sessionId: snap.id }, 'undelivered rollback persist failed', error);
   }

@@ -56,6 +56,14 @@ export async function runAgentStream(
 const hasOutput = ({ streamingText, pendingSegments, snap }: StreamContext): boolean =>
   streamingText !== '' || pendingSegments.length > 0 || snap.messages.some(({ role }) => role === 'assistant');
 
+/**
+ * Stored with the turn: an agent that has died writes no failure into its log, and half a reply would pass for a whole
+ * one. What the quit of the application cuts off is no failure.
+ */
+function noteFailure({ snap }: StreamContext, { text, kind, retryAtMs }: TurnError): void {
+  if (!isAppQuitting()) snap.turnError = { text, kind, retryAtMs, occurredAt: new Date().toISOString() };
+}
+
 function reportFailedCall(
   { webviewMessenger }: MessageSenderDeps,
   context: StreamContext,
@@ -70,7 +78,9 @@ function reportFailedCall(
     context.authRequired = true;
     webviewMessenger.authRequired(context.id);
   }
-  webviewMessenger.error(context.id, extractTurnErrorData(error));
+  const turnError = extractTurnErrorData(error);
+  if (!isRemoteSessionStateError(error)) noteFailure(context, turnError);
+  webviewMessenger.error(context.id, turnError);
 }
 
 async function finishTurn(
@@ -257,7 +267,9 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
       progress.failed = true;
       // An agent in a workspace has the prompt, and goes on when only the link to it is lost.
       const isLinkLost = turnError?.kind === 'transport_failure' || turnError?.kind === 'remote_taken_over';
-      if (!hasOutput(context) && !(isLinkLost && isRemoteSession(context.snap))) context.undelivered = true;
+      const goesOn = isLinkLost && isRemoteSession(context.snap);
+      if (!hasOutput(context) && !goesOn) context.undelivered = true;
+      if (turnError && !goesOn) noteFailure(context, turnError);
       finalizeThink();
       log.error({ sessionId, turnErrorKind: turnError?.kind }, 'send: agent error');
       if (turnError) webviewMessenger.error(sessionId, turnError);

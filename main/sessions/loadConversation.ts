@@ -48,6 +48,7 @@ export function convToContext(session: Session): TranscriptContext {
     cwd: localCwd(session),
     title: session.title,
     usage: session.usage,
+    turnError: currentTurnError(session.turnError, session),
     queuedMessages: session.queuedMessages,
   };
 }
@@ -67,7 +68,8 @@ export async function loadNonStreamingMessages(session: Session, sessionsRoot?: 
 }
 
 export function joinWithLog(session: Session, parsed: ParsedSession): LoadedTranscript {
-  const context = { ...convToContext(session), turnError: currentTurnError(parsed, session) };
+  const stored = convToContext(session);
+  const context = { ...stored, turnError: currentTurnError(parsed.turnError, session) ?? stored.turnError };
   if (parsed.messages.length === 0) return { messages: toTranscriptItems(session.messages), context };
   /** What was chosen while the harness had the session not open is only on the record. */
   const isLogNewer = (choice: 'model' | 'permissionMode') =>
@@ -98,7 +100,7 @@ function* thoughtDurations(stored: readonly ChatMessage[]): Generator<[string, n
 }
 
 /** A failure is over once the user has sent again. */
-function currentTurnError({ turnError }: ParsedSession, { lastUserPromptAt }: Session): TurnError | undefined {
+function currentTurnError(turnError: TurnError | undefined, { lastUserPromptAt }: Session): TurnError | undefined {
   const failedAt = turnError?.occurredAt;
   const sentAgain = lastUserPromptAt && failedAt && compareTimestamps(lastUserPromptAt, failedAt) > 0;
   return sentAgain ? undefined : turnError;

@@ -21,6 +21,7 @@ import {
 } from '@/shared/types/session';
 import { readStoredMessages, storedModelHistorySchema, storedQueueSchema } from '@/shared/types/storedMessages';
 import type { ChatMessage } from '@/shared/types/transcript';
+import { storedTurnErrorSchema } from '@/shared/types/turnError';
 
 const log = createLogger('sessionStore');
 
@@ -166,6 +167,7 @@ export function normalizeSession(raw: RawSession): Session {
     .map((entry) => ({ ...entry, modelId: healModelId(entry.modelId) }));
   if (raw.queuedMessages !== undefined) raw.queuedMessages = storedQueueSchema.parse(raw.queuedMessages);
   if (raw.usage !== undefined && !sessionUsageSchema.safeParse(raw.usage).success) delete raw.usage;
+  if (raw.turnError !== undefined) raw.turnError = storedTurnErrorSchema.safeParse(raw.turnError).data;
   if (raw.scheduledRun !== undefined) {
     const marker = validScheduledRunMarker(raw.scheduledRun);
     if (marker) raw.scheduledRun = marker;

@@ -285,6 +285,7 @@ export class SessionStore {
         ...current,
         permissionMode: snapshot.permissionMode || current.permissionMode,
         modelHistory: snapshot.modelHistory ?? current.modelHistory,
+        turnError: snapshot.turnError,
         ...ownFields(current),
         messages: mergeTurnWindow(current.messages, snapshot.messages, baselineMessageCount),
       });

@@ -134,6 +134,8 @@ export interface Session {
   modelHistory: ModelHistoryEntry[];
   /** When model and mode were last chosen, in epoch milliseconds: the harness's log may know an older or a newer choice. */
   chosenAt?: { model?: number; permissionMode?: number };
+  /** How the last turn failed: an agent that has died does not write it into its log. */
+  turnError?: TurnError;
   messages: ChatMessage[];
 }
 

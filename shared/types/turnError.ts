@@ -1,5 +1,7 @@
 // The description of a failed turn, as the user reads it live and when a conversation is opened again.
+import { z } from 'zod';
 import { asEpochMs } from '@/shared/utils/timestamps';
+import { ifUsable, optionalNumber, optionalText } from '@/shared/utils/tolerant';
 
 /** The classes of failure that the interface titles. */
 export const TURN_ERROR_KINDS = [
@@ -26,9 +28,17 @@ export interface TurnError {
   kind?: TurnErrorKind;
   /** Epoch milliseconds after which sending again can succeed. */
   retryAtMs?: number;
-  /** ISO time; set only on an error restored from the harness's session log. */
+  /** ISO time; set only on an error restored from the harness's session log or from the session's record. */
   occurredAt?: string;
 }
+
+/** As a session's record holds it. */
+export const storedTurnErrorSchema = z.object({
+  text: z.string(),
+  kind: ifUsable(z.enum(TURN_ERROR_KINDS)),
+  retryAtMs: optionalNumber,
+  occurredAt: optionalText,
+});
 
 /** What an error's structured data says. "auth" exists on the wire, but never becomes a turn error's kind. */
 export interface TurnErrorData {

@@ -44,6 +44,8 @@ it('keeps half a reply when the agent dies, says so, and goes on with a new one'
   await alert.getByText('The agent has stopped').waitFor();
   await page.getByText('3 4 5').waitFor();
   await turnEnded(page);
+  await page.reload();
+  await alert.getByText('The agent has stopped').waitFor();
 
   await send(page, 'Are you back?');
   await page.getByText('You wrote: “Are you back?”.').waitFor();
