@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Session } from '@/shared/types/session';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
+import { MODELS } from '@/test/doubles/harness/session';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
 import { useTempDir } from '@/test/support/tempDir';
 
@@ -73,7 +74,7 @@ describe.each(Object.entries(TROUBLES))('while the disk %s', (_name, spoil) => {
   it('a change of model or mode fails and leaves no trace, and a deleted chat stays deleted', async () => {
     let mend = spoil();
     await send('1');
-    await expect(main.ask('setModel', main.root.acpHandler.getModels().at(-1)!.modelId, id)).rejects.toThrow('stored');
+    await expect(main.ask('setModel', MODELS.at(-1)!.id, id)).rejects.toThrow('stored');
     await expect(main.ask('setPermissionMode', 'yolo', id)).rejects.toThrow('stored');
     expect(main.root.acpHandler.getSessionState(id)?.permissionMode).toBe('default');
     expect(main.events.findLast(({ type }) => type === 'permissionModeChanged')).toMatchObject({

@@ -40,6 +40,7 @@ import type { Session } from '@/shared/types/session';
 import { harnessExecutable } from '@/test/doubles/harness/executable';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
+import { MODELS } from '@/test/doubles/harness/session';
 import type { Step } from '@/test/doubles/harness/steps';
 import { useTempDir } from '@/test/support/tempDir';
 import type { MessageSender } from './messageSender';
@@ -596,7 +597,7 @@ describe('what is changed meanwhile', () => {
     const gate = gateIn(home());
     const sent = send(heldTurn(gate));
     await when('streamToken');
-    const modelId = handler.getModels().at(-1)!.modelId;
+    const modelId = MODELS.at(-1)!.id;
     await Promise.all([
       sessions.renameSession(session.id, 'My own title'),
       store.update(session.id, { pinned: true }),
@@ -625,7 +626,7 @@ describe('what is changed meanwhile', () => {
 
   it('counts for a prompt whose session is still starting', async () => {
     await send('/script state');
-    const modelId = handler.getModels().at(-1)!.modelId;
+    const modelId = MODELS.at(-1)!.id;
     await handler.dispose();
     const gate = gateIn(home());
     script({ startGate: gate.file });

@@ -260,15 +260,6 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.closeTabByFileId(fileId, rail);
   }
 
-  clearAllTabs(): void {
-    for (const scope of APP_MODES) {
-      this.tabsPerScope[scope] = [];
-      delete this.activePerScope[scope];
-    }
-    this.drafts.clear();
-    this.persistTabState();
-  }
-
   // ---- Across restarts
 
   persistTabState(): void {

@@ -4,7 +4,6 @@ import type {
   AgentCapabilities,
   AuthMethod,
   ContentBlock,
-  Implementation,
   InitializeRequest,
   InitializeResponse,
   LoadSessionRequest,
@@ -339,7 +338,6 @@ export interface RemoteSessionProvider extends SessionProvider {
 
 /** One local harness process and its connection; starts on first need and again after a loss. */
 export interface LocalSessionProvider extends SessionProvider {
-  readonly agentInfo: Implementation | null;
   readonly authMethods: AuthMethod[];
   isReady(): boolean;
   hasActiveWork(): boolean;

@@ -4,7 +4,6 @@ import type {
   AgentCapabilities,
   AuthMethod,
   ContentBlock,
-  Implementation,
   LoadSessionResponse,
   NewSessionResponse,
 } from '@agentclientprotocol/sdk';
@@ -57,10 +56,6 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
   }
 
   // ---- The harness
-
-  get agentInfo(): Implementation | null {
-    return this.harness.agentInfo;
-  }
 
   get agentCapabilities(): AgentCapabilities | null {
     return this.harness.agentCapabilities;

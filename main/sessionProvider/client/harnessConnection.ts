@@ -5,7 +5,6 @@ import {
   type AgentCapabilities,
   type AuthMethod,
   type ClientApp,
-  type Implementation,
   type InitializeRequest,
   type InitializeResponse,
 } from '@agentclientprotocol/sdk';
@@ -52,7 +51,6 @@ export interface HarnessConnectionDeps extends LocalProviderOptions {
 
 export class HarnessConnection {
   // What the harness declared last; it stays until the next one has answered.
-  agentInfo: Implementation | null = null;
   agentCapabilities: AgentCapabilities | null = null;
   authMethods: AuthMethod[] = [];
   ssoAdvertised = false;
@@ -151,9 +149,8 @@ export class HarnessConnection {
     });
   }
 
-  private readDeclarations({ agentCapabilities, agentInfo, authMethods, _meta }: InitializeResponse): void {
+  private readDeclarations({ agentCapabilities, authMethods, _meta }: InitializeResponse): void {
     this.agentCapabilities = agentCapabilities ?? null;
-    this.agentInfo = agentInfo ?? null;
     this.authMethods = authMethods ?? [];
     const declares = (flag: string): boolean =>
       [_meta, agentCapabilities?._meta].some((meta) => vendorMeta(meta)[flag] === true);

@@ -158,18 +158,14 @@ function send(acpSessionId: string, text: string): Turn {
 describe('sessions and prompts', () => {
   it('serves the sessions of all folders with one harness, until the configuration changes', async () => {
     startHandler();
-    expect([handler.isReady(), handler.getProvider(), handler.getModels()]).toEqual([false, null, []]);
+    expect([handler.isReady(), handler.getProvider()]).toEqual([false, null]);
     const [one, two] = await Promise.all([bind('s1'), bind('s2', undefined, 'two')]);
     const [first, second] = [send(one.acpSessionId, '/script state'), send(two.acpSessionId, '/script state')];
     await Promise.all([first.done, second.done]);
     expect(first).toMatchObject({ ended: 'end_turn', text: expect.stringContaining(path.join(home, 'one')) });
     expect(second.text).toContain(path.join(home, 'two'));
     expect(handler.getSessionState('s2')).toBe(two);
-    expect([handler.isReady(), handler.agentSupportsImages(one.acpSessionId), handler.getModels().length > 1]).toEqual([
-      true,
-      true,
-      true,
-    ]);
+    expect([handler.isReady(), handler.agentSupportsImages(one.acpSessionId)]).toEqual([true, true]);
     expect(harnessPids()).toHaveLength(1);
 
     script({ signedIn: false });

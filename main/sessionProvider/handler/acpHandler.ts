@@ -1,7 +1,6 @@
 // The one way by which the rest of the main process reaches the harness: starting and stopping its process, binding
 // sessions, prompts, and the harness's own operations. A session has two ids, the application's ("session id") and
 // the harness's ("ACP session id"); where an operation takes either, its parameter is called `id`.
-import { homedir } from 'node:os';
 import type { AgentCapabilities, ContentBlock } from '@agentclientprotocol/sdk';
 import { SessionInTerminalError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -27,7 +26,6 @@ import type {
 import { EXT_SET_SESSION_TITLE_METHOD, type FeedbackParams } from '@/shared/acp/vendor';
 import type { StoredMcpServer } from '@/shared/mcp/servers';
 import type { FileAttachment } from '@/shared/types/attachment';
-import type { ModelInfo } from '@/shared/types/capabilities';
 import { HARNESS_STOPPED } from '../client/acpStreams';
 import { nextTurnSeq } from '../turnSequence';
 import type {
@@ -218,20 +216,6 @@ export class AcpHandler {
   /** Each workspace has an agent of its own. */
   agentSupportsImages(acpSessionId: string): boolean {
     return this.bindings.sessionProvider(acpSessionId)?.agentCapabilities?.promptCapabilities?.image === true;
-  }
-
-  getAgentVersion(): string | undefined {
-    return this.getProvider()?.agentInfo?.version;
-  }
-
-  /** The models of the home folder's discovery session, of any other, or of any bound session. */
-  getModels(): ModelInfo[] {
-    const { registry } = this.options;
-    const hasModels = (state: SessionState) => state.availableModels.length > 0;
-    const home = registry.getDiscovery(homedir());
-    const source =
-      home && hasModels(home) ? home : (registry.findDiscovery(hasModels) ?? registry.findTracked(hasModels));
-    return source?.availableModels ?? [];
   }
 
   // ---- Binding a session

@@ -56,10 +56,6 @@ export class SessionRegistry {
     return first(this.tracked, matches);
   }
 
-  someTracked(matches: Matches): boolean {
-    return this.findTracked(matches) !== null;
-  }
-
   trackedCount(): number {
     return this.tracked.size;
   }
@@ -125,10 +121,6 @@ export class SessionRegistry {
 
   forEachDiscovery(visit: (state: SessionState, cwd: string) => void): void {
     this.discovery.forEach(visit);
-  }
-
-  findDiscovery(matches: Matches): SessionState | null {
-    return first(this.discovery, matches);
   }
 
   clearDiscovery(): void {

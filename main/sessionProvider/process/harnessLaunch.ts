@@ -248,10 +248,6 @@ export function resolveTavrinSkillsDir(): string {
   return locate(['tavrin-skills'], ['resources', 'tavrin-skills']);
 }
 
-export function resolveResource(relPath: string): string {
-  return path.join(installation.appPath, 'resources', relPath);
-}
-
 /** The package manager's script. An unpackaged build uses the one that came with the running Node.js. */
 export function resolveNpmCli(): string {
   if (installation.isPackaged) return path.join(ensureNpxRuntimeMirror(), 'bin', 'npm-cli.js');
