@@ -211,6 +211,15 @@ describe('the settings that come with it', () => {
     expect(sentAgain.context.turnError).toBeUndefined();
   });
 
+  it.each([
+    ['tell of an agent that died before it could log that', 2, { text: 'It has stopped' }],
+    ['forget that once the log has a later prompt', 4, undefined],
+  ])('%s', async (_, promptedAt, turnError) => {
+    writeLog('s', line(0, 'session', { cwd: CWD }), says(promptedAt, 'user', 'hi'));
+    const record = session({ turnError: { text: 'It has stopped', occurredAt: iso(3) } });
+    expect((await loadNonStreamingMessages(record, root)).context).toMatchObject({ turnError });
+  });
+
   it('are those of the record where they were chosen after the log was written', async () => {
     writeLog(
       's',

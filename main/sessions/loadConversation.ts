@@ -69,7 +69,13 @@ export async function loadNonStreamingMessages(session: Session, sessionsRoot?: 
 
 export function joinWithLog(session: Session, parsed: ParsedSession): LoadedTranscript {
   const stored = convToContext(session);
-  const context = { ...stored, turnError: currentTurnError(parsed.turnError, session) ?? stored.turnError };
+  const promptedAt = parsed.messages.findLast(({ role }) => role === 'user')?.timestamp ?? 0;
+  // In the agent's own interface, which leaves no trace in the record.
+  const hasGoneOn = promptedAt > Date.parse(stored.turnError?.occurredAt ?? '');
+  const context = {
+    ...stored,
+    turnError: currentTurnError(parsed.turnError, session) ?? (hasGoneOn ? undefined : stored.turnError),
+  };
   if (parsed.messages.length === 0) return { messages: toTranscriptItems(session.messages), context };
   /** What was chosen while the harness had the session not open is only on the record. */
   const isLogNewer = (choice: 'model' | 'permissionMode') =>
