@@ -19,9 +19,6 @@ export default {
     'test/doubles/workspace/main.ts',
   ],
   ignoreExportsUsedInFile: true,
-  // An export whose first caller is still to be written carries this tag, and loses it when that has come.
-  tags: ['-upcoming'],
-  treatTagHintsAsErrors: true,
   treatConfigHintsAsErrors: true,
   ignoreFiles: [
     // Read by the compiler alone.
