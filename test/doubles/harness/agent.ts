@@ -237,7 +237,8 @@ export class Agent implements Stage {
     if (session.turn) throw new RpcError(-32600, `session ${session.id} already has a prompt in progress`);
     if (!this.account.signedIn) throw new RpcError(ACP_AUTH_ERROR_CODE, 'Sign in to continue');
     const turn = new Turn(this, session, prompt as Params[]);
-    const scripted = readScript().prompts?.[this.#promptCount];
+    const { prompts, replies } = readScript();
+    const scripted = prompts?.[this.#promptCount] ?? replies?.[turn.text];
     this.#promptCount += 1;
 
     const logged = (prompt as Params[]).map(({ data: _pictureBytes, ...block }) => block);

@@ -36,6 +36,8 @@ export interface Script {
   vendorCapabilities?: Record<string, unknown>;
   /** Prompts of this process in order; null leaves that one to its own text. */
   prompts?: (string | Step[] | null)[];
+  /** By a prompt's own words, whichever process gets it. */
+  replies?: Record<string, string | Step[]>;
   /** A compaction ends when its gate is open, and fails when there is an error message. */
   compaction?: { gate?: string; errorMessage?: string };
   methods?: Record<string, MethodScript>;
