@@ -51,6 +51,14 @@ export async function beginChats(page: Page, ...prompts: string[]): Promise<void
   }
 }
 
+/** Goes where the search finds these words first. */
+export async function openFirstHit(page: Page, query: string): Promise<void> {
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type(query);
+  await page.locator('[role=option]').waitFor();
+  await page.keyboard.press('Enter');
+}
+
 export interface AgentMessage {
   pid: number;
   event: 'start' | 'message';

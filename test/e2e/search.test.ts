@@ -4,7 +4,7 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { encodeCwdDir } from '@/main/sessions/harnessLog';
-import { promptField, useChats } from './conversation';
+import { openFirstHit, promptField, useChats } from './conversation';
 
 const { dir, start } = useChats();
 
@@ -31,13 +31,6 @@ function writeForeignLog(): void {
   ];
   mkdirSync(folder, { recursive: true });
   writeFileSync(path.join(folder, '2026-01-01_foreign-1.jsonl'), `${lines.join('\n')}\n`);
-}
-
-async function openFirstHit(page: Page, query: string): Promise<void> {
-  await page.keyboard.press('Control+k');
-  await page.keyboard.type(query);
-  await page.locator('[role=option]').waitFor();
-  await page.keyboard.press('Enter');
 }
 
 /** The words that are marked, and how far they are from the middle of the conversation. */

@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core';
 import { beforeEach, expect, it } from 'vitest';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { button, replyTo, send, useChats } from './conversation';
+import { openTerminal, terminalLines as lines } from './workPanel';
 
 const { dir, start } = useChats();
 
@@ -19,20 +20,6 @@ async function beginSession(page: Page, prompt: string): Promise<void> {
   await send(page, prompt);
   await replyTo(page, prompt).waitFor();
 }
-
-/** Takes the focus by itself. */
-async function openTerminal(page: Page): Promise<void> {
-  await button(page, 'Open new tab').click();
-  await page.getByRole('menuitem', { name: 'Terminal' }).click();
-  await page.getByRole('textbox', { name: 'Terminal input' }).and(page.locator(':focus')).waitFor();
-}
-
-/** All that the terminal in front still holds, of which the page draws only a part. */
-const lines = (page: Page) =>
-  page.evaluate(() => {
-    const { active } = [...globalThis.__terminals!.values()].at(-1)!.buffer;
-    return Array.from({ length: active.length }, (_, row) => active.getLine(row)!.translateToString(true));
-  });
 
 it("runs a shell in the session's folder, which goes on out of sight and begins anew at a key", async () => {
   const { page } = await start();

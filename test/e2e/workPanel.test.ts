@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core';
 import { beforeEach, expect, it } from 'vitest';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { button, promptField, send, turnEnded, useChats } from './conversation';
+import { pane, shownLines, workTabs } from './workPanel';
 
 const { dir, start } = useChats();
 
@@ -28,8 +29,6 @@ beforeEach(async () => {
   await projects.createProject({ name: 'Shop', folderPath: inProject('') });
 });
 
-/** The tab of the work panel that is in front. */
-const pane = (page: Page) => page.locator('[role=tabpanel]:not([inert])');
 const turnToCode = (page: Page) => page.getByRole('tab', { name: 'Code', exact: true }).click();
 async function beginSession(page: Page, prompt: string): Promise<void> {
   await turnToCode(page);
@@ -39,14 +38,6 @@ async function beginSession(page: Page, prompt: string): Promise<void> {
   await turnEnded(page);
   await pane(page).getByText('No changes in this view.').waitFor();
 }
-
-/** The lines of a file that are in sight, or of the new sides of all diffs. The code editor's blanks do not break. */
-const shownLines = async (page: Page) => {
-  const lines = await pane(page).locator(':not(.original) > .monaco-editor .view-line').allTextContents();
-  return lines.map((line) => line.replaceAll('\u00a0', ' '));
-};
-const workTabs = (page: Page) =>
-  page.locator('[role=tab][title]').evaluateAll((tabs) => tabs.map((tab) => tab.getAttribute('title')));
 
 it('shows what differs from git, and follows the disk', async () => {
   const { page, quit } = await start();
