@@ -2,6 +2,7 @@
 // or HTTP library likes to quote them: they are hidden before a failure's text reaches the log or the caller.
 import { errorMessage, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { saysConnectionClosed } from '@/shared/acp/connectionClosed';
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
 import { SECRET_MAP_KEYS, type StoredMcpServer } from '@/shared/mcp/servers';
 import { isRecord } from '@/shared/utils/unknownValues';
@@ -45,7 +46,8 @@ export function probeMcpServer(
       return { ...result, error };
     } catch (error) {
       const message = presentReason(errorMessage(error), server);
-      log.error(
+      // A harness that was stopped meanwhile, as the quit does, says nothing about the server.
+      log[saysConnectionClosed(message) ? 'info' : 'error'](
         `[mcp-diag] probeMcpServer failed in ${elapsed()} — ${named}, error=${presentReason(loggedMessage(error), server)}`,
       );
       throw message === errorMessage(error) ? error : new Error(message);
