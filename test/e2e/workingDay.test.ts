@@ -1,11 +1,19 @@
 // A whole day of work in the real window, and the next morning.
 import { expect, it } from 'vitest';
-import { DAY, useWorkingDays } from './workingDay';
+import { loggedTroubles, watchConsole } from './logs';
+import { DAY, findEverything, useWorkingDays } from './workingDay';
 
 const { start } = useWorkingDays();
 
-it('goes through a day of work', async () => {
-  const app = await start();
-  for (const step of DAY) await step(app.page);
-  expect(await app.quit()).toEqual({ code: 0, signal: null });
-}, 120_000);
+it('goes through a day of work without a warning, and finds everything the next morning', async () => {
+  const evening = await start();
+  const consoles = [watchConsole(evening.page)];
+  for (const step of DAY) await step(evening.page);
+  expect(await evening.quit()).toEqual({ code: 0, signal: null });
+
+  const morning = await start();
+  consoles.push(watchConsole(morning.page));
+  await findEverything(morning.page);
+  expect(await morning.quit()).toEqual({ code: 0, signal: null });
+  expect([...consoles.flatMap((lines) => lines()), ...loggedTroubles(morning)]).toEqual([]);
+}, 180_000);

@@ -6,10 +6,10 @@ import { runGitStrict } from '@/main/workspace/git/runGit';
 import type { Script } from '@/test/doubles/harness/script';
 import { type IngestDouble, startIngest } from '@/test/doubles/ingest/start';
 import { useGitRepository } from '@/test/support/gitRepository';
-import { button, openFirstHit, promptField, replyTo, send, turnEnded } from './conversation';
+import { button, openFirstHit, promptField, replyTo, send, tabs, turnEnded } from './conversation';
 import { openMcpSection, typeReferenceServer } from './mcpSection';
 import { useRemoteWork } from './remoteWork';
-import { openTerminal, pane, shownLines, terminalLines } from './workPanel';
+import { openTerminal, pane, shownLines, terminalLines, workTabs } from './workPanel';
 
 /** From a fresh home to the evening. Each step begins where the one before it ends. */
 export const DAY: readonly ((page: Page) => Promise<void>)[] = [
@@ -25,6 +25,7 @@ export const DAY: readonly ((page: Page) => Promise<void>)[] = [
   findSentence,
   workRemotely,
   reportBug,
+  leaveDrafts,
 ];
 
 const PAGE_PROMPT = 'Write a page on which boats book a berth';
@@ -175,4 +176,36 @@ export async function reportBug(page: Page): Promise<void> {
   await button(page, 'Send report').click();
   await page.getByText('Your report has been received.').waitFor();
   await page.keyboard.press('Escape');
+}
+
+/** In the chat, and in the code session that is open. */
+export async function leaveDrafts(page: Page): Promise<void> {
+  await promptField(page).fill('And the moon?');
+  await turnTo(page, 'Chat');
+  await promptField(page).fill('Ask the keeper');
+}
+
+/** All that the day has left, as a new window shows it. */
+export async function findEverything(page: Page): Promise<void> {
+  await page.locator('html.dark').waitFor({ state: 'attached' });
+  await page.getByText('The tool has answered.').waitFor();
+  expect(await tabs(page).allTextContents()).toEqual([TASK_PROMPT]);
+  expect(await promptField(page).innerText()).toBe('Ask the keeper');
+
+  await turnTo(page, 'Code');
+  await replyTo(page, REMOTE_PROMPT).waitFor();
+  expect(await promptField(page).innerText()).toBe('And the moon?');
+  const sessions = page.getByRole('list', { name: 'Harbour', exact: true }).getByRole('listitem');
+  expect(await sessions.allTextContents()).toEqual([REMOTE_PROMPT, PAGE_PROMPT]);
+  await sessions.getByTitle(PAGE_PROMPT).click();
+  await page.getByText('The old basin falls dry').waitFor();
+  await page.getByTitle('berths.html#drawn').waitFor();
+  expect(await workTabs(page)).toEqual(['Changes', 'Terminal', 'berths.html']);
+
+  await button(page, 'Scheduled tasks').click();
+  await page.getByRole('dialog').getByTitle('Harbour briefing').waitFor();
+  await page.keyboard.press('Escape');
+  await openMcpSection(page);
+  await page.getByTestId('settings').getByText('13 tools', { exact: true }).waitFor();
+  await closeSettings(page);
 }

@@ -1,0 +1,23 @@
+// What the application complained about: no run that goes well may leave a warning behind.
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import type { LogRecord } from '@/main/core/logging';
+import { readJsonLines } from '@/test/support/jsonLines';
+import type { Application } from './application';
+
+/** From now on; the answer gives the lines so far. */
+export function watchConsole(page: Page): () => string[] {
+  const lines: string[] = [];
+  page.on('pageerror', (error) => lines.push(`page error: ${error.message}`));
+  page.on('console', (line) => {
+    if (['warning', 'error'].includes(line.type())) lines.push(`page ${line.type()}: ${line.text()}`);
+  });
+  return () => lines;
+}
+
+/** The warnings and errors of the main process, of all launches over this folder. */
+export const loggedTroubles = ({ dataDir }: Pick<Application, 'dataDir'>): string[] =>
+  readJsonLines<LogRecord>(path.join(dataDir, 'logs/main.log'))
+    .filter(({ level }) => level === 'warn' || level === 'error')
+    .map((record) => JSON.stringify(record));
