@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import { startIngest } from '@/test/doubles/ingest/start';
 import { useTempDir } from '../support/tempDir';
 import { type Application, leftovers, SCRIPTED_AGENT, startProcess } from './application';
 import { useLaunch } from './useLaunch';
@@ -49,8 +50,11 @@ test('stands where it stood, and maximised if it was', async () => {
   await second.quit();
 });
 
-/** What only previews of files need: a text that is found in no other script of the page. */
-const PREVIEW_LIBRARIES = [
+/** The editor, the terminal, diagrams, and previews of files: each by a text that is found in no other script. */
+const LATER_LIBRARIES = [
+  'monaco-aria-container',
+  'xterm-screen',
+  'registerLayoutLoaders',
   'pdfjsLib',
   'pptx_parser_bg',
   'anydoc_wasm_bg',
@@ -58,23 +62,38 @@ const PREVIEW_LIBRARIES = [
   'UndetectableDelimiter',
   'sortDescFirst',
 ];
+const TELEMETRY_CLIENTS = ['BrowserTracing', '$identify'];
 
-test('starts without the libraries that only previews of files need', async () => {
-  const app = await launch({ dir: dir() });
-  await application(app).waitFor();
-  const fetched = await app.page.evaluate(() =>
-    performance.getEntriesByType('resource').map(({ name }) => new URL(name).pathname),
-  );
-  const assets = path.join(import.meta.dirname, '../../dist/ui/assets');
-  const scripts = readdirSync(assets).filter((name) => name.endsWith('.js'));
-  expect(scripts.some((name) => fetched.includes(`/assets/${name}`))).toBe(true);
-  for (const library of PREVIEW_LIBRARIES) {
-    const holders = scripts.filter((name) => readFileSync(path.join(assets, name), 'utf8').includes(library));
-    expect(holders, library).not.toEqual([]);
-    expect(
-      holders.filter((name) => fetched.includes(`/assets/${name}`)),
-      library,
-    ).toEqual([]);
+test('starts without the libraries that what is opened later needs, and paints before it loads those that report', async () => {
+  const ingest = await startIngest(path.join(dir(), 'ingest'));
+  try {
+    const app = await launch({ dir: dir(), env: ingest.env });
+    await application(app).waitFor();
+    const assets = path.join(import.meta.dirname, '../../dist/ui/assets');
+    const scripts = readdirSync(assets).filter((name) => name.endsWith('.js'));
+    const holders = (text: string) => {
+      const found = scripts.filter((name) => readFileSync(path.join(assets, name), 'utf8').includes(text));
+      expect(found, text).not.toEqual([]);
+      return found;
+    };
+    const fetched = () =>
+      app.page.evaluate(() => {
+        const paintedAt = performance.getEntriesByName('first-contentful-paint')[0]!.startTime;
+        return performance.getEntriesByType('resource').map(({ name, startTime }) => ({
+          name: new URL(name).pathname.replace('/assets/', ''),
+          isBeforePaint: startTime < paintedAt,
+        }));
+      });
+    const clients = TELEMETRY_CLIENTS.flatMap(holders).map((name) => ({ name, isBeforePaint: false }));
+    await expect.poll(fetched).toEqual(expect.arrayContaining(clients));
+    const names = (await fetched()).map(({ name }) => name);
+    for (const text of LATER_LIBRARIES)
+      expect(
+        holders(text).filter((name) => names.includes(name)),
+        text,
+      ).toEqual([]);
+  } finally {
+    await ingest.stop();
   }
 });
 
