@@ -69,7 +69,7 @@ export async function loadNonStreamingMessages(session: Session, sessionsRoot?: 
 
 export function joinWithLog(session: Session, parsed: ParsedSession): LoadedTranscript {
   const stored = convToContext(session);
-  const promptedAt = parsed.messages.findLast(({ role }) => role === 'user')?.timestamp ?? 0;
+  const promptedAt = parsed.messages.findLast((entry) => entry.role === 'user')?.timestamp ?? 0;
   // In the agent's own interface, which leaves no trace in the record.
   const hasGoneOn = promptedAt > Date.parse(stored.turnError?.occurredAt ?? '');
   const context = {
