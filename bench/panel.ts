@@ -18,7 +18,7 @@ const codeLines = (count: number): string =>
 /** The Code tab with a session for each folder, whose panel is still empty. */
 export function withSessions<T>(
   folders: Record<string, (folder: string) => void>,
-  work: (page: Page) => Promise<T>,
+  work: (page: Page, pid: number) => Promise<T>,
 ): Promise<T> {
   return inTemporaryFolder(async (dir) => {
     const { dataDir, projectStore: projects, sessionStore: store } = await openStores(dir);
@@ -33,10 +33,10 @@ export function withSessions<T>(
       codeWorkPanelTabs[session.id] = { instances: [], activeTabId: '', seeded: true };
     }
     writeFileSync(path.join(dataDir, 'ui-state.json'), JSON.stringify({ memoryNoticeShown: true, codeWorkPanelTabs }));
-    return withApplication(dir, async ({ page }) => {
+    return withApplication(dir, async ({ page, pid }) => {
       await installFrames(page);
       await page.getByRole('tab', { name: 'Code', exact: true }).click();
-      return work(page);
+      return work(page, pid);
     });
   });
 }

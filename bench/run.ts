@@ -1,4 +1,5 @@
-// Runs the measurements and prints a table. An argument chooses those whose name contains it: `npm run bench -- typing`.
+// Runs the measurements and prints a table. Arguments choose those whose names contain one of them:
+// `npm run bench -- typing 'opening a'`.
 import { setTimeout as delay } from 'node:timers/promises';
 import { benchBridge } from './bridge';
 import { benchSwitching, benchTyping } from './conversations';
@@ -20,6 +21,7 @@ import {
   benchConnectedStart,
   benchFullStart,
   benchIdle,
+  benchReadyStart,
   benchSlowPeers,
   benchStart,
   benchStartWithSessions,
@@ -31,17 +33,20 @@ import { benchRunningTask } from './tasks';
 import { benchInterrupting, benchTerminalOutput } from './terminals';
 import { benchUpdate } from './updates';
 import { benchBesideView, benchViewInput } from './views';
+import { benchWaiting } from './waiting';
 import { endWindows } from './windows';
 import { benchWorktrees } from './worktrees';
 
 const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   start: benchStart,
+  'start to a composer': benchReadyStart,
   'start, reporting': benchReportingStart,
   'start with slow peers': benchSlowPeers,
   'start with tasks and skills': benchFullStart,
   'start with connectors': benchConnectedStart,
   'start with sessions': benchStartWithSessions,
   idle: benchIdle,
+  waiting: benchWaiting,
   bridge: benchBridge,
   'streaming chunks': benchChunks,
   'streaming a flood': benchFlood,
@@ -79,7 +84,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
 };
 
 /** Far more than any of them needs. */
-const TIME_LIMIT_MS = 90_000;
+const TIME_LIMIT_MS = 150_000;
 
 async function leaveNothing(): Promise<void> {
   await endWindows();
@@ -90,10 +95,15 @@ for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.once(signal, () => void leaveNothing().finally(() => process.exit(1)));
 }
 
-const wanted = process.argv.slice(2).join(' ').toLowerCase();
-const chosen = Object.entries(BENCHES).filter(([name]) => name.includes(wanted));
-if (chosen.length === 0) console.error(`Nothing is called "${wanted}". There are: ${Object.keys(BENCHES).join(', ')}.`);
+const wanted = process.argv.slice(2).map((part) => part.toLowerCase());
+const unknown = wanted.filter((part) => !Object.keys(BENCHES).some((name) => name.includes(part)));
+if (unknown.length > 0) {
+  console.error(`Nothing is called "${unknown.join('" or "')}". There are: ${Object.keys(BENCHES).join(', ')}.`);
+  process.exit(1);
+}
+const chosen = Object.entries(BENCHES).filter(([name]) => !wanted.length || wanted.some((part) => name.includes(part)));
 
+const startedAt = performance.now();
 console.log(TABLE_HEAD);
 for (const [name, bench] of chosen) {
   const late = delay(TIME_LIMIT_MS, undefined, { ref: false }).then(() => Promise.reject(new Error('took too long')));
@@ -105,5 +115,5 @@ for (const [name, bench] of chosen) {
     await leaveNothing();
   }
 }
-if (chosen.length === 0) process.exitCode = 1;
+console.log(`Measured in ${((performance.now() - startedAt) / 60_000).toFixed(1)} min`);
 process.exit();

@@ -99,6 +99,39 @@ export function benchStartWithSessions(): Promise<Measurement> {
 const until = (condition: string) =>
   `(async () => { while (!(${condition})) await new Promise(requestAnimationFrame); })()`;
 
+/** When a composer takes keys, and a key proves it. */
+async function readyAt({ page }: Pick<Opened, 'page'>): Promise<number> {
+  await page.evaluate(until('document.activeElement?.isContentEditable'));
+  const time = await page.evaluate<number>('performance.timeOrigin + performance.now()');
+  await page.keyboard.press('x');
+  await page.evaluate(until(`document.activeElement.textContent.includes('x')`));
+  return time;
+}
+
+/** In a home that is in use. */
+export function benchReadyStart(): Promise<Measurement> {
+  return inTemporaryFolder(async (dir) => {
+    const { sessionStore } = await openStores(dir);
+    storeChats(sessionStore, 300);
+    storeSkills(dir, 10);
+    await storeTasks(dir, 5);
+    const application = () => {
+      const startedAt = wallClock();
+      return withApplication(dir, async (opened) => (await readyAt(opened)) - startedAt);
+    };
+    const blank = () => withBlankPage(dir, async ({ paintedAfter }) => paintedAfter);
+    await Promise.all([application(), blank()]);
+    const times = await bestOf(STARTS, application, blank);
+    return {
+      name: 'start to a composer that takes keys',
+      unit: 'ms',
+      ...times,
+      aim: { ratio: 1.5 },
+      note: 'bare: a blank page',
+    };
+  });
+}
+
 /** To a composer that takes keys while the agent is slow and the web API silent, against both answering at once. */
 export function benchSlowPeers(): Promise<Measurement> {
   return inTemporaryFolder(async (dir) => {
@@ -107,12 +140,7 @@ export function benchSlowPeers(): Promise<Measurement> {
       api.setScript(isSlow ? { routes: { '*': { silent: 'wholly' } } } : {});
       const script = JSON.stringify(isSlow ? { methods: { initialize: { delayMs: 3000 } } } : {});
       const startedAt = wallClock();
-      const type = async ({ page }: Opened) => {
-        await page.evaluate(until('document.activeElement?.isContentEditable'));
-        await page.keyboard.press('x');
-        await page.evaluate(until(`document.activeElement.textContent.includes('x')`));
-        return wallClock() - startedAt;
-      };
+      const type = async (opened: Opened) => (await readyAt(opened)) - startedAt;
       return withApplication(dir, type, { VEXEL_SCRIPT: script, VEXEL_TEST_NORVEX_API_URL: api.url });
     };
     try {

@@ -28,12 +28,14 @@ const taskInput = (name: string, schedule: TaskSchedule): ScheduledTaskInput => 
   retentionDays: TASK_RETENTION_DAYS_DEFAULT,
 });
 
-/** For an application in this folder. None comes due while it is measured. */
+/** It does not come due while anything is measured. */
+export const waitingTask = (name: string): ScheduledTaskInput =>
+  taskInput(name, { frequency: 'daily', time: `${String((new Date().getHours() + 12) % 24).padStart(2, '0')}:00` });
+
+/** For an application in this folder. */
 export async function storeTasks(dir: string, count: number): Promise<void> {
   const store = new ScheduledTaskStore(path.join(dir, 'data/app-data/scheduled-tasks.json'));
-  const time = `${String((new Date().getHours() + 12) % 24).padStart(2, '0')}:00`;
-  for (let index = 0; index < count; index++)
-    await store.createTask(taskInput(`Task ${index}`, { frequency: 'daily', time }));
+  for (let index = 0; index < count; index++) await store.createTask(waitingTask(`Task ${index}`));
 }
 
 /** From the click or the key to the prompt's arrival at the agent. */

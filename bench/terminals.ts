@@ -16,15 +16,15 @@ const LINES = `[...document.querySelectorAll('.xterm-rows > div')].map((row) => 
 const COUNTED = `${LINES}.includes('${LAST_LINE}')`;
 const PROMPTED = `${LINES}.findLast(Boolean) === '${PROMPT}'`;
 
-function withTerminal<T>(work: (page: Page) => Promise<T>): Promise<T> {
-  return withSessions({ Shell: () => {} }, async (page) => {
+export function withTerminal<T>(work: (page: Page, pid: number) => Promise<T>): Promise<T> {
+  return withSessions({ Shell: () => {} }, async (page, pid) => {
     await turnTo(page, 'Shell');
     await page.getByRole('button', { name: 'Open new tab' }).click();
     await page.getByRole('menuitem', { name: 'Terminal' }).click();
     await page.getByRole('textbox', { name: 'Terminal input' }).and(page.locator(':focus')).waitFor();
     await page.keyboard.type(`PS1=${PROMPT}\n`);
     await page.evaluate(`frames(() => ${PROMPTED}, Boolean)`);
-    return work(page);
+    return work(page, pid);
   });
 }
 

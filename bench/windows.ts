@@ -94,7 +94,7 @@ export async function withApplication<T>(
 /** The same browser with the same switches, showing next to nothing. */
 export async function withBlankPage<T>(
   dir: string,
-  work: (opened: Pick<Opened, 'page' | 'paintedAfter'>) => Promise<T>,
+  work: (opened: Pick<Opened, 'page' | 'pid' | 'paintedAfter'>) => Promise<T>,
 ): Promise<T> {
   const port = await freePort();
   const startedAt = wallClock();
@@ -115,7 +115,7 @@ export async function withBlankPage<T>(
       const { browser, page } = await attach(port, (url) => url.startsWith('data:'));
       const paintedAfter = (await page.evaluate<number>(FIRST_CONTENT)) - startedAt;
       try {
-        return await work({ page, paintedAfter });
+        return await work({ page, pid: process.pid ?? 0, paintedAfter });
       } finally {
         await browser.close().catch(() => {});
       }
@@ -141,15 +141,17 @@ export async function pageMemory(page: Page): Promise<number> {
   return Math.max(...renderers.map(({ id }) => residentMemory(id)));
 }
 
-/** The same of a Node.js that has nothing to do. */
-export async function bareNodeMemory(): Promise<number> {
+/** A Node.js that has nothing to do. */
+export async function withBareNode<T>(work: (pid: number) => T): Promise<Awaited<T>> {
   const child = spawn(process.execPath, ['-e', 'console.log(); setInterval(() => {}, 1000)'], {
     stdio: ['ignore', 'pipe', 'ignore'],
   });
   try {
     await once(child.stdout, 'data');
-    return residentMemory(child.pid ?? 0);
+    return await work(child.pid ?? 0);
   } finally {
     child.kill();
   }
 }
+
+export const bareNodeMemory = (): Promise<number> => withBareNode(residentMemory);

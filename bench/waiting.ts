@@ -1,0 +1,60 @@
+// What the application costs while it waits for its user, a terminal, the files of a folder and a scheduled task.
+import { readdirSync, readFileSync } from 'node:fs';
+import { setTimeout as delay } from 'node:timers/promises';
+import { inTemporaryFolder, type Measurement } from './measurement';
+import { waitingTask } from './tasks';
+import { withTerminal } from './terminals';
+import { withBareNode, withBlankPage } from './windows';
+
+/** What comes round once a minute has its share. */
+const WAITING_MS = 60_000;
+const TICK_MS = 10;
+
+/** By process: its parent, and the milliseconds that it and its ended children have worked. As Linux tells it. */
+function readProcesses(): Map<number, { parent: number; worked: number }> {
+  const processes = new Map<number, { parent: number; worked: number }>();
+  for (const name of readdirSync('/proc')) {
+    if (!/^\d+$/.test(name)) continue;
+    try {
+      // Behind the name, which may hold anything.
+      const fields = readFileSync(`/proc/${name}/stat`, 'utf8').split(') ').at(-1)!.split(' ').map(Number);
+      const ticks = fields.slice(11, 15).reduce((sum, part) => sum + part);
+      processes.set(Number(name), { parent: fields[1]!, worked: ticks * TICK_MS });
+    } catch {
+      // It has just ended.
+    }
+  }
+  return processes;
+}
+
+/** Of a process and all that it has started. */
+function workedBy(root: number, processes = readProcesses()): number {
+  const children = [...processes].filter(([, { parent }]) => parent === root);
+  return children.reduce((sum, [pid]) => sum + workedBy(pid, processes), processes.get(root)?.worked ?? 0);
+}
+
+/** All in the same minute. */
+export const benchWaiting = (): Promise<Measurement> =>
+  inTemporaryFolder((dir) =>
+    withTerminal((page, application) =>
+      withBlankPage(dir, ({ pid: browser }) =>
+        withBareNode(async (node) => {
+          await page.evaluate(`vexel.createScheduledTask(${JSON.stringify(waitingTask('Waiting'))})`);
+          // What a start leaves to be done.
+          await delay(5000);
+          const read = () => [workedBy(application), workedBy(browser) + workedBy(node)] as const;
+          const [value, base] = read();
+          await delay(WAITING_MS);
+          const [valueAfter, baseAfter] = read();
+          return {
+            name: 'processor time of an idle minute',
+            unit: 'ms',
+            value: valueAfter - value,
+            base: baseAfter - base,
+            aim: { ratio: 2 },
+            note: 'with a terminal, a watch and a task; bare: a blank page and an idle Node.js',
+          };
+        }),
+      ),
+    ),
+  );
