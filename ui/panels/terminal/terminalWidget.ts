@@ -12,6 +12,26 @@ export interface TerminalWidget {
   fit(): void;
 }
 
+const BLINK_MS = 500;
+
+/**
+ * The library's own blinking is an animation, for which the page draws sixty frames a second while nothing happens. It is
+ * held in terminal.css, and moved on here.
+ */
+function blinkCursor(terminal: Terminal): void {
+  const { classList } = terminal.element!;
+  let timer: ReturnType<typeof setInterval> | undefined;
+  const begin = () => {
+    clearInterval(timer);
+    classList.remove('cursor-blinked');
+    timer = setInterval(() => classList.toggle('cursor-blinked'), BLINK_MS);
+  };
+  begin();
+  // The user looks for it where it has just come to.
+  terminal.onCursorMove(begin);
+  terminal.loadAddon({ activate() {}, dispose: () => clearInterval(timer) });
+}
+
 export function createTerminalWidget(
   container: HTMLElement,
   theme: ITheme,
@@ -34,6 +54,7 @@ export function createTerminalWidget(
   terminal.loadAddon(fitting);
   terminal.loadAddon(new WebLinksAddon(openLink));
   terminal.open(container);
+  blinkCursor(terminal);
   const input = terminal.textarea!;
   // The Tab key stops at what surrounds the terminal: inside, it is the shell's.
   input.tabIndex = -1;
