@@ -8,7 +8,8 @@ import { Emitter } from './emitter';
 import type { ChromiumPage } from './page';
 import { WindowBrowser, type WindowBrowserContext } from './windowBrowser';
 
-const POLL_MS = 500;
+/** The page sees all changes but a move to another place. Each question wakes a computer that is idle. */
+const POLL_MS = 2000;
 
 type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
