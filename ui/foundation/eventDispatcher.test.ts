@@ -84,7 +84,12 @@ it('keeps later events coming when a store fails on one', () => {
 it('finds the store of a session by the tabs that named it, and drops what belongs to none', () => {
   const applyEvent = vi.fn();
   useCodeSessionStore.setState({ applyEvent });
+  // In a page that was loaded during the turn.
   dispatch({ type: 'streamStart', sessionId: 'code1' });
+  expect(console.warn).not.toHaveBeenCalled();
+  useChatStore.setState({ savedSessions: [meta('s1', 'chat')] });
+  dispatch({ type: 'streamStart', sessionId: 'code1' });
+  expect(console.warn).toHaveBeenCalledOnce();
   expect(applyEvent).not.toHaveBeenCalled();
   dispatch({
     type: 'tabState',

@@ -305,12 +305,16 @@ export function streamStoreForEvent(event: MainEvent): SessionStore | undefined 
   return scope && streamStoreForScope(scope);
 }
 
+/** A page that has just loaded has heard of no session. What it misses of one comes with the conversation. */
+const hasHeardOfSessions = (): boolean => useChatStore.getState().savedSessions.length > 0;
+
 export function routeSessionEvent(event: MainEvent): void {
   if (event.type === 'tabState') useSessionDataStore.getState().tagScopes(event.tabs);
   const sessionId = getEventSessionId(event);
   const store = streamStoreForEvent(event);
   if (store) store.getState().applyEvent(event);
-  else console.warn('[eventDispatcher] dropping session event with unresolvable scope:', event.type, sessionId);
+  else if (hasHeardOfSessions())
+    console.warn('[eventDispatcher] dropping session event with unresolvable scope:', event.type, sessionId);
 
   const finished =
     event.type === 'agentStatus'
@@ -334,7 +338,8 @@ export function routeNavigateToSession(event: MainEventOf<'navigateToSession'>):
 export function routeCwd(event: MainEventOf<'cwd'>): void {
   const store = streamStoreForEvent(event);
   if (store) store.getState().applyEvent(event);
-  else console.warn('[eventDispatcher] dropping cwd event with unresolvable scope:', event.sessionId);
+  else if (hasHeardOfSessions())
+    console.warn('[eventDispatcher] dropping cwd event with unresolvable scope:', event.sessionId);
 }
 
 /** Takes a session by its own id. */
