@@ -1,8 +1,9 @@
 // The frame around every operation, as any sender meets it.
 import { afterEach, expect, it, vi } from 'vitest';
+import { z } from 'zod';
 import { GitWorktreeError } from '@/main/core/errors';
 import type { Channels, MessageSender } from '@/shell/contract';
-import { registerHandler, registerPlainHandler } from './registerHandler';
+import { registerHandler, registerListener, registerPlainHandler } from './registerHandler';
 import { registerIpcHandlers } from './registerIpcHandlers';
 
 afterEach(() => vi.unstubAllEnvs());
@@ -11,6 +12,7 @@ const OWN = 'vexel://app/index.html';
 const handlers = new Map<string, Parameters<Channels['handle']>[1]>();
 const registry = {
   handle: (channel: string, handler: never) => void handlers.set(channel, handler),
+  on: (channel: string, listener: never) => void handlers.set(channel, listener),
 } as unknown as Channels;
 const ask = (channel: string, payload?: unknown, frameUrl: string | null = OWN) =>
   handlers.get(channel)!({ frameUrl } as MessageSender, payload) as Promise<unknown>;
@@ -45,6 +47,18 @@ it('turns what a handler throws into the reply', async () => {
     ok: false,
     error: { message: expect.stringMatching(/^Invalid IPC payload for channel "ping": : /) },
   });
+});
+
+it('takes a message without a reply from its own page alone, and outlives its trouble', () => {
+  const listener = vi.fn(() => {
+    throw new Error('the terminal has just ended');
+  });
+  registerListener(registry, 'terminalWrite', z.object({ input: z.string() }), listener);
+  void ask('terminal:write', { input: 'ls' }, 'https://app/index.html');
+  void ask('terminal:write', { input: 1 });
+  expect(listener).not.toHaveBeenCalled();
+  void ask('terminal:write', { input: 'ls' });
+  expect(listener).toHaveBeenCalledExactlyOnceWith({ input: 'ls' });
 });
 
 it('refuses two families that claim one channel', () => {

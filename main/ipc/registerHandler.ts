@@ -66,6 +66,9 @@ export function assertTrustedRenderer(sender: MessageSender, channel: string): v
   if (!isTrustedRendererUrl(sender.frameUrl)) throw new Error(`Invalid IPC sender for channel "${channel}"`);
 }
 
+/** A sign-in that the user has given up is no failure of the application. */
+const CANCELLED: ReadonlySet<string> = new Set(['AUTH_ABORTED', 'SSO_REQUEST_NOT_FOUND']);
+
 type Handler<O extends RequestOperation> = (
   payload: unknown,
   sender: MessageSender,
@@ -82,7 +85,8 @@ export function registerHandler<O extends RequestOperation>(registry: Channels, 
       return { ok: true, data: await handler(payload, sender) };
     } catch (error) {
       const failure = serializeError(error);
-      log.error({ ...props, errorCode: failure.error.code });
+      const { code } = failure.error;
+      log[CANCELLED.has(code) ? 'info' : 'error']({ ...props, errorCode: code });
       return failure;
     }
   });
@@ -103,7 +107,7 @@ export function registerPlainHandler<O extends RequestOperation>(
   });
 }
 
-/** Nobody waits for a reply: a message from elsewhere, or one that is no such message, is dropped. */
+/** Nobody waits for a reply: what comes from elsewhere, is no such message or fails, is dropped. */
 export function registerListener<O extends OneWayOperation, Schema extends z.ZodType>(
   registry: Channels,
   operation: O,
@@ -111,8 +115,17 @@ export function registerListener<O extends OneWayOperation, Schema extends z.Zod
   listener: (payload: z.output<Schema>) => void,
 ): O {
   registry.on(channelOf(operation), (sender, payload) => {
+    if (!isTrustedRendererUrl(sender.frameUrl)) return;
     const parsed = schema.safeParse(payload);
-    if (parsed.success && isTrustedRendererUrl(sender.frameUrl)) listener(parsed.data);
+    if (!parsed.success) {
+      log.debug(`invalid ${operation} payload — dropped`);
+      return;
+    }
+    try {
+      listener(parsed.data);
+    } catch (error) {
+      log.debug(`${operation} failed — swallowed`, error);
+    }
   });
   return operation;
 }
