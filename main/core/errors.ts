@@ -49,6 +49,13 @@ export class RemoteWorkspaceUnreachableError extends MainError {
   readonly code = 'REMOTE_WORKSPACE_UNREACHABLE';
 }
 
+/** The harness was stopped before it was ready, as a restart or the quit does. */
+export class StartAbandonedError extends Error {}
+
+/** How loud the log is about something that the harness was asked for in vain. */
+export const unansweredLevel = (error: unknown): 'info' | 'warn' =>
+  error instanceof StartAbandonedError ? 'info' : 'warn';
+
 /** The harness answered in another shape than agreed. The message is for the log. */
 export class InvalidResultError extends Error {}
 

@@ -1,6 +1,7 @@
 // Asks the harness early what it offers in a session's folder, so that commands and models are there before the first
 // message.
 import { existsSync } from 'node:fs';
+import { unansweredLevel } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { SessionContext, SessionCwdResolver } from './sessionCwd';
@@ -44,7 +45,7 @@ export function makeCommandDiscoveryPrewarm({ acpHandler, ...deps }: CommandDisc
     if (cwd !== null) {
       acpHandler
         .ensureDiscoverySession(cwd)
-        .catch((error: unknown) => log.warn({ cwd }, 'command discovery prewarm failed', error));
+        .catch((error: unknown) => log[unansweredLevel(error)]({ cwd }, 'command discovery prewarm failed', error));
     }
     return cwd;
   };

@@ -332,5 +332,5 @@ function isStale(
 
 /** Mostly late news of a session that was closed meanwhile. */
 function dropped(what: string, acpSessionId: string): void {
-  log.warn(`${what} for unknown ACP session ${acpSessionId} — dropping`);
+  log.info(`${what} for unknown ACP session ${acpSessionId} — dropping`);
 }

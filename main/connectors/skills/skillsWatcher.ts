@@ -37,7 +37,7 @@ export class SkillsWatcher {
   private ended: Promise<void> = Promise.resolve();
   private pollTimer: NodeJS.Timeout | undefined;
   private readonly pollDelays = backoffLadder(ROOT_POLL_BASE_MS, ROOT_POLL_MAX_MS);
-  private hasWarned = false;
+  private hasTold = false;
   private readonly changes: DebouncedEntryEmitter;
   private isScanning = false;
   private isScanWanted = false;
@@ -57,7 +57,7 @@ export class SkillsWatcher {
     this.root = root;
     this.lastKey = '';
     this.pollDelays.reset();
-    this.hasWarned = false;
+    this.hasTold = false;
     this.changes.schedule();
     void this.awaitRoot(root);
   }
@@ -89,16 +89,17 @@ export class SkillsWatcher {
       this.watch(root);
       return;
     }
-    // That there is none yet needs no trace of the call: every new user's log begins with it.
-    if (!this.hasWarned) log.warn({ root }, ROOT_UNREACHABLE_MSG, ...(isEnoent(trouble) ? [] : [trouble]));
-    this.hasWarned = true;
+    // That there is none yet is no trouble: every new user's log begins with it.
+    if (!this.hasTold && isEnoent(trouble)) log.info({ root }, ROOT_UNREACHABLE_MSG);
+    else if (!this.hasTold) log.warn({ root }, ROOT_UNREACHABLE_MSG, trouble);
+    this.hasTold = true;
     this.pollTimer = setTimeout(() => void this.awaitRoot(root), this.pollDelays.next());
   }
 
   private watch(root: string): void {
     const { generation } = this;
     const { subscribe } = this.deps;
-    this.hasWarned = false;
+    this.hasTold = false;
     this.pollDelays.reset();
     const receive: WatchCallback = (error, events) => {
       if (generation !== this.generation) return;

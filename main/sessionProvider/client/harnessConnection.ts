@@ -9,6 +9,7 @@ import {
   type InitializeResponse,
 } from '@agentclientprotocol/sdk';
 import { clearProcessMemoryCache, readProcessMemory } from '@/main/core/diagnostics/memory/harnessMemory';
+import { StartAbandonedError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
 import { vendorMeta } from '@/shared/acp/capabilities';
@@ -124,9 +125,11 @@ export class HarnessConnection {
     } catch (cause) {
       const reason = await describeFailedStart(peer?.process);
       this.harnessStartupError = reason;
-      log.error(`initialize failed — ${reason}`, new Error(INITIALIZATION_FAILED, { cause }));
+      const isAbandoned = signal.aborted;
+      log[isAbandoned ? 'info' : 'error'](`initialize failed — ${reason}`, new Error(INITIALIZATION_FAILED, { cause }));
       void this.dispose();
-      throw new Error(`${reason}. Run the Vexel CLI in a terminal to see why.`, { cause });
+      const FailedStart = isAbandoned ? StartAbandonedError : Error;
+      throw new FailedStart(`${reason}. Run the Vexel CLI in a terminal to see why.`, { cause });
     }
     this.harnessStartupError = undefined;
     this.setReady(true);

@@ -13,6 +13,9 @@ const log = createLogger('acp');
 const CLOSE_TIMEOUT_MS = 5_000;
 
 export class SessionLifecycle {
+  /** By session, the connection on which it was opened last. */
+  private readonly openedOn = new Map<string, unknown>();
+
   constructor(
     private readonly harness: HarnessConnection,
     private readonly subagentReplay: SubagentRequestLifecycle,
@@ -22,6 +25,7 @@ export class SessionLifecycle {
     const startedAt = Date.now();
     const connection = await this.harness.connect();
     const response = await connection.newSession({ cwd, ...this.openingParams(options) });
+    this.openedOn.set(response.sessionId, connection);
     log.info({ acpSessionId: response.sessionId }, `session created (${Date.now() - startedAt}ms)`);
     return response;
   }
@@ -37,6 +41,7 @@ export class SessionLifecycle {
       const connection = await this.harness.connect();
       if (!this.harness.agentCapabilities?.loadSession) throw new Error('Agent does not support session loading');
       const response = await connection.loadSession({ sessionId, cwd, ...this.openingParams(options) });
+      this.openedOn.set(sessionId, connection);
       log.info({ acpSessionId: sessionId }, `session loaded (${Date.now() - startedAt}ms)`);
       return response;
     };
@@ -46,13 +51,17 @@ export class SessionLifecycle {
   async closeSession(sessionId: string): Promise<void> {
     const { connection } = this.harness;
     if (!connection) {
-      log.warn('closeSession: no active connection');
+      log.info('closeSession: no active connection');
       return;
     }
     log.info({ acpSessionId: sessionId }, 'closeSession');
-    const closed = connection
-      .closeSession({ sessionId })
-      .catch((error: unknown) => log.warn('closeSession error', error));
+    const wasOpen = this.openedOn.get(sessionId) === connection;
+    this.openedOn.delete(sessionId);
+    const closed = connection.closeSession({ sessionId }).catch((error: unknown) => {
+      // A stored session need not be open there, and one that is goes with its harness.
+      const level = wasOpen && !connection.signal.aborted ? 'warn' : 'info';
+      log[level]('closeSession error', error);
+    });
     await settledWithin(CLOSE_TIMEOUT_MS, closed);
   }
 

@@ -2,7 +2,7 @@
 // sign-on, imports, folder trust, probes; and its memory and resources. Every answer is checked before it reaches the
 // caller.
 import type { z } from 'zod';
-import { SsoError, ssoErrorFrom } from '@/main/core/errors';
+import { SsoError, ssoErrorFrom, unansweredLevel } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import {
   isListResourcesSupported,
@@ -87,7 +87,7 @@ export abstract class HarnessVendorMethods extends ProviderBase {
       log.warn(`[${this.providerName}] auth_status: unexpected payload`);
       return info('unknown');
     } catch (error) {
-      log.warn(`[${this.providerName}] auth_status: query failed`, error);
+      log[unansweredLevel(error)](`[${this.providerName}] auth_status: query failed`, error);
       return info('unknown', this.harness.harnessStartupError);
     }
   }

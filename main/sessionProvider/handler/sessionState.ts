@@ -1,5 +1,6 @@
 // The tracked state of a bound session: built from the harness's answers, and how a session is opened there.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
+import { unansweredLevel } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import {
   MODEL_OPTION_ID,
@@ -117,7 +118,7 @@ export async function resolveProviderCapabilities(
       permissionModes: readPermissionModes(state.configOptions),
     };
   } catch (error) {
-    capabilitiesLog.warn('[acpHandler] unable to fetch provider capabilities', error);
+    capabilitiesLog[unansweredLevel(error)]('[acpHandler] unable to fetch provider capabilities', error);
     return { error: error instanceof Error ? error : new Error(String(error)) };
   }
 }
