@@ -7,7 +7,7 @@ import { sessionScopeSchema } from '@/shared/types/session';
 import { isAbsolutePath } from '@/shared/utils/filePaths';
 import { localCwd } from '@/shared/utils/sessions';
 import type { Channels } from '@/shell/contract';
-import { registerHandler, validate } from './registerHandler';
+import { registerHandler, registerPlainHandler, validate } from './registerHandler';
 import type { SessionHandlerServices } from './sessionHandlers';
 import { purgeAndDeleteSession } from './sessionPurge';
 
@@ -50,7 +50,7 @@ export function registerProjectHandlers(services: ProjectHandlerServices): Opera
     return result;
   };
   return [
-    registerHandler(channels, 'listProjects', () => projectStore.listProjects()),
+    registerPlainHandler(channels, 'listProjects', () => projectStore.listProjects()),
     registerHandler(channels, 'createProject', async (payload) =>
       changed(await projectStore.createProject(validate('createProject', createProjectSchema, payload))),
     ),
