@@ -12,13 +12,14 @@ import {
   DialogHeader,
   DialogTitle,
 } from './Dialog';
+import { Spinner } from './Spinner';
 
 interface QuestionProps {
   title: string;
   /** A question that says everything in its title has none. */
   description?: ReactNode;
   alert?: string;
-  confirmLabel: ReactNode;
+  confirmLabel: string;
   cancelLabel?: string;
   confirmVariant?: ButtonVariant;
   onConfirm: () => void;
@@ -33,6 +34,8 @@ interface ConfirmContentProps extends QuestionProps {
   canConfirm?: boolean;
   /** An answer is being carried out: there is no other meanwhile. */
   isBusy?: boolean;
+  /** In place of `confirmLabel` meanwhile. */
+  busyLabel?: string;
   canClose?: boolean;
 }
 
@@ -48,6 +51,7 @@ export const ConfirmContent = ({
   confirmRef,
   canConfirm = true,
   isBusy = false,
+  busyLabel,
   canClose = true,
   onConfirm,
   onCancel,
@@ -69,7 +73,8 @@ export const ConfirmContent = ({
         {cancelLabel}
       </Button>
       <Button ref={confirmRef} variant={confirmVariant} disabled={isBusy || !canConfirm} onClick={onConfirm}>
-        {confirmLabel}
+        {isBusy && busyLabel && <Spinner size="sm" />}
+        {(isBusy && busyLabel) || confirmLabel}
       </Button>
     </DialogFooter>
     {canClose && <DialogCloseButton onClose={onCancel} />}

@@ -3,7 +3,6 @@ import { useRef, useState } from 'react';
 import type { SkillSummary } from '@/shared/types/skills';
 import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
-import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { useSkillsStore } from '@/ui/foundation/stores/skillsStore';
 
 interface DeleteSkillDialogProps extends Pick<SkillSummary, 'dirName' | 'name'> {
@@ -47,12 +46,8 @@ export function DeleteSkillDialog({ dirName, name, onClose }: DeleteSkillDialogP
               permanently removes its skill folder and all of its files. This action cannot be undone.
             </>
           }
-          confirmLabel={
-            <>
-              {isDeleting && <Spinner size="sm" />}
-              {isDeleting ? 'Deleting…' : 'Delete'}
-            </>
-          }
+          confirmLabel="Delete"
+          busyLabel="Deleting…"
           confirmVariant="destructive"
           isBusy={isDeleting}
           canClose={!isDeleting}

@@ -3,7 +3,6 @@ import { useState } from 'react';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
-import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { showToast } from '@/ui/foundation/toast';
 import type { ProjectRef } from './RenameProjectDialog';
 
@@ -41,12 +40,8 @@ export function DeleteProjectDialog({ project, onConfirm, onCancel }: DeleteProj
               on the number of sessions, this may take a few moments. This action cannot be undone.
             </>
           }
-          confirmLabel={
-            <>
-              {isDeleting && <Spinner size="sm" />}
-              {isDeleting ? 'Deleting…' : 'Delete project'}
-            </>
-          }
+          confirmLabel="Delete project"
+          busyLabel="Deleting…"
           confirmVariant="destructive"
           isBusy={isDeleting}
           onConfirm={() => void confirm()}
