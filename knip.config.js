@@ -22,7 +22,7 @@ export default {
   treatConfigHintsAsErrors: true,
   ignoreFiles: [
     // Read by the compiler alone.
-    'shell/chromium/findBrowser.d.mts',
+    '**/*.d.mts',
   ],
   // Only its font is used, by a url() of the theme.
   ignoreDependencies: ['country-flag-emoji-polyfill'],
