@@ -13,9 +13,6 @@ const log = createLogger('acp');
 const CLOSE_TIMEOUT_MS = 5_000;
 
 export class SessionLifecycle {
-  /** By session, the connection on which it was opened last. */
-  private readonly openedOn = new Map<string, unknown>();
-
   constructor(
     private readonly harness: HarnessConnection,
     private readonly subagentReplay: SubagentRequestLifecycle,
@@ -25,7 +22,6 @@ export class SessionLifecycle {
     const startedAt = Date.now();
     const connection = await this.harness.connect();
     const response = await connection.newSession({ cwd, ...this.openingParams(options) });
-    this.openedOn.set(response.sessionId, connection);
     log.info({ acpSessionId: response.sessionId }, `session created (${Date.now() - startedAt}ms)`);
     return response;
   }
@@ -41,7 +37,6 @@ export class SessionLifecycle {
       const connection = await this.harness.connect();
       if (!this.harness.agentCapabilities?.loadSession) throw new Error('Agent does not support session loading');
       const response = await connection.loadSession({ sessionId, cwd, ...this.openingParams(options) });
-      this.openedOn.set(sessionId, connection);
       log.info({ acpSessionId: sessionId }, `session loaded (${Date.now() - startedAt}ms)`);
       return response;
     };
@@ -55,13 +50,10 @@ export class SessionLifecycle {
       return;
     }
     log.info({ acpSessionId: sessionId }, 'closeSession');
-    const wasOpen = this.openedOn.get(sessionId) === connection;
-    this.openedOn.delete(sessionId);
-    const closed = connection.closeSession({ sessionId }).catch((error: unknown) => {
+    const closed = connection
+      .closeSession({ sessionId })
       // A stored session need not be open there, and one that is goes with its harness.
-      const level = wasOpen && !connection.signal.aborted ? 'warn' : 'info';
-      log[level]('closeSession error', error);
-    });
+      .catch((error: unknown) => log.info('closeSession error', error));
     await settledWithin(CLOSE_TIMEOUT_MS, closed);
   }
 
