@@ -49,7 +49,7 @@ export class RemoteWorkspaceUnreachableError extends MainError {
   readonly code = 'REMOTE_WORKSPACE_UNREACHABLE';
 }
 
-/** The harness was stopped before it was ready, as a restart or the quit does. */
+/** The harness was stopped before it was ready, or not started any more: a restart or the quit came first. */
 export class StartAbandonedError extends Error {}
 
 /** How loud the log is about something that the harness was asked for in vain. */

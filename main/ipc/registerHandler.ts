@@ -9,7 +9,7 @@ import {
   type OperationReply,
   type RequestOperation,
 } from '@/bridge/operations';
-import { serializeError } from '@/main/core/errors';
+import { serializeError, StartAbandonedError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isDevelopmentRendererUrl } from '@/main/core/schemes/appScheme';
 import { APP_HOST, APP_SCHEME } from '@/shared/constants/schemes';
@@ -85,8 +85,9 @@ export function registerHandler<O extends RequestOperation>(registry: Channels, 
       return { ok: true, data: await handler(payload, sender) };
     } catch (error) {
       const failure = serializeError(error);
-      const { code } = failure.error;
-      log[CANCELLED.has(code) ? 'info' : 'error']({ ...props, errorCode: code });
+      const errorCode = failure.error.code;
+      const isTrouble = !CANCELLED.has(errorCode) && !(error instanceof StartAbandonedError);
+      log[isTrouble ? 'error' : 'info']({ ...props, errorCode });
       return failure;
     }
   });

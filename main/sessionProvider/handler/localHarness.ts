@@ -2,6 +2,7 @@
 // it is stopped or lost, the sessions that it had open are forgotten, and the next need starts a new one.
 import { clearAcpTransportCounters } from '@/main/core/diagnostics/memory/counters';
 import { clearCliMemoryProviders, setCliMemoryProvider } from '@/main/core/diagnostics/memory/harnessMemory';
+import { StartAbandonedError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { DesktopConfig } from '@/shared/types/config';
@@ -60,7 +61,7 @@ export class LocalHarness {
   getOrCreateProvider(): LocalSessionProvider {
     if (!this.callbacks) throw new Error('You must configure session callbacks by calling initialize first');
     // What the page still asks for must not start a process that outlives the application.
-    if (isAppQuitting()) throw new Error('The application is closing');
+    if (isAppQuitting()) throw new StartAbandonedError('The application is closing');
     if (this.current) return this.current.provider;
     const config = this.wantedConfig();
     // Attempts to start nothing would take the screen that says so off the window for as long as they last.
