@@ -63,6 +63,10 @@ afterAll(() => rmSync(dir, { recursive: true, force: true, maxRetries: 5 }));
 
 it.each<[string, (run: Run & { browser: number }) => void]>([
   ['a signal, as terminal and starter both pass it on', ({ child }) => [child.kill('SIGINT'), child.kill('SIGTERM')]],
+  [
+    'a logout, which closes the window before it sends its signal',
+    ({ child, browser }) => [process.kill(browser, 'SIGTERM'), setTimeout(() => child.kill('SIGTERM'), 300)],
+  ],
   ['the browser ending by itself', ({ browser }) => process.kill(browser, 'SIGTERM')],
   ['the browser being killed', ({ browser }) => process.kill(browser, 'SIGKILL')],
   [

@@ -1,0 +1,77 @@
+// The application ends in the middle of everything, and whatever it has started ends with it.
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { provideConnectorResources } from '@/test/doubles/connectors/resources';
+import { leftovers, startProcess } from './application';
+import { button, send, useChats } from './conversation';
+
+const { dir, start } = useChats();
+const clean = { code: 0, signal: null };
+
+/** A program that only SIGKILL ends. */
+function provideStubborn(name: string): string {
+  const file = path.join(dir(), name);
+  writeFileSync(file, `#!/bin/sh\ntrap '' HUP INT TERM\nwhile [ -e "$0" ]; do sleep 0.1; done\n`, { mode: 0o755 });
+  return file;
+}
+const isStarted = (program: string) => expect.poll(() => leftovers(program), { timeout: 30_000 }).not.toEqual([]);
+const nothingIsLeft = () => expect.poll(() => leftovers(dir()), { timeout: 3_000 }).toEqual([]);
+
+async function letAgentRun(page: Page, command: string): Promise<void> {
+  await send(page, `/script terminal ${command}`);
+  await button(page, 'Allow once').click();
+  await isStarted(command);
+}
+
+it('ends with a turn, a command, a terminal, a web page and a sign-in under way', async () => {
+  const connector = path.join(dir(), 'connector.mjs');
+  writeFileSync(connector, `process.on('SIGTERM', () => {}); setInterval(() => {}, 1000);`);
+  const resources = provideConnectorResources(path.join(dir(), 'resources'), connector);
+  const app = await start({}, { env: { VEXEL_TEST_CONNECTOR_RESOURCES: resources } });
+  const { page } = app;
+  await button(page, 'Open settings').click();
+  await button(page, 'Connectors').click();
+  await button(page, /^Gmail/).click();
+  await button(page, 'Connect').click();
+  await isStarted('index.js login');
+  await button(page, 'Close').click();
+
+  await page.getByRole('tab', { name: 'Code', exact: true }).click();
+  await letAgentRun(page, provideStubborn('command'));
+  await button(page, 'Open new tab').click();
+  await page.getByRole('menuitem', { name: 'Terminal' }).click();
+  await page.getByRole('textbox', { name: 'Terminal input' }).and(page.locator(':focus')).waitFor();
+  const typed = provideStubborn('typed');
+  await page.keyboard.type(`${typed}\n`);
+  await isStarted(typed);
+  await button(page, 'Open new tab').click();
+  await page.getByRole('menuitem', { name: 'Browser' }).click();
+  await page.getByRole('textbox', { name: 'Browser URL' }).fill('data:text/html,shown');
+  await page.keyboard.press('Enter');
+  await isStarted(path.join(dir(), 'data/views'));
+
+  expect(await app.quit()).toEqual(clean);
+  await nothingIsLeft();
+}, 120_000);
+
+it('waits no longer for an agent that does not end when it is asked once more', async () => {
+  const app = await start({ ignoreSigterm: true });
+  await letAgentRun(app.page, provideStubborn('command'));
+  app.process.kill('SIGTERM');
+  // Signals that come at once count as one.
+  await new Promise((resolve) => setTimeout(resolve, 1_100));
+  expect(await app.quit()).toEqual(clean);
+  await nothingIsLeft();
+});
+
+it('ends while the login shell hangs in which it looks for the PATH', async () => {
+  const shell = provideStubborn('shell');
+  const app = startProcess({ dir: dir(), env: { SHELL: shell } });
+  await isStarted(shell);
+  await isStarted(path.join(dir(), 'data/window'));
+  app.child.kill('SIGTERM');
+  expect(await app.ended).toEqual(clean);
+  await nothingIsLeft();
+});
