@@ -21,7 +21,7 @@ export function rendererCrashPageHtml(appUrl: string, { background, foreground }
     background: ${background}; color: ${foreground}; font: 14px/22px system-ui, sans-serif; text-align: center; }
   main { max-width: 420px; }
   h1 { margin: 0 0 8px; font-size: 18px; font-weight: 600; }
-  p { margin: 0 0 20px; opacity: .75; }
+  p { margin: 0 0 20px; opacity: .75; text-wrap: balance; }
   a { display: inline-block; padding: 7px 16px; border-radius: 8px; background: ${foreground}; color: ${background};
     font-weight: 500; text-decoration: none; }
 </style>
