@@ -109,3 +109,24 @@ it('queues a steer with a picked file, and gives the agent both with the next tu
   gate.open();
   await expect.poll(prompts).toEqual(['Begin', 'Read it\n<attachment path="notes.txt">Hi</attachment>']);
 });
+
+it('keeps the pictures of an unsent prompt for the next page, in a new chat and in an open one', async () => {
+  const app = await start();
+  const { page } = app;
+  for (const [sent, colour] of ['red', 'blue'].entries()) {
+    await promptField(page).click();
+    await page.keyboard.type('Look at ');
+    await pasteImage(page, colour);
+    await button(page, `Image 1: ${colour}.png`).waitFor();
+    await page.reload();
+    await button(page, `Image 1: ${colour}.png`).waitFor();
+    await promptField(page).press('Enter');
+    await expect.poll(() => app.prompts().length).toBe(sent + 1);
+    await turnEnded(page);
+    const blocks = app.received().findLast(({ method }) => method === 'session/prompt')!.params!.prompt!;
+    expect(blocks.map(({ type }) => type)).toEqual(['text', 'image']);
+  }
+  await page.reload();
+  await page.getByText('You wrote').first().waitFor();
+  expect(await button(page, 'Remove blue.png').count()).toBe(0);
+});

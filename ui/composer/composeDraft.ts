@@ -1,20 +1,25 @@
-// What stands in the composer of a session that does not exist yet. It outlives that composer, and its text
-// the page too.
+// What stands in the composer of a session that does not exist yet. It outlives that composer, and the page too.
+import { z } from 'zod';
 import { create } from 'zustand';
-import type { FileAttachment } from '@/shared/types/attachment';
+import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
 import type { PermissionMode, SessionEnvironment, SessionScope } from '@/shared/types/session';
 import { storedComposeDrafts } from '@/ui/foundation/session/drafts';
 import { composeDraftKey } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import { restoreDraft } from '@/ui/foundation/session/steering';
 import type { ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
+import { keepStored, readStored } from '@/ui/foundation/storedRecord';
 
 type Attachments = readonly FileAttachment[];
 
 const NONE: Attachments = [];
 
+const STORAGE_KEY = 'vexel-new-session-attachments';
+const slotsSchema = z.record(z.string(), z.array(fileAttachmentSchema));
+
 /** Attachments by mode and slot; the texts lie in the session stores. */
-const useComposeAttachments = create<Record<string, Attachments>>()(() => ({}));
+const useComposeAttachments = create<Record<string, Attachments>>()(() => readStored(STORAGE_KEY, slotsSchema) ?? {});
+useComposeAttachments.subscribe((slots) => keepStored(STORAGE_KEY, slots));
 
 /**
  * The slots whose session is being made, also while another mode is on screen. Meanwhile another project's can be begun.

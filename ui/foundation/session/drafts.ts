@@ -2,11 +2,13 @@
 // each session, and the texts for new ones. When a session is opened, its draft goes to the main process, whose own copy
 // is older and never replaces it.
 import { z } from 'zod';
+import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
 import type { SessionScope } from '@/shared/types/session';
 import { keepStored, readStored } from '../storedRecord';
 
 const STORAGE_PREFIX = 'vexel-draft:';
 const NEW_SESSIONS_PREFIX = 'vexel-new-session-drafts:';
+const ATTACHMENTS_PREFIX = 'vexel-draft-attachments:';
 
 const newSessionDraftsSchema = z.record(z.string(), z.string());
 
@@ -26,7 +28,17 @@ export const authoritativeDraft = (sessionId: string): string | undefined =>
   drafts.get(sessionId) ?? localStorage.getItem(STORAGE_PREFIX + sessionId) ?? undefined;
 
 /** The next page knows nothing of it. */
-export const forgetStoredDraft = (sessionId: string): void => localStorage.removeItem(STORAGE_PREFIX + sessionId);
+export function forgetStoredDraft(sessionId: string): void {
+  localStorage.removeItem(STORAGE_PREFIX + sessionId);
+  localStorage.removeItem(ATTACHMENTS_PREFIX + sessionId);
+}
+
+/** Of a session's draft, which may name its pictures. */
+export const storedAttachments = (sessionId: string): readonly FileAttachment[] =>
+  readStored(ATTACHMENTS_PREFIX + sessionId, z.array(fileAttachmentSchema)) ?? [];
+
+export const storeAttachments = (sessionId: string, attachments: readonly FileAttachment[]): void =>
+  keepStored(ATTACHMENTS_PREFIX + sessionId, attachments.length > 0 ? attachments : undefined);
 
 /** By the key that the mode's store has for them. */
 export const storedComposeDrafts = (scope: SessionScope): Readonly<Record<string, string>> =>

@@ -1,5 +1,5 @@
 // The record of one session in a session store: how it begins, how it is replaced, and small readings of it.
-import { authoritativeDraft } from './drafts';
+import { authoritativeDraft, storedAttachments } from './drafts';
 import { RowMap } from './rowMap';
 import type { SessionStoreValues, SessionViewState } from './types';
 
@@ -36,7 +36,9 @@ type Change = (session: SessionViewState) => SessionViewState;
 /** The same map when the change gives the record itself back. A missing record is made first. */
 export function withSession(sessions: Sessions, id: string, change: Change = (session) => session): Sessions {
   const before = sessions[id];
-  const after = change(before ?? { ...emptySession(id), draft: authoritativeDraft(id) ?? '' });
+  const after = change(
+    before ?? { ...emptySession(id), draft: authoritativeDraft(id) ?? '', attachments: storedAttachments(id) },
+  );
   return after === before ? sessions : { ...sessions, [id]: after };
 }
 

@@ -5,13 +5,13 @@ import type { SessionScope } from '@/shared/types/session';
 import { changesOf, withEntry, withoutKeys } from '../stores/storeUpdates';
 import { applySessionEvent } from './applyEvent';
 import { rememberDismissal } from './dismissedErrors';
-import { markDraftAuthoritative, storeComposeDrafts, storedComposeDrafts } from './drafts';
+import { markDraftAuthoritative, storeAttachments, storeComposeDrafts, storedComposeDrafts } from './drafts';
 import { messageQueueActions } from './messageQueue';
 import { approvalKey, withoutApprovals, withoutElicitations } from './prompts';
 import { queueDrainActions } from './queueDrain';
 import { rowSubscriptions, type SubscribeToRow } from './rowSubscriptions';
 import { withAttachment } from './sessionEvents';
-import { updateKnownSession, updateSession, withSession } from './sessionRecord';
+import { activeSession, updateKnownSession, updateSession, withSession } from './sessionRecord';
 import { withBouncedDraft, withoutSteerSubmission, withUserMessage } from './steering';
 import { withoutMessages } from './timelineRows';
 import { withCompactionFailure } from './turnProblems';
@@ -136,8 +136,11 @@ export function createSessionStore(scope: SessionScope): SessionStore {
       applyEvent: (event) => applySessionEvent(access, event),
     };
   });
-  store.subscribe(({ composeDrafts }, before) => {
-    if (composeDrafts !== before.composeDrafts) storeComposeDrafts(scope, composeDrafts);
+  store.subscribe((state, before) => {
+    if (state.composeDrafts !== before.composeDrafts) storeComposeDrafts(scope, state.composeDrafts);
+    const shown = activeSession(state);
+    if (shown && shown.attachments !== activeSession(before)?.attachments)
+      storeAttachments(shown.sessionId, shown.attachments);
   });
   return Object.assign(store, { subscribeToRow: rowSubscriptions(store) });
 }
