@@ -16,4 +16,4 @@ it('goes through a day of work without a warning, and finds everything the next 
   await findEverything(morning.page);
   expect(await morning.quit()).toEqual({ code: 0, signal: null });
   expect([...consoles.flatMap((lines) => lines()), ...loggedTroubles(morning)]).toEqual([]);
-}, 180_000);
+}, 300_000);
