@@ -1,5 +1,5 @@
 // How the page is built from ui/. scripts/bundles.mjs says into which folder, and how the other programs are built.
-import { cp } from 'node:fs/promises';
+import { cp, readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
@@ -26,6 +26,19 @@ const preloadFonts = (): Plugin => ({
           attrs: { rel: 'preload', as: 'font', type: 'font/woff2', crossorigin: true, href: `/${file}` },
           injectTo: 'body',
         })),
+  },
+});
+
+/** Of the list of emojis the page needs the characters only: the rest would add an eighth to what loads at the start. */
+const slimEmojis = (): Plugin => ({
+  name: 'slim-emojis',
+  load: {
+    filter: { id: /emojilib\/index\.js$/ },
+    handler: async (id) => {
+      const emojis = JSON.parse(await readFile(id.replace('index.js', 'emojis.json'), 'utf8'));
+      const lib = JSON.stringify(emojis, (key, value) => (value.char ? { char: value.char } : value));
+      return `export default { lib: JSON.parse(${JSON.stringify(lib)}) };`;
+    },
   },
 });
 
@@ -67,7 +80,7 @@ const providePdfFolders = (): Plugin => ({
 
 export default defineConfig({
   root: `${root}/ui`,
-  plugins: [react(), tailwindcss(), preloadFonts(), serveSandboxedFrame(), providePdfFolders()],
+  plugins: [react(), tailwindcss(), preloadFonts(), slimEmojis(), serveSandboxedFrame(), providePdfFolders()],
   resolve: { alias: { '@': root } },
   server: { fs: { allow: [root] } },
   build: {
