@@ -4,7 +4,9 @@ import dockerfile from 'highlight.js/lib/languages/dockerfile';
 import powershell from 'highlight.js/lib/languages/powershell';
 import { common, createLowlight } from 'lowlight';
 
-const lowlight = createLowlight({ ...common, dockerfile, powershell });
+/** Made for the first code that names a language: all the grammars would hold up the start. */
+let highlighter: ReturnType<typeof createLowlight> | undefined;
+const getHighlighter = () => (highlighter ??= createLowlight({ ...common, dockerfile, powershell }));
 
 const classNames = (element: Element): (string | number)[] => {
   const names = element.properties.className;
@@ -36,6 +38,7 @@ function highlightCode(pre: Element, code: Element): void {
   if (language === undefined) return;
   // Shown above the block by the style sheet, so that it is no part of the text.
   pre.properties.dataLanguage = language;
+  const lowlight = getHighlighter();
   if (!lowlight.registered(language) || isTooSlow(text.value)) return;
   code.children = lowlight.highlight(language, text.value).children as Element['children'];
 }
