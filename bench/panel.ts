@@ -1,11 +1,11 @@
 // How soon the work panel shows what it was asked for: the first diff of many changed files, and a long file.
-import { execFileSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { installFrames, observe, untilShown } from './frames';
 import { inTemporaryFolder, median, type Measurement } from './measurement';
+import { commitFolder } from './repositories';
 import { openStores } from './storedSessions';
 import { withApplication } from './windows';
 
@@ -57,15 +57,11 @@ const MANY = 300;
 const FEW = 3;
 
 function changeFiles(folder: string, count: number): void {
-  const git = (...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=Bench', '-c', 'user.email=bench@example.invalid', ...args], { cwd: folder });
   const files = (text: string) =>
     Object.fromEntries(Array.from({ length: count }, (_, index) => [`file${index}.ts`, text]));
   const text = codeLines(80);
   write(folder, files(text));
-  git('init', '--quiet');
-  git('add', '.');
-  git('commit', '--no-gpg-sign', '--quiet', '--message=All');
+  commitFolder(folder);
   write(folder, files(text.replace('value40', 'changed')));
 }
 

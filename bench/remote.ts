@@ -1,5 +1,4 @@
 // Work in a remote workspace over real sockets of this machine, against the same without the way there.
-import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { constantCredentialSource } from '@/main/remote/api/credentialSources';
@@ -13,6 +12,7 @@ import { startApi } from '@/test/doubles/api/start';
 import { changeAccount, ORGANIZATIONS } from '@/test/doubles/harness/accountFile';
 import { startWorkspaces } from '@/test/doubles/workspace/start';
 import { bestOf, inTemporaryFolder, type Measurement, timed } from './measurement';
+import { commitFolder, git } from './repositories';
 import { timeFlood } from './streaming';
 import { withApplication } from './windows';
 import { FILES, writeFiles } from './worktrees';
@@ -38,16 +38,9 @@ async function withWorkspaces<T>(dir: string, work: () => Promise<T>): Promise<T
 export const benchRemoteWorktree = (): Promise<Measurement> =>
   inTemporaryFolder((dir) =>
     withWorkspaces(dir, async () => {
-      const git = (cwd: string, ...args: string[]) =>
-        execFileSync('git', ['-c', 'user.name=Bench', '-c', 'user.email=bench@example.invalid', ...args], {
-          cwd,
-          stdio: 'ignore',
-        });
       const origin = path.join(dir, 'origin');
       writeFiles(path.join(origin, 'src'), FILES);
-      git(origin, 'init', '--quiet', '--initial-branch=main');
-      git(origin, 'add', '.');
-      git(origin, 'commit', '--no-gpg-sign', '--quiet', '--message=All');
+      commitFolder(origin);
       const bare = path.join(dir, 'bare');
       fs.mkdirSync(bare);
       git(bare, 'clone', '--quiet', '--no-checkout', origin, '.');

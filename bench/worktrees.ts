@@ -1,10 +1,10 @@
 // How soon a new session has a worktree of its own, against git alone.
-import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import type { IpcResult } from '@/bridge/operations';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { bestOf, inTemporaryFolder, type Measurement, timed } from './measurement';
+import { commitFolder, git } from './repositories';
 import { withApplication } from './windows';
 
 export const FILES = 5000;
@@ -22,17 +22,10 @@ export function writeFiles(dir: string, count: number): void {
 export function benchWorktrees(): Promise<Measurement> {
   return inTemporaryFolder(async (dir) => {
     const folderPath = path.join(dir, 'repo');
-    const git = (...args: string[]) =>
-      execFileSync('git', ['-c', 'user.name=Bench', '-c', 'user.email=bench@example.invalid', ...args], {
-        cwd: folderPath,
-        stdio: 'ignore',
-      });
     writeFiles(path.join(folderPath, 'src'), FILES);
     writeFiles(path.join(folderPath, 'node_modules'), DEPENDENCY_FILES);
     fs.writeFileSync(path.join(folderPath, '.gitignore'), 'node_modules/\n');
-    git('init', '--quiet', '--initial-branch=main');
-    git('add', '.');
-    git('commit', '--no-gpg-sign', '--quiet', '--message=All');
+    commitFolder(folderPath);
 
     const projects = new ProjectStore(path.join(dir, 'data/app-data/projects.json'));
     const { id: projectId } = await projects.createProject({ name: 'Large', folderPath });
@@ -46,7 +39,7 @@ export function benchWorktrees(): Promise<Measurement> {
       const best = await bestOf(
         5,
         () => timed(create),
-        () => timed(() => git('worktree', 'add', '--detach', path.join(dir, `bare${count++}`), 'main')),
+        () => timed(() => git(folderPath, 'worktree', 'add', '--detach', path.join(dir, `bare${count++}`), 'main')),
       );
       return {
         name: `a session with a worktree of ${FILES} files`,

@@ -5,6 +5,7 @@ import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vite
 import { harnessExecutable } from '@/test/doubles/harness/executable';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
+import { isRunning } from '@/test/support/processes';
 import { sessionCallbackSpies } from '@/test/support/sessionCallbackSpies';
 import { useTempDir } from '@/test/support/tempDir';
 import { flushAcpTrace, setAcpLogDir } from '../process/acpTrace';
@@ -75,13 +76,6 @@ async function send(provider: AcpSessionProvider, sessionId: string, text: strin
 }
 
 const handler = (members: Partial<AcpRequestHandler>) => members as AcpRequestHandler;
-const isAlive = (pid: unknown): boolean => {
-  try {
-    return process.kill(Number(pid), 0);
-  } catch {
-    return false;
-  }
-};
 
 describe('a running harness', () => {
   it('serves sessions opened at the same moment through one process and streams a turn in order', async () => {
@@ -308,7 +302,7 @@ describe('a harness that fails', () => {
     const opening = starting.provider.newSession(tempDir());
     await expect.poll(() => starting.records()).toHaveLength(1);
     await Promise.all([starting.provider.dispose(), expect(opening).rejects.toThrow('Harness initialization failed')]);
-    expect(isAlive(starting.records()[0]!.pid)).toBe(false);
+    expect(isRunning(Number(starting.records()[0]!.pid))).toBe(false);
 
     const { provider } = start({ ignoreSigterm: true });
     const { sessionId } = await provider.newSession(tempDir());
@@ -321,7 +315,7 @@ describe('a harness that fails', () => {
     vi.advanceTimersByTime(5000);
     vi.useRealTimers();
     expect(await disposed).toBe(true);
-    expect(isAlive(pid)).toBe(false);
+    expect(isRunning(Number(pid))).toBe(false);
     expect((await pending).errors).toHaveLength(1);
   });
 });

@@ -2,6 +2,7 @@
 // from a polite signal to a hard one.
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { setTimeout as delay } from 'node:timers/promises';
+import { backoffLadder } from '@/main/core/backoffLadder';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { endWithApplication } from '@/main/core/processGroup';
@@ -100,6 +101,7 @@ export interface SpawnOptions {
 export async function spawnProcess(options: SpawnOptions): Promise<HarnessProcess> {
   const { command, cwd, env, onStatus, targetOptions, signal } = options;
   onStatus({ type: 'cliStatus', state: 'starting', attempt: 1 });
+  const pauses = backoffLadder(SPAWN_BACKOFF_BASE_MS, SPAWN_BACKOFF_MAX_MS);
   for (let attempt = 1; ; attempt += 1) {
     try {
       const target = buildSpawnTarget(command, targetOptions);
@@ -115,14 +117,9 @@ export async function spawnProcess(options: SpawnOptions): Promise<HarnessProces
         throw error;
       }
       onStatus({ type: 'cliStatus', state: 'retrying', attempt: attempt + 1, message });
-      await delay(backoff(attempt), undefined, { signal });
+      await delay(pauses.next() * (1 + Math.random() / 2), undefined, { signal });
     }
   }
-}
-
-function backoff(attempt: number): number {
-  const base = Math.min(SPAWN_BACKOFF_MAX_MS, SPAWN_BACKOFF_BASE_MS * 2 ** (attempt - 1));
-  return base + Math.floor(Math.random() * Math.max(1, Math.floor(base / 2)));
 }
 
 /** On Windows "Path" and "PATH" are one variable, so the inherited one goes when the overlay has its own. */
