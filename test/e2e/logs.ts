@@ -1,5 +1,4 @@
 // What the application complained about: no run that goes well may leave a warning behind.
-import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import type { LogRecord } from '@/main/core/logging';
