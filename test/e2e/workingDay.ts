@@ -9,7 +9,7 @@ import { useGitRepository } from '@/test/support/gitRepository';
 import { button, openFirstHit, promptField, replyTo, send, tabs, turnEnded } from './conversation';
 import { openMcpSection, typeReferenceServer } from './mcpSection';
 import { useRemoteWork } from './remoteWork';
-import { openTerminal, pane, shownLines, terminalLines, workTabs } from './workPanel';
+import { openTerminal, shownLines, terminalLines, workTabs } from './workPanel';
 
 /** From a fresh home to the evening. Each step begins where the one before it ends. */
 export const DAY: readonly ((page: Page) => Promise<void>)[] = [
@@ -159,7 +159,8 @@ export async function scheduleTask(page: Page): Promise<void> {
 /** Leads from the chat to the session in which it was said. */
 export async function findSentence(page: Page): Promise<void> {
   await openFirstHit(page, '"basin falls dry"');
-  await pane(page).waitFor();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.getByText('The old basin falls dry').waitFor();
 }
 
 export async function workRemotely(page: Page): Promise<void> {
