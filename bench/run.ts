@@ -17,15 +17,7 @@ import { benchHarnessLogParse, benchSessionIndex } from './sessions';
 import { benchSettings } from './settings';
 import { benchSidebar } from './sidebar';
 import { benchSavingSkill } from './skills';
-import {
-  benchConnectedStart,
-  benchFullStart,
-  benchIdle,
-  benchReadyStart,
-  benchSlowPeers,
-  benchStart,
-  benchStartWithSessions,
-} from './start';
+import { benchFullStart, benchIdle, benchSlowPeers, benchStart, benchStartWithSessions } from './start';
 import { benchChunks, benchDiagrams, benchFlood, benchGrowth, SHAPE_BENCHES } from './streaming';
 import { benchSubagent } from './subagents';
 import { benchSortingTable } from './tables';
@@ -39,11 +31,9 @@ import { benchWorktrees } from './worktrees';
 
 const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   start: benchStart,
-  'start to a composer': benchReadyStart,
   'start, reporting': benchReportingStart,
   'start with slow peers': benchSlowPeers,
-  'start with tasks and skills': benchFullStart,
-  'start with connectors': benchConnectedStart,
+  'start with tasks, skills and connectors': benchFullStart,
   'start with sessions': benchStartWithSessions,
   idle: benchIdle,
   waiting: benchWaiting,

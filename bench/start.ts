@@ -19,34 +19,46 @@ import {
   withNewApplication,
 } from './windows';
 
-const STARTS = 6;
+const STARTS = 4;
 const PINGS = 300;
 
-/** From the start of the process to the first painted content, against the same browser with a blank page. */
+/** From the start of the process, in a home that is in use, against the same browser with a blank page. */
 export function benchStart(): Promise<Measurement[]> {
   return inTemporaryFolder(async (dir) => {
-    const application = () => withApplication(dir, async ({ paintedAfter }) => paintedAfter);
+    const { sessionStore } = await openStores(dir);
+    storeChats(sessionStore, 300);
+    storeSkills(dir, 10);
+    await storeTasks(dir, 5);
+    const readyAfter: number[] = [];
+    const application = () => {
+      const startedAt = wallClock();
+      return withApplication(dir, async (opened) => {
+        readyAfter.push((await readyAt(opened)) - startedAt);
+        return opened.paintedAfter;
+      });
+    };
     const blank = () => withBlankPage(dir, async ({ paintedAfter }) => paintedAfter);
     // The very first start makes the browser's profile.
     await Promise.all([application(), blank()]);
+    const painted = await bestOf(STARTS, application, blank);
+    const kind = { unit: 'ms', aim: { ratio: 1.5 } } as const;
     return [
-      {
-        name: 'start to first painted content',
-        unit: 'ms',
-        ...(await bestOf(STARTS, application, blank)),
-        aim: { ratio: 1.5 },
-      },
+      { name: 'start to first painted content', ...painted, ...kind },
+      { name: 'start to a composer that takes keys', ...painted, value: Math.min(...readyAfter), ...kind },
     ];
   });
 }
 
 const MANY = 200;
 
-/** To the first painted content over what was stored, against the same over nothing. */
-function benchStartOver(name: string, store: (dir: string) => unknown): Promise<Measurement> {
+/** To the first painted content over much that was stored, against the same over nothing. */
+export function benchFullStart(): Promise<Measurement> {
   return inTemporaryFolder(async (dir) => {
     const [full, empty] = [path.join(dir, 'full'), path.join(dir, 'empty')];
-    await store(full);
+    storeSkills(full, MANY);
+    await storeTasks(full, MANY);
+    const servers = getConnectorCatalog().map((entry) => [connectorServerId(entry), { url: 'https://mcp.invalid' }]);
+    writeMcpServers(path.join(full, 'data/app-data'), Object.fromEntries(servers));
     const paint = (home: string) => withApplication(home, async ({ paintedAfter }) => paintedAfter);
     await Promise.all([paint(full), paint(empty)]);
     const times = await bestOf(
@@ -54,21 +66,10 @@ function benchStartOver(name: string, store: (dir: string) => unknown): Promise<
       () => paint(full),
       () => paint(empty),
     );
-    return { name: `the same with ${name}`, unit: 'ms', ...times, aim: { ratio: 1.05 }, note: 'bare: with none' };
+    const name = `the same with ${MANY} tasks and skills and every connector`;
+    return { name, unit: 'ms', ...times, aim: { ratio: 1.05 }, note: 'bare: with none' };
   });
 }
-
-export const benchFullStart = (): Promise<Measurement> =>
-  benchStartOver(`${MANY} scheduled tasks and ${MANY} skills`, (dir) => {
-    storeSkills(dir, MANY);
-    return storeTasks(dir, MANY);
-  });
-
-export const benchConnectedStart = (): Promise<Measurement> =>
-  benchStartOver('every connector', (dir) => {
-    const servers = getConnectorCatalog().map((entry) => [connectorServerId(entry), { url: 'https://mcp.invalid' }]);
-    writeMcpServers(path.join(dir, 'data/app-data'), Object.fromEntries(servers));
-  });
 
 /** An image that may have to go makes the application look through all sessions, which must not hold up the page. */
 export function benchStartWithSessions(): Promise<Measurement> {
@@ -106,30 +107,6 @@ async function readyAt({ page }: Pick<Opened, 'page'>): Promise<number> {
   await page.keyboard.press('x');
   await page.evaluate(until(`document.activeElement.textContent.includes('x')`));
   return time;
-}
-
-/** In a home that is in use. */
-export function benchReadyStart(): Promise<Measurement> {
-  return inTemporaryFolder(async (dir) => {
-    const { sessionStore } = await openStores(dir);
-    storeChats(sessionStore, 300);
-    storeSkills(dir, 10);
-    await storeTasks(dir, 5);
-    const application = () => {
-      const startedAt = wallClock();
-      return withApplication(dir, async (opened) => (await readyAt(opened)) - startedAt);
-    };
-    const blank = () => withBlankPage(dir, async ({ paintedAfter }) => paintedAfter);
-    await Promise.all([application(), blank()]);
-    const times = await bestOf(STARTS, application, blank);
-    return {
-      name: 'start to a composer that takes keys',
-      unit: 'ms',
-      ...times,
-      aim: { ratio: 1.5 },
-      note: 'bare: a blank page',
-    };
-  });
 }
 
 /** To a composer that takes keys while the agent is slow and the web API silent, against both answering at once. */

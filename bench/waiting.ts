@@ -6,8 +6,8 @@ import { waitingTask } from './tasks';
 import { withTerminal } from './terminals';
 import { withBareNode, withBlankPage } from './windows';
 
-/** What comes round once a minute has its share. */
-const WAITING_MS = 60_000;
+/** As often as the application looks for tasks that are due. */
+const WAITING_MS = 30_000;
 const TICK_MS = 10;
 
 /** By process: its parent, and the milliseconds that it and its ended children have worked. As Linux tells it. */
@@ -47,7 +47,7 @@ export const benchWaiting = (): Promise<Measurement> =>
           await delay(WAITING_MS);
           const [valueAfter, baseAfter] = read();
           return {
-            name: 'processor time of an idle minute',
+            name: 'processor time of 30 idle seconds',
             unit: 'ms',
             value: valueAfter - value,
             base: baseAfter - base,
