@@ -21,10 +21,12 @@ const BLINK_MS = 500;
 function blinkCursor(terminal: Terminal): void {
   const { classList } = terminal.element!;
   let timer: ReturnType<typeof setInterval> | undefined;
+  const blink = () =>
+    classList.toggle('cursor-blinked', classList.contains('focus') && !classList.contains('cursor-blinked'));
   const begin = () => {
     clearInterval(timer);
     classList.remove('cursor-blinked');
-    timer = setInterval(() => classList.toggle('cursor-blinked'), BLINK_MS);
+    timer = setInterval(blink, BLINK_MS);
   };
   begin();
   // The user looks for it where it has just come to.
