@@ -10,7 +10,7 @@ export function readStored<Value>(key: string, schema: z.ZodType<Value>): Value 
 }
 
 /** Without a value, nothing is kept. */
-export function keepStored(key: string, value: object | undefined): void {
+export function keepStored(key: string, value: object | number | undefined): void {
   try {
     if (value) localStorage.setItem(key, JSON.stringify(value));
     else localStorage.removeItem(key);

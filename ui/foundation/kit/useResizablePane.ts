@@ -1,6 +1,8 @@
 // The width of one of two panes: dragged, stepped with the keys, kept in local storage, and held so that both panes
 // get at least the room they need.
 import { useCallback, useLayoutEffect, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react';
+import { z } from 'zod';
+import { keepStored, readStored } from '../storedRecord';
 
 export const DIVIDER_WIDTH = 4;
 const DEFAULT_KEYBOARD_STEP = 16;
@@ -23,22 +25,7 @@ export interface ResizablePaneOptions {
   uncollapseWidth?: number;
 }
 
-function readWidth(storageKey: string, defaultWidth: number): number {
-  try {
-    const stored = Number.parseFloat(localStorage.getItem(storageKey) ?? '');
-    return stored > 0 ? stored : defaultWidth;
-  } catch {
-    return defaultWidth;
-  }
-}
-
-function writeWidth(storageKey: string, width: number): void {
-  try {
-    localStorage.setItem(storageKey, String(Math.round(width)));
-  } catch {
-    // Without storage the width holds for this page.
-  }
-}
+const widthSchema = z.number().positive();
 
 const clamp = (width: number, min: number, max: number) => Math.max(min, Math.min(width, max));
 
@@ -57,14 +44,14 @@ export function useResizablePane({
 }: ResizablePaneOptions) {
   const containerRef = useRef<HTMLDivElement>(null);
   const [room, setRoom] = useState(Infinity);
-  const [wanted, setWanted] = useState(() => readWidth(storageKey, defaultWidth));
+  const [wanted, setWanted] = useState(() => readStored(storageKey, widthSchema) ?? defaultWidth);
   const [dragging, setDragging] = useState(false);
 
   // Another key means another pane, and opening again may mean another width: both count from this very render on.
   const [previous, setPrevious] = useState({ storageKey, collapsed });
   if (previous.storageKey !== storageKey || previous.collapsed !== collapsed) {
     setPrevious({ storageKey, collapsed });
-    if (previous.storageKey !== storageKey) setWanted(readWidth(storageKey, defaultWidth));
+    if (previous.storageKey !== storageKey) setWanted(readStored(storageKey, widthSchema) ?? defaultWidth);
     else if (!collapsed && uncollapseWidth !== undefined && !dragging) setWanted(uncollapseWidth);
   }
 
@@ -112,7 +99,7 @@ export function useResizablePane({
         setDragging(false);
         // A pane that was dragged shut opens again as wide as it was.
         if (closed) setWanted(width);
-        else if (last !== width) writeWidth(storageKey, last);
+        else if (last !== width) keepStored(storageKey, Math.round(last));
       };
       divider.addEventListener('pointermove', move);
       divider.addEventListener('lostpointercapture', end);
@@ -134,7 +121,7 @@ export function useResizablePane({
       event.preventDefault();
       const next = clamp(width + (event.key === wider ? keyboardStep : -keyboardStep), minWidth, maxWidth);
       setWanted(next);
-      writeWidth(storageKey, next);
+      keepStored(storageKey, Math.round(next));
     },
     [right, onCollapsedChange, collapsed, width, keyboardStep, minWidth, maxWidth, storageKey],
   );
