@@ -49,4 +49,9 @@ it("runs a shell in the session's folder, which goes on out of sight and begins 
   await page.keyboard.type('echo $((6 * 7))\n');
   await expect.poll(() => lines(page)).toContain('42');
   expect(await lines(page)).not.toContain('20000');
+
+  // While it waits, nothing has the page draw every frame: not its cursor either.
+  const moving = () =>
+    page.evaluate(() => document.getAnimations().filter(({ playState }) => playState === 'running').length);
+  await expect.poll(moving).toBe(0);
 });
