@@ -1,7 +1,6 @@
 // The sign-outs of the connectors: each removes the sign-in that the connector or the harness has stored.
 import type { Emit } from '@/bridge/events';
 import { errorMessage } from '@/main/core/errors';
-import { SharedRuns } from '@/main/core/sharedRuns';
 import type { ConnectorForgetState } from '@/shared/mcp/connectors';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { AuthCommand } from '../catalog/authCommands';
@@ -13,7 +12,7 @@ export interface ForgetEntry {
 }
 
 export class ConnectorForgetService {
-  private readonly signOuts = new SharedRuns<void>();
+  private readonly inFlight = new Map<string, Promise<void>>();
   private readonly lastStates = new Map<string, ConnectorForgetState>();
 
   constructor(
@@ -23,16 +22,21 @@ export class ConnectorForgetService {
 
   /** Begins after `before`. Joins a sign-out of the same connector that is under way or waits. Never fails. */
   run(entry: ForgetEntry, before: Promise<unknown> = Promise.resolve()): Promise<void> {
-    return this.signOuts.join(entry.id, async () => {
-      await before;
-      const state = await this.doRun(entry);
+    const running = this.inFlight.get(entry.id);
+    if (running) return running;
+    const signOut = before.then(() => this.doRun(entry));
+    const run = signOut.then((state) => {
+      // Before anybody hears of the end: whoever tries again at once would join the run that is over.
+      this.inFlight.delete(entry.id);
       this.lastStates.set(entry.id, state);
       this.emit({ type: 'connectorForgetStateChanged', connectorId: entry.id, ...state });
     });
+    this.inFlight.set(entry.id, run);
+    return run;
   }
 
   isInFlight(id: string): boolean {
-    return this.signOuts.has(id);
+    return this.inFlight.has(id);
   }
 
   /** How the last one ended. */
