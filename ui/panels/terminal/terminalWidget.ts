@@ -13,25 +13,36 @@ export interface TerminalWidget {
 }
 
 const BLINK_MS = 500;
+/** Ten seconds. An even number leaves the cursor on the screen. */
+const BLINKS = 20;
 
 /**
  * The library's own blinking is an animation, for which the page draws sixty frames a second while nothing happens. It is
- * held in terminal.css, and moved on here.
+ * held in terminal.css, and moved on here, until the user has done nothing for a while.
  */
 function blinkCursor(terminal: Terminal): void {
   const { classList } = terminal.element!;
+  const input = terminal.textarea!;
   let timer: ReturnType<typeof setInterval> | undefined;
-  const blink = () =>
-    classList.toggle('cursor-blinked', classList.contains('focus') && !classList.contains('cursor-blinked'));
-  const begin = () => {
+  const stop = () => {
     clearInterval(timer);
     classList.remove('cursor-blinked');
-    timer = setInterval(blink, BLINK_MS);
   };
-  begin();
+  const begin = () => {
+    stop();
+    if (!classList.contains('focus')) return;
+    let blinks = 0;
+    timer = setInterval(() => {
+      classList.toggle('cursor-blinked');
+      if (++blinks === BLINKS) stop();
+    }, BLINK_MS);
+  };
   // The user looks for it where it has just come to.
   terminal.onCursorMove(begin);
-  terminal.loadAddon({ activate() {}, dispose: () => clearInterval(timer) });
+  terminal.onData(begin);
+  input.addEventListener('focus', begin);
+  input.addEventListener('blur', stop);
+  terminal.loadAddon({ activate() {}, dispose: stop });
 }
 
 export function createTerminalWidget(
