@@ -14,6 +14,8 @@ export const EDITOR_OPTIONS = {
   folding: false,
   glyphMargin: false,
   lineNumbersMinChars: 4,
+  // The number of an empty last line would be too pale to read.
+  renderFinalNewline: 'on',
   lineDecorationsWidth: 16,
   // Beyond its ends the wheel moves what is around it.
   scrollbar: { verticalScrollbarSize: 10, horizontalScrollbarSize: 10, alwaysConsumeMouseWheel: false },
