@@ -1,7 +1,7 @@
 // The model menu with a search field, and beside each model its thinking levels.
 import { X } from 'lucide-react';
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
-import { MenuSearchField } from '@/ui/foundation/kit/MenuSearchField';
+import { MenuSearchField, SEARCHED_SURFACE } from '@/ui/foundation/kit/MenuSearchField';
 import { ipc } from '@/ui/foundation/ipc';
 import { selectModelThinkingSupported, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import {
@@ -67,6 +67,7 @@ export function ThinkingModelSelector(props: ModelSelectorProps) {
       {...trigger}
       isOpen={isOpen}
       setOpen={setOpen}
+      surface={SEARCHED_SURFACE}
       menuClassName="flex w-75 flex-col overflow-y-hidden p-0"
     >
       <ModelSelectorContent
@@ -188,7 +189,7 @@ function ModelSelectorContent({ search, selectedId, onModel, onLevel, onDone }: 
           </button>
         )}
       </MenuSearchField>
-      <div role="group" className="min-h-0 scroll-py-1 overflow-y-auto p-1">
+      <div role="menu" className="min-h-0 scroll-py-1 overflow-y-auto p-1">
         {options.map((option, index) => (
           <ModelRow
             key={option.id}

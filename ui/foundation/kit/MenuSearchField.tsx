@@ -2,6 +2,9 @@
 import { Search } from 'lucide-react';
 import { useLayoutEffect, type ComponentProps, type RefObject } from 'react';
 
+/** For the surface that holds it: a menu may hold nothing but entries, so only the rows below the field are one. */
+export const SEARCHED_SURFACE = { role: 'group', 'aria-orientation': undefined } as const;
+
 interface MenuSearchFieldProps extends Omit<ComponentProps<'input'>, 'ref' | 'onChange'> {
   ref: RefObject<HTMLInputElement | null>;
   onQuery(query: string): void;

@@ -68,6 +68,7 @@ export function RichSelect(props: RichSelectProps) {
         type="button"
         aria-haspopup="listbox"
         aria-label={ariaLabel}
+        aria-description={ariaLabel && text}
         disabled={disabled}
         className={cn(FIELD, 'group', className)}
       >

@@ -5,7 +5,7 @@ import { cn } from './cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './DropdownMenu';
 import { useWayBack } from './keepNewFocus';
 import { CLOSES_AT_ONCE, FIELD, WINDOW_MARGIN } from './menuClasses';
-import { MenuSearchField } from './MenuSearchField';
+import { MenuSearchField, SEARCHED_SURFACE } from './MenuSearchField';
 
 /** So many rows show at first, */
 const SEARCHABLE_SELECT_PREVIEW = 5;
@@ -55,7 +55,7 @@ export function SearchableSelect<T extends SearchableOption>(props: SearchableSe
     <DropdownMenu modal={false} open={open && !disabled} onOpenChange={setOpen}>
       <DropdownMenuTrigger asChild disabled={disabled} aria-label={ariaLabel} onPointerDown={remember}>
         {renderTrigger?.(open, display) ?? (
-          <button type="button" className={cn(FIELD, 'group')}>
+          <button type="button" aria-description={display} className={cn(FIELD, 'group')}>
             <span className={cn('min-w-0 flex-1 truncate', !chosen && 'text-muted-foreground')}>{display}</span>
             <ChevronDown
               aria-hidden
@@ -65,6 +65,7 @@ export function SearchableSelect<T extends SearchableOption>(props: SearchableSe
         )}
       </DropdownMenuTrigger>
       <DropdownMenuContent
+        {...SEARCHED_SURFACE}
         align="start"
         collisionPadding={WINDOW_MARGIN}
         onCloseAutoFocus={returnFocus}
@@ -131,7 +132,7 @@ function OptionList<T extends SearchableOption>(props: OptionListProps<T>) {
           {props.searchAction}
         </span>
       </MenuSearchField>
-      <div role="group" className="min-h-0 scroll-py-1 overflow-y-auto p-1">
+      <div role="menu" className="min-h-0 scroll-py-1 overflow-y-auto p-1">
         {shown.map((option) =>
           renderOption ? (
             renderOption(option, option.id === value)

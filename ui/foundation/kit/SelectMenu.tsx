@@ -30,6 +30,7 @@ export function SelectMenu({
   testId,
 }: SelectMenuProps) {
   const selected = options.find(({ id }) => id === value);
+  const text = selected?.label ?? placeholder;
   const part = (name: string) => testId && `${testId}-${name}`;
   return (
     <DropdownMenu>
@@ -38,11 +39,10 @@ export function SelectMenu({
         className={cn(FIELD, 'group')}
         disabled={disabled}
         aria-label={ariaLabel}
+        aria-description={ariaLabel && text}
         data-testid={part('trigger')}
       >
-        <span className={cn('min-w-0 flex-1 truncate', !selected && 'text-muted-foreground')}>
-          {selected?.label ?? placeholder}
-        </span>
+        <span className={cn('min-w-0 flex-1 truncate', !selected && 'text-muted-foreground')}>{text}</span>
         <ChevronDown
           aria-hidden
           className="size-3.5 text-muted-foreground transition-transform group-data-[state=open]:rotate-180"

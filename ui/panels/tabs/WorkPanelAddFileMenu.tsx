@@ -95,8 +95,7 @@ export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onOpen }: WorkPane
   };
 
   return (
-    // Where there is nothing between two lines, one is enough.
-    <div onKeyDownCapture={onKeyDownCapture} className="[&>[role=separator]+[role=separator]]:hidden">
+    <div onKeyDownCapture={onKeyDownCapture}>
       <label className="flex h-7 items-center gap-2 px-2">
         <Search className="text-muted-foreground" />
         <input
@@ -109,31 +108,34 @@ export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onOpen }: WorkPane
           className="min-w-0 flex-1 bg-transparent outline-none"
         />
       </label>
-      <DropdownMenuSeparator />
-      {(files.length > 0 || query) && (
-        <div className="max-h-60 overflow-y-auto">
-          {(files.length === 0 || !query) && (
-            <DropdownMenuLabel>{query ? 'No files match' : 'Recent'}</DropdownMenuLabel>
-          )}
-          {files.map(({ id, label, path }) => (
-            <DropdownMenuItem
-              key={id}
-              title={label}
-              onSelect={() => store && openPickedPath(store.getState(), tabKey, cwd, path)}
-            >
-              {artifactIconFor(label)}
-              <span className="truncate">{label}</span>
-            </DropdownMenuItem>
-          ))}
-        </div>
-      )}
-      <DropdownMenuSeparator />
-      <InstanceRows tabKey={tabKey} isRemote={false} onOpen={onOpen} />
-      <DropdownMenuSeparator />
-      <DropdownMenuItem onSelect={() => store && void browseFiles(store, tabKey, cwd)}>
-        <FolderOpen />
-        Browse files…
-      </DropdownMenuItem>
+      {/* Where there is nothing between two lines, one is enough. */}
+      <div role="menu" className="[&>[role=separator]+[role=separator]]:hidden">
+        <DropdownMenuSeparator />
+        {(files.length > 0 || query) && (
+          <div className="max-h-60 overflow-y-auto">
+            {(files.length === 0 || !query) && (
+              <DropdownMenuLabel>{query ? 'No files match' : 'Recent'}</DropdownMenuLabel>
+            )}
+            {files.map(({ id, label, path }) => (
+              <DropdownMenuItem
+                key={id}
+                title={label}
+                onSelect={() => store && openPickedPath(store.getState(), tabKey, cwd, path)}
+              >
+                {artifactIconFor(label)}
+                <span className="truncate">{label}</span>
+              </DropdownMenuItem>
+            ))}
+          </div>
+        )}
+        <DropdownMenuSeparator />
+        <InstanceRows tabKey={tabKey} isRemote={false} onOpen={onOpen} />
+        <DropdownMenuSeparator />
+        <DropdownMenuItem onSelect={() => store && void browseFiles(store, tabKey, cwd)}>
+          <FolderOpen />
+          Browse files…
+        </DropdownMenuItem>
+      </div>
     </div>
   );
 }

@@ -9,6 +9,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
+import { SEARCHED_SURFACE } from '@/ui/foundation/kit/MenuSearchField';
 import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
 import { TabChip, useActiveInSight, useSidewaysWheel } from '@/ui/foundation/kit/tabStrip';
 import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
@@ -127,6 +128,7 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
           <IconButton ref={addRef} label="Open new tab" icon={<Plus />} withTooltip={false} className="size-7 p-0" />
         </DropdownMenuTrigger>
         <DropdownMenuContent
+          {...(!menu.isRemote && SEARCHED_SURFACE)}
           align="start"
           onCloseAutoFocus={onMenuClosed}
           className={cn('w-64 max-w-[min(24rem,100vw-2rem)]', CLOSES_AT_ONCE)}

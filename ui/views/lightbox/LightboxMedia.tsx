@@ -111,10 +111,12 @@ function Picture({ item: { source, alt }, viewport }: { item: LightboxItem; view
       <div
         role="img"
         aria-label={alt}
-        className={cn(look, 'h-[70vh] w-[90vw] [&>svg]:size-full [&>svg]:max-w-none!')}
-        dangerouslySetInnerHTML={markup}
+        className={cn(look, 'h-[70vh] w-[90vw] [&>span>svg]:size-full [&>span>svg]:max-w-none!')}
         {...movable}
-      />
+      >
+        {/* It has a name of its own, or none. */}
+        <span aria-hidden className="contents" dangerouslySetInnerHTML={markup} />
+      </div>
     );
   }
   if (failed) {
