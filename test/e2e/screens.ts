@@ -86,6 +86,8 @@ async function* codeScreens(page: Page): AsyncGenerator<string> {
     await page.getByText(`"src/${file}.ts"`).waitFor();
     await button(page, 'Allow once').click();
   }
+  // The next request takes the place of the one that was answered.
+  await page.getByText('"src/legacy/receipt.ts"').waitFor();
   yield 'changes';
   for (const choice of ['Rename project', 'Delete project']) {
     await button(page, 'Project options for Shop').click();

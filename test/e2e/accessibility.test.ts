@@ -1,0 +1,64 @@
+// Holds each screen and dialog against the rules for accessible pages, in light and dark.
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import path from 'node:path';
+import type { AxeResults } from 'axe-core';
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { provideDemoData } from '@/scripts/demoData.mjs';
+import { useChats } from './conversation';
+import { walkFirstRun, walkScreens } from './screens';
+
+const { dir, start } = useChats();
+const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
+
+// What a program prints faintly in the terminal is its own affair.
+const CONTEXT = { exclude: ['.xterm-dim'] };
+const ALL_RULES = {
+  // Some controls show a value and are named by what it is the value of. They tell the value as their description.
+  rules: { 'label-content-name-mismatch': { enabled: false } },
+};
+const THEMES = [
+  ['dark', 'html.dark', ALL_RULES],
+  // It differs in nothing else.
+  ['light', 'html:not(.dark)', { runOnly: ['color-contrast'] }],
+] as const;
+
+async function faults(page: Page, options: object): Promise<string[]> {
+  const run = [CONTEXT, { ...options, resultTypes: ['violations'], iframes: false }];
+  const { violations } = await page.evaluate<AxeResults>(`axe.run(...${JSON.stringify(run)})`);
+  return violations
+    .filter(({ impact }) => impact === 'critical' || impact === 'serious')
+    .flatMap(({ id, nodes }) =>
+      nodes
+        // Behind an open menu the page is hidden, and a trap keeps the focus in the menu, which the rule cannot know.
+        .filter(({ target }) => id !== 'aria-hidden-focus' || target[0] !== '#root')
+        .map(({ html }) => `${id}: ${html.slice(0, 200)}`),
+    );
+}
+
+async function faultsOnWay(page: Page, walk: AsyncGenerator<string>): Promise<Record<string, string[]>> {
+  await page.evaluate(axe);
+  const found: Record<string, string[]> = {};
+  for await (const screen of walk) {
+    const here: string[] = [];
+    for (const [colorScheme, theme, options] of THEMES) {
+      await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
+      await page.locator(theme).waitFor({ state: 'attached' });
+      here.push(...(await faults(page, options)));
+    }
+    if (here.length > 0) found[screen] = here;
+  }
+  return found;
+}
+
+it('finds nothing that keeps anybody from using a screen', { timeout: 300_000 }, async () => {
+  provideDemoData({ home: path.join(dir(), 'home'), dataDir: path.join(dir(), 'data/app-data') });
+  const { page } = await start({ delayMs: 0 });
+  expect(await faultsOnWay(page, walkScreens(page))).toEqual({});
+});
+
+it('finds nothing that keeps anybody from beginning', { timeout: 60_000 }, async () => {
+  const { page } = await start({ signedIn: false }, { firstRun: true });
+  expect(await faultsOnWay(page, walkFirstRun(page))).toEqual({});
+});
