@@ -1,5 +1,5 @@
 // Sets the theme before the first paint. Copied as it is, since the page's policy allows no inline scripts.
-// The store in ui/foundation/uiStore.ts takes over with the same rules.
+// The store in ui/foundation/stores/uiStore.ts takes over with the same rules.
 (() => {
   let preference = null;
   let system = 'dark';

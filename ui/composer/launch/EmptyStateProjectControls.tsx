@@ -12,6 +12,7 @@ import { Separator } from '@/ui/foundation/kit/Separator';
 import { DEFAULT_PROJECT_NAME } from '@/ui/foundation/stores/projectStore';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { choose } from '../composeDraft';
+import { ChoiceMark } from '../selectors/ChoiceMenu';
 import { SelectorFrame, useDropdownOpenState } from '../selectors/SelectorFrame';
 import { buildMechanicsMessage, buildRemoteMechanicsMessage, useGitStart, type GitStart } from './branches';
 import { BranchSelector } from './BranchSelector';
@@ -137,15 +138,12 @@ interface ProjectOptionItemProps {
 }
 
 const ProjectOptionItem = ({ label, folderPath, isHome, isSelected, onSelect }: ProjectOptionItemProps) => (
-  <DropdownMenuItem
-    aria-current={isSelected || undefined}
-    onSelect={onSelect}
-    className={cn(isSelected && 'bg-accent-soft')}
-  >
+  <DropdownMenuItem aria-current={isSelected || undefined} onSelect={onSelect}>
     {isHome && <House />}
     <span className="min-w-0 flex-1">
       <span className="block truncate font-medium">{label}</span>
       {folderPath && <PathText path={folderPath} className="text-xs text-muted-foreground" />}
     </span>
+    <ChoiceMark isChosen={isSelected} />
   </DropdownMenuItem>
 );

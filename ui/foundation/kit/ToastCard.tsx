@@ -20,7 +20,9 @@ interface ToastCardProps {
 export function ToastCard({ variant = 'popover', children, onClose }: ToastCardProps) {
   const { card, close } = VARIANT_STYLES[variant];
   return (
-    <div className={cn('relative flex w-[343px] flex-col gap-2 rounded-[14px] border p-3 shadow-lg', card)}>
+    <div
+      className={cn('relative flex w-(--width) flex-col gap-2 rounded-(--border-radius) border p-3 shadow-lg', card)}
+    >
       {children}
       {onClose && (
         <button

@@ -10,12 +10,12 @@ export const ConfigStatusStrip = ({ configValid, resolvedCliPath }: ConfigStatus
   (!configValid || resolvedCliPath === undefined) && (
     <div
       role="status"
-      className="flex shrink-0 items-center justify-center gap-3 border-b border-attention/30 bg-attention/8 px-12 py-2"
+      className="flex shrink-0 items-center justify-center gap-3 border-b bg-attention/10 px-12 py-1.5"
     >
       <p className="text-attention">
         {configValid ? 'Resolving CLI configuration…' : 'Vexel CLI configuration is invalid or missing.'}
       </p>
-      <Button variant="outline" size="sm" onClick={openConfig}>
+      <Button variant="outline" size="xs" onClick={openConfig}>
         Open Config
       </Button>
     </div>

@@ -3,7 +3,6 @@ import { Folder } from 'lucide-react';
 import { useEffect, useId, useRef, useState, type FormEvent } from 'react';
 import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
-import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import {
   Dialog,
@@ -74,7 +73,7 @@ function CreateProjectForm({ onClose, onCreated }: CreateProjectFormProps) {
   return (
     <form onSubmit={(event) => void submit(event)} className="flex min-w-0 flex-col gap-4">
       <div className="flex flex-col gap-1.5">
-        <label htmlFor={nameId} className="font-medium">
+        <label htmlFor={nameId} className="text-xs font-medium text-muted-foreground">
           Project name
         </label>
         <input
@@ -97,9 +96,9 @@ function CreateProjectForm({ onClose, onCreated }: CreateProjectFormProps) {
         </div>
       )}
       {error && (
-        <Alert variant="destructive">
-          <AlertDescription>{error}</AlertDescription>
-        </Alert>
+        <p role="alert" className="wrap-anywhere text-destructive">
+          {error}
+        </p>
       )}
       <DialogFooter>
         <Button type="button" variant="outline" disabled={isSubmitting} onClick={onClose}>
@@ -143,8 +142,8 @@ function RepoFolderPicker({ folderPath, onChoose, disabled }: RepoFolderPickerPr
   const labelId = useId();
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
-      <span id={labelId} className="font-medium">
-        Folder <span className="font-normal text-muted-foreground">· optional</span>
+      <span id={labelId} className="text-xs font-medium text-muted-foreground">
+        Folder <span className="font-normal">· optional</span>
       </span>
       <button
         type="button"

@@ -1,10 +1,16 @@
 // The dialog that renames a project. It shows for as long as it is there, and begins with the project's name.
 import { useState, type FormEvent } from 'react';
 import { errorMessage } from '@/ui/foundation/errorMessage';
-import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
-import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '@/ui/foundation/kit/Dialog';
+import {
+  Dialog,
+  DialogCloseButton,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '@/ui/foundation/kit/Dialog';
 import { FIELD } from '@/ui/foundation/kit/menuClasses';
 
 /** The project that a dialog is about, and how the screen calls it. */
@@ -51,9 +57,9 @@ export function RenameProjectDialog({ project, onConfirm, onCancel }: RenameProj
             className={cn(FIELD, 'my-1')}
           />
           {error && (
-            <Alert variant="destructive">
-              <AlertDescription>{error}</AlertDescription>
-            </Alert>
+            <p role="alert" className="wrap-anywhere text-destructive">
+              {error}
+            </p>
           )}
           <DialogFooter>
             <Button type="button" variant="outline" onClick={onCancel}>
@@ -64,6 +70,7 @@ export function RenameProjectDialog({ project, onConfirm, onCancel }: RenameProj
             </Button>
           </DialogFooter>
         </form>
+        <DialogCloseButton onClose={onCancel} />
       </DialogContent>
     </Dialog>
   );
