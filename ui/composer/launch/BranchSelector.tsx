@@ -11,8 +11,11 @@ import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { SearchableSelect } from '@/ui/foundation/kit/SearchableSelect';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { showToast } from '@/ui/foundation/toast';
+import { ChoiceMark } from '../selectors/ChoiceMenu';
 import { SELECTOR_TRIGGER } from '../selectors/SelectorFrame';
 import type { BranchOption } from './branches';
+
+const tellFailure = (why: string): void => showToast('error', `Couldn't fetch branches: ${why}`);
 
 function useBranchActions(repoPath: string) {
   const [busy, setBusy] = useState(false);
@@ -20,11 +23,13 @@ function useBranchActions(repoPath: string) {
     setBusy(true);
     try {
       const result = await ipc.gitFetch(repoPath);
-      if (!result.ok) throw new Error(result.stderr || 'unknown error');
-      await queryClient.invalidateQueries({ queryKey: gitKeys.branches(repoPath) });
+      if (result.ok) return await queryClient.invalidateQueries({ queryKey: gitKeys.branches(repoPath) });
+      // Git's words, which name addresses and folders, are for the user alone.
+      console.error('[useBranchActions] gitFetch failed');
+      tellFailure(result.stderr || 'unknown error');
     } catch (error) {
-      console.error('[useBranchActions] gitFetch failed', withoutWords(error));
-      showToast('error', `Couldn't fetch branches: ${errorMessage(error)}`);
+      console.error('[useBranchActions] gitFetch threw', withoutWords(error));
+      tellFailure(errorMessage(error));
     } finally {
       setBusy(false);
     }
@@ -93,11 +98,11 @@ const BranchRow = ({ item, isSelected, busy, onPick }: BranchRowProps) => (
     aria-current={isSelected || undefined}
     title={item.label}
     onSelect={() => onPick(item.id)}
-    className={cn(isSelected && 'bg-accent-soft')}
   >
     {item.isRemoteOnly ? <Globe className="size-3.5" /> : <GitBranch className="size-3.5" />}
     <span className="min-w-0 flex-1 truncate">{item.label}</span>
     <BranchDriftBadge drift={item.drift} />
+    <ChoiceMark isChosen={isSelected} />
   </DropdownMenuItem>
 );
 
