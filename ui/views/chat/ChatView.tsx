@@ -41,7 +41,7 @@ function OpenChat({ isSidebarHidden }: { isSidebarHidden: boolean }) {
     <WorkPanelSplit session={session} storageKeyPrefix="vexel.chat" defaultWidth={480} conversationMinWidth={320}>
       <div className="flex h-full flex-col">
         {session && isPanelFolded && (
-          <div className="absolute top-2 right-2 z-10 flex rounded-md bg-background">
+          <div className="absolute top-2 right-2 z-10 flex rounded-md bg-background shadow-[0_0_8px_4px_var(--background)]">
             <WorkPanelExpandButton sessionId={session.id} />
           </div>
         )}
@@ -77,7 +77,7 @@ export const ChatView = memo(function ChatView({ hasSidebar, isRestored }: ChatV
       <div className="relative flex min-h-0 flex-1 flex-col">
         {isSidebarHidden && (
           // On a ground of its own: in a narrow window the conversation passes under it.
-          <div className="absolute top-2 left-2 z-10 flex rounded-md bg-background">
+          <div className="absolute top-2 left-2 z-10 flex rounded-md bg-background shadow-[0_0_8px_4px_var(--background)]">
             <SidebarExpandButton />
           </div>
         )}

@@ -86,7 +86,7 @@ function TaskList({ now, selectedId, makesRoom }: TaskListProps) {
   return (
     <div
       className={cn(
-        'flex max-h-2/5 shrink-0 flex-col border-b bg-sidebar sm:max-h-none sm:w-68 sm:border-r sm:border-b-0',
+        'flex max-h-1/3 shrink-0 flex-col border-b bg-sidebar sm:max-h-none sm:w-68 sm:border-r sm:border-b-0',
         makesRoom && 'max-sm:hidden',
       )}
     >
