@@ -1,5 +1,5 @@
 // Ends child processes, together with all that they have started.
-import type { ChildProcess } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { settledWithin } from './withDeadline';
 
 /** From SIGTERM to SIGKILL. */
@@ -37,10 +37,44 @@ export function endWithApplication(child: ChildProcess, signal: NodeJS.Signals =
   // It could not be started.
   if (child.pid === undefined) return;
   dependents.set(child, signal);
-  child.once('exit', () => dependents.delete(child));
+  tellGuard();
+  child.once('exit', () => {
+    dependents.delete(child);
+    tellGuard();
+  });
 }
 
 export function endDependents(): void {
   for (const [child, signal] of dependents) endWithHelpers(child, signal);
 }
-process.on('exit', endDependents);
+process.on('exit', () => {
+  endDependents();
+  guard?.kill();
+});
+
+/**
+ * Knows the dependents by their latest list. When this process was killed, its pipe closes; what has not ended by itself
+ * a moment later gets its signal from the guard.
+ */
+const GUARD_SCRIPT = `while read -r line; do list=$line; done
+sleep ${KILL_GRACE_MS / 1000}
+for entry in $list; do
+  kill -s "\${entry%:*}" -- "-\${entry#*:}" || kill -s "\${entry%:*}" "\${entry#*:}"
+done`;
+let guard: ChildProcess | undefined;
+
+function tellGuard(): void {
+  if (isWindows) return;
+  guard ??= startGuard();
+  const list = [...dependents].map(([{ pid }, signal]) => `${signal.replace('SIG', '')}:${pid}`);
+  guard.stdin?.write(`${list.join(' ')}\n`);
+}
+
+function startGuard(): ChildProcess {
+  // In a group of its own Ctrl+C does not reach it.
+  const shell = spawn('/bin/sh', ['-c', GUARD_SCRIPT], { stdio: ['pipe', 'ignore', 'ignore'], ...OWN_GROUP });
+  shell.on('error', () => {});
+  shell.stdin.on('error', () => {});
+  shell.unref();
+  return shell;
+}
