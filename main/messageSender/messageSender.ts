@@ -15,7 +15,7 @@ import { AgentRunStreamer } from './agentRunStreamer';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { runCommand } from './commandFlow';
 import { sendTurn } from './sendFlow';
-import { committedCopy, persistStreamContext } from './sessionCommits';
+import { committedCopy, persistRunningTurn, persistStreamContext } from './sessionCommits';
 import { SteerEchoes } from './steerEchoes';
 import type { PendingSend, StreamContext } from './streamContext';
 
@@ -225,6 +225,8 @@ export class MessageSender {
       webviewMessenger.streamCancelling(sessionId, text, attachments, [text]);
     } else {
       turn.steerPrompts.push({ text, attachments });
+      // The agent holds it in its memory only.
+      void persistRunningTurn(this.deps.sessionManager, turn);
     }
   }
 

@@ -84,17 +84,24 @@ function toolMessages(group: ToolSegment[]): ChatMessage[] {
   ];
 }
 
-/** Writes the turn's messages onto the stored record. A failure is logged; the turn goes on without it. */
+/** Writes the turn's messages onto the stored record, with the steers that still wait in it. A failure is logged; the turn goes on without it. */
 export async function persistStreamContext(
   sessionManager: Pick<SessionRecords, 'saveSnapshotToSession'>,
-  { id, acpSessionId, snap, baselineMessageCount }: StreamContext,
+  { id, acpSessionId, snap, baselineMessageCount, steerPrompts }: StreamContext,
 ): Promise<void> {
+  const waitingSteers = steerPrompts.length > 0 ? steerPrompts.map(({ text }) => text) : undefined;
   try {
-    await sessionManager.saveSnapshotToSession(snap, { baselineMessageCount });
+    await sessionManager.saveSnapshotToSession({ ...snap, waitingSteers }, { baselineMessageCount });
   } catch (error) {
     log.error({ sessionId: id, acpSessionId }, 'failed to persist streaming conversation', error);
   }
 }
+
+/** The same in the midst of a turn, which goes on as it was. */
+export const persistRunningTurn = (
+  sessionManager: Pick<SessionRecords, 'saveSnapshotToSession'>,
+  turn: StreamContext,
+): Promise<void> => persistStreamContext(sessionManager, committedCopy(turn, false));
 
 /** Leaves the record with the messages that it had before the prompt, which goes back to the composer. */
 export async function takePromptBack(

@@ -15,7 +15,13 @@ import { isTodoToolName } from '@/shared/tools/toolNames';
 import { isRemoteSession } from '@/shared/types/session';
 import type { TurnError } from '@/shared/types/turnError';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
-import { commitPendingSegments, endTextSegment, persistStreamContext, takePromptBack } from './sessionCommits';
+import {
+  commitPendingSegments,
+  endTextSegment,
+  persistRunningTurn,
+  persistStreamContext,
+  takePromptBack,
+} from './sessionCommits';
 import type { StreamContext, ToolSegment } from './streamContext';
 import { announcement, isSettled, toolStatus } from './toolCallEvents';
 
@@ -96,7 +102,8 @@ async function finishTurn(
   const returnsToComposer =
     (context.authRequired || context.undelivered) && !pending?.isComposerGone && !isAppQuitting();
   if (returnsToComposer) await takePromptBack(sessionManager, snap, baselineMessageCount);
-  else await persistStreamContext(sessionManager, context);
+  // Only a quit leaves steers in the record: otherwise the composer gets them back, or the agent still takes them up.
+  else await persistStreamContext(sessionManager, isAppQuitting() ? context : { ...context, steerPrompts: [] });
   streamContexts.delete(id);
   // A harness that is gone takes up no more steers, nor does it tell; a stop may not have come to handing them back.
   const isHarnessGone = acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId;
@@ -203,7 +210,9 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
 
   return {
     onUserToken(text) {
+      const waiting = context.steerPrompts.length;
       host.steerEchoes.echoed(sessionId, text);
+      if (context.steerPrompts.length < waiting) void persistRunningTurn(deps.sessionManager, context);
       webviewMessenger.steerAcknowledged(sessionId, text);
     },
     onToken(text, messageId, attribution) {

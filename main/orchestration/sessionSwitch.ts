@@ -191,6 +191,11 @@ export class SessionSwitchService {
     const firstPrompt = session.description === IMPORTED_DESCRIPTION ? '' : session.description;
     const draft = sessionManager.getDraft(id) ?? (isUnused && firstPrompt);
     if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
+    // The application has ended in the middle of their turn.
+    if (session.waitingSteers && !isRunning()) {
+      emit({ type: 'steerQueueDropped', sessionId: id, steering: session.waitingSteers });
+      await this.deps.sessionStore.forgetWaitingSteers(id);
+    }
     // Not through the messenger: the user has been notified of them.
     for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);
     for (const question of messageSender.getPendingElicitationMessages(id)) emit(question);

@@ -19,7 +19,12 @@ import {
   type SessionEnvironment,
   type SessionScope,
 } from '@/shared/types/session';
-import { readStoredMessages, storedModelHistorySchema, storedQueueSchema } from '@/shared/types/storedMessages';
+import {
+  readStoredMessages,
+  storedModelHistorySchema,
+  storedQueueSchema,
+  storedSteersSchema,
+} from '@/shared/types/storedMessages';
 import type { ChatMessage } from '@/shared/types/transcript';
 import { storedTurnErrorSchema } from '@/shared/types/turnError';
 
@@ -166,6 +171,7 @@ export function normalizeSession(raw: RawSession): Session {
     .parse(raw.modelHistory)
     .map((entry) => ({ ...entry, modelId: healModelId(entry.modelId) }));
   if (raw.queuedMessages !== undefined) raw.queuedMessages = storedQueueSchema.parse(raw.queuedMessages);
+  if (raw.waitingSteers !== undefined) raw.waitingSteers = storedSteersSchema.parse(raw.waitingSteers);
   if (raw.usage !== undefined && !sessionUsageSchema.safeParse(raw.usage).success) delete raw.usage;
   if (raw.turnError !== undefined) raw.turnError = storedTurnErrorSchema.safeParse(raw.turnError).data;
   if (raw.scheduledRun !== undefined) {

@@ -286,6 +286,7 @@ export class SessionStore {
         permissionMode: snapshot.permissionMode || current.permissionMode,
         modelHistory: snapshot.modelHistory ?? current.modelHistory,
         turnError: snapshot.turnError,
+        waitingSteers: snapshot.waitingSteers,
         ...ownFields(current),
         messages: mergeTurnWindow(current.messages, snapshot.messages, baselineMessageCount),
       });
@@ -364,6 +365,13 @@ export class SessionStore {
       return 'write';
     });
     return this.unsaved.has(id) ? null : changed;
+  }
+
+  forgetWaitingSteers(id: string): Promise<Session | null> {
+    return this.mutateInQueue(id, {}, (record) => {
+      delete record.waitingSteers;
+      return 'write';
+    });
   }
 
   updateUsage(id: string, usage: SessionUsage): Promise<Session | null> {

@@ -130,6 +130,8 @@ export interface Session {
   cwd?: string;
   usage?: SessionUsage;
   queuedMessages?: QueuedMessage[];
+  /** What was written into the running turn and the agent has not taken up. */
+  waitingSteers?: string[];
   scheduledRun?: ScheduledRunMarker;
   modelHistory: ModelHistoryEntry[];
   /** When model and mode were last chosen, in epoch milliseconds: the harness's log may know an older or a newer choice. */

@@ -79,6 +79,8 @@ const queuedMessage = openRecord({
 
 export const storedQueueSchema = usableItems(queuedMessage).catch(() => []);
 
+export const storedSteersSchema = usableItems(z.string()).catch(() => []);
+
 export const storedModelHistorySchema = usableItems(
   openRecord({ modelId: z.string(), messageIndex: z.number().catch(0) }),
 ).catch(() => []);
