@@ -34,6 +34,8 @@ export const windowArguments = (options: WindowArguments): string[] => [
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
   '--hide-crash-restore-bubble',
+  // What the page stores is on the disk a second later, not after up to a minute: drafts outlive a sudden end.
+  '--enable-aggressive-domstorage-flushing',
   // No page that comes back from memory. And a sandboxed document may not reach a development server on this machine
   // otherwise.
   `--disable-features=Translate,BackForwardCache${options.hasDevServer ? ',LocalNetworkAccessChecks' : ''}`,

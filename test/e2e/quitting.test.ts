@@ -1,11 +1,12 @@
 // The application ends in the middle of everything, and whatever it has started ends with it.
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { provideConnectorResources } from '@/test/doubles/connectors/resources';
 import { leftovers, startProcess } from './application';
-import { button, send, useChats } from './conversation';
+import { button, messages, promptField, send, useChats } from './conversation';
 
 const { dir, start } = useChats();
 const clean = { code: 0, signal: null };
@@ -74,4 +75,25 @@ it('ends while the login shell hangs in which it looks for the PATH', async () =
   app.child.kill('SIGTERM');
   expect(await app.ended).toEqual(clean);
   await nothingIsLeft();
+});
+
+it('gives back what was typed after it was killed with its window, and ends the command that it ran', async () => {
+  const app = await start();
+  const { page } = app;
+  const command = provideStubborn('command');
+  await letAgentRun(page, command);
+  await send(page, 'Mind the gap', 'Control+Enter');
+  await messages(page).filter({ hasText: 'Mind the gap' }).waitFor();
+  await promptField(page).fill('And the moon?');
+  // The browser writes down what the page stores a second after it.
+  await delay(3_000);
+  const killed = (await leftovers(dir())).filter((line) => !line.includes(command));
+  for (const line of killed) process.kill(Number.parseInt(line, 10), 'SIGKILL');
+  await expect.poll(() => leftovers(dir())).toEqual([]);
+
+  const next = await start();
+  await expect.poll(() => promptField(next.page).innerText()).toBe('Mind the gap\nAnd the moon?');
+  await next.page.reload();
+  await promptField(next.page).getByText('And the moon?').waitFor();
+  expect(await promptField(next.page).innerText()).toBe('Mind the gap\nAnd the moon?');
 });
