@@ -57,7 +57,8 @@ async function copyNpm(target) {
 /** What the machine lacks for a packaged build, as a sentence. */
 export function missingFiles() {
   const missing = EXTERNAL_PACKAGES.find((name) => !findPackage(name, root));
-  if (missing) return `The package ${missing} is not installed: npm ci tells why.`;
+  if (missing)
+    return `The package ${missing} is not installed. Install Python, make and a C++ compiler, then run "npm ci".`;
   return existsSync(npm) ? undefined : `This Node.js comes without npm: ${npm} is missing.`;
 }
 

@@ -1,10 +1,12 @@
 // The SSH server behind a workspace's door: real commands and terminals, for whoever the door let in.
 import { spawn } from 'node:child_process';
-import { type IPty, spawn as spawnTerminal } from 'node-pty';
+import { createRequire } from 'node:module';
+import type * as NodePty from 'node-pty';
 import ssh2, { type PseudoTtyInfo, type ServerChannel, type Session } from 'ssh2';
 import { createWebSocketStream, type WebSocket } from 'ws';
 import { environmentOf, homeOf } from './home';
 
+const require = createRequire(import.meta.url);
 const hostKey = ssh2.utils.generateKeyPairSync('ed25519').private;
 
 export function serveSsh(workspaceId: string, socket: WebSocket): void {
@@ -24,7 +26,7 @@ export function serveSsh(workspaceId: string, socket: WebSocket): void {
 
 function serveSession(workspaceId: string, session: Session): void {
   let size: PseudoTtyInfo | undefined;
-  let terminal: IPty | undefined;
+  let terminal: NodePty.IPty | undefined;
   session.on('pty', (accept, _refuse, info) => {
     size = info;
     accept?.();
@@ -61,7 +63,14 @@ function run(workspaceId: string, command: string, channel: ServerChannel): void
   });
 }
 
-function runInTerminal(workspaceId: string, command: string, size: PseudoTtyInfo, channel: ServerChannel): IPty {
+function runInTerminal(
+  workspaceId: string,
+  command: string,
+  size: PseudoTtyInfo,
+  channel: ServerChannel,
+): NodePty.IPty {
+  // Only now: the demo also runs where it could not be installed.
+  const { spawn: spawnTerminal } = require('node-pty') as typeof NodePty;
   const { cols, rows } = size;
   const options = { cols, rows, cwd: homeOf(workspaceId), env: environmentOf(workspaceId), encoding: null };
   const terminal = spawnTerminal('/bin/sh', ['-c', command], { name: 'xterm-256color', ...options });
