@@ -6,7 +6,8 @@ import type { Session } from './connection';
 import { Heartbeat, signOfLife } from './heartbeat';
 import { PageProcess } from './pageProcess';
 
-const HUNG_AFTER_MS = 5000;
+/** Whoever recovers a hung page gives it half a minute more, and each sign of life wakes a computer that is idle. */
+const HUNG_AFTER_MS = 10_000;
 
 /** As the browser tells it, lines and columns counted from 0. */
 interface PausedFrame {

@@ -281,7 +281,7 @@ it('notices a page that hangs, crashes it on demand, and loads it again', async 
   window.page.on('gone', ({ reason }) => events.push(reason));
   window.page.on('loaded', ({ url }) => events.push(url));
   inPage('while (true) {}').catch(() => {});
-  await vi.waitFor(() => expect(events).toEqual(['unresponsive']), { timeout: 10_000 });
+  await vi.waitFor(() => expect(events).toEqual(['unresponsive']), { timeout: 20_000 });
   window.page.crash();
   await vi.waitFor(() => expect(events).toEqual(['unresponsive', 'crashed']), { timeout: 5000 });
   expect(window.page.isCrashed()).toBe(true);
