@@ -108,11 +108,13 @@ it("opens a session by the harness's id, and removes the empty stand-in of that 
   expect(await tabs.resolveFileId('acp')).toBe('real');
 });
 
-it('makes an empty record for a tab whose own is gone, but never over a file that cannot be read', async () => {
+it('makes an empty record for a tab whose own is gone, but not over a file that cannot be read, nor for a deleted session', async () => {
   const tabs = manager();
   expect(await tabs.openSession('lost', { recreateIfMissing: false })).toBeNull();
   expect(await tabs.openSession('lost')).toMatchObject({ id: 'lost', title: 'New conversation', messages: [] });
   await fs.writeFile(store.filePath('broken'), '{"id":"broken","messages":[{"role":"us');
   await expect(tabs.openSession('broken')).rejects.toThrow('cannot be read');
   expect(await fs.readFile(store.filePath('broken'), 'utf8')).toContain('"role":"us');
+  await tabs.deleteSessionTab('lost');
+  expect(await tabs.openSession('lost')).toBeNull();
 });

@@ -52,6 +52,8 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> {
   private readonly activePerScope: Partial<Record<SessionScope, string>> = {};
   private scope: SessionScope = DEFAULT_APP_MODE;
   private readonly drafts = new Map<string, string>();
+  /** In this run. A list that does not know it yet may still lead to them. */
+  private readonly deleted = new Set<string>();
 
   constructor(
     private readonly store: SessionStore,
@@ -199,7 +201,7 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> {
       if (active && activeId === this.activeSessionId) return active;
     }
     let session = await this.resolveSessionByAnyId(id);
-    if (!session && recreateIfMissing) session = await this.recreateMissingSession(id);
+    if (!session && recreateIfMissing && !this.deleted.has(id)) session = await this.recreateMissingSession(id);
     if (session) this.activate(session);
     return session;
   }
@@ -257,6 +259,7 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> {
     const fileId = await this.resolveFileId(id);
     const rail = this.railAround(fileId);
     await this.store.delete(fileId);
+    this.deleted.add(fileId);
     return this.closeTabByFileId(fileId, rail);
   }
 
