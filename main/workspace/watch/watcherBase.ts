@@ -159,7 +159,9 @@ export abstract class WatcherBase {
       callback: (error, events) => callbacks.forEach((callback) => callback(error, events)),
       warnSetupFail: (error, retryMs) => {
         stream.setupFailed = true;
-        this.log.warn({ dir, retryMs }, 'watch setup failed', error);
+        // Nobody looks any more: the folder has gone with its session.
+        const isWanted = [...this.entries.values()].some(({ keys, refCount }) => refCount > 0 && keys.has(key));
+        if (isWanted) this.log.warn({ dir, retryMs }, 'watch setup failed', error);
       },
       onRecovered: () => {
         stream.setupFailed = false;
