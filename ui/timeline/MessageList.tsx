@@ -1,5 +1,6 @@
 // The rows of the session on screen, or what stands in for them while there are none.
 import { memo, useRef, type ReactNode } from 'react';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { useHasSubagentResumeInvocations } from '@/ui/foundation/session/useSubagentResume';
 import { useActiveSession } from './activeSession';
 import { AgentTimeline, TURN_GAP } from './AgentTimeline';
@@ -34,20 +35,19 @@ export const MessageList = memo(function MessageList({ pinUserMessages }: Messag
     hasResumeInvocations: useHasSubagentResumeInvocations(sessionId),
   });
 
-  if (state === 'loading') return <Notice>Loading messages…</Notice>;
-  if (state === 'empty') return <Notice>No messages yet.</Notice>;
+  if (state === 'loading')
+    return (
+      <PaneNotice isLoading className="absolute inset-0">
+        Loading messages…
+      </PaneNotice>
+    );
+  if (state === 'empty') return <PaneNotice className="absolute inset-0">No messages yet.</PaneNotice>;
   return (
     <Column key={sessionId}>
       <AgentTimeline pinUserMessages={pinUserMessages} />
     </Column>
   );
 });
-
-const Notice = ({ children }: { children: string }) => (
-  <div className="absolute inset-0 flex animate-fade-in items-center justify-center text-sm text-muted-foreground">
-    {children}
-  </div>
-);
 
 /** Fades in once, with the conversation that it shows. */
 function Column({ children }: { children: ReactNode }) {

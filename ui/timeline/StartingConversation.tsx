@@ -1,5 +1,6 @@
 // What stands in for the conversation of a new session until its agent is there.
 import type { SessionMetaView } from '@/bridge/events';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { elapsedSecondsFrom, formatDuration } from '@/ui/foundation/kit/time';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
@@ -40,16 +41,15 @@ export function StartingConversationPlaceholder({ sessionId }: { sessionId: stri
   const step = progress?.step && (STEP_LABELS[progress.step] ?? progress.step);
   return (
     // Over the line that tells what the agent does: it isn't there yet.
-    <div role="status" className="absolute inset-0 z-1 bg-background text-muted-foreground">
-      {/* Most agents come before anyone could read it. */}
-      <div className="flex h-full animate-fade-in flex-col items-center justify-center gap-1 [animation-delay:200ms] [animation-fill-mode:backwards]">
+    <div className="absolute inset-0 z-1 bg-background">
+      <PaneNotice isLoading className="gap-1">
         Starting conversation…
         {progress && step && (
           <span className="text-xs tabular-nums">
             {step} · <StepTime key={progress.since} since={progress.since} />
           </span>
         )}
-      </div>
+      </PaneNotice>
     </div>
   );
 }

@@ -9,6 +9,7 @@ import {
 import { isPermissionMode } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import { ipc } from '@/ui/foundation/ipc';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { TimelineSessionProvider } from '@/ui/foundation/session/modeSession';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import {
@@ -101,18 +102,12 @@ function useTranscript(path: string | undefined): readonly TranscriptItem[] | nu
 function RecordedSubagent({ path }: { path: string | undefined }) {
   const items = useTranscript(path);
   const session = useMemo(() => items && projectTranscriptState(emptyTranscriptSession(), items), [items]);
-  if (!path) return <Notice>No transcript for this subagent.</Notice>;
-  if (items === undefined) return <Notice>Loading transcript…</Notice>;
-  if (!session) return <Notice>Could not read this subagent's transcript.</Notice>;
-  if (session.timeline.length === 0) return <Notice>This subagent has not produced any output yet.</Notice>;
+  if (!path) return <PaneNotice>No transcript for this subagent.</PaneNotice>;
+  if (items === undefined) return <PaneNotice isLoading>Loading transcript…</PaneNotice>;
+  if (!session) return <PaneNotice>Could not read this subagent's transcript.</PaneNotice>;
+  if (session.timeline.length === 0) return <PaneNotice>This subagent has not produced any output yet.</PaneNotice>;
   return <TranscriptBody session={session} />;
 }
-
-const Notice = ({ children }: { children: string }) => (
-  <div role="status" className="flex flex-1 items-center justify-center p-6 text-center text-sm text-muted-foreground">
-    {children}
-  </div>
-);
 
 function TranscriptBody(props: ReadOnlyComposerProps & { session: SessionViewState }) {
   const { session } = props;

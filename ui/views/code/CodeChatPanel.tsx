@@ -8,6 +8,7 @@ import { cliPtyKey } from '@/shared/utils/ptyKeys';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import { ConfirmDialog } from '@/ui/foundation/kit/ConfirmDialog';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { WorkPanelExpandButton } from '@/ui/panels/collapseButtons';
@@ -135,9 +136,7 @@ const AgentTerminal = ({
 );
 
 const LoadingScreen = ({ codeMode }: { codeMode: CodeMode }) => (
-  <div role="status" className="flex flex-1 items-center justify-center text-muted-foreground">
-    {codeMode === 'cli' ? 'Starting TUI…' : 'Connecting to chat…'}
-  </div>
+  <PaneNotice isLoading>{codeMode === 'cli' ? 'Starting TUI…' : 'Connecting to chat…'}</PaneNotice>
 );
 
 const ChatHandoffError = ({ error, dismiss, retry }: Pick<InterfaceSwitch, 'error' | 'dismiss' | 'retry'>) => (

@@ -3,6 +3,7 @@ import { lazy, Suspense, useEffect, useMemo, useState } from 'react';
 import type { ArtifactPreview } from '@/shared/types/artifacts';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { filterSessionArtifacts } from '@/ui/foundation/stores/artifactPaths';
 import { useDesignArtifactStore } from '@/ui/foundation/stores/designArtifactStore';
 import { resolveMarkdownLink } from '@/ui/previews/markdown/fileLinks';
@@ -42,10 +43,10 @@ export function ArtifactFrame() {
 
 /** A moment later, as most sessions have artifacts, which are on their way. */
 const NoArtifact = () => (
-  <div className="flex h-full animate-fade-in flex-col items-center justify-center gap-1.5 p-6 text-center text-balance text-muted-foreground [animation-delay:300ms] [animation-fill-mode:backwards]">
+  <PaneNotice isLoading className="gap-1.5">
     <p>No artifact yet. Ask the design agent to build one.</p>
     <p className="text-xs">Artifacts are saved locally for this session and are not part of your git project.</p>
-  </div>
+  </PaneNotice>
 );
 
 /** What could be read last stays on screen. */
