@@ -5,6 +5,7 @@ import { isRemoteSession } from '@/shared/types/session';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { useGitStatus } from '@/ui/components/workspace/gitQueries';
 import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { cn } from '@/ui/foundation/kit/cn';
 import { hydrateWorkPanelTabs, useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { visibleWorkTabs, workTabLabel, type WorkTabInstance } from '@/ui/foundation/panel/workTabs';
@@ -133,9 +134,7 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
           storageKeyPrefix={storageKeyPrefix}
         >
           {tabs.instances.length === 0 && (!changesTab || stored.seeded) && (
-            <p className="grid h-full place-items-center px-6 text-center text-pretty text-muted-foreground">
-              {workTabEmptyMessage(filesExplorer, availableInstanceKinds)}
-            </p>
+            <PaneNotice>{workTabEmptyMessage(filesExplorer, availableInstanceKinds)}</PaneNotice>
           )}
           {tabs.instances.map((tab, index) => {
             const isActive = tab.id === tabs.activeTabId;

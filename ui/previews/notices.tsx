@@ -2,6 +2,7 @@
 import { ExternalLink, FileText } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 
 interface TruncatedFileNoticeProps {
   /** In bytes. */
@@ -11,14 +12,11 @@ interface TruncatedFileNoticeProps {
 }
 
 export const TruncatedFileNotice = ({ size, missing = false, testId }: TruncatedFileNoticeProps) => (
-  <p
-    data-testid={testId}
-    className="grid h-full place-items-center px-6 py-4 text-center text-pretty text-muted-foreground"
-  >
+  <PaneNotice data-testid={testId}>
     {missing
       ? 'File not found — it may have been removed, or a link points at nothing'
       : `File preview unavailable${size === undefined ? '' : ` (${size} bytes)`}`}
-  </p>
+  </PaneNotice>
 );
 
 interface PreviewUnavailableNoticeProps {
@@ -28,14 +26,14 @@ interface PreviewUnavailableNoticeProps {
 }
 
 export const PreviewUnavailableNotice = ({ icon, message, onOpenExternal }: PreviewUnavailableNoticeProps) => (
-  <div className="flex h-full flex-col items-center justify-center gap-3 px-6 py-4 text-center text-muted-foreground [&>.lucide]:size-6">
+  <PaneNotice>
     {icon}
-    <p className="text-pretty">{message}</p>
+    {message}
     <Button variant="outline" size="sm" onClick={onOpenExternal}>
       <ExternalLink />
       Open with default app
     </Button>
-  </div>
+  </PaneNotice>
 );
 
 export const DocumentUnavailableNotice = ({

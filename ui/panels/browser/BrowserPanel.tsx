@@ -4,6 +4,7 @@ import { Globe } from 'lucide-react';
 import { useState } from 'react';
 import { buildVexelFileUrl } from '@/shared/constants/schemes';
 import { cn } from '@/ui/foundation/kit/cn';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { workTabLabel, type WorkTabInstance } from '@/ui/foundation/panel/workTabs';
 import { BrowserActionsMenu } from './BrowserActionsMenu';
 import { BrowserNavButtons } from './BrowserNavButtons';
@@ -65,13 +66,10 @@ export function BrowserPanel({ sessionId, cwd, tab, picked }: BrowserPanelProps)
         {inSourceMode ? (
           <HtmlPreviewSourceView cwd={cwd} sourcePath={sourcePath} sessionId={sessionId} />
         ) : (
-          <div
-            ref={setPlaceholder}
-            className="flex h-full flex-col items-center justify-center gap-2 px-6 text-center text-muted-foreground"
-          >
-            <Globe className={cn('size-6 text-faint', isLoading && 'animate-pulse')} />
+          <PaneNotice ref={setPlaceholder}>
+            <Globe className={cn(isLoading && 'animate-pulse')} />
             {isGone ? <p role="alert">{nav.url ? STOPPED : NOT_OPENED}</p> : workTabLabel(tab)}
-          </div>
+          </PaneNotice>
         )}
       </div>
     </div>

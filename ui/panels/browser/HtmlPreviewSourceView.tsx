@@ -1,5 +1,6 @@
 // The text of a previewed HTML file.
 import { useReadFile } from '@/ui/components/workspace/fileQueries';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { CodeViewer } from '../editor/CodeViewer';
 import { selectWrapForFile, useFilePreferencesStore } from '../viewer/filePreferences';
 
@@ -14,12 +15,7 @@ export function HtmlPreviewSourceView({ cwd, sourcePath, sessionId }: HtmlPrevie
   const wrap = useFilePreferencesStore(({ wrapPreferences }) =>
     selectWrapForFile(wrapPreferences, sessionId, sourcePath, false),
   );
-  if (loading || !content) {
-    return (
-      <p className="grid h-full place-items-center px-6 text-center text-muted-foreground">
-        {loading ? 'Loading…' : 'This file has no readable text source.'}
-      </p>
-    );
-  }
+  if (loading) return <PaneNotice isLoading>Loading…</PaneNotice>;
+  if (!content) return <PaneNotice>This file has no readable text source.</PaneNotice>;
   return <CodeViewer value={content} filePath={sourcePath} sessionId={sessionId} wordWrap={wrap} />;
 }

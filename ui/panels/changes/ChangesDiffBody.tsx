@@ -2,6 +2,7 @@
 import { type RefObject, useMemo, useState } from 'react';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { useReadFile } from '@/ui/components/workspace/fileQueries';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import type { ChangeScope } from '@/ui/foundation/panel/explorerStore';
 import { TruncatedFileNotice } from '@/ui/previews/notices';
 import { CodeDiffViewer, type DiffViewerHandle } from '../editor/CodeDiffViewer';
@@ -60,7 +61,7 @@ function TextsDiff({ cwd, file, scope, sideBySide, isInSight, viewer }: ChangesD
   return (
     <div style={{ height: box.height }} className="[content-visibility:auto]">
       {original === null || modified === null ? (
-        <p className="grid h-full place-items-center text-muted-foreground">Loading diff…</p>
+        <PaneNotice isLoading>Loading diff…</PaneNotice>
       ) : (
         <CodeDiffViewer
           ref={viewer}

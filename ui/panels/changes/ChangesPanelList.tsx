@@ -1,11 +1,12 @@
 // The changed files as a list that leads to each one's change.
 import { useMemo } from 'react';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { selectChangeScope, useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
 import { LineCountBadges } from '../widgets/LineCountBadges';
 import { useChangesFiles } from './changedFiles';
 import { ChangesFileLabel, splitPath } from './ChangesFileLabel';
 import { useGrowingList } from './useGrowingList';
-import { ChangesEmptyState, GapNotice, NOT_A_REPOSITORY } from './notices';
+import { GapNotice, NOT_A_REPOSITORY } from './notices';
 
 export interface ChangesPanelListProps {
   sessionId: string;
@@ -33,7 +34,7 @@ function FolderChanges({ sessionId, cwd }: ChangesPanelListProps) {
     <div className="flex min-h-0 flex-1 flex-col">
       {gap && <GapNotice message={gap} />}
       {message ? (
-        !gap && <ChangesEmptyState message={message} />
+        !gap && <PaneNotice isLoading={loading || isRepo === null}>{message}</PaneNotice>
       ) : (
         <ul className="min-h-0 flex-1 overflow-y-auto p-1">
           {files.slice(0, drawn).map(({ path, additions, deletions }) => (

@@ -102,7 +102,7 @@ it.each<[what: string, folder: Partial<Folder>, said: string[]]>([
   ['only a part of the diff came', { diff: diffOf('a.ts') + GIT_OUTPUT_CUT_MARK }, [CUT, CUT]],
 ])('says in both lists when %s', async (_what, folder, said) => {
   show(folder);
-  const sentences = () => [...document.querySelectorAll('p')].map((p) => p.textContent);
+  const sentences = () => [...document.querySelectorAll('p, [data-slot=pane-notice]')].map((p) => p.textContent);
   await expect.poll(sentences).toEqual(said);
 });
 

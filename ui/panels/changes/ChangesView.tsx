@@ -3,12 +3,13 @@ import { useMemo } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { useGitCommitsAhead } from '@/ui/components/workspace/gitQueries';
 import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { selectChangeScope, useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { useChangesFiles } from './changedFiles';
 import { ChangesDiffList } from './ChangesDiffList';
 import { ChangesHeaderMeta, LayoutButtons, ScopeSelect } from './ChangesHeader';
-import { ChangesEmptyState, GapNotice, NOT_A_REPOSITORY } from './notices';
+import { GapNotice, NOT_A_REPOSITORY } from './notices';
 import { useRowExpansionController } from './useRowExpansionController';
 
 export interface ChangesViewProps {
@@ -26,9 +27,9 @@ export function ChangesView(props: ChangesViewProps) {
       {cwd ? (
         <FolderChanges key={`${props.sessionId} ${cwd}`} {...props} cwd={cwd} />
       ) : (
-        <ChangesEmptyState
-          message={loading ? 'Loading…' : 'No repo root — start a conversation in this session first'}
-        />
+        <PaneNotice isLoading={loading}>
+          {loading ? 'Loading…' : 'No repo root — start a conversation in this session first'}
+        </PaneNotice>
       )}
     </div>
   );
@@ -50,7 +51,7 @@ function FolderChanges({ session, sessionId, active = true, cwd }: ChangesViewPr
     [fileTree],
   );
 
-  if (!loading && isRepo === false) return <ChangesEmptyState message={NOT_A_REPOSITORY} />;
+  if (!loading && isRepo === false) return <PaneNotice>{NOT_A_REPOSITORY}</PaneNotice>;
 
   const allCollapsed = allRowsCollapsed(paths);
   return (
@@ -87,7 +88,7 @@ function FolderChanges({ session, sessionId, active = true, cwd }: ChangesViewPr
           onExpansionChange={onExpansionChange}
         />
       ) : (
-        !gap && <ChangesEmptyState message={loading ? 'Loading…' : 'No changes in this view.'} />
+        !gap && <PaneNotice isLoading={loading}>{loading ? 'Loading…' : 'No changes in this view.'}</PaneNotice>
       )}
     </>
   );

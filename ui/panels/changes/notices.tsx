@@ -2,10 +2,6 @@
 
 export const NOT_A_REPOSITORY = 'Not a git repository.';
 
-export const ChangesEmptyState = ({ message }: { message: string }) => (
-  <p className="grid min-h-0 flex-1 place-items-center p-6 text-center text-pretty text-muted-foreground">{message}</p>
-);
-
 export const GapNotice = ({ message }: { message: string }) => (
   <p className="shrink-0 border-b px-3 py-1.5 text-xs text-pretty wrap-anywhere text-attention">{message}</p>
 );

@@ -4,6 +4,7 @@ import { useCallback } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { swapToggle } from '@/ui/foundation/kit/swapToggle';
 import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
 import { openAsTab } from '@/ui/foundation/panel/openInWorkPanel';
@@ -76,9 +77,9 @@ export function FilesDrawerBody({ session, sessionId, dockFits }: FilesDrawerBod
       {cwd ? (
         <FilesOrChanges sessionId={sessionId} cwd={cwd} />
       ) : (
-        <p className="grid flex-1 place-items-center px-6 text-center text-pretty text-muted-foreground">
+        <PaneNotice isLoading={loading}>
           {loading ? 'Loading…' : 'No repo root — start a conversation in this session first'}
-        </p>
+        </PaneNotice>
       )}
     </>
   );

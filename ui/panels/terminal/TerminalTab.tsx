@@ -7,6 +7,7 @@ import type { PermissionMode } from '@/shared/types/session';
 import { cliPtyKey, isCliPtyKey } from '@/shared/utils/ptyKeys';
 import { Alert } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { openUrlInWorkPanel } from '@/ui/foundation/panel/openInWorkPanel';
 import { useWorkPanelStoreApi } from '@/ui/foundation/panel/workPanelStores';
 import { usePtyStore } from '@/ui/foundation/stores/ptyStore';
@@ -146,10 +147,7 @@ export function TerminalTab({
       {isReady ? (
         <div ref={container} data-testid="terminal-container" className="absolute inset-0.5 overflow-hidden" />
       ) : (
-        <div
-          data-testid="terminal-waiting"
-          className="flex h-full flex-col items-center justify-center gap-3 text-muted-foreground"
-        >
+        <PaneNotice data-testid="terminal-waiting">
           Waiting for cwd…
           <Button
             variant="outline"
@@ -162,7 +160,7 @@ export function TerminalTab({
           >
             Start anyway
           </Button>
-        </div>
+        </PaneNotice>
       )}
       {error !== null && (
         <div className="absolute inset-0 grid place-items-center bg-background p-6">

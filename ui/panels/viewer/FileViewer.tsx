@@ -3,6 +3,7 @@ import { buildCopyPaths, fileBaseName, toAbsolutePath } from '@/shared/utils/fil
 import { getAvailableRenderers, type RendererId } from '@/ui/components/workspace/fileKinds';
 import { useViewedFile } from '@/ui/components/workspace/fileQueries';
 import { Button } from '@/ui/foundation/kit/Button';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { PathText } from '@/ui/foundation/kit/PathText';
 import { openWithSystem, revealInFileManager } from '@/ui/foundation/kit/shellActions';
 import { FileActionsMenu } from './FileActionsMenu';
@@ -31,13 +32,7 @@ export function FileViewer({ cwd, sessionId, filePath, inactive }: FileViewerPro
     selectWrapForFile(wrapPreferences, sessionId, filePath, renderer !== 'code'),
   );
   const { setRendererPreference, setWrapPreference } = useFilePreferencesStore.getState();
-  if (!filePath) {
-    return (
-      <p className="grid h-full place-items-center px-6 text-center text-muted-foreground">
-        Select a file to view its contents.
-      </p>
-    );
-  }
+  if (!filePath) return <PaneNotice>Select a file to view its contents.</PaneNotice>;
 
   const renderers = getAvailableRenderers(filePath, mimeType);
   const other = renderer === 'code' ? renderers[0]! : 'code';

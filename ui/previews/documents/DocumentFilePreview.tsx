@@ -2,6 +2,7 @@
 import { useEffect, useState } from 'react';
 import { isDocument } from '@/ui/components/workspace/fileKinds';
 import { useReadBytes } from '@/ui/components/workspace/fileQueries';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { MarkdownFilePreview } from '../markdown/MarkdownFilePreview';
 import { DocumentUnavailableNotice } from '../notices';
 import type { FilePreviewProps } from '../previewProps';
@@ -47,6 +48,6 @@ export function DocumentFilePreview(props: DocumentFilePreviewProps) {
   if (shown === 'failed' || (base64 === null && !loading)) {
     return <DocumentUnavailableNotice onOpenExternal={onOpenExternal} />;
   }
-  if (!shown) return <p className="grid h-full place-items-center text-muted-foreground">Converting document…</p>;
+  if (!shown) return <PaneNotice isLoading>Converting document…</PaneNotice>;
   return <MarkdownFilePreview {...shown} {...{ cwd, filePath, inactive, wrap }} />;
 }

@@ -2,6 +2,7 @@
 import { FileText } from 'lucide-react';
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useReadBytes } from '@/ui/components/workspace/fileQueries';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { PreviewUnavailableNotice } from '../notices';
 import type { FilePreviewProps } from '../previewProps';
 import { PagedPreview, PagesFrame } from '../toolbar/PagedPreview';
@@ -123,7 +124,7 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
           </div>
         </PagesFrame>
       ) : (
-        <p className="grid flex-1 place-items-center text-muted-foreground">Loading PDF…</p>
+        <PaneNotice isLoading>Loading PDF…</PaneNotice>
       )}
     </PagedPreview>
   );

@@ -1,5 +1,6 @@
 // The slides of a deck, in a viewer that lives as long as the deck and the mode stay the same.
 import { useEffect, useEffectEvent, useRef } from 'react';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { cn } from '@/ui/foundation/kit/cn';
 import { PagesFrame } from '../toolbar/PagedPreview';
 import type { ScrollMode } from '../toolbar/zoom';
@@ -76,7 +77,7 @@ export function PptxSlideView({ deck, slide, mode, scale, ...callbacks }: PptxSl
           (!deck || mode === 'paged') && 'grid place-content-center-safe overflow-auto [scrollbar-gutter:stable]',
         )}
       >
-        {!deck && <p className="text-muted-foreground">Loading slides…</p>}
+        {!deck && <PaneNotice isLoading>Loading slides…</PaneNotice>}
       </div>
     </PagesFrame>
   );

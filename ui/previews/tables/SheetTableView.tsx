@@ -2,6 +2,7 @@
 import { useEffect, useState } from 'react';
 import { useReadBytes } from '@/ui/components/workspace/fileQueries';
 import { Button } from '@/ui/foundation/kit/Button';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { DocumentUnavailableNotice } from '../notices';
 import type { FilePreviewProps } from '../previewProps';
 import { DataTable } from './DataTable';
@@ -31,7 +32,7 @@ export function SheetTableView({ cwd, filePath, inactive, onOpenExternal }: Omit
   const workbook = useWorkbook(base64);
   if (loading) return <DataTable model={NO_TABLE} />;
   if (!base64 || workbook === null) return <DocumentUnavailableNotice onOpenExternal={onOpenExternal} />;
-  if (!workbook) return <p className="grid h-full place-items-center text-muted-foreground">Parsing workbook…</p>;
+  if (!workbook) return <PaneNotice isLoading>Parsing workbook…</PaneNotice>;
   return <Worksheets workbook={workbook} />;
 }
 
