@@ -1,11 +1,12 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { KEY_ENTER_COMMAND } from 'lexical';
-import { createRef } from 'react';
+import { createRef, type ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { VexelApi } from '@/bridge/operations';
 import { COMPOSER_GESTURE_BINDINGS } from '@/shared/constants/preferences';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
+import { Dialog, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { composeDraft } from './composeDraft';
@@ -223,4 +224,25 @@ it('offers the permission modes of the agent and reports only a change', async (
     0,
     'Select mode',
   ]);
+});
+
+it('leaves the focus to a dialog that opened before it', async () => {
+  const screenWith = (composer?: ReactNode) => (
+    <>
+      <Dialog open>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Search</DialogTitle>
+          <input defaultValue="typed" />
+        </DialogContent>
+      </Dialog>
+      <main>{composer}</main>
+    </>
+  );
+  const { rerender } = render(screenWith());
+  const field = screen.getByRole<HTMLInputElement>('textbox');
+  field.setSelectionRange(5, 5);
+  await act(async () => rerender(screenWith(<Composer scope="chat" value="" autoFocus />)));
+  expect(document.activeElement).toBe(field);
+  // The next letter would take the place of what is selected.
+  expect(field.selectionStart).toBe(5);
 });

@@ -100,7 +100,8 @@ export function RichEditor(props: RichEditorProps) {
   useLayoutEffect(() => hostText.accept(value), [hostText, value]);
   useLayoutEffect(() => editor.setEditable(!disabled), [editor, disabled]);
   useEffect(() => {
-    if (autoFocus) focusEditor(editor);
+    // Whoever types in an open dialog would lose what stands there: taking the focus back, it selects its field's text.
+    if (autoFocus && !document.querySelector('[role="dialog"][data-state="open"]')) focusEditor(editor);
   }, [editor, autoFocus]);
   useImperativeHandle(ref, () => editorHandle(editor), [editor]);
 
