@@ -12,7 +12,7 @@ export class ViewPictures {
   private count = 0;
   /** Nobody has asked for it yet. */
   private newest?: Uint8Array;
-  private asked: ((picture?: Uint8Array) => void)[] = [];
+  private asked: ((picture: Uint8Array) => void)[] = [];
   private readonly stopWatching: Unsubscribe;
 
   constructor(private readonly page: ChromiumPage) {
@@ -33,10 +33,11 @@ export class ViewPictures {
   end(): void {
     this.stopWatching();
     this.page.pictures.delete(this.path);
-    for (const hand of this.asked) hand();
+    // Nothing, which ends the page's questions. A refusal would stand in its console as an error.
+    for (const hand of this.asked) hand(new Uint8Array());
   }
 
-  private next(): Promise<Uint8Array | undefined> {
+  private next(): Promise<Uint8Array> {
     const { newest } = this;
     this.newest = undefined;
     return newest ? Promise.resolve(newest) : new Promise((resolve) => this.asked.push(resolve));
