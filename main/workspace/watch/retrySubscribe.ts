@@ -88,8 +88,9 @@ class LastingWatch implements WatchHandle {
     if (!this.hasFailed) this.deps.callback(null, []);
     this.hasFailed = true;
     const retryMs = this.delays.next();
-    this.deps.warnSetupFail(error, retryMs);
     this.timer = setTimeout(() => this.begin(), retryMs);
+    // It may end the watch.
+    this.deps.warnSetupFail(error, retryMs);
   }
 
   private receive(from: Promise<WatchSubscription>, error: Error | null, events: Event[]): void {

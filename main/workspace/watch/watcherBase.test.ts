@@ -102,6 +102,15 @@ describe('a watched folder', () => {
     expect(events).toEqual([{ type: 'filesChanged', cwd: CWD }]);
   });
 
+  it('that is deleted just after it was last needed is missed by nobody', async () => {
+    const warn = vi.spyOn(console, 'warn');
+    watcher.stop(CWD);
+    isBroken = true;
+    native.get(CWD)!(null, [{ type: 'delete', path: CWD }]);
+    await vi.advanceTimersByTimeAsync(500);
+    expect([watcher.isWatched(CWD), warn.mock.calls, vi.getTimerCount()]).toEqual([false, [], 0]);
+  });
+
   it('that cannot be watched is tried again, ever more rarely, until it can or nobody asks', async () => {
     isBroken = true;
     watcher.watch('/full');

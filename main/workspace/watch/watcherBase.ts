@@ -159,9 +159,10 @@ export abstract class WatcherBase {
       callback: (error, events) => callbacks.forEach((callback) => callback(error, events)),
       warnSetupFail: (error, retryMs) => {
         stream.setupFailed = true;
-        // Nobody looks any more: the folder has gone with its session.
-        const isWanted = [...this.entries.values()].some(({ keys, refCount }) => refCount > 0 && keys.has(key));
-        if (isWanted) this.log.warn({ dir, retryMs }, 'watch setup failed', error);
+        // Its folder may have been deleted with all that showed it.
+        for (const entry of this.entries.values())
+          if (entry.refCount === 0 && entry.keys.has(key)) this.teardown(entry);
+        if (stream.refCount > 0) this.log.warn({ dir, retryMs }, 'watch setup failed', error);
       },
       onRecovered: () => {
         stream.setupFailed = false;
