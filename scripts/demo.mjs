@@ -134,7 +134,7 @@ for (const signal of ['SIGINT', 'SIGTERM'])
   });
 app.on('exit', (code) => {
   // The version that an update has started still looks at the feed.
-  if (isPackaged && !isEnding) return console.log('The update feed is there until you press Ctrl+C.');
+  if (isPackaged && code === 0 && !isEnding) return console.log('The update feed is there until you press Ctrl+C.');
   void server?.close();
   process.exit(code ?? 1);
 });
