@@ -1,6 +1,6 @@
 // Fold the work panel away and bring it back.
 import { PanelRightClose, PanelRightOpen } from 'lucide-react';
-import type { ReactElement } from 'react';
+import { useEffect, useRef, type ReactElement } from 'react';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { swapToggle } from '@/ui/foundation/kit/swapToggle';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
@@ -9,14 +9,26 @@ interface CollapseButtonProps {
   sessionId: string;
 }
 
+/** The pressed button is gone, and the other one comes with the panel's code, which is loaded when it first opens. */
+let isAwaited = false;
+
 function ToggleButton({ sessionId, label, icon }: CollapseButtonProps & { label: string; icon: ReactElement }) {
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (isAwaited && document.activeElement === document.body) button.current?.focus({ preventScroll: true });
+    isAwaited = false;
+  }, []);
   const toggleCollapsed = useWorkPanelStore((state) => state.toggleCollapsed);
   return (
     <IconButton
+      ref={button}
       label={label}
       icon={icon}
       data-work-panel-toggle=""
-      onClick={(event) => swapToggle(event, 'data-work-panel-toggle', () => toggleCollapsed(sessionId))}
+      onClick={(event) => {
+        swapToggle(event, 'data-work-panel-toggle', () => toggleCollapsed(sessionId));
+        isAwaited = document.activeElement === document.body;
+      }}
       className="size-7 p-0"
     />
   );

@@ -53,6 +53,7 @@ export function DialogContent({
   ...props
 }: DialogContentProps) {
   const openedFrom = useRef<Element>(null);
+  const listAround = useRef<Element>(null);
   const openedAt = useRef(0);
   return (
     <DialogPortal>
@@ -77,12 +78,15 @@ export function DialogContent({
         // The primitive gives the focus back only to a trigger of its own; most dialogs are opened by the screen's state.
         onOpenAutoFocus={(event) => {
           openedFrom.current = document.activeElement;
+          listAround.current = document.activeElement?.closest('nav') ?? null;
           openedAt.current = Date.now();
           onOpenAutoFocus?.(event);
         }}
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event);
-          const target = openedFrom.current;
+          const opener = openedFrom.current;
+          // What was deleted has taken its button along: the list begins anew.
+          const target = opener?.isConnected ? opener : listAround.current?.querySelector('button');
           // The dialog beneath takes the focus for want of a better place.
           if (!document.activeElement?.matches('[role="dialog"]')) keepNewFocus(event);
           if (event.defaultPrevented || !(target instanceof HTMLElement) || !target.isConnected) return;

@@ -81,7 +81,8 @@ export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onOpen }: WorkPane
   const onKeyDownCapture = (event: KeyboardEvent) => {
     const { key, target, currentTarget } = event;
     if (target === searchRef.current) {
-      if (key === 'Escape' || key === 'ArrowUp') return;
+      // The menu keeps Tab from leaving for the page behind it.
+      if (key === 'Escape' || key === 'ArrowUp' || key === 'Tab') return;
       // The menu would look for an entry that begins with what is typed.
       event.stopPropagation();
       if (key !== 'ArrowDown') return;

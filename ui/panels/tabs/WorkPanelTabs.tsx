@@ -73,8 +73,11 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
 
   /** By the menu, which keeps the focus until it has closed. */
   const opened = useRef<string>(undefined);
+  const tabBefore = useRef<string>(undefined);
   const onMenuClosed = (event: Event) => {
     event.preventDefault();
+    const isSameTab = last.current?.activeTabId === tabBefore.current;
+    if (isSameTab && document.activeElement === document.body) addRef.current?.focus({ preventScroll: true });
     keepFocus();
     if (opened.current) onPick(opened.current);
     opened.current = undefined;
@@ -123,7 +126,7 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
           ))}
         </div>
       </div>
-      <DropdownMenu>
+      <DropdownMenu onOpenChange={(open) => open && (tabBefore.current = activeTabId)}>
         <DropdownMenuTrigger asChild>
           <IconButton ref={addRef} label="Open new tab" icon={<Plus />} withTooltip={false} className="size-7 p-0" />
         </DropdownMenuTrigger>
