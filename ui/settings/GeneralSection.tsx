@@ -2,6 +2,7 @@
 import { COMPOSER_GESTURE_BINDINGS, type ComposerGesture } from '@/shared/constants/preferences';
 import type { AppMode } from '@/shared/types/session';
 import { isDevBuild } from '@/ui/foundation/devBuild';
+import { Alert } from '@/ui/foundation/kit/Alert';
 import { MOD_ENTER_LABELS } from '@/ui/foundation/kit/platform';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
 import { type ChipOption, SettingsChipGroup } from '@/ui/foundation/kit/SettingsChipGroup';
@@ -92,10 +93,6 @@ export const GeneralSectionPanel = ({ form }: SectionPanelProps) => (
         disabled={!form.ready}
       />
     </SettingsCard>
-    {form.loadError && (
-      <p role="alert" className="text-destructive">
-        Failed to load current config; showing defaults.
-      </p>
-    )}
+    {form.loadError && <Alert variant="destructive">Failed to load current config; showing defaults.</Alert>}
   </>
 );

@@ -1,6 +1,7 @@
 // The import's screens that have little to say: a few lines, and the buttons below them.
 import type { ReactNode } from 'react';
 import type { ImportDiscovery } from '@/shared/acp/results';
+import { Alert } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
@@ -39,9 +40,9 @@ export const DiscoveringView = (skip: SkipProps) => (
 
 export const DiscoveryErrorView = ({ message, ...skip }: SkipProps & { message: string }) => (
   <Screen actions={<SkipButton {...skip} />}>
-    <p role="alert" className="max-h-40 overflow-y-auto wrap-anywhere text-destructive">
+    <Alert variant="destructive" className="max-h-40 overflow-y-auto wrap-anywhere">
       Couldn't check your other tools: {message}
-    </p>
+    </Alert>
   </Screen>
 );
 

@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { ConfirmDialog } from '@/ui/foundation/kit/ConfirmDialog';
 import { DialogDescription, DialogTitle } from '@/ui/foundation/kit/Dialog';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
 import { isSavingOrReloading, useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
 import { Hint, type SectionHeaderProps, SettingsSectionHeader } from '../layout';
@@ -51,7 +52,7 @@ export function McpSectionHeader({ onClose }: SectionHeaderProps) {
 
 function EmptyStates() {
   const { loading, view, error, loadConfig } = useHarnessMcpStore();
-  if (loading) return <p className="py-6 text-center text-muted-foreground">Loading configuration…</p>;
+  if (loading) return <PaneNotice isLoading>Loading configuration…</PaneNotice>;
   if (view?.error) return null;
   // Nobody knows whether there are servers, and none could be added.
   if (!view && error) {

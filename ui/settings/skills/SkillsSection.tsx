@@ -12,6 +12,7 @@ import {
 } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { FIELD } from '@/ui/foundation/kit/menuClasses';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { useSkillsStore } from '@/ui/foundation/stores/skillsStore';
 import { type SectionHeaderProps, SettingsSectionHeader } from '../layout';
 import { DeleteSkillDialog } from './DeleteSkillDialog';
@@ -83,11 +84,7 @@ function EmptyState({ hasSkills }: { hasSkills: boolean }) {
   const loading = useSkillsStore((state) => state.loading);
   const hasFailed = useSkillsStore((state) => state.loadError !== null);
   if (loading || hasFailed) return null;
-  return (
-    <p className="py-10 text-center text-muted-foreground">
-      {hasSkills ? 'No matching skills.' : 'No skills installed.'}
-    </p>
-  );
+  return <PaneNotice>{hasSkills ? 'No matching skills.' : 'No skills installed.'}</PaneNotice>;
 }
 
 export function SkillsSectionPanel() {
