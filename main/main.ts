@@ -132,6 +132,7 @@ function greetEveryPage(window: AppWindow, root: CompositionRoot): void {
     if (!isAppUrl(url)) return;
     startupLog.info('renderer loaded');
     root.configManager.announceToPage();
+    root.acpHandler.announceToPage();
     root.connectorAuth.announceToPage();
     root.connectorForget.announceToPage();
     replayStartupState(root);

@@ -53,6 +53,8 @@ it('runs the next prompt with the model and level that were chosen by keyboard d
   await expect
     .poll(() => page.locator('pre').allTextContents())
     .toEqual([expect.stringMatching(/heron-3-large[^]*"thinking": "max"/)]);
+  await page.reload();
+  await button(page, 'Heron 3 Large · Max').waitFor();
 });
 
 it('keeps its buttons in a low window, above a long text and the open queue', async () => {

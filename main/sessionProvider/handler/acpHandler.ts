@@ -272,8 +272,19 @@ export class AcpHandler {
   private registerRemoteAttachment(state: SessionState, provider: RemoteSessionProvider): void {
     this.bindings.setRemote(state, provider);
     this.attachSessionStream(state, provider);
-    const thinkingSupported = isModelThinkingSupported(provider.agentCapabilities);
-    this.harness.callbacks?.onConfigOptionUpdate(state.acpSessionId, state.configOptions, thinkingSupported);
+    this.announceOptions(state.acpSessionId);
+  }
+
+  /** What the bound sessions offer: a page that has come since has not heard it. */
+  announceToPage(): void {
+    const { registry } = this.options;
+    for (const acpSessionId of [...registry.trackedIds(), ...registry.remoteIds()]) this.announceOptions(acpSessionId);
+  }
+
+  private announceOptions(acpSessionId: string): void {
+    const { configOptions = [] } = this.getSessionState(acpSessionId) ?? {};
+    const thinkingSupported = isModelThinkingSupported(this.bindings.sessionProvider(acpSessionId)?.agentCapabilities);
+    this.harness.callbacks?.onConfigOptionUpdate(acpSessionId, configOptions, thinkingSupported);
   }
 
   // ---- Prompts
