@@ -20,8 +20,9 @@ function provideStubborn(name: string): string {
 const isStarted = (program: string) => expect.poll(() => leftovers(program), { timeout: 30_000 }).not.toEqual([]);
 const nothingIsLeft = () => expect.poll(() => leftovers(dir()), { timeout: 3_000 }).toEqual([]);
 
-async function letAgentRun(page: Page, command: string): Promise<void> {
-  await send(page, `/script terminal ${command}`);
+/** In the scene "run" the agent starts the command itself, in "terminal" it asks the application to. */
+async function letAgentRun(page: Page, command: string, scene: 'run' | 'terminal' = 'run'): Promise<void> {
+  await send(page, `/script ${scene} ${command}`);
   await button(page, 'Allow once').click();
   await isStarted(command);
 }
@@ -59,7 +60,7 @@ it('ends with a turn, a command, a terminal, a web page and a sign-in under way'
 
 it('waits no longer for an agent that does not end when it is asked once more', async () => {
   const app = await start({ ignoreSigterm: true });
-  await letAgentRun(app.page, provideStubborn('command'));
+  await letAgentRun(app.page, provideStubborn('command'), 'terminal');
   app.process.kill('SIGTERM');
   // Signals that come at once count as one.
   await new Promise((resolve) => setTimeout(resolve, 1_100));
@@ -87,8 +88,9 @@ it('gives back what was typed after it was killed with its window, and ends the 
   await promptField(page).fill('And the moon?');
   // The browser writes down what the page stores a second after it.
   await delay(3_000);
-  const killed = (await leftovers(dir())).filter((line) => !line.includes(command));
-  for (const line of killed) process.kill(Number.parseInt(line, 10), 'SIGKILL');
+  const browsers = (await leftovers(dir())).filter((line) => !line.includes(command));
+  app.process.kill('SIGKILL');
+  for (const line of browsers) process.kill(Number.parseInt(line, 10), 'SIGKILL');
   await expect.poll(() => leftovers(dir())).toEqual([]);
 
   const next = await start();

@@ -5,7 +5,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { backoffLadder } from '@/main/core/backoffLadder';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import { endWithApplication } from '@/main/core/processGroup';
+import { endWithApplication, endWithHelpers, OWN_GROUP } from '@/main/core/processGroup';
+import { isAppQuitting } from '@/main/core/quitting';
 import type { CliStatus } from '../types';
 import { HARNESS_NO_UPDATE_CHECK_ENV } from './harnessLaunch';
 
@@ -144,6 +145,7 @@ async function attemptSpawn(
       stdio: ['pipe', 'pipe', 'pipe'],
       windowsHide: true,
       windowsVerbatimArguments: target.verbatim,
+      ...OWN_GROUP,
     });
   } catch (error) {
     throw failedToStart(error);
@@ -209,6 +211,8 @@ export const hasExited = (child: HarnessProcess): boolean => child.exitCode !== 
 /** SIGTERM, then SIGKILL; false when the process survives even that. */
 export async function stopProcess(child: HarnessProcess): Promise<boolean> {
   const gone = hasExited(child) || (await terminate(child));
+  // Commands that it ran itself and has left behind.
+  if (isAppQuitting()) endWithHelpers(child, 'SIGKILL');
   // Whoever still waits for an answer must not depend on a pipe that a surviving child process holds open.
   void waitForStartupExit(child).then(() => {
     for (const stream of [child.stdin, child.stdout, child.stderr]) stream.destroy();
