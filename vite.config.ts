@@ -84,11 +84,7 @@ export default defineConfig({
   resolve: { alias: { '@': root } },
   server: { fs: { allow: [root] } },
   build: {
-    rolldownOptions: {
-      input: { index: PAGE, 'mermaid-frame': DIAGRAM_FRAME },
-      // On a busy machine the first start would begin with a table of which plugin took how long.
-      checks: { bundlerTimings: false },
-    },
+    rolldownOptions: { input: { index: PAGE, 'mermaid-frame': DIAGRAM_FRAME } },
     // The window is always a current Chromium.
     target: 'chrome120',
     modulePreload: { polyfill: false },

@@ -88,7 +88,7 @@ for (const signal of ['SIGINT', 'SIGTERM'] as const) {
 const wanted = process.argv.slice(2).map((part) => part.toLowerCase());
 const unknown = wanted.filter((part) => !Object.keys(BENCHES).some((name) => name.includes(part)));
 if (unknown.length > 0) {
-  console.error(`Nothing is called "${unknown.join('" or "')}". There are: ${Object.keys(BENCHES).join(', ')}.`);
+  console.error(`Nothing is called "${unknown.join('" or "')}". There are:\n  ${Object.keys(BENCHES).join('\n  ')}`);
   process.exit(1);
 }
 const chosen = Object.entries(BENCHES).filter(([name]) => !wanted.length || wanted.some((part) => name.includes(part)));

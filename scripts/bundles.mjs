@@ -7,6 +7,9 @@ export const root = fileURLToPath(new URL('..', import.meta.url)).replace(/\/$/,
 /** They find their own native halves beside them, so no bundle holds them. */
 export const EXTERNAL_PACKAGES = ['@parcel/watcher', '@sentry/node-cpu-profiler', 'node-pty', 'ssh2'];
 
+/** On a busy machine the first start would begin with tables of which plugin took how long. */
+const checks = { bundlerTimings: false };
+
 const common = { configFile: false, root, logLevel: 'warn', resolve: { alias: { '@': root } } };
 
 export const nodeProgram = (
@@ -25,6 +28,7 @@ export const nodeProgram = (
     minify: false,
     rolldownOptions: {
       input: entry,
+      checks,
       output: { format: 'es', entryFileNames: '[name].js', chunkFileNames, banner },
     },
   },
@@ -40,6 +44,7 @@ const pageScript = (entry, outDir, name, global, define) => ({
     emptyOutDir: true,
     minify: false,
     lib: { entry, formats: ['iife'], name: global, fileName: () => `${name}.js` },
+    rolldownOptions: { checks },
   },
 });
 
@@ -50,7 +55,7 @@ export const bundles = (outDir, define) => ({
       configFile: `${root}/vite.config.ts`,
       logLevel: 'warn',
       define,
-      build: { outDir: `${outDir}/ui`, emptyOutDir: true },
+      build: { outDir: `${outDir}/ui`, emptyOutDir: true, rolldownOptions: { checks } },
     }),
   main: () => build(nodeProgram('main/main.ts', `${outDir}/main`, { define, emptyOutDir: true })),
   // Into one target: the page and the embedded views are drawn by one shell.
