@@ -1,8 +1,7 @@
 // Gives a test a double as a program, bundled from the sources as they are now.
 import { createHash, randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod, readdir, readFile, rename, rm, symlink } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { chmod, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'vite';
@@ -23,7 +22,8 @@ async function fingerprint(): Promise<string> {
 export async function bundleDouble(
   name: 'harness' | 'api' | 'mcp' | 'connectors' | 'feed' | 'ingest' | 'workspace',
 ): Promise<string> {
-  const folder = join(tmpdir(), 'vexel-doubles', `${name}-${await fingerprint()}`);
+  // There they find the libraries with native halves, which cannot be bundled, and no other user's programs lie there.
+  const folder = join(root, 'node_modules/.cache/doubles', `${name}-${await fingerprint()}`);
   const program = `${name}.mjs`;
   if (existsSync(folder)) return join(folder, program);
 
@@ -48,8 +48,6 @@ export async function bundleDouble(
     },
   });
   await chmod(join(fresh, program), 0o755);
-  // Libraries with native halves cannot be bundled.
-  await symlink(join(root, 'node_modules'), join(fresh, 'node_modules'), 'junction');
   await rename(fresh, folder).catch(() => rm(fresh, { recursive: true }));
   return join(folder, program);
 }

@@ -1,7 +1,7 @@
 // Scenes with lists, files and pictures.
 import { createHash } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
@@ -67,7 +67,8 @@ export const things: Scenes = {
   image: {
     about: 'Makes a picture and reports it as a file',
     play: async (turn) => {
-      const path = join(tmpdir(), 'scripted-agent', 'square.png');
+      // Each user of a machine has a folder there.
+      const path = join(tmpdir(), `scripted-agent-${userInfo().username}`, 'square.png');
       mkdirSync(join(path, '..'), { recursive: true });
       writeFileSync(path, Buffer.from(BLUE_SQUARE, 'base64'));
       await turn.say('Here is the picture.');
