@@ -4,7 +4,7 @@ import type { ComponentProps } from 'react';
 import { cn } from './cn';
 
 const VARIANTS = {
-  default: 'bg-accent text-on-accent hover:bg-accent/88 active:bg-accent/80',
+  default: 'bg-accent text-on-accent hover:bg-accent/92 active:bg-accent/80',
   outline: 'border border-border-emphasis text-foreground hover:bg-hover active:bg-selected',
   secondary: 'bg-selected text-foreground hover:bg-foreground/13 active:bg-foreground/17',
   ghost: 'text-foreground hover:bg-hover active:bg-selected',

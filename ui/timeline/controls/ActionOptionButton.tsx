@@ -37,7 +37,7 @@ export const ActionOptionButton = ({
       'h-auto min-h-8 shrink justify-start px-3 py-1.5 text-left wrap-anywhere whitespace-normal',
       'border-transparent bg-selected hover:bg-foreground/13',
       active && 'bg-foreground/17',
-      primary && 'bg-accent text-on-accent hover:bg-accent/88',
+      primary && 'bg-accent text-on-accent hover:bg-accent/92',
     )}
   >
     {children}
