@@ -1,6 +1,7 @@
 // The frame around every operation, as any sender meets it.
 import { afterEach, expect, it, vi } from 'vitest';
 import { z } from 'zod';
+import { PAYLOADS } from '@/bridge/operations';
 import { GitWorktreeError } from '@/main/core/errors';
 import type { Channels, MessageSender } from '@/shell/contract';
 import { registerHandler, registerListener, registerPlainHandler } from './registerHandler';
@@ -66,4 +67,10 @@ it('refuses two families that claim one channel', () => {
   expect(() => registerIpcHandlers(services, [() => ['ping', 'send'], () => ['ping']])).toThrow(
     'Duplicate IPC channel registered: "ping". Each channel name must be unique across all handler groups.',
   );
+});
+
+it('answers each operation that the page can ask for', () => {
+  // Stands for every service, of which no handler asks anything before it is called.
+  const anything: unknown = new Proxy(() => anything, { get: () => anything });
+  expect(registerIpcHandlers(anything as never).sort()).toEqual(Object.keys(PAYLOADS).sort());
 });
