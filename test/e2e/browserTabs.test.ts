@@ -7,6 +7,7 @@ import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { button, send, turnEnded, useChats } from './conversation';
+import { watchConsole } from './logs';
 
 const { dir, start } = useChats();
 
@@ -69,6 +70,10 @@ it('keeps the page of a tab behind another, and brings its address back after a 
   await tab(page, 'Code').click();
   await tab(page, 'Shop /').waitFor();
   expect(visits).toEqual(['/']);
+  const troubles = watchConsole(page);
+  await button(page, 'Close Shop /').click();
+  await page.locator('[data-view]').waitFor({ state: 'detached' });
+  expect(troubles()).toEqual([]);
 });
 
 it('previews a page that the agent names, and follows its file', async () => {
