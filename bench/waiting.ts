@@ -33,7 +33,7 @@ function workedBy(root: number, processes = readProcesses()): number {
   return children.reduce((sum, [pid]) => sum + workedBy(pid, processes), processes.get(root)?.worked ?? 0);
 }
 
-/** All in the same minute. */
+/** All at the same time. */
 export const benchWaiting = (): Promise<Measurement> =>
   inTemporaryFolder((dir) =>
     withTerminal((page, application) =>

@@ -26,15 +26,6 @@ export async function runGracefulShutdown(
   await exit(0);
 }
 
-/** What they were told to keep may not have reached the disk yet. */
-const STORES = [
-  'sessionStore',
-  'configManager',
-  'projectStore',
-  'scheduledTaskStore',
-  'harnessMcpConfigService',
-] as const satisfies (keyof CompositionRoot)[];
-
 /**
  * What has to stop, in this order: the agent first, then what it uses, then timers and watches. Child processes that are
  * left end with this one. Whoever asks once more to quit waits no longer for the agent.
@@ -60,7 +51,11 @@ export function shutdownSteps(root: CompositionRoot, { isRepeated = false } = {}
     () => root.browserViewManager.disposePreviewWatches(),
     // With what the harness still said as it went.
     saveTurns,
-    ...STORES.map((store) => () => root[store].whenWritten()),
+    () => root.sessionStore.whenWritten(),
+    () => root.configManager.whenWritten(),
+    () => root.projectStore.whenWritten(),
+    () => root.scheduledTaskStore.whenWritten(),
+    () => root.harnessMcpConfigService.whenWritten(),
     () => drainPendingUnsubscribes(WATCHER_DRAIN_TIMEOUT_MS),
   ];
 }

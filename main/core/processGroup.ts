@@ -32,7 +32,7 @@ export async function stopWithHelpers(child: ChildProcess): Promise<void> {
 /** The signal that each gets at the end. */
 const dependents = new Map<ChildProcess, NodeJS.Signals>();
 
-/** The child never outlives the application, whatever that ends of. */
+/** The child never outlives the application, however that ends. */
 export function endWithApplication(child: ChildProcess, signal: NodeJS.Signals = 'SIGKILL'): void {
   // It could not be started.
   if (child.pid === undefined) return;

@@ -32,8 +32,8 @@ export function createEmitter(getPage: () => Pick<Page, 'isDestroyed' | 'send'> 
 }
 
 /**
- * A notice is said once, and no page can ask for it. So those of the start wait for the first page. What the page has
- * been told again by then shows once.
+ * A notice is said once, and no page can ask for it. So those of the start wait for the first page. One that is repeated
+ * meanwhile shows once.
  */
 export function holdNotices(emit: Emit): { emit: Emit; release(): void } {
   let held: Map<string, MainEvent> | undefined = new Map();

@@ -2,9 +2,9 @@
 // choice of model and permission mode, commands. It holds what is live: the turns, and the runs that agents begin.
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
+import { settledWithin } from '@/main/core/withDeadline';
 import { describeElicitation } from '@/main/orchestration/elicitationForm';
 import type { PendingApprovals, SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
-import { settledWithin } from '@/main/core/withDeadline';
 import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
 import type { ElicitationReply, PendingElicitation, SessionState } from '@/main/sessionProvider/types';
 import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
@@ -15,7 +15,7 @@ import { AgentRunStreamer } from './agentRunStreamer';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { runCommand } from './commandFlow';
 import { sendTurn } from './sendFlow';
-import { committedCopy, persistRunningTurn, persistStreamContext } from './sessionCommits';
+import { persistRunningTurn } from './sessionCommits';
 import { SteerEchoes } from './steerEchoes';
 import type { PendingSend, StreamContext } from './streamContext';
 
@@ -237,9 +237,7 @@ export class MessageSender {
   async saveStreamContexts(quitting = false): Promise<void> {
     if (quitting) this.composersGone();
     const turns = [...this.streamContexts.values()];
-    await Promise.all(
-      turns.map((turn) => persistStreamContext(this.deps.sessionManager, committedCopy(turn, quitting))),
-    );
+    await Promise.all(turns.map((turn) => persistRunningTurn(this.deps.sessionManager, turn, quitting)));
   }
 
   /** The page from which the running sends came is gone, and with it whoever would take an unsent prompt back. */

@@ -47,7 +47,7 @@ export function commitPendingSegments(context: StreamContext, turnEnded = false)
 }
 
 /** The turn as it would be stored now. The turn itself goes on as it was: its open calls still take their updates. */
-export function committedCopy(context: StreamContext, turnEnded: boolean): StreamContext {
+function committedCopy(context: StreamContext, turnEnded: boolean): StreamContext {
   const messages = context.snap.messages.map((message) => ({ ...message }));
   const copy = { ...context, snap: { ...context.snap, messages }, pendingSegments: [...context.pendingSegments] };
   commitPendingSegments(copy, turnEnded);
@@ -84,7 +84,10 @@ function toolMessages(group: ToolSegment[]): ChatMessage[] {
   ];
 }
 
-/** Writes the turn's messages onto the stored record, with the steers that still wait in it. A failure is logged; the turn goes on without it. */
+/**
+ * Writes the turn's messages onto the stored record, with the steers that still wait in it. A failure is logged; the turn
+ * goes on without it.
+ */
 export async function persistStreamContext(
   sessionManager: Pick<SessionRecords, 'saveSnapshotToSession'>,
   { id, acpSessionId, snap, baselineMessageCount, steerPrompts }: StreamContext,
@@ -97,11 +100,12 @@ export async function persistStreamContext(
   }
 }
 
-/** The same in the midst of a turn, which goes on as it was. */
+/** The same in the midst of a turn, which goes on as it was. With `turnEnded`, calls that still run count as failed. */
 export const persistRunningTurn = (
   sessionManager: Pick<SessionRecords, 'saveSnapshotToSession'>,
   turn: StreamContext,
-): Promise<void> => persistStreamContext(sessionManager, committedCopy(turn, false));
+  turnEnded = false,
+): Promise<void> => persistStreamContext(sessionManager, committedCopy(turn, turnEnded));
 
 /** Leaves the record with the messages that it had before the prompt, which goes back to the composer. */
 export async function takePromptBack(

@@ -54,7 +54,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   /** Messages of the shell's page half that the window, the menus and the dialogs take care of. */
   readonly own = new Map<string, (payload: never) => unknown>();
   /** The next picture of each embedded view, by the path under which the page asks for it. */
-  readonly pictures = new Map<string, () => Promise<Uint8Array | undefined>>();
+  readonly pictures = new Map<string, () => Promise<Uint8Array>>();
   private session?: Session;
   private attach!: (session: Session) => void;
   private readonly attached = new Promise<Session>((resolve) => (this.attach = resolve));

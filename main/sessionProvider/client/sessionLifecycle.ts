@@ -1,8 +1,8 @@
 // Opens, loads and closes the sessions of one local connection.
 import type { LoadSessionResponse, McpServer, NewSessionResponse } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
-import { VENDOR_KEY } from '@/shared/acp/vendor';
 import { settledWithin } from '@/main/core/withDeadline';
+import { VENDOR_KEY } from '@/shared/acp/vendor';
 import type { OpenSessionOptions } from '../types';
 import type { HarnessConnection } from './harnessConnection';
 import type { SubagentRequestLifecycle } from './subagentReplay';

@@ -5,9 +5,9 @@ import { clearCliMemoryProviders, setCliMemoryProvider } from '@/main/core/diagn
 import { StartAbandonedError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
+import { settledWithin } from '@/main/core/withDeadline';
 import type { DesktopConfig } from '@/shared/types/config';
 import { AcpSessionProvider } from '../client/acpSessionProvider';
-import { settledWithin } from '@/main/core/withDeadline';
 import type { LocalSessionProvider, SessionCallbacks } from '../types';
 import type { AcpHandlerOptions, ConfigReader, HandlerHost } from './handlerTypes';
 import type { PermissionRequests } from './permissionRequests';

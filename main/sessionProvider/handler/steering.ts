@@ -1,7 +1,7 @@
 // Guidance that the user types into a running turn, and who is told about it.
+import { settledWithin } from '@/main/core/withDeadline';
 import { STEER_INJECTED, type SteerResult } from '@/shared/acp/results';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
-import { settledWithin } from '@/main/core/withDeadline';
 import type { SessionProvider } from '../types';
 import type { SteerEvent } from './handlerTypes';
 
