@@ -7,6 +7,7 @@ import { expect, it } from 'vitest';
 import { provideConnectorResources } from '@/test/doubles/connectors/resources';
 import { leftovers, startProcess } from './application';
 import { button, messages, promptField, send, useChats } from './conversation';
+import { openTerminal } from './workPanel';
 
 const { dir, start } = useChats();
 const clean = { code: 0, signal: null };
@@ -42,9 +43,7 @@ it('ends with a turn, a command, a terminal, a web page and a sign-in under way'
 
   await page.getByRole('tab', { name: 'Code', exact: true }).click();
   await letAgentRun(page, provideStubborn('command'));
-  await button(page, 'Open new tab').click();
-  await page.getByRole('menuitem', { name: 'Terminal' }).click();
-  await page.getByRole('textbox', { name: 'Terminal input' }).and(page.locator(':focus')).waitFor();
+  await openTerminal(page);
   const typed = provideStubborn('typed');
   await page.keyboard.type(`${typed}\n`);
   await isStarted(typed);
@@ -63,7 +62,7 @@ it('waits no longer for an agent that does not end when it is asked once more', 
   await letAgentRun(app.page, provideStubborn('command'), 'terminal');
   app.process.kill('SIGTERM');
   // Signals that come at once count as one.
-  await new Promise((resolve) => setTimeout(resolve, 1_100));
+  await delay(1_100);
   expect(await app.quit()).toEqual(clean);
   await nothingIsLeft();
 });

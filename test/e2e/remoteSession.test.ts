@@ -9,6 +9,7 @@ import { gateIn } from '@/test/doubles/harness/gate';
 import { useGitRepository } from '@/test/support/gitRepository';
 import { button, messages, replyTo, send, stopButton, turnEnded } from './conversation';
 import { useRemoteWork } from './remoteWork';
+import { chooseWorkspace } from './workingDay';
 
 const { dir, start, workspaces } = useRemoteWork();
 const repository = useGitRepository();
@@ -32,14 +33,7 @@ it('works in a worktree of its own there, through a lost link and a restart', as
   const first = await start();
   const { page } = first;
   await page.evaluate('vexel.authenticate()');
-  await button(page, 'Open settings').click();
-  await button(page, 'Remote workspaces').click();
-  await button(page, 'Remote workspace').click();
-  await page.getByRole('menuitem', { name: 'Harbour' }).click();
-  await button(page, 'Save').click();
-  await button(page, 'Save').waitFor({ state: 'detached' });
-  await button(page, 'Close').click();
-
+  await chooseWorkspace(page);
   await page.getByRole('tab', { name: 'Code', exact: true }).click();
   await button(page, 'Remote').click();
   await button(page, 'Branch: main').waitFor();
