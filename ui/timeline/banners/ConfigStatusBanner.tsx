@@ -8,10 +8,7 @@ const openConfig = () => void ipc.openConfig().catch(() => {});
 
 export const ConfigStatusStrip = ({ configValid, resolvedCliPath }: ConfigStatus) =>
   (!configValid || resolvedCliPath === undefined) && (
-    <div
-      role="status"
-      className="flex shrink-0 items-center justify-center gap-3 border-b bg-attention/8 px-12 py-1.5"
-    >
+    <div role="status" className="flex shrink-0 items-center justify-center gap-3 border-b bg-attention/8 px-12 py-1.5">
       <p className="text-attention">
         {configValid ? 'Resolving CLI configuration…' : 'Vexel CLI configuration is invalid or missing.'}
       </p>
