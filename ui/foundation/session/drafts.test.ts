@@ -17,11 +17,24 @@ it('keeps for the next page what was typed and what was deleted, but not what a 
   expect(['typed', 'deleted', 'sending'].map(authoritativeDraft)).toEqual(['half a pro', '', undefined]);
 });
 
+const newStores = async () => {
+  vi.resetModules();
+  return import('./sessionStore');
+};
+
+it('keeps the attachments of a prompt that comes back to a session which is not open', async () => {
+  const attachments = [{ path: 'plan.png' }];
+  const { setActiveSession, recoverBouncedDraft } = (await newStores()).useCodeSessionStore.getState();
+  setActiveSession('left');
+  setActiveSession('open');
+  recoverBouncedDraft('left', { prompt: 'Look', attachments });
+
+  const { useCodeSessionStore } = await newStores();
+  useCodeSessionStore.getState().setActiveSession('left');
+  expect(useCodeSessionStore.getState().sessions.left).toMatchObject({ draft: 'Look', attachments });
+});
+
 it('keeps what was typed for new sessions for the next page, by mode', async () => {
-  const newStores = async () => {
-    vi.resetModules();
-    return import('./sessionStore');
-  };
   const { setComposeDraft, clearComposeDraft } = (await newStores()).useCodeSessionStore.getState();
   setComposeDraft('shop', 'half a pro');
   setComposeDraft('tools', 'sent');

@@ -28,10 +28,7 @@ export const authoritativeDraft = (sessionId: string): string | undefined =>
   drafts.get(sessionId) ?? localStorage.getItem(STORAGE_PREFIX + sessionId) ?? undefined;
 
 /** The next page knows nothing of it. */
-export function forgetStoredDraft(sessionId: string): void {
-  localStorage.removeItem(STORAGE_PREFIX + sessionId);
-  localStorage.removeItem(ATTACHMENTS_PREFIX + sessionId);
-}
+export const forgetStoredDraft = (sessionId: string): void => localStorage.removeItem(STORAGE_PREFIX + sessionId);
 
 /** Of a session's draft, which may name its pictures. */
 export const storedAttachments = (sessionId: string): readonly FileAttachment[] =>

@@ -11,7 +11,7 @@ import { approvalKey, withoutApprovals, withoutElicitations } from './prompts';
 import { queueDrainActions } from './queueDrain';
 import { rowSubscriptions, type SubscribeToRow } from './rowSubscriptions';
 import { withAttachment } from './sessionEvents';
-import { activeSession, updateKnownSession, updateSession, withSession } from './sessionRecord';
+import { updateKnownSession, updateSession, withSession } from './sessionRecord';
 import { withBouncedDraft, withoutSteerSubmission, withUserMessage } from './steering';
 import { withoutMessages } from './timelineRows';
 import { withCompactionFailure } from './turnProblems';
@@ -136,11 +136,12 @@ export function createSessionStore(scope: SessionScope): SessionStore {
       applyEvent: (event) => applySessionEvent(access, event),
     };
   });
-  store.subscribe((state, before) => {
-    if (state.composeDrafts !== before.composeDrafts) storeComposeDrafts(scope, state.composeDrafts);
-    const shown = activeSession(state);
-    if (shown && shown.attachments !== activeSession(before)?.attachments)
-      storeAttachments(shown.sessionId, shown.attachments);
+  store.subscribe(({ composeDrafts, sessions }, before) => {
+    if (composeDrafts !== before.composeDrafts) storeComposeDrafts(scope, composeDrafts);
+    if (sessions === before.sessions) return;
+    for (const { sessionId, attachments } of Object.values(sessions)) {
+      if (attachments !== before.sessions[sessionId]?.attachments) storeAttachments(sessionId, attachments);
+    }
   });
   return Object.assign(store, { subscribeToRow: rowSubscriptions(store) });
 }

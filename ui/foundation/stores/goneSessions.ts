@@ -1,7 +1,7 @@
 // What the page keeps for a session goes when the session has left the lists.
 import type { SessionMetaView } from '@/bridge/events';
 import { pruneDeadWorkPanelSessions } from '../panel/workPanelStores';
-import { forgetStoredDraft } from '../session/drafts';
+import { forgetStoredDraft, storeAttachments } from '../session/drafts';
 import { useSubagentStore } from './subagentStore';
 
 /** Gives the ids, own and harness's, of the sessions that the fresh list no longer holds. */
@@ -18,6 +18,7 @@ export function forgetGoneSessions(
   for (const id of gone) {
     useSubagentStore.getState().clearParent(id);
     forgetStoredDraft(id);
+    storeAttachments(id, []);
   }
   return gone;
 }
