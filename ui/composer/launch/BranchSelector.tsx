@@ -6,12 +6,11 @@ import { gitKeys } from '@/ui/components/workspace/queryKeys';
 import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
-import { DropdownMenuItem } from '@/ui/foundation/kit/DropdownMenu';
+import { ChoiceMark, DropdownMenuItem } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { SearchableSelect } from '@/ui/foundation/kit/SearchableSelect';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { showToast } from '@/ui/foundation/toast';
-import { ChoiceMark } from '../selectors/ChoiceMenu';
 import { SELECTOR_TRIGGER } from '../selectors/SelectorFrame';
 import type { BranchOption } from './branches';
 

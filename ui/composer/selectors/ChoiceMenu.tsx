@@ -1,7 +1,5 @@
 // A plain menu of choices in the composer's toolbar.
-import { Check } from 'lucide-react';
-import { cn } from '@/ui/foundation/kit/cn';
-import { DropdownMenuItem } from '@/ui/foundation/kit/DropdownMenu';
+import { ChoiceMark, DropdownMenuItem } from '@/ui/foundation/kit/DropdownMenu';
 import { SelectorFrame, useDropdownOpenState, type OpenStateProps, type TriggerProps } from './SelectorFrame';
 
 export interface Choice {
@@ -50,8 +48,4 @@ export const ChoiceText = ({ choice, aside }: { choice: Choice; aside?: string }
       <span className="block text-xs text-pretty text-muted-foreground">{choice.description}</span>
     )}
   </span>
-);
-
-export const ChoiceMark = ({ isChosen }: { isChosen: boolean }) => (
-  <Check aria-hidden className={cn('size-3.5', !isChosen && 'invisible')} />
 );

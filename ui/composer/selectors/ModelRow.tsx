@@ -5,6 +5,7 @@ import { useEffect, useRef, useState, type KeyboardEvent, type SyntheticEvent } 
 import type { ModelThinking } from '@/shared/types/capabilities';
 import { cn } from '@/ui/foundation/kit/cn';
 import {
+  ChoiceMark,
   DropdownMenuItem,
   DropdownMenuPortal,
   DropdownMenuSeparator,
@@ -12,7 +13,7 @@ import {
   DropdownMenuSubContent,
 } from '@/ui/foundation/kit/DropdownMenu';
 import { CLOSES_AT_ONCE, MENU_ITEM, WINDOW_MARGIN } from '@/ui/foundation/kit/menuClasses';
-import { ChoiceMark, ChoiceText } from './ChoiceMenu';
+import { ChoiceText } from './ChoiceMenu';
 import { formatThinkingLevel, informationalCopy, listsLevels, type ModelOption } from './modelOptions';
 
 const FLYOUT_WIDTH = 282;

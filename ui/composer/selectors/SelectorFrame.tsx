@@ -5,7 +5,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { useWayBack } from '@/ui/foundation/kit/keepNewFocus';
 import { CLOSES_AT_ONCE, WINDOW_MARGIN } from '@/ui/foundation/kit/menuClasses';
-import type { SEARCHED_SURFACE } from '@/ui/foundation/kit/MenuSearchField';
+import { SEARCHED_SURFACE } from '@/ui/foundation/kit/MenuSearchField';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 
 /** The button, for menus that bring a frame of their own. */
@@ -59,14 +59,14 @@ export interface TriggerProps {
 interface SelectorFrameProps extends TriggerProps {
   isOpen: boolean;
   setOpen(open: boolean): void;
-  /** Where it is no plain menu. */
-  surface?: typeof SEARCHED_SURFACE;
+  /** A search field stands above its entries. */
+  isSearched?: boolean;
   menuClassName?: string;
   children: ReactNode;
 }
 
 export function SelectorFrame(props: SelectorFrameProps) {
-  const { icon, label, title, pendingHint, disabled, className, isOpen, setOpen, surface, menuClassName, children } =
+  const { icon, label, title, pendingHint, disabled, className, isOpen, setOpen, isSearched, menuClassName, children } =
     props;
   const { remember, returnFocus } = useWayBack();
 
@@ -88,7 +88,7 @@ export function SelectorFrame(props: SelectorFrameProps) {
         </DropdownMenuTrigger>
       </Tooltip>
       <DropdownMenuContent
-        {...surface}
+        {...(isSearched && SEARCHED_SURFACE)}
         align="start"
         collisionPadding={WINDOW_MARGIN}
         onCloseAutoFocus={returnFocus}

@@ -1,7 +1,7 @@
 // The model menu with a search field, and beside each model its thinking levels.
 import { X } from 'lucide-react';
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
-import { MenuSearchField, SEARCHED_SURFACE } from '@/ui/foundation/kit/MenuSearchField';
+import { MenuSearchField } from '@/ui/foundation/kit/MenuSearchField';
 import { ipc } from '@/ui/foundation/ipc';
 import { selectModelThinkingSupported, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import {
@@ -67,7 +67,7 @@ export function ThinkingModelSelector(props: ModelSelectorProps) {
       {...trigger}
       isOpen={isOpen}
       setOpen={setOpen}
-      surface={SEARCHED_SURFACE}
+      isSearched
       menuClassName="flex w-75 flex-col overflow-y-hidden p-0"
     >
       <ModelSelectorContent

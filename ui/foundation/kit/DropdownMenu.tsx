@@ -51,6 +51,11 @@ export const DropdownMenuItem = ({ className, inset, ...props }: ComponentProps<
   <Primitive.Item data-slot="dropdown-menu-item" className={cn(MENU_ITEM, inset && 'pl-8', className)} {...props} />
 );
 
+/** Stands last in an entry that can be the choice in force. */
+export const ChoiceMark = ({ isChosen }: { isChosen: boolean }) => (
+  <Check aria-hidden className={cn('size-3.5', !isChosen && 'invisible')} />
+);
+
 export const DropdownMenuCheckboxItem = ({
   className,
   children,

@@ -1,8 +1,8 @@
 // A choice from a list that may be long: a menu with a field to search in.
-import { Check, ChevronDown } from 'lucide-react';
+import { ChevronDown } from 'lucide-react';
 import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { cn } from './cn';
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './DropdownMenu';
+import { ChoiceMark, DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './DropdownMenu';
 import { useWayBack } from './keepNewFocus';
 import { CLOSES_AT_ONCE, FIELD, WINDOW_MARGIN } from './menuClasses';
 import { MenuSearchField, SEARCHED_SURFACE } from './MenuSearchField';
@@ -180,6 +180,6 @@ const OptionRow = ({ option: { id, label, desc, disabled }, isSelected, onSelect
       <span className="block truncate">{label}</span>
       {desc && <span className="block text-xs text-pretty text-muted-foreground">{desc}</span>}
     </span>
-    <Check aria-hidden className={cn('size-3.5', !isSelected && 'invisible')} />
+    <ChoiceMark isChosen={isSelected} />
   </DropdownMenuItem>
 );
