@@ -73,16 +73,16 @@ function ArtifactBody({ refreshes }: { refreshes: number }) {
   const failure = useDesignArtifactStore((state) => state.failure);
   if (!preview?.content || !name) {
     return (
-      <div className="flex h-full flex-col items-center justify-center gap-1.5 p-6 text-center text-balance text-muted-foreground">
+      <PaneNotice className="gap-1.5">
         {failure ? (
           <>
             <p>This artifact can't be shown.</p>
-            <p className="max-w-md text-xs wrap-anywhere select-text">{failure}</p>
+            <p className="max-w-md text-xs select-text">{failure}</p>
           </>
         ) : (
           <p>{preview ? 'This artifact is still empty.' : 'Select an artifact to preview.'}</p>
         )}
-      </div>
+      </PaneNotice>
     );
   }
   const { path, content, kind } = preview;

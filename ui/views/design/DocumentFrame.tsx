@@ -2,6 +2,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { ARTIFACT_FRAME_PATH } from '@/shared/constants/schemes';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 
 /** Each object gets a frame of its own, with its scripts started anew. */
 export interface FramedDocument {
@@ -131,10 +132,10 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
 
 /** A moment later, as most answer at once. */
 const Notice = ({ children }: { children: string }) => (
-  <div className="absolute inset-0 flex animate-fade-in flex-col items-center justify-center gap-1.5 bg-background p-6 text-center text-balance text-muted-foreground [animation-delay:500ms] [animation-fill-mode:backwards]">
+  <PaneNotice isLoading className="absolute inset-0 gap-1.5 bg-background [animation-delay:500ms]">
     <p>{children}</p>
     <p className="text-xs">Refresh starts it anew.</p>
-  </div>
+  </PaneNotice>
 );
 
 /** A document may hold frames, which reach the window too. Of one that has gone, nobody knows where it was. */
