@@ -55,6 +55,8 @@ const DiffLayoutSetting = ({ form }: SectionPanelProps) => (
           name="settings-diff-layout"
           className="sr-only"
           checked={id === form.codeDiffView}
+          // The dialog leads Tab from its last stop to its first: that is the chosen one, as for the browser.
+          tabIndex={id === form.codeDiffView ? 0 : -1}
           onChange={() => form.setCodeDiffView(id)}
           disabled={!form.ready}
         />

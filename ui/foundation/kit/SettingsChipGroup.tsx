@@ -53,6 +53,8 @@ export function SettingsChipGroup<Value extends string>({
             name={name}
             value={option.value}
             checked={option.value === value}
+            // A dialog leads Tab from its last stop to its first: that is the chosen one, as for the browser.
+            tabIndex={option.value === value ? 0 : -1}
             onChange={() => onChange(option.value)}
             disabled={disabled}
             data-testid={option.testId}
