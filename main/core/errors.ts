@@ -1,6 +1,7 @@
 // The errors that the main process means the page to understand, and the small functions that turn any thrown
 // value into text or into the failing half of a reply. Code that reacts to a failure tests `code`, never the message.
 import type { IpcResult } from '@/bridge/operations';
+import { saysConnectionClosed } from '@/shared/acp/connectionClosed';
 import { isRecord } from '@/shared/utils/unknownValues';
 
 /** Base of every error meant for the page. Its name is that of the concrete class. */
@@ -52,9 +53,12 @@ export class RemoteWorkspaceUnreachableError extends MainError {
 /** The harness was stopped before it was ready, or not started any more: a restart or the quit came first. */
 export class StartAbandonedError extends Error {}
 
+/** The harness ended before it answered. Where it did so by itself, the log has that already. */
+export const isHarnessGone = (error: unknown): boolean =>
+  error instanceof StartAbandonedError || saysConnectionClosed(errorMessage(error));
+
 /** How loud the log is about something that the harness was asked for in vain. */
-export const unansweredLevel = (error: unknown): 'info' | 'warn' =>
-  error instanceof StartAbandonedError ? 'info' : 'warn';
+export const unansweredLevel = (error: unknown): 'info' | 'warn' => (isHarnessGone(error) ? 'info' : 'warn');
 
 /** The harness answered in another shape than agreed. The message is for the log. */
 export class InvalidResultError extends Error {}

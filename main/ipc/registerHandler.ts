@@ -9,7 +9,7 @@ import {
   type OperationReply,
   type RequestOperation,
 } from '@/bridge/operations';
-import { serializeError, StartAbandonedError } from '@/main/core/errors';
+import { isHarnessGone, serializeError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isDevelopmentRendererUrl } from '@/main/core/schemes/appScheme';
 import { APP_HOST, APP_SCHEME } from '@/shared/constants/schemes';
@@ -86,7 +86,7 @@ export function registerHandler<O extends RequestOperation>(registry: Channels, 
     } catch (error) {
       const failure = serializeError(error);
       const errorCode = failure.error.code;
-      const isTrouble = !CANCELLED.has(errorCode) && !(error instanceof StartAbandonedError);
+      const isTrouble = !CANCELLED.has(errorCode) && !isHarnessGone(error);
       log[isTrouble ? 'error' : 'info']({ ...props, errorCode });
       return failure;
     }

@@ -184,6 +184,7 @@ export class HarnessConnection {
   }
 
   handleConnectionLoss(): void {
+    log.warn('the harness has ended by itself');
     tell('connection loss', this.deps.onLost);
     void this.dispose();
   }

@@ -1,8 +1,7 @@
 // Asks the harness to connect to one MCP server and name its tools. The entry carries secrets, and a failing server
 // or HTTP library likes to quote them: they are hidden before a failure's text reaches the log or the caller.
-import { errorMessage, loggedMessage, StartAbandonedError } from '@/main/core/errors';
+import { errorMessage, isHarnessGone, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import { saysConnectionClosed } from '@/shared/acp/connectionClosed';
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
 import { SECRET_MAP_KEYS, type StoredMcpServer } from '@/shared/mcp/servers';
 import { isRecord } from '@/shared/utils/unknownValues';
@@ -47,8 +46,7 @@ export function probeMcpServer(
     } catch (error) {
       const message = presentReason(errorMessage(error), server);
       // A harness that was stopped meanwhile, as the quit does, says nothing about the server.
-      const wasStopped = error instanceof StartAbandonedError || saysConnectionClosed(message);
-      log[wasStopped ? 'info' : 'error'](
+      log[isHarnessGone(error) ? 'info' : 'error'](
         `[mcp-diag] probeMcpServer failed in ${elapsed()} — ${named}, error=${presentReason(loggedMessage(error), server)}`,
       );
       throw message === errorMessage(error) ? error : new Error(message);

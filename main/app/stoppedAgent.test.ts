@@ -1,0 +1,31 @@
+// A restart or the quit may stop the agent at any moment, which is no trouble that the log should tell of.
+import { expect, it, vi } from 'vitest';
+import { EXT_AUTH_STATUS_METHOD, EXT_PROBE_MCP_SERVER_METHOD } from '@/shared/acp/vendor';
+import { gateIn } from '@/test/doubles/harness/gate';
+import type { Script } from '@/test/doubles/harness/script';
+import { useScriptedMain } from '@/test/support/scriptedMain';
+
+const { dir, start, received } = useScriptedMain();
+const never = { never: true };
+const QUESTIONS = ['session/new', EXT_AUTH_STATUS_METHOD, EXT_PROBE_MCP_SERVER_METHOD];
+
+it.each<[string, string[], () => Script]>([
+  ['while it starts', [''], () => ({ startGate: gateIn(dir()).file })],
+  [
+    'before it has answered',
+    QUESTIONS,
+    () => ({ methods: Object.fromEntries(QUESTIONS.map((name) => [name, never])) }),
+  ],
+])('logs no trouble when the agent is stopped %s', async (_, reached, script) => {
+  const main = await start(script());
+  const troubles = (['warn', 'error'] as const).map((level) => vi.spyOn(console, level));
+  const asked = [
+    main.root.capabilityReader.read(dir()),
+    main.ask('getAuthStatus'),
+    main.ask('probeMcpServer', { serverId: 'files', server: { command: 'files' } }),
+  ];
+  await expect.poll(() => received(...reached)).toHaveLength(reached.length);
+  await main.root.acpHandler.dispose();
+  await Promise.allSettled(asked);
+  expect(troubles.flatMap(({ mock }) => mock.calls)).toEqual([]);
+});
