@@ -1,25 +1,18 @@
-// The document in the window: loading it, talking with it, and noticing when it dies.
-import type { CallFrame, MessageSender, Page, PageEvents, Shortcut, Unsubscribe } from '../contract';
+// The document in the window: loading it, commands for it, and noticing when it dies.
+import type { CallFrame, Page, PageEvents, Shortcut, Unsubscribe } from '../contract';
 import type { Clip } from '../viewWire';
-import { BINDING, INBOX, OWN_CHANNEL, unpack, type MessageToMain, type WatchedShortcut } from '../wire';
+import { BINDING, OWN_CHANNEL, type WatchedShortcut } from '../wire';
 import { isAppPage, toAppUrl, toBrowserUrl } from './addresses';
 import type { ChannelRegistry } from './channels';
-import type { Params, Session } from './connection';
+import type { Session } from './connection';
 import { Emitter } from './emitter';
 import { copyClip, copyPng } from './pageClipboard';
 import { PageInspection } from './pageInspection';
+import { PagePort, type PageMessage } from './pagePort';
 import { PageStream } from './pageStream';
 
 /** Among the modifiers of a key. */
 const WITH_SHIFT = 8;
-
-/** Takes the page's inbox off its global object. */
-const TAKE_INBOX = `(() => {
-  const key = Symbol.for(${JSON.stringify(INBOX)});
-  const inbox = globalThis[key];
-  delete globalThis[key];
-  return inbox;
-})()`;
 
 /** Why a page's process ended, by Chromium's words. */
 export const GONE_REASONS: Record<string, PageEvents['gone']['reason']> = {
@@ -35,12 +28,6 @@ interface Frame {
   parentId?: string;
   url: string;
   urlFragment?: string;
-}
-
-interface ScriptContext {
-  id: number;
-  origin: string;
-  auxData: { frameId: string; isDefault: boolean };
 }
 
 export interface PageContext {
@@ -63,11 +50,9 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   private destroyed = false;
   private crashed = false;
 
-  private readonly contexts = new Map<number, { frameId: string; origin: string; isDefault: boolean }>();
-  private stream: PageStream;
+  private readonly port: PagePort;
   /** For the application's page that is being loaded. */
   private nextStream?: PageStream;
-  private inbox = '';
 
   private readonly shortcuts = new Map<number, { watched: WatchedShortcut; handler: () => void }>();
   private lastShortcut = 0;
@@ -81,7 +66,11 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     private readonly startPage: string,
   ) {
     super();
-    this.stream = this.newStream();
+    this.port = new PagePort(
+      this.newStream(),
+      (message) => this.receive(message),
+      () => this.sendShortcuts(),
+    );
   }
 
   /**
@@ -101,14 +90,6 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') session.tell('Page.handleJavaScriptDialog', { accept: true });
     });
-    session.on('Runtime.executionContextsCleared', () => this.contexts.clear());
-    session.on('Runtime.executionContextCreated', ({ context }) => {
-      const { id, origin, auxData } = context as ScriptContext;
-      this.contexts.set(id, { ...auxData, origin });
-    });
-    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name === BINDING) this.receive(String(payload), Number(executionContextId));
-    });
     const prepared = Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
@@ -116,6 +97,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       session.send('Runtime.addBinding', { name: BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.context.bridgeScript }),
     ]);
+    this.port.connect(session, targetId);
     this.inspection.connect(session, targetId);
     this.attach(session);
     await prepared;
@@ -125,7 +107,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   onCrashed(status: string, exitCode: number): void {
     this.crashed = true;
     this.inspection.end();
-    this.stream.close();
+    this.port.stream.close();
     // The browser would show a page of its own about the crash.
     this.session?.tell('Page.navigate', { url: this.startPage });
     this.emit('gone', { reason: GONE_REASONS[status] ?? 'crashed', exitCode });
@@ -135,7 +117,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     if (this.destroyed) return;
     this.destroyed = true;
     this.inspection.end();
-    this.stream.close();
+    this.port.stream.close();
     this.nextStream?.close();
   }
 
@@ -172,7 +154,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   send(channel: string, value: unknown): void {
     if (this.destroyed) return;
     if (this.nextStream) this.nextStream.push(channel, value);
-    else if (this.isAppPage()) this.stream.push(channel, value);
+    else if (this.isAppPage()) this.port.stream.push(channel, value);
   }
 
   /** Whether one of the application's pages stands in the window. */
@@ -182,7 +164,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   /** For the shell's own features, which work on every document of the window. */
   sendOwn(name: string, value: unknown): void {
-    this.stream.push(OWN_CHANNEL + name, value);
+    this.port.stream.push(OWN_CHANNEL + name, value);
   }
 
   getZoomFactor(): number {
@@ -279,7 +261,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   takeBody(path: string): Uint8Array | undefined | Promise<Uint8Array | undefined> {
-    return this.pictures.get(path)?.() ?? this.stream.takeBody(path);
+    return this.pictures.get(path)?.() ?? this.port.stream.takeBody(path);
   }
 
   private newStream(): PageStream {
@@ -291,10 +273,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.browserUrl = url + urlFragment;
     if (this.crashed) this.inspection.begin();
     this.crashed = false;
-    this.stream.close();
-    this.stream = (isAppPage(url, this.context.devServerUrl) && this.nextStream) || this.newStream();
+    this.port.begin((isAppPage(url, this.context.devServerUrl) && this.nextStream) || this.newStream());
     this.nextStream = undefined;
-    this.inbox = '';
     // The mouse's back button must not leave the application.
     this.session?.tell('Page.resetNavigationHistory');
     this.emit('navigated', { url: this.getUrl() });
@@ -302,58 +282,12 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   // --- Messages
 
-  private receive(text: string, contextId: number): void {
-    const context = this.contexts.get(contextId);
-    // Documents inside the page have no part in this, whatever they send.
-    if (context?.frameId !== this.mainFrame || !context.isDefault) return;
-    const message = JSON.parse(text) as MessageToMain;
-    const bytes = message.bytes?.map((part) => new Uint8Array(Buffer.from(part, 'base64'))) ?? [];
-    const payload = unpack(message.value, message.tagged, bytes);
-    const { stream } = this;
-    if (message.channel === `${OWN_CHANNEL}hello`) {
-      void this.openStream(stream, contextId);
-      return;
-    }
-    const answer = message.channel.startsWith(OWN_CHANNEL)
-      ? () => this.onOwnMessage(message.channel.slice(OWN_CHANNEL.length), payload)
-      : () =>
-          this.context.channels.receive(
-            message.channel,
-            this.senderOf(context.origin),
-            payload,
-            message.ask !== undefined,
-          );
-    const { ask } = message;
-    if (ask === undefined) void answer();
-    else void this.reply(stream, ask, answer);
-  }
-
-  private async reply(stream: PageStream, ask: number, answer: () => unknown): Promise<void> {
-    try {
-      stream.reply(ask, await answer());
-    } catch (error) {
-      stream.refuse(ask, error instanceof Error ? error.message : String(error));
-    }
-  }
-
-  private async openStream(stream: PageStream, contextId: number): Promise<void> {
-    const session = this.session!;
-    try {
-      const { result } = await session.send('Runtime.evaluate', { expression: TAKE_INBOX, contextId });
-      const { objectId } = result as { objectId?: string };
-      if (!objectId || stream !== this.stream) return;
-      this.inbox = objectId;
-      stream.open((batch) => callOn(session, objectId, 'function (batch) { return this.take(batch); }', batch, true));
-      this.sendShortcuts();
-    } catch {
-      // The document went away in the meantime.
-    }
-  }
-
-  private senderOf(origin: string): MessageSender {
+  private receive({ channel, payload, isRequest, origin }: PageMessage): unknown {
+    if (channel.startsWith(OWN_CHANNEL)) return this.onOwnMessage(channel.slice(OWN_CHANNEL.length), payload);
     // A document without an origin of its own (`data:`, sandboxed) may carry any address.
     const hasOrigin = URL.canParse(this.browserUrl) && new URL(this.browserUrl).origin === origin;
-    return { frameUrl: hasOrigin ? this.getUrl() : null, page: this };
+    const sender = { frameUrl: hasOrigin ? this.getUrl() : null, page: this };
+    return this.context.channels.receive(channel, sender, payload, isRequest);
   }
 
   private onOwnMessage(name: string, payload: unknown): unknown {
@@ -361,7 +295,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       case 'shortcut':
         return this.shortcuts.get(payload as number)?.handler();
       case 'path':
-        return this.pathOf(payload as number);
+        return this.port.pathOf(payload as number);
       case 'open':
         return this.requestWindow(String(payload));
       case 'navigate':
@@ -382,30 +316,10 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.load(url).catch((error: unknown) => this.context.warn('navigation failed', { error: String(error) }));
   }
 
-  private async pathOf(fileId: number): Promise<string> {
-    const session = this.session!;
-    const { result } = await callOn(session, this.inbox, 'function (id) { return this.file(id); }', fileId, false);
-    const { objectId } = result as { objectId?: string };
-    if (!objectId) return '';
-    const { path } = await session.send('DOM.getFileInfo', { objectId });
-    session.tell('Runtime.releaseObject', { objectId });
-    return String(path);
-  }
-
   private sendShortcuts(): void {
     this.sendOwn(
       'shortcuts',
       [...this.shortcuts.values()].map(({ watched }) => watched),
     );
   }
-}
-
-function callOn(session: Session, objectId: string, code: string, value: unknown, byValue: boolean): Promise<Params> {
-  return session.send('Runtime.callFunctionOn', {
-    objectId,
-    functionDeclaration: code,
-    arguments: [{ value }],
-    returnByValue: byValue,
-    awaitPromise: true,
-  });
 }

@@ -1,0 +1,121 @@
+// Where the document in the window and the main process talk: takes what the document sends, if it may, and gives the
+// stream to the document a way in.
+import { BINDING, INBOX, OWN_CHANNEL, unpack, type MessageToMain } from '../wire';
+import type { Params, Session } from './connection';
+import type { PageStream } from './pageStream';
+
+/** Takes the page's inbox off its global object. */
+const TAKE_INBOX = `(() => {
+  const key = Symbol.for(${JSON.stringify(INBOX)});
+  const inbox = globalThis[key];
+  delete globalThis[key];
+  return inbox;
+})()`;
+
+interface ScriptContext {
+  id: number;
+  origin: string;
+  auxData: { frameId: string; isDefault: boolean };
+}
+
+export interface PageMessage {
+  channel: string;
+  payload: unknown;
+  isRequest: boolean;
+  /** Of the document that sent it. */
+  origin: string;
+}
+
+export class PagePort {
+  private session?: Session;
+  private mainFrame = '';
+  private readonly contexts = new Map<number, ScriptContext>();
+  private inbox = '';
+
+  constructor(
+    /** What the main process sends to the document. */
+    public stream: PageStream,
+    /** Gives the answer to a request. */
+    private readonly onMessage: (message: PageMessage) => unknown,
+    private readonly onOpened: () => void,
+  ) {}
+
+  connect(session: Session, mainFrame: string): void {
+    this.session = session;
+    this.mainFrame = mainFrame;
+    session.on('Runtime.executionContextsCleared', () => this.contexts.clear());
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      const created = context as ScriptContext;
+      this.contexts.set(created.id, created);
+    });
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === BINDING) this.receive(String(payload), Number(executionContextId));
+    });
+  }
+
+  /** Another document stands in the window. */
+  begin(stream: PageStream): void {
+    this.stream.close();
+    this.stream = stream;
+    this.inbox = '';
+  }
+
+  /** Where the file lies that the page was given by the user. */
+  async pathOf(fileId: number): Promise<string> {
+    const session = this.session!;
+    const { result } = await callOn(session, this.inbox, 'function (id) { return this.file(id); }', fileId, false);
+    const { objectId } = result as { objectId?: string };
+    if (!objectId) return '';
+    const { path } = await session.send('DOM.getFileInfo', { objectId });
+    session.tell('Runtime.releaseObject', { objectId });
+    return String(path);
+  }
+
+  private receive(text: string, contextId: number): void {
+    const context = this.contexts.get(contextId);
+    // Documents inside the page have no part in this, whatever they send.
+    if (context?.auxData.frameId !== this.mainFrame || !context.auxData.isDefault) return;
+    const { channel, ask, value, tagged, bytes = [] } = JSON.parse(text) as MessageToMain;
+    if (channel === `${OWN_CHANNEL}hello`) {
+      void this.open(this.stream, contextId);
+      return;
+    }
+    const parts = bytes.map((part) => new Uint8Array(Buffer.from(part, 'base64')));
+    const payload = unpack(value, tagged, parts);
+    const message = { channel, payload, isRequest: ask !== undefined, origin: context.origin };
+    if (ask === undefined) void this.onMessage(message);
+    else void this.reply(this.stream, ask, message);
+  }
+
+  private async reply(stream: PageStream, ask: number, message: PageMessage): Promise<void> {
+    try {
+      stream.reply(ask, await this.onMessage(message));
+    } catch (error) {
+      stream.refuse(ask, error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  private async open(stream: PageStream, contextId: number): Promise<void> {
+    const session = this.session!;
+    try {
+      const { result } = await session.send('Runtime.evaluate', { expression: TAKE_INBOX, contextId });
+      const { objectId } = result as { objectId?: string };
+      if (!objectId || stream !== this.stream) return;
+      this.inbox = objectId;
+      stream.open((batch) => callOn(session, objectId, 'function (batch) { return this.take(batch); }', batch, true));
+      this.onOpened();
+    } catch {
+      // The document went away in the meantime.
+    }
+  }
+}
+
+function callOn(session: Session, objectId: string, code: string, value: unknown, byValue: boolean): Promise<Params> {
+  return session.send('Runtime.callFunctionOn', {
+    objectId,
+    functionDeclaration: code,
+    arguments: [{ value }],
+    returnByValue: byValue,
+    awaitPromise: true,
+  });
+}
