@@ -4,36 +4,19 @@ import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
 import { CONFIG_SCHEMA_URL } from '@/shared/constants/build';
-import {
-  DEFAULT_UPDATE_SETTINGS,
-  isUpdateChannel,
-  resolveNotificationSettings,
-  resolveUpdateSettings,
-  UPDATE_CHANNELS,
-} from '@/shared/constants/preferences';
-import {
-  cloneDefaultConfig,
-  type ConfigPreferences,
-  configPreferencesSchema,
-  type DesktopConfig,
-  type DesktopConfigPatch,
-  defaultConfig,
-} from '@/shared/types/config';
-import { isRecord } from '@/shared/utils/unknownValues';
+import { DEFAULT_UPDATE_SETTINGS } from '@/shared/constants/preferences';
+import { cloneDefaultConfig, type DesktopConfig, type DesktopConfigPatch, defaultConfig } from '@/shared/types/config';
 import { atomicWriteFile } from '../atomicWrite';
-import { backoffLadder } from '../backoffLadder';
 import { errorMessage, loggedMessage, MainError } from '../errors';
 import { createLogger } from '../logging';
 import type { PlatformHost } from '../platformHost';
 import { makePrivateDir, makePrivateDirSync, PRIVATE_FILE_MODE } from '../privateFiles';
 import { migrateConfigSync } from './configMigrations';
+import { ConfigWatch } from './configWatch';
 import type { HarnessLaunchTarget, HarnessSearch } from './harnessSearch';
+import { parseConfig } from './parseConfig';
 
 const log = createLogger('config');
-
-const WATCH_REARM_BASE_MS = 1_000;
-const WATCH_REARM_MAX_MS = 60_000;
-const RELOAD_DEBOUNCE_MS = 200;
 
 type ConfigHost = Pick<PlatformHost, 'paths' | 'notify' | 'editor' | 'runtime' | 'emit'>;
 
@@ -52,10 +35,11 @@ export class ConfigManager {
   private knownText: string | undefined;
   /** Why the file could not be read; undefined while it can. */
   private configError: string | undefined;
-  private watcher: fs.FSWatcher | undefined;
-  private debounceTimer: NodeJS.Timeout | undefined;
-  private rearmTimer: NodeJS.Timeout | undefined;
-  private readonly rearmLadder = backoffLadder(WATCH_REARM_BASE_MS, WATCH_REARM_MAX_MS);
+  private readonly watch = new ConfigWatch(
+    () => this.getConfigPath(),
+    () => this.loadConfig(),
+    () => this.getFreshConfig(),
+  );
   private updateQueue: Promise<void> = Promise.resolve();
   private readonly listeners = new Set<(config: DesktopConfig) => void>();
   private packagingErrorNotified = false;
@@ -106,7 +90,7 @@ export class ConfigManager {
     this.configError = undefined;
     try {
       this.knownText = readIfPresent(file);
-      if (this.knownText !== undefined) config = this.parseConfig(this.knownText);
+      if (this.knownText !== undefined) config = parseConfig(this.knownText);
     } catch (error) {
       this.configError = errorMessage(error);
       this.host.notify.error(`Failed to parse config file: ${this.configError}`);
@@ -122,37 +106,6 @@ export class ConfigManager {
   announceToPage(): void {
     this.packagingErrorNotified = false;
     this.loadConfig();
-  }
-
-  private parseConfig(text: string): DesktopConfig {
-    const parsed: unknown = JSON.parse(text);
-    if (typeof parsed !== 'object' || parsed === null) throw new Error('The file must hold one JSON object.');
-    const config = resolveConfig(parsed as Record<string, unknown>);
-    this.warnOnUnknownChannel(parsed);
-    this.applyLegacyAgentServers(parsed, config);
-    return config;
-  }
-
-  private warnOnUnknownChannel(parsed: object): void {
-    const updates = 'updates' in parsed ? parsed.updates : undefined;
-    if (!isRecord(updates) || !('channel' in updates) || isUpdateChannel(updates.channel)) return;
-    const valid = UPDATE_CHANNELS.join(', ');
-    log.warn(`Unknown updates.channel "${String(updates.channel)}" — using "latest" (valid: ${valid})`);
-  }
-
-  /** Files of the first versions name the harness in a list of agent servers. */
-  private applyLegacyAgentServers(parsed: object, config: DesktopConfig): void {
-    const servers = 'agentServers' in parsed ? parsed.agentServers : undefined;
-    if (!Array.isArray(servers)) return;
-    const server = servers
-      .filter(isRecord)
-      .find((entry) => typeof entry.command === 'string' && entry.command.includes('vexel'));
-    if (!server) return;
-    const { command, env } = server;
-    if (!config.vexel.env && isRecord(env) && Object.values(env).every((value) => typeof value === 'string')) {
-      config.vexel.env = env as Record<string, string>;
-    }
-    if (!config.vexel.executablePath) config.vexel.executablePath = command as string;
   }
 
   private resolveHarness(config: DesktopConfig): void {
@@ -261,7 +214,7 @@ export class ConfigManager {
       throw new ConfigUnwritableError(`The change was not saved. ${advice}`, error);
     }
     this.knownText = text;
-    this.config = resolveConfig(JSON.parse(text) as Record<string, unknown>);
+    this.config = parseConfig(text);
     // A path is only a wish: a packaged build starts its own harness, whatever is named.
     if (record.vexel.executablePath !== current.vexel.executablePath) this.resolveHarness(this.config);
     this.host.emit({ type: 'configChanged' });
@@ -277,63 +230,9 @@ export class ConfigManager {
 
   // ---- Changes from outside
 
-  /**
-   * Watches the file's directory: editors and this class replace the file by a rename, which ends a watch on the
-   * file itself. False when there is nothing to watch yet.
-   */
+  /** False when there is nothing to watch yet. */
   watchConfig(): boolean {
-    this.disposeWatcher();
-    const file = realPath(this.getConfigPath());
-    const dir = path.dirname(file);
-    try {
-      const watcher = fs.watch(dir, (event, name) => {
-        if (name === null || name === path.basename(file)) this.scheduleReload();
-        // A directory that goes away tells so under its own name, and nothing after that.
-        else if (event === 'rename' && name === path.basename(dir) && !fs.existsSync(path.join(dir, name))) {
-          this.handleWatchError(new Error(`${dir} was moved or removed`));
-        }
-      });
-      watcher.on('error', (error) => this.handleWatchError(error));
-      this.watcher = watcher;
-      return true;
-    } catch {
-      return false;
-    }
-  }
-
-  /** Editors save in several steps; the file is read once they are done. */
-  private scheduleReload(): void {
-    this.rearmLadder.reset();
-    clearTimeout(this.debounceTimer);
-    this.debounceTimer = setTimeout(() => {
-      this.debounceTimer = undefined;
-      this.loadConfig();
-    }, RELOAD_DEBOUNCE_MS);
-  }
-
-  private handleWatchError(error: unknown): void {
-    log.warn('config watch error', error);
-    this.watcher?.close();
-    this.watcher = undefined;
-    if (!this.rearmTimer) this.scheduleWatchRearm();
-  }
-
-  private scheduleWatchRearm(): void {
-    this.rearmTimer = setTimeout(() => {
-      this.rearmTimer = undefined;
-      if (!this.watchConfig()) this.scheduleWatchRearm();
-      // Nobody saw what happened to the file meanwhile.
-      else if (!this.isUpToDate(this.getConfigPath())) this.loadConfig();
-    }, this.rearmLadder.next());
-  }
-
-  private disposeWatcher(): void {
-    this.watcher?.close();
-    this.watcher = undefined;
-    clearTimeout(this.debounceTimer);
-    clearTimeout(this.rearmTimer);
-    this.debounceTimer = undefined;
-    this.rearmTimer = undefined;
+    return this.watch.start();
   }
 
   /** Opens the file in the user's editor; one that doesn't exist yet is created with something to start from. */
@@ -369,54 +268,11 @@ export class ConfigManager {
   }
 
   dispose(): void {
-    this.disposeWatcher();
+    this.watch.stop();
     this.listeners.clear();
-  }
-}
-
-/** The stored record with every default filled in. Members of a wrong kind count as absent. */
-function resolveConfig(stored: Record<string, unknown>): DesktopConfig {
-  const defaults = cloneDefaultConfig();
-  const vexel = isRecord(stored.vexel) ? stored.vexel : {};
-  const { executablePath, env } = vexel;
-  return {
-    vexel: {
-      executablePath: typeof executablePath === 'string' ? executablePath : defaults.vexel.executablePath,
-      ...(isRecord(env) && { env: env as Record<string, string> }),
-    },
-    debug: stored.debug === true,
-    ...(typeof stored.configVersion === 'number' && { configVersion: stored.configVersion }),
-    notifications: resolveNotificationSettings({
-      notifications: isRecord(stored.notifications) ? stored.notifications : {},
-    }),
-    updates: resolveUpdateSettings({ updates: isRecord(stored.updates) ? stored.updates : {} }),
-    preferences: usablePreferences(stored.preferences),
-    welcomeProbeShown: stored.welcomeProbeShown === true,
-  };
-}
-
-/** The page sends the whole record back with each Save, so one wrong member in it would refuse them all. */
-function usablePreferences(stored: unknown): ConfigPreferences {
-  if (!isRecord(stored)) return {};
-  for (;;) {
-    const parsed = configPreferencesSchema.safeParse(stored);
-    if (parsed.success) return parsed.data;
-    const [group = '', member = ''] = parsed.error.issues[0]?.path.map(String) ?? [];
-    log.warn(`preferences.${member ? `${group}.${member}` : group} is not usable — ignored`);
-    const members = stored[group];
-    if (isRecord(members) && member in members) delete members[member];
-    else delete stored[group];
   }
 }
 
 function readIfPresent(file: string): string | undefined {
   return fs.existsSync(file) ? fs.readFileSync(file, 'utf8') : undefined;
-}
-
-function realPath(file: string): string {
-  try {
-    return fs.realpathSync(file);
-  } catch {
-    return file;
-  }
 }

@@ -1,0 +1,77 @@
+// What the text of the configuration file says, with every default filled in. Users write it by hand, and versions of
+// long ago wrote it otherwise: members of a wrong kind count as absent.
+import {
+  isUpdateChannel,
+  resolveNotificationSettings,
+  resolveUpdateSettings,
+  UPDATE_CHANNELS,
+} from '@/shared/constants/preferences';
+import {
+  cloneDefaultConfig,
+  type ConfigPreferences,
+  configPreferencesSchema,
+  type DesktopConfig,
+} from '@/shared/types/config';
+import { isRecord } from '@/shared/utils/unknownValues';
+import { createLogger } from '../logging';
+
+const log = createLogger('config');
+
+/** Throws when the text is no JSON object. */
+export function parseConfig(text: string): DesktopConfig {
+  const parsed: unknown = JSON.parse(text);
+  if (typeof parsed !== 'object' || parsed === null) throw new Error('The file must hold one JSON object.');
+  const stored = parsed as Record<string, unknown>;
+  const updates = isRecord(stored.updates) ? stored.updates : {};
+  warnOnUnknownChannel(updates);
+  return {
+    vexel: harnessSettings(stored),
+    debug: stored.debug === true,
+    ...(typeof stored.configVersion === 'number' && { configVersion: stored.configVersion }),
+    notifications: resolveNotificationSettings({
+      notifications: isRecord(stored.notifications) ? stored.notifications : {},
+    }),
+    updates: resolveUpdateSettings({ updates }),
+    preferences: usablePreferences(stored.preferences),
+    welcomeProbeShown: stored.welcomeProbeShown === true,
+  };
+}
+
+function harnessSettings(stored: Record<string, unknown>): DesktopConfig['vexel'] {
+  const { executablePath, env } = isRecord(stored.vexel) ? stored.vexel : {};
+  const settings: DesktopConfig['vexel'] = {
+    executablePath: typeof executablePath === 'string' ? executablePath : cloneDefaultConfig().vexel.executablePath,
+    ...(isRecord(env) && { env: env as Record<string, string> }),
+  };
+  // Files of the first versions name the harness in a list of agent servers.
+  const servers: unknown[] = Array.isArray(stored.agentServers) ? stored.agentServers : [];
+  const server = servers
+    .filter(isRecord)
+    .find((entry) => typeof entry.command === 'string' && entry.command.includes('vexel'));
+  if (!server) return settings;
+  if (!settings.env && isRecord(server.env) && Object.values(server.env).every((value) => typeof value === 'string')) {
+    settings.env = server.env as Record<string, string>;
+  }
+  if (!settings.executablePath) settings.executablePath = server.command as string;
+  return settings;
+}
+
+function warnOnUnknownChannel(updates: Record<string, unknown>): void {
+  if (!('channel' in updates) || isUpdateChannel(updates.channel)) return;
+  const valid = UPDATE_CHANNELS.join(', ');
+  log.warn(`Unknown updates.channel "${String(updates.channel)}" — using "latest" (valid: ${valid})`);
+}
+
+/** The page sends the whole record back with each Save, so one wrong member in it would refuse them all. */
+function usablePreferences(stored: unknown): ConfigPreferences {
+  if (!isRecord(stored)) return {};
+  for (;;) {
+    const parsed = configPreferencesSchema.safeParse(stored);
+    if (parsed.success) return parsed.data;
+    const [group = '', member = ''] = parsed.error.issues[0]?.path.map(String) ?? [];
+    log.warn(`preferences.${member ? `${group}.${member}` : group} is not usable — ignored`);
+    const members = stored[group];
+    if (isRecord(members) && member in members) delete members[member];
+    else delete stored[group];
+  }
+}
