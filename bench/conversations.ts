@@ -34,7 +34,7 @@ function withConversations<T>(counts: Record<string, number>, work: (opened: Ope
     const ids: string[] = [];
     for (const [title, count] of Object.entries(counts)) {
       const session = store.create({ scope: 'chat', title, cwd: dir });
-      await store.writeSessionFile({ ...session, messages: conversation(title, count) });
+      await store.save({ ...session, messages: conversation(title, count) });
       ids.push(session.id);
     }
     return withApplication(dir, async (opened) => {

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { encodeCwdDir } from '@/main/sessions/harnessLog';
+import { RecordKeeper } from '@/main/sessions/recordKeeper';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
 import { useTempDir } from '@/test/support/tempDir';
@@ -14,7 +15,10 @@ let main: MainProcess;
 beforeEach(async () => {
   main = await startMainProcess(dir());
 });
-afterEach(() => main.stop());
+afterEach(() => {
+  vi.restoreAllMocks();
+  return main.stop();
+});
 
 const exists = (file: string) =>
   fs.access(file).then(
@@ -150,7 +154,7 @@ describe('while a conversation is still loading', () => {
 
 it('tells when a title or a queue could not be stored', async () => {
   const id = await projectSession('Full disk');
-  vi.spyOn(main.root.sessionStore, 'writeSessionFile').mockRejectedValue(new Error('no space left'));
+  vi.spyOn(RecordKeeper.prototype, 'writeSessionFile').mockRejectedValue(new Error('no space left'));
   await expect(main.ask('renameSession', id, 'New')).rejects.toThrow('could not be stored');
   await expect(main.ask('updateQueuedMessages', id, [])).rejects.toThrow('could not be stored');
   await expect(main.ask('updateQueuedMessages', 'deleted', [])).resolves.toBeUndefined();

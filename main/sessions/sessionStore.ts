@@ -1,11 +1,10 @@
-// Owns the session files: one JSON file per session. A new session is a draft in memory until its first write; every
-// read-modify-write of one session runs in that session's queue, so that no change is lost between read and write.
+// Owns the sessions: what is changed in their records, found in them and listed of them. Every read-modify-write of one
+// session runs in that session's queue, so that no change is lost between read and write.
 // A change that the user waits for fails when the disk does not take it. What a turn brings cannot be asked for again:
 // it is kept in memory, read from there, and written with the session's next write or at the quit.
 // The store announces nothing else: its answers tell the callers whether anything has changed.
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { atomicWriteJson } from '@/main/core/atomicWrite';
 import { loggedMessage } from '@/main/core/errors';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { createLogger } from '@/main/core/logging';
@@ -31,11 +30,11 @@ import { runSessionFileMigrations } from './migrations/fileMigrations';
 import { runSessionMigration } from './migrations/firstLayout';
 import { reconcileProjectIds, removeShadowShells } from './migrations/repairs';
 import type { ProjectStore } from './projectStore';
+import { RecordKeeper } from './recordKeeper';
 import { conversationIdOfStub, listSessionFiles, readMetas, readSessionFile, readSessionText } from './sessionFiles';
-import { MetaIndex, toMeta } from './sessionMeta';
+import { MetaIndex } from './sessionMeta';
 import {
   mergeTurnWindow,
-  messagesLast,
   newSessionRecord,
   patchedRecord,
   reconcileProjectId,
@@ -71,28 +70,21 @@ type Decision = 'write' | 'skip-current' | 'skip-null';
 /** What becomes of a change that cannot be written: it is kept for later, dropped with null, or fails with this text. */
 type WhenUnwritten = 'keep' | 'drop' | { fail: string };
 
-/** So many records are remembered for a disk that stops answering in the middle of their turns. */
-const LAST_SEEN_COUNT = 8;
-
 const now = () => new Date().toISOString();
 
 export class SessionStore {
-  /** Created, but not yet written. */
-  private readonly pending = new Map<string, Session>();
-  /** Newer than their files, because a write failed. */
-  private readonly unsaved = new Map<string, Session>();
-  /** As their files hold them, the least recently used first. */
-  private readonly lastSeen = new Map<string, Session>();
   private readonly writeQueues = new KeyedWriteQueue();
   private readonly metaIndex = new MetaIndex();
-  private writesBegun = 0;
+  private readonly records: RecordKeeper;
 
   constructor(
     private readonly sessionsDir: string,
     private readonly projectStore: ProjectStore,
     /** Told once that a session could not be written, and again only after it could. */
-    private readonly onUnsaved: (session: Session) => void = () => {},
-  ) {}
+    onUnsaved: (session: Session) => void = () => {},
+  ) {
+    this.records = new RecordKeeper(sessionsDir, this.metaIndex, onUnsaved);
+  }
 
   // ---- Files
 
@@ -101,60 +93,17 @@ export class SessionStore {
   }
 
   filePath(id: string): string {
-    return path.join(this.sessionsDir, `${id}.json`);
+    return this.records.filePath(id);
   }
 
   listFiles(): Promise<string[]> {
     return listSessionFiles(this.sessionsDir);
   }
 
-  async writeSessionFile(record: Session): Promise<void> {
-    if (!isSessionId(record.id)) throw new Error(`Not a session id: ${JSON.stringify(record.id)}`);
-    this.writesBegun++;
-    await atomicWriteJson(this.filePath(record.id), messagesLast(record));
-    this.unsaved.delete(record.id);
-    this.remember(record.id, record);
-  }
-
-  private remember(id: string, record: Session | null): void {
-    this.lastSeen.delete(id);
-    if (record) this.lastSeen.set(id, record);
-    const [oldest] = this.lastSeen.keys();
-    if (this.lastSeen.size > LAST_SEEN_COUNT) this.lastSeen.delete(oldest!);
-  }
-
-  /** Null when the record could not be written; the failure is in the log. */
-  private async persistToDisk(record: Session): Promise<Session | null> {
-    try {
-      await this.ensureDir();
-      await this.writeSessionFile(record);
-      this.pending.delete(record.id);
-      this.metaIndex.updateIndexEntry(toMeta(record));
-      return record;
-    } catch (error) {
-      log.error({ sessionId: record.id }, 'session could not be written:', loggedMessage(error));
-      return null;
-    }
-  }
-
-  private async persistOrKeep(record: Session): Promise<Session> {
-    if (await this.persistToDisk(record)) return record;
-    const isKnown = this.unsaved.has(record.id);
-    this.unsaved.set(record.id, record);
-    this.metaIndex.updateIndexEntry(toMeta(record));
-    if (!isKnown) this.onUnsaved(record);
-    return record;
-  }
-
   /** Tries once more what is unsaved, and resolves once no write is under way or waiting; the exit waits for it. */
   async whenWritten(): Promise<void> {
     await this.writeQueues.idle();
-    for (const id of this.unsaved.keys()) {
-      void this.writeQueues.enqueue(id, () => {
-        const record = this.unsaved.get(id);
-        return record && this.persistToDisk(record);
-      });
-    }
+    for (const id of this.records.unsavedIds()) void this.writeQueues.enqueue(id, () => this.records.retry(id));
     await this.writeQueues.idle();
   }
 
@@ -163,8 +112,7 @@ export class SessionStore {
   /** A draft: listed and readable, but written only by its first `save`. The caller may set further fields on it. */
   create(input: CreateSessionInput): Session {
     const session = newSessionRecord(input);
-    this.pending.set(session.id, session);
-    this.metaIndex.updateIndexEntry(toMeta(session));
+    this.records.addDraft(session);
     return session;
   }
 
@@ -172,21 +120,12 @@ export class SessionStore {
   save(record: Session, touch = false): Promise<Session | null> {
     return this.writeQueues.enqueue(record.id, () => {
       if (touch) record.updatedAt = now();
-      return this.persistToDisk(record);
+      return this.records.persistToDisk(record);
     });
   }
 
   get(id: string): Promise<Session | null> {
-    return this.writeQueues.enqueue(id, () => this.getUnqueued(id));
-  }
-
-  /** Only for tasks of the id's own queue. */
-  private async getUnqueued(id: string): Promise<Session | null> {
-    const held = this.unsaved.get(id) ?? this.pending.get(id);
-    if (held) return held;
-    const record = isSessionId(id) ? await readSessionFile(this.filePath(id), this.lastSeen.get(id)) : null;
-    this.remember(id, record);
-    return record;
+    return this.writeQueues.enqueue(id, () => this.records.getUnqueued(id));
   }
 
   /** A file that is already gone counts as deleted; any other failure reaches the caller and the session stays. */
@@ -199,10 +138,7 @@ export class SessionStore {
 
   /** Forgets what is held of a session and its place in the lists; no file is touched. */
   evict(id: string): void {
-    this.unsaved.delete(id);
-    this.lastSeen.delete(id);
-    this.pending.delete(id);
-    this.metaIndex.removeIndexEntry(id);
+    this.records.evict(id);
   }
 
   // ---- Changing stored records
@@ -213,38 +149,23 @@ export class SessionStore {
   }
 
   private async doUpdate(id: string, patch: SessionPatch): Promise<Session | null> {
-    const current = await this.getUnqueued(id);
+    const current = await this.records.getUnqueued(id);
     if (!current) return null;
     const next = patchedRecord(current, patch);
     const moved = next.id !== id;
-    if (moved) await this.requireFreeId(next.id);
+    if (moved) await this.records.requireFreeId(next.id);
     try {
-      await this.ensureDir();
-      await this.writeSessionFile(next);
+      await this.records.writeSessionFile(next);
     } catch (cause) {
       throw new Error('The session could not be stored. Check that the disk has room, then try again.', { cause });
     }
-    this.pending.delete(id);
     if (moved) {
+      this.evict(id);
       await fs.rm(this.filePath(id), { force: true }).catch((error: unknown) => {
         log.error({ sessionId: id }, 'the file of a renamed session could not be removed:', loggedMessage(error));
       });
-      this.evict(id);
     }
-    this.metaIndex.updateIndexEntry(toMeta(next));
     return next;
-  }
-
-  /** Moving a session onto the file of another one would lose that conversation. */
-  private async requireFreeId(id: string): Promise<void> {
-    if (!isSessionId(id)) throw new Error(`Not a session id: ${JSON.stringify(id)}`);
-    const taken =
-      this.pending.has(id) ||
-      (await fs.access(this.filePath(id)).then(
-        () => true,
-        () => false,
-      ));
-    if (taken) throw new Error(`There already is a session ${id}.`);
   }
 
   /**
@@ -279,9 +200,9 @@ export class SessionStore {
     ownFields: (current: Session) => Partial<Session>,
   ): Promise<Session | null> {
     return this.writeQueues.enqueue(snapshot.id, async () => {
-      const current = await this.getUnqueued(snapshot.id);
+      const current = await this.records.getUnqueued(snapshot.id);
       if (!current) return null;
-      return this.persistOrKeep({
+      return this.records.persistOrKeep({
         ...current,
         permissionMode: snapshot.permissionMode || current.permissionMode,
         modelHistory: snapshot.modelHistory ?? current.modelHistory,
@@ -299,7 +220,7 @@ export class SessionStore {
     mutate: (record: Session) => Decision,
   ): Promise<Session | null> {
     return this.writeQueues.enqueue(id, async () => {
-      const current = await this.getUnqueued(id);
+      const current = await this.records.getUnqueued(id);
       if (!current) return null;
       // A change that fails must not stay in a record that is held in memory.
       const record = { ...current };
@@ -307,8 +228,8 @@ export class SessionStore {
       if (decision === 'skip-current') return current;
       if (decision === 'skip-null') return null;
       if (touch) record.updatedAt = now();
-      if (whenUnwritten === 'keep') return this.persistOrKeep(record);
-      const written = await this.persistToDisk(record);
+      if (whenUnwritten === 'keep') return this.records.persistOrKeep(record);
+      const written = await this.records.persistToDisk(record);
       if (written || whenUnwritten === 'drop') return written;
       throw new Error(`${whenUnwritten.fail} Check that the disk has room, then try again.`);
     });
@@ -364,7 +285,7 @@ export class SessionStore {
       record.queuedMessages = queuedMessages;
       return 'write';
     });
-    return this.unsaved.has(id) ? null : changed;
+    return this.records.isUnsaved(id) ? null : changed;
   }
 
   forgetWaitingSteers(id: string): Promise<Session | null> {
@@ -431,11 +352,11 @@ export class SessionStore {
   /** The session when it belongs to the project, also under an old name of it, which is then repaired. */
   getSession(projectId: string, id: string): Promise<Session | null> {
     return this.writeQueues.enqueue(id, async () => {
-      const record = await this.getUnqueued(id);
+      const record = await this.records.getUnqueued(id);
       if (!record || record.projectId === projectId) return record;
       const stored = record.projectId;
       reconcileProjectId(record, await this.getKnownProjects());
-      if (record.projectId === projectId) return this.persistToDisk(record);
+      if (record.projectId === projectId) return this.records.persistToDisk(record);
       record.projectId = stored;
       return null;
     });
@@ -548,16 +469,14 @@ export class SessionStore {
    * a session or a blob is written.
    */
   async sweepOrphanedBlobs(blobStore: SweptBlobStore, start?: Promise<unknown>, now = Date.now()): Promise<number> {
-    const writesBegun = () => this.writesBegun + blobStore.writesBegun;
+    const writesBegun = () => this.records.writesBegun + blobStore.writesBegun;
     const before = writesBegun();
     await start;
     return sweepOrphanedBlobs(this.sessionsDir, blobStore, () => writesBegun() !== before, now);
   }
 
   dispose(): void {
-    this.pending.clear();
-    this.unsaved.clear();
-    this.lastSeen.clear();
+    this.records.clear();
     this.metaIndex.clear();
   }
 }

@@ -28,7 +28,7 @@ async function storeConversation(): Promise<string> {
     },
   ]);
   const session = store.create({ scope: 'chat', title: 'Long', cwd: dir() });
-  await store.writeSessionFile({ ...session, messages: messages.flat() });
+  await store.save({ ...session, messages: messages.flat() });
   return session.id;
 }
 

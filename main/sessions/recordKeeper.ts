@@ -1,0 +1,127 @@
+// Keeps the session records: each in its file, and in memory as long as its file does not have it. That is a draft until
+// its first write, and later what the disk did not take.
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { atomicWriteJson } from '@/main/core/atomicWrite';
+import { loggedMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import { makePrivateDir } from '@/main/core/privateFiles';
+import { isSessionId, type Session } from '@/shared/types/session';
+import { readSessionFile } from './sessionFiles';
+import { type MetaIndex, toMeta } from './sessionMeta';
+import { messagesLast } from './sessionRecord';
+
+const log = createLogger('sessionStore');
+
+/** So many records are remembered for a disk that stops answering in the middle of their turns. */
+const LAST_SEEN_COUNT = 8;
+
+export class RecordKeeper {
+  /** Created, but not yet written. */
+  private readonly pending = new Map<string, Session>();
+  /** Newer than their files, because a write failed. */
+  private readonly unsaved = new Map<string, Session>();
+  /** As their files hold them, the least recently used first. */
+  private readonly lastSeen = new Map<string, Session>();
+  writesBegun = 0;
+
+  constructor(
+    private readonly sessionsDir: string,
+    private readonly metaIndex: MetaIndex,
+    private readonly onUnsaved: (session: Session) => void,
+  ) {}
+
+  filePath(id: string): string {
+    return path.join(this.sessionsDir, `${id}.json`);
+  }
+
+  addDraft(session: Session): void {
+    this.pending.set(session.id, session);
+    this.metaIndex.updateIndexEntry(toMeta(session));
+  }
+
+  /** Only for tasks of the id's own queue, like every other method that waits. */
+  async getUnqueued(id: string): Promise<Session | null> {
+    const held = this.unsaved.get(id) ?? this.pending.get(id);
+    if (held) return held;
+    const record = isSessionId(id) ? await readSessionFile(this.filePath(id), this.lastSeen.get(id)) : null;
+    this.remember(id, record);
+    return record;
+  }
+
+  private remember(id: string, record: Session | null): void {
+    this.lastSeen.delete(id);
+    if (record) this.lastSeen.set(id, record);
+    const [oldest] = this.lastSeen.keys();
+    if (this.lastSeen.size > LAST_SEEN_COUNT) this.lastSeen.delete(oldest!);
+  }
+
+  async writeSessionFile(record: Session): Promise<void> {
+    if (!isSessionId(record.id)) throw new Error(`Not a session id: ${JSON.stringify(record.id)}`);
+    this.writesBegun++;
+    await makePrivateDir(this.sessionsDir);
+    await atomicWriteJson(this.filePath(record.id), messagesLast(record));
+    this.unsaved.delete(record.id);
+    this.pending.delete(record.id);
+    this.remember(record.id, record);
+    this.metaIndex.updateIndexEntry(toMeta(record));
+  }
+
+  /** Null when the record could not be written; the failure is in the log. */
+  async persistToDisk(record: Session): Promise<Session | null> {
+    try {
+      await this.writeSessionFile(record);
+      return record;
+    } catch (error) {
+      log.error({ sessionId: record.id }, 'session could not be written:', loggedMessage(error));
+      return null;
+    }
+  }
+
+  async persistOrKeep(record: Session): Promise<Session> {
+    if (await this.persistToDisk(record)) return record;
+    const isKnown = this.unsaved.has(record.id);
+    this.unsaved.set(record.id, record);
+    this.metaIndex.updateIndexEntry(toMeta(record));
+    if (!isKnown) this.onUnsaved(record);
+    return record;
+  }
+
+  isUnsaved(id: string): boolean {
+    return this.unsaved.has(id);
+  }
+
+  unsavedIds(): string[] {
+    return [...this.unsaved.keys()];
+  }
+
+  async retry(id: string): Promise<void> {
+    const record = this.unsaved.get(id);
+    if (record) await this.persistToDisk(record);
+  }
+
+  /** Moving a session onto the file of another one would lose that conversation. */
+  async requireFreeId(id: string): Promise<void> {
+    if (!isSessionId(id)) throw new Error(`Not a session id: ${JSON.stringify(id)}`);
+    const taken =
+      this.pending.has(id) ||
+      (await fs.access(this.filePath(id)).then(
+        () => true,
+        () => false,
+      ));
+    if (taken) throw new Error(`There already is a session ${id}.`);
+  }
+
+  evict(id: string): void {
+    this.unsaved.delete(id);
+    this.lastSeen.delete(id);
+    this.pending.delete(id);
+    this.metaIndex.removeIndexEntry(id);
+  }
+
+  clear(): void {
+    this.pending.clear();
+    this.unsaved.clear();
+    this.lastSeen.clear();
+  }
+}
