@@ -253,7 +253,7 @@ describe('in a remote workspace', () => {
 
   it('keeps a prompt that finds no link, and the folder that the start has stored', async () => {
     const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', road.session.id);
-    const provider = new RemoteAcpProvider({ callbacks: () => acpCallbacks });
+    const provider = new RemoteAcpProvider({ callbacks: () => road.acpCallbacks });
     road.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
     expect(await send('Hello')).toBe('delivered');
     expect(await prompts()).toEqual(['Hello']);
@@ -267,7 +267,7 @@ describe('in a remote workspace', () => {
 
   it('keeps a prompt whose agent has not answered when the link is lost', async () => {
     const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', road.session.id);
-    const provider = new RemoteAcpProvider({ callbacks: () => acpCallbacks });
+    const provider = new RemoteAcpProvider({ callbacks: () => road.acpCallbacks });
     const lost = Object.assign(new Error('The link is lost.'), { data: { kind: 'transport_failure' } });
     provider.setConnection({
       signal: new AbortController().signal,
