@@ -14,7 +14,8 @@ import { showPictures } from './pictures';
 const STYLES = `
   .view { position: fixed; left: calc(var(--x) / var(--zoom)); top: calc(var(--y) / var(--zoom));
     width: calc(var(--width) / var(--zoom)); height: calc(var(--height) / var(--zoom));
-    overflow: hidden; }
+    /* Nothing scrolls it: the browser would, to show the field when it gets the focus. */
+    overflow: clip; }
   .area { width: 100%; height: 100%; user-select: none; touch-action: none; }
   canvas { display: block; width: calc(var(--drawn-width) / var(--zoom)); height: calc(var(--drawn-height) / var(--zoom)); }
   textarea { position: absolute; width: 1px; height: 20px; padding: 0; border: 0; outline: 0; opacity: 0;
