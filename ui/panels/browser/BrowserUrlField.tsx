@@ -30,12 +30,17 @@ export function BrowserUrlField({ nav, remembered = '', awaited, onSubmit }: Bro
     if (awaited) field.current?.focus();
   }, [awaited]);
 
+  // It keeps the focus when it has led somewhere: the next address takes the place of this one.
+  useEffect(() => {
+    if (!isEditing && document.activeElement === field.current) field.current?.select();
+  }, [isEditing, text]);
+
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (!text) return;
     if (!URL.canParse(normalizeUrl(text))) return showToast('error', 'This is no address of a page.');
     onSubmit(text);
-    field.current?.blur();
+    setEditing(false);
   };
 
   return (
@@ -43,7 +48,10 @@ export function BrowserUrlField({ nav, remembered = '', awaited, onSubmit }: Bro
       <input
         ref={field}
         value={text}
-        onChange={(event) => setDraft({ text: event.target.value, isTyped: true })}
+        onChange={(event) => {
+          setEditing(true);
+          setDraft({ text: event.target.value, isTyped: true });
+        }}
         onFocus={(event) => {
           setEditing(true);
           setDraft({ text, isTyped: draft?.isTyped ?? false });
