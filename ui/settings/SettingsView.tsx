@@ -1,5 +1,5 @@
 // The settings screen: the sections at the left, and the chosen one's header, panel and footer at the right.
-import { Fragment, Suspense, useDeferredValue, useEffect, useLayoutEffect, useState } from 'react';
+import { type FocusEvent, Fragment, Suspense, useDeferredValue, useEffect, useLayoutEffect, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
@@ -43,10 +43,15 @@ function SectionPane({ section, form, onClose }: SectionHeaderProps & SectionPan
 }
 
 /** The keyboard starts at the section that is shown, not at the first. */
-function focusActiveSection(event: Event): void {
+function focusActiveSection(event: Pick<Event, 'target' | 'preventDefault'>): void {
   if (!(event.target instanceof Element)) return;
   event.preventDefault();
   event.target.querySelector<HTMLElement>('[aria-current="page"]')?.focus();
+}
+
+/** And goes back there when the pressed button is gone, such as that of a footer: the dialog itself shows no focus. */
+function leaveDialogItself(event: FocusEvent): void {
+  if (event.target === event.currentTarget && event.target.matches(':focus-visible')) focusActiveSection(event);
 }
 
 const VALUES_PATIENCE_MS = 100;
@@ -95,6 +100,7 @@ export function SettingsView({ open, onOpenChange }: SettingsViewProps) {
         testId="settings"
         preventCloseOnBackdropClick
         onOpenAutoFocus={focusActiveSection}
+        onFocus={leaveDialogItself}
         onCloseAutoFocus={onCloseAutoFocus}
         className="h-[min(720px,90%)] max-h-none max-w-256 flex-row gap-0 overflow-clip bg-background p-0"
       >

@@ -95,7 +95,11 @@ function ConnectorsSettingsContent() {
   // Back in the list, the keyboard is at the card from which one came.
   useEffect(() => {
     if (selectedId === null) return;
-    return () => document.querySelector<HTMLElement>(`[data-connector="${CSS.escape(selectedId)}"]`)?.focus();
+    return () => {
+      // Whoever left for another section has the keyboard there.
+      if (document.activeElement?.closest('nav')) return;
+      document.querySelector<HTMLElement>(`[data-connector="${CSS.escape(selectedId)}"]`)?.focus();
+    };
   }, [selectedId]);
 
   return (
