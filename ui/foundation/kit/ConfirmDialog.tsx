@@ -72,7 +72,7 @@ export const ConfirmContent = ({
       <Button variant="outline" disabled={isBusy} onClick={onCancel}>
         {cancelLabel}
       </Button>
-      <Button ref={confirmRef} variant={confirmVariant} disabled={isBusy || !canConfirm} onClick={onConfirm}>
+      <Button ref={confirmRef} variant={confirmVariant} busy={isBusy} disabled={!canConfirm} onClick={onConfirm}>
         {isBusy && busyLabel && <Spinner size="sm" />}
         {(isBusy && busyLabel) || confirmLabel}
       </Button>

@@ -85,7 +85,7 @@ function ForgetFailure({ id }: { id: string }) {
         <Button
           size="sm"
           variant="outline"
-          disabled={state.retrying}
+          busy={state.retrying}
           onClick={() => void useConnectorStore.getState().retryConnectorForget(id)}
         >
           {state.retrying ? 'Retrying…' : 'Retry sign-out'}
@@ -119,7 +119,7 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
   const disconnecting = useConnectorStore((state) => state.disconnecting === id);
   const failure = useConnectorStore((state) => (state.failure?.connectorId === id ? state.failure.error : undefined));
   const status = deriveConnectorStatus({ entry, ...signIn, server, harness, disconnecting });
-  const disabled = configError || BUSY_PHASES.includes(status.phase);
+  const busy = BUSY_PHASES.includes(status.phase);
 
   function disconnect(): void {
     setIsAsking(false);
@@ -150,7 +150,8 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
           {status.cta && (
             <Button
               variant={status.phase === 'connected' ? 'outline' : 'default'}
-              disabled={disabled}
+              busy={busy}
+              disabled={configError}
               onClick={() => leadOn(status, entry, server)}
             >
               {status.cta}
@@ -159,7 +160,8 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
           {signIn.connected && (
             <Button
               variant="outline"
-              disabled={disabled}
+              busy={busy}
+              disabled={configError}
               onClick={() => setIsAsking(true)}
               className="text-destructive"
             >

@@ -172,7 +172,7 @@ it('shows a failed sign-out until a retry has worked', async () => {
   await press('Retry sign-out');
   main.retryConnectorForget.mockResolvedValue({ status: 'dispatched' });
   await press('Retry sign-out');
-  expect(screen.getByRole('button', { name: 'Retrying…' })).toHaveProperty('disabled', true);
+  expect(screen.getByRole('button', { name: 'Retrying…' }).getAttribute('aria-disabled')).toBe('true');
   await tell('forgotten');
   expect(screen.queryByRole('alert')).toBeNull();
 });

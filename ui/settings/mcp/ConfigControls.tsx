@@ -79,7 +79,7 @@ export function ConfigControls({ filePath }: { filePath: string }) {
             <Button size="sm" variant="outline" onClick={reveal}>
               Reveal config file
             </Button>
-            <Button size="sm" variant="outline" disabled={loading || busy} onClick={() => void loadConfig()}>
+            <Button size="sm" variant="outline" busy={loading || busy} onClick={() => void loadConfig()}>
               {loading ? 'Loading…' : 'Reload from disk'}
             </Button>
           </div>

@@ -15,16 +15,16 @@ function RecoveryActions({ actions }: { actions: SaveActions }) {
   return (
     <div className="flex flex-wrap justify-end gap-2 empty:hidden">
       {restartRequired && (reloadStatus === 'busy' || reloadStatus === 'failed') && (
-        <RecoveryButton disabled={reloading} onClick={() => void retryRestart()}>
+        <RecoveryButton busy={reloading} onClick={() => void retryRestart()}>
           {reloading ? 'Restarting…' : 'Retry restart'}
         </RecoveryButton>
       )}
       {(conflictMode || pendingChanges.length > 0) && (
         <>
-          <RecoveryButton disabled={busy} onClick={conflictMode ? actions.rebaseAndRetrySave : actions.retrySave}>
+          <RecoveryButton busy={busy} onClick={conflictMode ? actions.rebaseAndRetrySave : actions.retrySave}>
             {conflictMode ? 'Rebase & retry' : 'Retry save'}
           </RecoveryButton>
-          <RecoveryButton disabled={busy} onClick={actions.discardChanges}>
+          <RecoveryButton busy={busy} onClick={actions.discardChanges}>
             Discard change
           </RecoveryButton>
         </>

@@ -98,7 +98,7 @@ it('asks before it deletes, stays until that is done, and can be tried again', a
   main.deleteSkill.mockReturnValueOnce(new Promise((_resolve, reject) => (fail = reject)));
   await press('Delete');
   await step(() => fireEvent.keyDown(document.activeElement ?? document.body, { key: 'Escape' }));
-  expect(screen.getByRole('button', { name: 'Deleting…' })).toHaveProperty('disabled', true);
+  expect(screen.getByRole('button', { name: 'Deleting…' }).getAttribute('aria-disabled')).toBe('true');
   expect(screen.queryByRole('button', { name: 'Close' })).toBeNull();
   await step(() => fail(new Error('EBUSY')));
   expect(shownFailure()).toEqual(['Skill deletion failed', 'EBUSY']);

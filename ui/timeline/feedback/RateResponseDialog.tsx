@@ -86,7 +86,7 @@ export function RateResponseDialog({ sentiment, isAutoModel, onSubmit, onCancel 
           <Button variant="outline" onClick={onCancel}>
             Cancel
           </Button>
-          <Button disabled={isSubmitting} onClick={() => void submit()}>
+          <Button busy={isSubmitting} onClick={() => void submit()}>
             Submit
           </Button>
         </DialogFooter>

@@ -65,7 +65,7 @@ export function PreferencesStep({ onDone }: { onDone(): void }) {
         <Button variant="outline" disabled={isSaving} onClick={onDone}>
           Skip
         </Button>
-        <Button disabled={!notifications || isSaving} onClick={() => void save()}>
+        <Button busy={isSaving} disabled={!notifications} onClick={() => void save()}>
           Get started
         </Button>
       </div>

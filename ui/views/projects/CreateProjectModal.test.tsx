@@ -65,7 +65,7 @@ it('selects nothing once the dialog was closed while the project was being creat
   const { rerender } = render(element(true));
   fireEvent.change(nameField(), { target: { value: 'App' } });
   await submit();
-  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Creating…' }).disabled).toBe(true);
+  expect(screen.getByRole('button', { name: 'Creating…' }).getAttribute('aria-disabled')).toBe('true');
   rerender(element(false));
   await act(async () => create({ id: 'app' }));
   expect(told).toEqual([]);

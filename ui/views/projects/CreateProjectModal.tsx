@@ -82,7 +82,7 @@ function CreateProjectForm({ onClose, onCreated }: CreateProjectFormProps) {
           autoComplete="off"
           spellCheck={false}
           placeholder="My project"
-          disabled={isSubmitting}
+          readOnly={isSubmitting}
           value={name}
           onChange={(event) => setName(event.target.value)}
           className={FIELD}
@@ -104,7 +104,7 @@ function CreateProjectForm({ onClose, onCreated }: CreateProjectFormProps) {
         <Button type="button" variant="outline" disabled={isSubmitting} onClick={onClose}>
           Cancel
         </Button>
-        <Button type="submit" disabled={isSubmitting || name.trim() === ''}>
+        <Button type="submit" busy={isSubmitting} disabled={name.trim() === ''}>
           {isSubmitting ? 'Creating…' : 'Create project'}
         </Button>
       </DialogFooter>

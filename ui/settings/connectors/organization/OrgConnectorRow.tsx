@@ -61,10 +61,10 @@ function OrgConnectorButton(props: OrgConnectorRowProps) {
   const { connector, pending, confirming, refreshing, onConnect, onDisconnectClick, onRetry } = props;
   const { id, callerState } = connector;
   const { action } = orgConnectorStatus(callerState);
-  const disabled = pending !== undefined;
+  const busy = pending !== undefined;
   if (action === 'retry') {
     return (
-      <Button size="sm" variant="outline" disabled={disabled || refreshing} onClick={onRetry}>
+      <Button size="sm" variant="outline" busy={busy || refreshing} onClick={onRetry}>
         Retry
       </Button>
     );
@@ -74,7 +74,7 @@ function OrgConnectorButton(props: OrgConnectorRowProps) {
       <Button
         size="sm"
         variant="outline"
-        disabled={disabled}
+        busy={busy}
         className={cn(
           'text-destructive',
           confirming && 'border-destructive/40 bg-destructive/10 hover:bg-destructive/15',
@@ -87,7 +87,7 @@ function OrgConnectorButton(props: OrgConnectorRowProps) {
     );
   }
   return (
-    <Button size="sm" disabled={disabled} onClick={() => onConnect(id)}>
+    <Button size="sm" busy={busy} onClick={() => onConnect(id)}>
       {connectLabel(action, pending)}
     </Button>
   );
