@@ -5,8 +5,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { provideConnectorResources } from '@/test/doubles/connectors/resources';
-import { leftovers, startProcess } from './application';
-import { button, messages, promptField, send, useChats } from './conversation';
+import { type Application, leftovers, startProcess } from './application';
+import { beginChats, button, messages, promptField, send, useChats } from './conversation';
 import { openTerminal } from './workPanel';
 
 const { dir, start } = useChats();
@@ -77,6 +77,16 @@ it('ends while the login shell hangs in which it looks for the PATH', async () =
   await nothingIsLeft();
 });
 
+/** The window ends with it, as when the power fails. */
+async function killEverything({ process: main }: Application, spared = 'nothing of it'): Promise<void> {
+  // The browser writes down what the page stores a second after it.
+  await delay(3_000);
+  const browsers = (await leftovers(dir())).filter((line) => !line.includes(spared));
+  main.kill('SIGKILL');
+  for (const line of browsers) process.kill(Number.parseInt(line, 10), 'SIGKILL');
+  await expect.poll(() => leftovers(dir())).toEqual([]);
+}
+
 it('gives back what was typed after it was killed with its window, and ends the command that it ran', async () => {
   const app = await start();
   const { page } = app;
@@ -85,16 +95,40 @@ it('gives back what was typed after it was killed with its window, and ends the 
   await send(page, 'Mind the gap', 'Control+Enter');
   await messages(page).filter({ hasText: 'Mind the gap' }).waitFor();
   await promptField(page).fill('And the moon?');
-  // The browser writes down what the page stores a second after it.
-  await delay(3_000);
-  const browsers = (await leftovers(dir())).filter((line) => !line.includes(command));
-  app.process.kill('SIGKILL');
-  for (const line of browsers) process.kill(Number.parseInt(line, 10), 'SIGKILL');
-  await expect.poll(() => leftovers(dir())).toEqual([]);
+  await killEverything(app, command);
 
   const next = await start();
   await expect.poll(() => promptField(next.page).innerText()).toBe('Mind the gap\nAnd the moon?');
   await next.page.reload();
   await promptField(next.page).getByText('And the moon?').waitFor();
   expect(await promptField(next.page).innerText()).toBe('Mind the gap\nAnd the moon?');
+});
+
+it.each(['sent', 'queued'])('gives back a prompt that was %s while the disk was too slow to take it', async (way) => {
+  const slowDisk = path.join(dir(), 'slow');
+  const preload = path.join(dir(), 'preload.mjs');
+  writeFileSync(
+    preload,
+    `import { existsSync } from 'node:fs';
+    import fs from 'node:fs/promises';
+    const { rename } = fs;
+    fs.rename = (from, to) => (existsSync(${JSON.stringify(slowDisk)}) ? new Promise(() => {}) : rename(from, to));`,
+  );
+  const script = { replies: { Wait: [{ gate: path.join(dir(), 'gate') }] } };
+  const app = await start(script, { env: { NODE_OPTIONS: `--import=${preload}` } });
+  const { page } = app;
+  await beginChats(page, 'Hello');
+  if (way === 'queued') {
+    await send(page, 'Wait');
+    await expect.poll(() => app.prompts()).toContain('Wait');
+  }
+  writeFileSync(slowDisk, '');
+  await send(page, 'Mind the gap');
+  if (way === 'queued') await page.getByText('1 queued').waitFor();
+  else await messages(page).filter({ hasText: 'Mind the gap' }).waitFor();
+  await killEverything(app);
+
+  const next = await start();
+  await expect.poll(() => promptField(next.page).innerText()).toBe('Mind the gap');
+  expect(await messages(next.page).filter({ hasText: 'Mind the gap' }).count()).toBe(0);
 });

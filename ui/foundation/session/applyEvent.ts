@@ -16,6 +16,7 @@ import * as tools from './toolCallEvents';
 import * as turn from './turnEvents';
 import { agentActivity, turnFailed } from './turnProblems';
 import type { SessionViewState } from './types';
+import { takeLostPrompts } from './unwritten';
 
 type Applier<T extends MainEventType> = (session: SessionViewState, event: MainEventOf<T>) => SessionViewState;
 
@@ -104,6 +105,7 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
         .getState()
         .hydrateSession(sessionId, event.context, { preserveExisting: session?.streamPhase === 'streaming' });
       setState((state) => changesOf(state, around.loadMessages(state, sessionId, event)));
+      for (const lost of takeLostPrompts(event).toReversed()) before.recoverBouncedDraft(sessionId, lost);
       break;
     case 'addAttachment':
       setState((state) =>

@@ -8,17 +8,22 @@ import { markDraftAuthoritative } from './drafts';
 import { updateKnownSession } from './sessionRecord';
 import { withRestoredDraft } from './steering';
 import type { SessionStoreActions, SessionStoreState, SessionViewState } from './types';
+import { keepUnwritten } from './unwritten';
 
 export type StoreAccess = Pick<StoreApi<SessionStoreState>, 'getState' | 'setState'>;
 
-/** Sessions whose queue this page has changed: a stored copy that comes with a conversation is older. */
-const ownQueues = new Set<string>();
+/** By session, the latest queue that this page has made: a stored copy that comes with a conversation is older. */
+const ownQueues = new Map<string, readonly QueuedMessage[]>();
 
 export const isOwnQueue = (sessionId: string): boolean => ownQueues.has(sessionId);
 
 export function persistQueue(sessionId: string, queue: readonly QueuedMessage[]): void {
-  ownQueues.add(sessionId);
-  const write = async () => ipc.updateQueuedMessages(sessionId, [...queue]);
+  ownQueues.set(sessionId, queue);
+  keepUnwritten('queue', sessionId, queue);
+  const write = async () => {
+    await ipc.updateQueuedMessages(sessionId, [...queue]);
+    if (ownQueues.get(sessionId) === queue) keepUnwritten('queue', sessionId, []);
+  };
   write().catch((error: unknown) => console.error('[messageQueue] queue persist failed:', withoutWords(error)));
 }
 

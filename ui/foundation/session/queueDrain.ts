@@ -88,7 +88,7 @@ export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): voi
   const queueEditIndex = draft.trim() === '' && attachments.length === 0 ? undefined : session.queueEditIndex;
   if (queueEditIndex !== undefined && queueEditIndex <= 0) return;
 
-  const token = openDrainWindow(sessionId);
+  const token = openDrainWindow(sessionId, head);
   change(store, sessionId, {
     queuedMessages: rest,
     queueEditIndex: queueEditIndex && queueEditIndex - 1,

@@ -2,6 +2,7 @@
 import type { SessionMetaView } from '@/bridge/events';
 import { pruneDeadWorkPanelSessions } from '../panel/workPanelStores';
 import { forgetStoredDraft, storeAttachments } from '../session/drafts';
+import { forgetUnwritten } from '../session/unwritten';
 import { useSubagentStore } from './subagentStore';
 
 /** Gives the ids, own and harness's, of the sessions that the fresh list no longer holds. */
@@ -19,6 +20,7 @@ export function forgetGoneSessions(
     useSubagentStore.getState().clearParent(id);
     forgetStoredDraft(id);
     storeAttachments(id, []);
+    forgetUnwritten(id);
   }
   return gone;
 }

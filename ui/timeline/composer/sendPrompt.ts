@@ -39,7 +39,12 @@ export async function sendPrompt({
   const bubbleId = lastTimelineMessageId(store.getState().sessions[sessionId]);
   noteModelTurnSubmitted(sessionId, pair);
   // Open until the turn begins. Queued prompts wait as long.
-  const window = openDrainWindow(sessionId);
+  const window = openDrainWindow(sessionId, {
+    id: crypto.randomUUID(),
+    prompt: text,
+    attachments: [...attachments],
+    queuedAt: Date.now(),
+  });
   const giveBack = () => {
     discardModelTurnSubmission(sessionId, pair);
     recoverBouncedDraft(sessionId, { prompt: text, attachments, bubbleId });
