@@ -2,6 +2,7 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { atomicWriteFileSync } from '@/main/core/atomicWrite';
 import { EXT_COMPACT_ABORT_METHOD, EXT_COMPACT_METHOD, EXT_SET_SESSION_TITLE_METHOD } from '@/shared/acp/vendor';
 import { readJsonLines } from '@/test/support/jsonLines';
 import { useTempDir } from '@/test/support/tempDir';
@@ -18,7 +19,8 @@ let control: string;
 
 function setControl(fields: object = {}): void {
   const whole = { workspaceHome: path.join(dir(), 'home'), reachable: true, stepDelayMs: 0, ...fields };
-  writeFileSync(control, JSON.stringify(whole));
+  // At once: a command that waits at a gate reads it again and again.
+  atomicWriteFileSync(control, JSON.stringify(whole));
 }
 
 beforeEach(() => {
