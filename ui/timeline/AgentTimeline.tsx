@@ -52,9 +52,12 @@ function useModels(sessionId: string | undefined): readonly ModelInfo[] {
   return useMemo(() => [...codeModels, ...chatModels], [codeModels, chatModels]);
 }
 
-/** Turns stand further apart than the rows of one. */
-export const TURN_GAP = '[&>*+*]:mt-8';
-const ROW_GAP = '[&>*+*]:mt-5';
+/**
+ * Turns stand further apart than the rows of one. Not by `* + *`: with such a rule, an element that is put in anywhere
+ * on the page restyles all that follows it.
+ */
+export const TURN_GAP = '*:not-first:mt-8';
+const ROW_GAP = '*:not-first:mt-5';
 /** What can be done with a reply shows in the gap below it, and takes room of its own only where it always shows. */
 const ACTIONS_IN_GAP = '-mb-5 [@media(hover:none)]:-mb-2';
 
