@@ -19,7 +19,7 @@ import {
   withNewApplication,
 } from './windows';
 
-const STARTS = 4;
+const STARTS = 3;
 const PINGS = 300;
 
 /** From the start of the process, in a home that is in use, against the same browser with a blank page. */

@@ -116,7 +116,7 @@ function readBare(prompt: string, home: string): Promise<number> {
 const REPLY_LENGTH = 60_000;
 /** So much of it is measured at either end; what the reply is made of comes round once in it. */
 const SPAN = 1_500;
-const CHUNK_MS = 30;
+const CHUNK_MS = 20;
 
 export const benchGrowth = (): Promise<Measurement> =>
   measureGrowth('work for a chunk at the end of 60,000 characters', markdown(REPLY_LENGTH), 1.5);
@@ -169,9 +169,9 @@ function workPerChunk(text: string, spans: number[], ready?: (page: Page) => Pro
     const steps = spans.flatMap((start, index) => [
       { say: text.slice(index === 0 ? 0 : spans[index - 1]! + SPAN, start), delayMs: 0 },
       { gate: gate.file },
-      { wait: 1500 },
+      { wait: 1000 },
       { say: text.slice(start, start + SPAN), delayMs: CHUNK_MS },
-      { wait: 1500 },
+      { wait: 1000 },
     ]);
     return withApplication(
       dir,

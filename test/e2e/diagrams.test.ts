@@ -36,7 +36,7 @@ it('draws a diagram at its closing fence and again in the dark, copies it and sh
     const [item] = await navigator.clipboard.read();
     return (await createImageBitmap(await item!.getType('image/png'))).width;
   });
-  expect(copiedWidth).toBe(Math.ceil(Number(await picture.locator('> svg').getAttribute('width')) * 2));
+  expect(copiedWidth).toBe(Math.ceil(Number(await picture.locator('svg').getAttribute('width')) * 2));
   for (const [type, message] of [
     ['png', 'did not decode to an image'],
     ['jpeg', 'must be a base64 PNG data URL'],
