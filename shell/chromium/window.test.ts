@@ -203,17 +203,20 @@ describe('what the user does', () => {
     for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
       await devTools.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data });
     await delay(500);
-    expect(
+    const urls = () =>
       user
         .context()
         .pages()
-        .map((page) => page.url()),
-    ).toEqual(['https://app.vexel.localhost/index.html']);
+        .map((page) => page.url());
+    await expect.poll(urls).toEqual(['https://app.vexel.localhost/index.html']);
   });
 
-  it('closes the window that the browser opens for a notification whose page is gone', async () => {
+  it.each([
+    ['a notification whose page is gone', () => 'https://app.vexel.localhost/'],
+    ['a file that was dropped on a new page', () => `file://${test.dir}/bridge.js`],
+  ])('closes the window that the browser opens for %s', async (_, url) => {
     const devTools = await user.context().newCDPSession(user);
-    const { targetId } = await devTools.send('Target.createTarget', { url: 'https://app.vexel.localhost/' });
+    const { targetId } = await devTools.send('Target.createTarget', { url: url() });
     const targets = async () => (await devTools.send('Target.getTargets')).targetInfos.map((target) => target.targetId);
     await expect.poll(targets).not.toContain(targetId);
   });

@@ -150,10 +150,10 @@ export class WindowBrowser {
 }
 
 /**
- * The browser opens a window of its own when the user clicks on a notification whose page has crashed, and for the
- * "Settings" that some desktops offer on each notification.
+ * The browser opens a window of its own when the user clicks on a notification whose page has crashed, for the "Settings"
+ * that some desktops offer on each notification, and for a file that is dropped before a new page can refuse it.
  */
-const isStrayWindow = (url: string): boolean => isAppPage(url, undefined) || /^\w+:\/\/settings\//.test(url);
+const isStrayWindow = (url: string): boolean => isAppPage(url, undefined) || /^(\w+:\/\/settings\/|file:)/.test(url);
 
 interface TargetInfo {
   targetId: string;
