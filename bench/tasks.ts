@@ -14,7 +14,7 @@ import { observe } from './frames';
 import { bestOf, type Measurement } from './measurement';
 import { withNewApplication } from './windows';
 
-const ROUNDS = 8;
+const ROUNDS = 6;
 /** The agent's reply is the time at which the prompt came. */
 const INSTRUCTIONS = 'ticks 1 0';
 

@@ -6,7 +6,7 @@ import { observe, untilShown } from './frames';
 import { bestOf, type Measurement, timed } from './measurement';
 import { turnTo, withSessions } from './panel';
 
-const ROUNDS = 3;
+const ROUNDS = 2;
 const LAST_LINE = 1_000_000;
 const COUNT = `seq 1 ${LAST_LINE}`;
 const PROMPT = 'ready';
