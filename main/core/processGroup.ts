@@ -37,10 +37,10 @@ export function endWithApplication(child: ChildProcess, signal: NodeJS.Signals =
   // It could not be started.
   if (child.pid === undefined) return;
   dependents.set(child, signal);
-  tellGuard();
+  tellGuardSoon();
   child.once('exit', () => {
     dependents.delete(child);
-    tellGuard();
+    tellGuardSoon();
   });
 }
 
@@ -61,10 +61,18 @@ sleep ${KILL_GRACE_MS / 1000}
 for entry in $list; do
   kill -s "\${entry%:*}" -- "-\${entry#*:}" || kill -s "\${entry%:*}" "\${entry#*:}"
 done`;
+/** Most children have ended by then, and it keeps out of the start's way. */
+const GUARD_DELAY_MS = 1000;
 let guard: ChildProcess | undefined;
+let telling: NodeJS.Timeout | undefined;
+
+function tellGuardSoon(): void {
+  if (!isWindows) telling ??= setTimeout(tellGuard, GUARD_DELAY_MS).unref();
+}
 
 function tellGuard(): void {
-  if (isWindows) return;
+  telling = undefined;
+  if (!guard && dependents.size === 0) return;
   guard ??= startGuard();
   const list = [...dependents].map(([{ pid }, signal]) => `${signal.replace('SIG', '')}:${pid}`);
   guard.stdin?.write(`${list.join(' ')}\n`);
