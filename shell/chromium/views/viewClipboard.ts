@@ -4,6 +4,9 @@ import type { Clip } from '../../viewWire';
 import type { Session } from '../connection';
 import type { OpenViewBrowser, ViewBrowser } from './viewBrowser';
 
+/** Marks what the shell has written there or read already: a document hears of a change again when it gets the focus. */
+const KNOWN = 'application/x-vexel-known';
+
 const PREPARE = `
   var clip = {};
   document.body.append(document.createElement('textarea'));
@@ -11,10 +14,12 @@ const PREPARE = `
   addEventListener('copy', (event) => {
     event.preventDefault();
     for (const type in clip) event.clipboardData.setData(type, clip[type]);
+    event.clipboardData.setData('${KNOWN}', 'true');
   });
   addEventListener('paste', (event) => {
     event.preventDefault();
     clip = {};
+    if (event.clipboardData.types.includes('${KNOWN}')) return;
     for (const type of ['text/plain', 'text/html']) {
       const text = event.clipboardData.getData(type);
       if (text) clip[type] = text;
@@ -26,8 +31,6 @@ export class ViewClipboard {
   private opened?: { by: OpenViewBrowser; page: Promise<Session> };
   /** Reading and writing take several steps each. */
   private last: Promise<unknown> = Promise.resolve();
-  /** The views' pages notice this too. */
-  private written?: string;
 
   constructor(private readonly browser: ViewBrowser) {}
 
@@ -38,21 +41,20 @@ export class ViewClipboard {
 
   write(clip: Clip): Promise<void> {
     return this.use(async (page) => {
-      this.written = JSON.stringify(clip);
       await page.send('Runtime.evaluate', { expression: `void (clip = ${JSON.stringify(clip)})` });
-      await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: ['copy'] });
+      await edit(page, 'copy');
     });
   }
 
-  /** What a page has put there; nothing when it is only what was written last. */
+  /** What a page has put there since the last time. */
   readCopied(): Promise<Clip | undefined> {
     return this.use(async (page) => {
-      await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: ['paste'] });
+      await edit(page, 'paste');
       const { result } = await page.send('Runtime.evaluate', { expression: 'clip', returnByValue: true });
       const clip = (result as { value: Clip }).value;
-      const isOurs = JSON.stringify(clip) === this.written;
-      this.written = undefined;
-      return isOurs || Object.keys(clip).length === 0 ? undefined : clip;
+      if (Object.keys(clip).length === 0) return undefined;
+      await edit(page, 'copy');
+      return clip;
     });
   }
 
@@ -67,6 +69,10 @@ export class ViewClipboard {
     if (this.opened?.by !== by) this.opened = { by, page: openPage(by, () => (this.opened = undefined)) };
     return this.opened.page;
   }
+}
+
+async function edit(page: Session, command: 'copy' | 'paste'): Promise<void> {
+  await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
 }
 
 async function openPage({ browser }: OpenViewBrowser, onCrashed: () => void): Promise<Session> {
