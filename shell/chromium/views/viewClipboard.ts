@@ -43,6 +43,8 @@ export class ViewClipboard {
     return this.use(async (page) => {
       await page.send('Runtime.evaluate', { expression: `void (clip = ${JSON.stringify(clip)})` });
       await edit(page, 'copy');
+      // The browser takes it in its own time, and only then answers the page that wrote: another one would find nothing.
+      await edit(page, 'paste');
     });
   }
 
