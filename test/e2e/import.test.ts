@@ -3,6 +3,7 @@ import { mkdirSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { button, send, useChats } from './conversation';
+import { activate } from './keyboard';
 
 const chats = useChats();
 
@@ -26,13 +27,15 @@ it('brings skills and servers over once the user has settled a clash, and knows 
   await page.getByText('“code-review” is offered by more than one tool').waitFor();
   expect(await button(page, 'Continue').isDisabled()).toBe(true);
   await box('Import code-review from Lantern').uncheck();
-  await button(page, 'Continue').click();
+  await activate(button(page, 'Continue'));
   await page.getByText('Imported 2 skills and 2 servers — some items could not be brought over:').waitFor();
   expect(await page.getByRole('dialog').last().getByRole('listitem').allInnerTexts()).toEqual([
     'minutes — read-only',
     '/apps/harbor/changelog — no result returned for this item',
   ]);
-  await button(page, 'Continue').click();
+  // The next screen's button has the focus.
+  await page.keyboard.press('Enter');
+  await page.getByRole('checkbox', { name: 'Debug' }).waitFor();
 
   await button(page, 'Skills').click();
   await page.getByRole('cell', { name: 'Reads a change as a colleague would' }).waitFor();

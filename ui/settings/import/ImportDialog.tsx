@@ -1,4 +1,5 @@
 // The import as a dialog over the settings. Every opening looks anew.
+import { type FocusEvent, useRef } from 'react';
 import {
   Dialog,
   DialogCloseButton,
@@ -16,16 +17,32 @@ interface ImportDialogProps {
   onOpenChange: (open: boolean) => void;
 }
 
-export const ImportDialog = ({ title, description, open, onOpenChange }: ImportDialogProps) => (
-  <Dialog open={open} onOpenChange={onOpenChange}>
-    {/* It grows and shrinks with its screens: what was a press on a button may be one beside the dialog. */}
-    <DialogContent preventCloseOnBackdropClick className="max-h-[calc(100%-3rem)] max-w-140">
-      <DialogHeader>
-        <DialogTitle>{title}</DialogTitle>
-        <DialogDescription>{description}</DialogDescription>
-        <DialogCloseButton onClose={() => onOpenChange(false)} />
-      </DialogHeader>
-      <ImportStep emptyDiscoveryBehavior="message" onComplete={() => onOpenChange(false)} />
-    </DialogContent>
-  </Dialog>
-);
+export function ImportDialog({ title, description, open, onOpenChange }: ImportDialogProps) {
+  const step = useRef<HTMLDivElement>(null);
+
+  /** The pressed button goes with its screen, and the dialog, which shows no focus, would keep it. */
+  function enterNextScreen({ target, currentTarget }: FocusEvent): void {
+    if (target !== currentTarget || !target.matches(':focus-visible')) return;
+    step.current?.querySelector<HTMLElement>(':enabled')?.focus();
+  }
+
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      {/* It grows and shrinks with its screens: what was a press on a button may be one beside the dialog. */}
+      <DialogContent
+        preventCloseOnBackdropClick
+        onFocus={enterNextScreen}
+        className="max-h-[calc(100%-3rem)] max-w-140"
+      >
+        <DialogHeader>
+          <DialogTitle>{title}</DialogTitle>
+          <DialogDescription>{description}</DialogDescription>
+          <DialogCloseButton onClose={() => onOpenChange(false)} />
+        </DialogHeader>
+        <div ref={step}>
+          <ImportStep emptyDiscoveryBehavior="message" onComplete={() => onOpenChange(false)} />
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}
