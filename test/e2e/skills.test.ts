@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:f
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { button, promptField, useChats } from './conversation';
+import { activate, hasFocus } from './keyboard';
 
 const chats = useChats();
 
@@ -31,8 +32,16 @@ it('follows a skill that is moved in, edited, deleted with its folder, and made 
   writeSkill(path.join(skills, 'deploy'), 'Is back');
   await page.getByRole('cell', { name: 'Is back' }).waitFor();
 
-  await button(page, 'Delete deploy').click();
-  await button(page, 'Delete').click();
+  await activate(button(page, 'Delete deploy'));
+  await activate(button(page, 'Delete'));
   await page.getByText('No skills installed.').waitFor();
+  await expect.poll(() => hasFocus(button(page, 'Skills'))).toBe(true);
   expect([existsSync(skills), existsSync(path.join(skills, 'deploy'))]).toEqual([true, false]);
+
+  await activate(button(page, 'Add'));
+  await page.keyboard.press('Enter');
+  // The dialog for files is out of reach of the page.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.matches('html > div'))).toBe(true);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => hasFocus(button(page, 'Add'))).toBe(true);
 });

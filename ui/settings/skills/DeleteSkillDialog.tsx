@@ -12,7 +12,7 @@ interface DeleteSkillDialogProps extends Pick<SkillSummary, 'dirName' | 'name'> 
 export function DeleteSkillDialog({ dirName, name, onClose }: DeleteSkillDialogProps) {
   const [isDeleting, setDeleting] = useState(false);
   const row = useRef<Element>(null);
-  const neighbour = useRef<Element>(null);
+  const successor = useRef<HTMLElement>(null);
 
   function confirm(): void {
     setDeleting(true);
@@ -29,13 +29,18 @@ export function DeleteSkillDialog({ dirName, name, onClose }: DeleteSkillDialogP
         className="max-w-104"
         onOpenAutoFocus={() => {
           row.current = document.activeElement?.closest('tr') ?? null;
-          neighbour.current = row.current?.nextElementSibling ?? row.current?.previousElementSibling ?? null;
+          const neighbour = row.current?.nextElementSibling ?? row.current?.previousElementSibling;
+          successor.current =
+            neighbour?.querySelector<HTMLElement>('button:last-of-type') ??
+            // After the last one the settings know where the keyboard goes on.
+            row.current?.closest<HTMLElement>('[role="dialog"]') ??
+            null;
         }}
         onCloseAutoFocus={(event) => {
           // The button that led here has gone with its row.
           if (!row.current || row.current.isConnected) return;
           event.preventDefault();
-          neighbour.current?.querySelector<HTMLElement>('button:last-of-type')?.focus();
+          successor.current?.focus();
         }}
       >
         <ConfirmContent

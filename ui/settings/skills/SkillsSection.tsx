@@ -13,6 +13,7 @@ import {
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { FIELD } from '@/ui/foundation/kit/menuClasses';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
+import { useMenuChoice } from '@/ui/foundation/kit/useMenuChoice';
 import { useSkillsStore } from '@/ui/foundation/stores/skillsStore';
 import { type SectionHeaderProps, SettingsSectionHeader } from '../layout';
 import { DeleteSkillDialog } from './DeleteSkillDialog';
@@ -51,22 +52,25 @@ function SkillSearch() {
   );
 }
 
-const AddMenu = () => (
-  <DropdownMenu>
-    <DropdownMenuTrigger asChild>
-      <Button>
-        <Plus aria-hidden />
-        Add
-      </Button>
-    </DropdownMenuTrigger>
-    <DropdownMenuContent align="end">
-      <DropdownMenuItem onSelect={() => void useSkillsStore.getState().uploadFromComputer()}>
-        <Upload />
-        Upload from computer
-      </DropdownMenuItem>
-    </DropdownMenuContent>
-  </DropdownMenu>
-);
+function AddMenu() {
+  const { button, choose, onCloseAutoFocus } = useMenuChoice();
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button ref={button}>
+          <Plus aria-hidden />
+          Add
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end" onCloseAutoFocus={onCloseAutoFocus}>
+        <DropdownMenuItem onSelect={choose(() => void useSkillsStore.getState().uploadFromComputer())}>
+          <Upload />
+          Upload from computer
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
 
 export const SkillsSectionHeader = ({ onClose }: SectionHeaderProps) => (
   <SettingsSectionHeader onClose={onClose}>
