@@ -107,9 +107,12 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
   list.addEventListener('keydown', (event) => {
     const rows = [...list.children] as HTMLElement[];
     const at = rows.findIndex((row) => row.ariaSelected === 'true');
+    const [marked] = chosen;
     if (event.key === 'ArrowDown') rows[Math.min(at + 1, rows.length - 1)]?.click();
     else if (event.key === 'ArrowUp') rows[Math.max(at - 1, 0)]?.click();
     else if (event.key === 'Enter') accept();
+    // Where folders can be chosen, Enter would take it.
+    else if (event.key === 'ArrowRight' && marked?.isFolder) void go(marked.path);
     else if (event.key === 'Backspace') up.click();
     else return;
     event.preventDefault();
