@@ -79,7 +79,8 @@ function restorePins(): void {
   }
 }
 
-let endLast = (): void => {};
+const nothing = (): void => {};
+let endLast = nothing;
 let washing: ReturnType<typeof setTimeout> | undefined;
 
 /** Returns at once. The newest counts; the user's own scrolling ends it, and so does a prompt or leaving the conversation. */
@@ -100,12 +101,14 @@ export function revealHit(hit: SessionSearchHit, isOnScreen: () => boolean): voi
   let settledSteps = 0;
   let markedAt: number | undefined;
   let next = setTimeout(step, STEP_MS);
-  let stopListening = (): void => {};
+  let stopListening = nothing;
 
   function end(): void {
     clearTimeout(next);
     stopListening();
     restorePins();
+    // It holds the whole conversation, which may be closed by now.
+    endLast = nothing;
   }
   endLast = end;
 
