@@ -7,6 +7,10 @@ declare global {
   var __terminals: Map<string, Terminal> | undefined;
 }
 
-export function registerTerminalForE2e(ptyKey: string, terminal: Terminal): void {
-  if (isDevBuild) (globalThis.__terminals ??= new Map()).set(ptyKey, terminal);
+/** Until the signal is aborted: a widget holds the whole panel in which it stood. */
+export function registerTerminalForE2e(ptyKey: string, terminal: Terminal, signal: AbortSignal): void {
+  if (!isDevBuild) return;
+  const terminals = (globalThis.__terminals ??= new Map());
+  terminals.set(ptyKey, terminal);
+  signal.addEventListener('abort', () => terminals.delete(ptyKey));
 }

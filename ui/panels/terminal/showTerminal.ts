@@ -158,7 +158,7 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
   terminal.attachCustomKeyEventHandler((event) => keyHandlers.every((handle) => handle(event)));
   terminal.onData(writeToPty);
   terminal.onResize((size) => lifecycle.resize(size));
-  registerTerminalForE2e(ptyKey, terminal);
+  registerTerminalForE2e(ptyKey, terminal, signal);
 
   ipc.terminalDrawn(sessionId, ptyKey, 0);
   void start('connect');
