@@ -7,7 +7,8 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { windowArguments } from '@/shell/chromium/browserArguments';
 import { BrowserProcess } from '@/shell/chromium/browserProcess';
 import { findBrowser } from '@/shell/chromium/findBrowser.mjs';
-import { freePort, startProcess } from '@/test/e2e/application';
+import { debugAddress } from '@/shell/chromium/testing/debugAddress';
+import { startProcess } from '@/test/e2e/application';
 import { inTemporaryFolder, wallClock } from './measurement';
 
 export interface Opened {
@@ -48,11 +49,16 @@ const FIRST_CONTENT = `new Promise((resolve) => {
 })`;
 
 /** Attaches once the page is there, and asks so seldom that the start is not held up. */
-async function attach(port: number, isPage: (url: string) => boolean): Promise<{ browser: Browser; page: Page }> {
+async function attach(
+  findAddress: () => string | undefined,
+  isPage: (url: string) => boolean,
+): Promise<{ browser: Browser; page: Page }> {
+  let address = '';
   for (const until = Date.now() + 30_000; ;) {
     await delay(50);
     try {
-      const targets = (await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()) as {
+      address = findAddress() ?? '';
+      const targets = (await (await fetch(`http://${new URL(address).host}/json/list`)).json()) as {
         type: string;
         url: string;
       }[];
@@ -61,7 +67,7 @@ async function attach(port: number, isPage: (url: string) => boolean): Promise<{
       if (Date.now() > until) throw new Error('No window came.', { cause: error });
     }
   }
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const browser = await chromium.connectOverCDP(address);
   const page = browser.contexts()[0]?.pages()[0];
   if (!page) throw new Error('The window has no page.');
   return { browser, page };
@@ -73,13 +79,12 @@ export async function withApplication<T>(
   work: (opened: Opened) => Promise<T>,
   env: Record<string, string> = {},
 ): Promise<T> {
-  const port = await freePort();
   const startedAt = wallClock();
-  const { child, ended, output, dataDir, home } = startProcess({ dir, env }, port);
+  const { child, ended, output, dataDir, home, windowAddress } = startProcess({ dir, env });
   const end = () => (child.kill('SIGTERM'), ended);
   return whileRunning(end, async () => {
     const { browser, page } = await Promise.race([
-      attach(port, (url) => url.startsWith('https:')),
+      attach(windowAddress, (url) => url.startsWith('https:')),
       ended.then(() => Promise.reject(new Error(`The application ended by itself.\n${output()}`))),
     ]);
     const paintedAfter = (await page.evaluate<number>(FIRST_CONTENT)) - startedAt;
@@ -96,14 +101,14 @@ export async function withBlankPage<T>(
   dir: string,
   work: (opened: Pick<Opened, 'page' | 'pid' | 'paintedAfter'>) => Promise<T>,
 ): Promise<T> {
-  const port = await freePort();
   const startedAt = wallClock();
+  const profileDir = path.join(dir, 'blank');
   const process = await BrowserProcess.start({
     program: findBrowser() ?? '',
-    profileDir: path.join(dir, 'blank'),
+    profileDir,
     args: windowArguments({
       headless: true,
-      debugPort: String(port),
+      debugPort: '0',
       hasDevServer: false,
       startPage: BLANK_PAGE,
       size: SCREEN,
@@ -112,7 +117,10 @@ export async function withBlankPage<T>(
   return whileRunning(
     () => process.end(),
     async () => {
-      const { browser, page } = await attach(port, (url) => url.startsWith('data:'));
+      const { browser, page } = await attach(
+        () => debugAddress(profileDir),
+        (url) => url.startsWith('data:'),
+      );
       const paintedAfter = (await page.evaluate<number>(FIRST_CONTENT)) - startedAt;
       try {
         return await work({ page, pid: process.pid ?? 0, paintedAfter });

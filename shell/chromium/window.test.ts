@@ -2,14 +2,13 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
-import { chromium, type Page as TestPage } from 'playwright-core';
+import type { Page as TestPage } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { AppWindow, PageEvents, Shell } from '../contract';
 import { BODY_PART_BYTES } from '../wire';
 import { servePages } from './testing/servePages';
 import { startShell, type ShellUnderTest } from './testing/shellUnderTest';
 
-const DEBUG_PORT = 20_000 + (process.pid % 20_000);
 const PIXEL = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
   'base64',
@@ -20,7 +19,7 @@ let shell: Shell;
 let window: AppWindow;
 
 beforeAll(async () => {
-  test = await startShell({ VEXEL_DEBUG_PORT: String(DEBUG_PORT) });
+  test = await startShell();
   ({ shell, window } = test);
   servePages(shell, {
     'index.html': `<!doctype html><title>Test</title><p>text</p><textarea id="field">some text</textarea>
@@ -149,7 +148,7 @@ describe('what the user does', () => {
 
   beforeAll(async () => {
     await window.page.load('vexel://app/index.html');
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${DEBUG_PORT}`);
+    const browser = await test.attach();
     user = browser.contexts()[0]!.pages()[0]!;
     return () => browser.close();
   });

@@ -1,11 +1,11 @@
 // Starts the built application as a process of its own, without a display, and attaches to its real window.
 import { execFileSync, spawn, type ChildProcess } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { findBrowser } from '@/shell/chromium/findBrowser.mjs';
+import { debugAddress } from '@/shell/chromium/testing/debugAddress';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
 export const SCRIPTED_AGENT = path.join(root, 'dist/doubles/harness.js');
@@ -41,15 +41,6 @@ export interface Application {
   attach(): Promise<Page>;
 }
 
-export function freePort(): Promise<number> {
-  return new Promise((resolve) => {
-    const server = createServer().listen(0, '127.0.0.1', () => {
-      const { port } = server.address() as { port: number };
-      server.close(() => resolve(port));
-    });
-  });
-}
-
 /** Leaves alone what the test, or an earlier launch, has put there. */
 function provide(file: string, content: string): void {
   if (existsSync(file)) return;
@@ -68,7 +59,7 @@ function packagedEnv(dir: string) {
   return { DISPLAY: ':none', VEXEL_BROWSER_PATH: browser };
 }
 
-export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles, program }: LaunchOptions, port?: number) {
+export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles, program }: LaunchOptions) {
   const home = path.join(dir, 'home');
   const userData = path.join(dir, 'data');
   const dataDir = path.join(userData, 'app-data');
@@ -95,7 +86,7 @@ export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles, prog
       VEXEL_CLI_PATH: SCRIPTED_AGENT,
       VEXEL_E2E: '1',
       VEXEL_HEADLESS: '1',
-      ...(port !== undefined && { VEXEL_DEBUG_PORT: String(port) }),
+      VEXEL_DEBUG_PORT: '0',
       ...(program && packagedEnv(dir)),
       ...env,
     },
@@ -108,19 +99,19 @@ export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles, prog
   });
   const opened = () =>
     existsSync(`${browser}.opened`) ? readFileSync(`${browser}.opened`, 'utf8').trim().split('\n') : [];
-  return { child, ended, home, dataDir, opened, output: () => output };
+  const windowAddress = () => debugAddress(path.join(userData, 'window'));
+  return { child, ended, home, dataDir, opened, output: () => output, windowAddress };
 }
 
 export async function launch(options: LaunchOptions): Promise<Application> {
-  const port = await freePort();
-  const { child, ended, output, ...places } = startProcess(options, port);
+  const { child, ended, output, windowAddress, ...places } = startProcess(options);
   let browser: Browser | undefined;
 
   async function attach(): Promise<Page> {
     const deadline = Date.now() + 30_000;
     for (;;) {
       try {
-        browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 5_000 });
+        browser = await chromium.connectOverCDP(windowAddress() ?? '', { timeout: 5_000 });
         const page = browser.contexts()[0]?.pages()[0];
         if (page) return page;
         await browser.close();

@@ -3,10 +3,13 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { chromium, type Browser } from 'playwright-core';
 import { build } from 'vite';
+import { vi } from 'vitest';
 import type { AppWindow, Shell } from '../../contract';
 import { createChromiumShell } from '../shell';
 import type { ChromiumWindow } from '../window';
+import { debugAddress } from './debugAddress';
 
 /** Compiles the shell's scripts for documents into a folder, with a bare bridge, and gives their paths. */
 export async function buildScripts(dir: string) {
@@ -34,13 +37,15 @@ export interface ShellUnderTest {
   shell: Shell;
   window: AppWindow;
   dir: string;
+  /** Gives a person's hands in the window. */
+  attach(): Promise<Browser>;
   end(): Promise<void>;
 }
 
 /** A running shell without a display, its window still empty. */
 export async function startShell(env: Record<string, string> = {}): Promise<ShellUnderTest> {
   const dir = await mkdtemp(join(tmpdir(), 'shell-test-'));
-  Object.assign(process.env, { VEXEL_HEADLESS: '1' }, env);
+  Object.assign(process.env, { VEXEL_HEADLESS: '1', VEXEL_DEBUG_PORT: '0' }, env);
   const shell = createChromiumShell({
     appName: 'Shell test',
     isPackaged: false,
@@ -57,6 +62,10 @@ export async function startShell(env: Record<string, string> = {}): Promise<Shel
     shell,
     window,
     dir,
+    attach: async () => {
+      const address = await vi.waitUntil(() => debugAddress(join(dir, 'data/window')), { timeout: 20_000 });
+      return chromium.connectOverCDP(address);
+    },
     end: async () => {
       await (shell.views as unknown as { end(): Promise<void> }).end();
       await (window as ChromiumWindow).browser.end();

@@ -2,13 +2,12 @@
 // asked what arrived.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { View } from '../../contract';
 import { servePages } from './servePages';
 import { type ShellUnderTest, startShell } from './shellUnderTest';
 
-const DEBUG_PORT = 40_000 + (process.pid % 20_000);
 export const PLACE = { x: 100, y: 50, width: 600, height: 400 };
 
 export interface ViewUnderTest extends ShellUnderTest {
@@ -28,10 +27,10 @@ export interface ViewUnderTest extends ShellUnderTest {
 export async function startView(site: string, env: Record<string, string> = {}): Promise<ViewUnderTest> {
   const server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(site));
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const test = await startShell({ VEXEL_DEBUG_PORT: String(DEBUG_PORT), ...env });
+  const test = await startShell(env);
   servePages(test.shell, { 'index.html': '<!doctype html><main><textarea id="own"></textarea></main>' });
   await test.window.page.load('vexel://app/index.html');
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${DEBUG_PORT}`);
+  const browser = await test.attach();
   const page = browser.contexts()[0]!.pages()[0]!;
   await page.locator('#own').waitFor();
   const view = test.shell.views.create(test.window);
