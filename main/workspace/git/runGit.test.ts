@@ -30,14 +30,15 @@ it('ends a command that takes too long, or longer than the application, with all
   const args = alias('sleep 1000 & echo $! > pid; wait');
   const start = async () => {
     fs.writeFileSync(pidFile, '');
-    const ended = runGit(root(), args, { timeoutMs: 500 }).catch((error: Error) => error.message);
+    // Far away: each look of the poll moves the clock, too.
+    const ended = runGit(root(), args, { timeoutMs: 60_000 }).catch((error: Error) => error.message);
     await expect.poll(() => fs.readFileSync(pidFile, 'utf8')).toMatch(/\n$/);
     return { ended, helper: Number(fs.readFileSync(pidFile, 'utf8')) };
   };
 
   const slow = await start();
-  vi.advanceTimersByTime(500);
-  expect(await slow.ended).toBe(`git ${args.join(' ')} timed out after 500ms`);
+  vi.advanceTimersByTime(60_000);
+  expect(await slow.ended).toBe(`git ${args.join(' ')} timed out after 60000ms`);
   await expect.poll(() => isRunning(slow.helper)).toBe(false);
 
   const hanging = await start();
