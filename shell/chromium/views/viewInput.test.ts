@@ -101,6 +101,12 @@ it('shares the clipboard with the window, as far as the user acts', async () => 
   await page.keyboard.press('Control+v');
   await expect.poll(() => inside('frames[0].person.value')).toBe('copied since');
   expect(await copied()).toBe('copied since');
+
+  // What the user has just cut is there for the very next key.
+  await inside(`person.value = 'moved'`);
+  await click('#person');
+  for (const key of ['Control+a', 'Control+x', 'Tab', 'Control+v']) await page.keyboard.press(key);
+  await expect.poll(() => inside('town.value')).toBe('moved');
 });
 
 it('takes the mouse: the wheel, selecting beyond its edge, dragging, and the look of the pointer', async () => {

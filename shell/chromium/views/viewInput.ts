@@ -21,6 +21,10 @@ export class ViewInput {
   /** The element that had the page's focus when the view lost the window's. */
   private focusedElement?: string;
   private mayCopyUntil = 0;
+  /** What the page has copied, on its way to the window's clipboard. */
+  private passing: Promise<unknown> = Promise.resolve();
+  /** So often something has arrived there. */
+  private passedOn = 0;
   /** Begins when the pointer first comes over the view. */
   private prepared?: Promise<void>;
 
@@ -38,7 +42,7 @@ export class ViewInput {
     this.focusedElement = undefined;
     inside.on('cursor', (cursor) => this.page.sendOwn('view-cursor', { id: this.id, cursor }));
     inside.on('left', (direction) => this.page.moveFocus(direction));
-    inside.on('copied', () => void this.passOn().catch(() => {}));
+    inside.on('copied', () => (this.passing = this.passing.then(() => this.passOn()).catch(() => {})));
   }
 
   end(): void {
@@ -61,7 +65,14 @@ export class ViewInput {
       this.send(input.type === 'mouse' ? 'Input.dispatchMouseEvent' : 'Input.dispatchKeyEvent', input.event);
       if (GESTURES.includes(input.event.type)) this.gesture();
     } else if (input.type === 'paste') {
-      this.wait(() => this.clipboard.write(input.clip));
+      const { passedOn } = this;
+      this.wait(async (session) => {
+        // After the first answer the keys before it have been handled, after the second their copying has been told.
+        for (let trip = 0; trip < 2; trip += 1) await session.send('Runtime.evaluate', { expression: '0' });
+        await this.passing;
+        // Otherwise the page has copied something newer, which is there already.
+        if (this.passedOn === passedOn) await this.clipboard.write(input.clip);
+      });
       this.send('Input.dispatchKeyEvent', input.event ?? { type: 'rawKeyDown', commands: ['paste'] });
       this.gesture();
     } else if (input.type === 'focus') {
@@ -112,7 +123,11 @@ export class ViewInput {
     if (performance.now() > until) return;
     this.mayCopyUntil = 0;
     const clip = await this.clipboard.readCopied();
-    if (clip) await this.page.copy(clip);
-    else this.mayCopyUntil = until;
+    if (!clip) {
+      this.mayCopyUntil = until;
+      return;
+    }
+    await this.page.copy(clip);
+    this.passedOn += 1;
   }
 }
