@@ -42,9 +42,7 @@ export class ViewClipboard {
   write(clip: Clip): Promise<void> {
     return this.use(async (page) => {
       await page.send('Runtime.evaluate', { expression: `void (clip = ${JSON.stringify(clip)})` });
-      await edit(page, 'copy');
-      // The browser takes it in its own time, and only then answers the page that wrote: another one would find nothing.
-      await edit(page, 'paste');
+      await put(page);
     });
   }
 
@@ -55,7 +53,7 @@ export class ViewClipboard {
       const { result } = await page.send('Runtime.evaluate', { expression: 'clip', returnByValue: true });
       const clip = (result as { value: Clip }).value;
       if (Object.keys(clip).length === 0) return undefined;
-      await edit(page, 'copy');
+      await put(page);
       return clip;
     });
   }
@@ -75,6 +73,12 @@ export class ViewClipboard {
 
 async function edit(page: Session, command: 'copy' | 'paste'): Promise<void> {
   await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+}
+
+/** The browser takes it in its own time, and only then answers the page that wrote: another one would find nothing. */
+async function put(page: Session): Promise<void> {
+  await edit(page, 'copy');
+  await edit(page, 'paste');
 }
 
 async function openPage({ browser }: OpenViewBrowser, onCrashed: () => void): Promise<Session> {
