@@ -1,12 +1,13 @@
 // One running Chromium: that of the window, of the embedded views, or of a view's developer tools. It ends with the main
 // process, whatever that process dies of: its debugging pipe closes then.
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
-import { mkdirSync, readlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { Connection } from './connection';
+import { provideStartRoom } from './startRoom';
 
 const run = promisify(execFile);
 
@@ -47,6 +48,7 @@ export class BrowserProcess {
     const leftover = leftoverPid(options.profileDir);
     if (leftover !== undefined) await endLeftover(leftover, options.profileDir);
     prepareProfile(options.profileDir);
+    provideStartRoom(options.profileDir);
     return new BrowserProcess(options);
   }
 
@@ -114,10 +116,14 @@ function prepareProfile(profileDir: string): void {
     translate: { enabled: false },
   };
   mkdirSync(dir, { recursive: true, mode: 0o700 });
+  const file = join(dir, 'Preferences');
   try {
-    writeFileSync(join(dir, 'Preferences'), JSON.stringify(preferences), { flag: 'wx', mode: 0o600 });
+    writeFileSync(file, JSON.stringify(preferences), { flag: 'wx', mode: 0o600 });
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return;
+    // A full disk leaves an empty one, which the next start would take for the browser's own.
+    rmSync(file, { force: true });
+    throw error;
   }
 }
 
