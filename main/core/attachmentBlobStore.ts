@@ -41,7 +41,11 @@ export class AttachmentBlobStore {
   async put(bytes: Uint8Array, meta: { mimeType: string; name?: string }): Promise<string> {
     this.writesBegun++;
     const blobId = createHash('sha256').update(bytes).digest('hex');
-    await this.queues.enqueue(blobId, () => this.write(blobId, bytes, meta));
+    try {
+      await this.queues.enqueue(blobId, () => this.write(blobId, bytes, meta));
+    } catch (cause) {
+      throw new Error('The attachment could not be stored. Check that the disk has room, then try again.', { cause });
+    }
     return blobId;
   }
 
