@@ -1,7 +1,7 @@
 // One running instance for each user-data directory. The running one listens on a socket there; a later start finds
 // it, hands over its command line and is refused.
 import { createHash } from 'node:crypto';
-import { chmodSync, mkdirSync, rmSync, statSync } from 'node:fs';
+import { chmodSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createConnection, createServer, type Server } from 'node:net';
 import { homedir, tmpdir, userInfo } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -155,7 +155,8 @@ function socketPath(userDataDir: string): string {
 async function enter(guard: string): Promise<void> {
   for (;;) {
     try {
-      mkdirSync(guard);
+      // An empty file, since a folder would need room that a full disk doesn't have.
+      writeFileSync(guard, '', { flag: 'wx' });
       return;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
