@@ -67,8 +67,8 @@ export class ViewInput {
     } else if (input.type === 'paste') {
       const { passedOn } = this;
       this.wait(async (session) => {
-        // After the first answer the keys before it have been handled, after the second their copying has been told.
-        for (let trip = 0; trip < 2; trip += 1) await session.send('Runtime.evaluate', { expression: '0' });
+        // With the answer, what the keys before it have copied has been told.
+        await session.send('Runtime.evaluate', { expression: '0' });
         await this.passing;
         // Otherwise the page has copied something newer, which is there already.
         if (this.passedOn === passedOn) await this.clipboard.write(input.clip);
@@ -122,6 +122,8 @@ export class ViewInput {
     const until = this.mayCopyUntil;
     if (performance.now() > until) return;
     this.mayCopyUntil = 0;
+    // It was told at the beginning, and is over when the page answers.
+    await this.session?.send('Runtime.evaluate', { expression: '0' });
     const clip = await this.clipboard.readCopied();
     if (!clip) {
       this.mayCopyUntil = until;

@@ -32,8 +32,8 @@ function watchTitle(): void {
 }
 
 function watchCopying(): void {
-  // Told when the event is over, and with it the copying. One that the page made up copies nothing.
-  const report = ({ isTrusted }: Event) => isTrusted && setTimeout(() => tell('copied', null));
+  // Told at once, so that a paste that follows waits for it. An event that the page made up copies nothing.
+  const report = ({ isTrusted }: Event) => isTrusted && tell('copied', null);
   for (const type of ['copy', 'cut'] as const) window.addEventListener(type, report);
   // With the focus a document hears of what it missed, and the user may have copied something elsewhere since.
   let hasJustFocus = false;
