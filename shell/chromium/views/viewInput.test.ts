@@ -8,7 +8,14 @@ const SITE = `<!doctype html><title>Site</title>
   <button id="copy" onclick="navigator.clipboard.writeText('from the button')">Copy</button>
   <p id="words">several words <a href="/">and a link</a></p>
   <div id="box" draggable="true"></div> <div id="target"></div>
-  <iframe id="frame" srcdoc="<body style='margin: 0'><input id='person'>"></iframe>
+  <script>
+    // A script sees its first, empty document.
+    document.body.append(Object.assign(document.createElement('iframe'), {
+      id: 'frame',
+      srcdoc: "<body style='margin: 0'><input id='person'>",
+    }));
+    frames[0].document.title;
+  </script>
   <p style="margin-top: 3000px">end</p>
   <script>
     const heard = [];

@@ -42,7 +42,12 @@ function watchCopying(): void {
     setTimeout(() => (hasJustFocus = false));
   });
   // A page's own buttons copy without those events.
-  navigator.clipboard?.addEventListener('clipboardchange', (event) => hasJustFocus || report(event));
+  const onChange = (event: Event) => hasJustFocus || report(event);
+  const listen = () => navigator.clipboard?.addEventListener('clipboardchange', onChange);
+  if (window === window.top) listen();
+  // Every frame begins with an empty document, and one that listened there can never be pasted into again.
+  else
+    for (const type of ['pointerdown', 'keydown']) window.addEventListener(type, listen, { once: true, capture: true });
 }
 
 /** The whole history is read with every step in it, and some of it is stored. */
