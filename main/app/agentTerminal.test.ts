@@ -7,6 +7,7 @@ import type { AgentStatus } from '@/shared/types/agentStatus';
 import { cliPtyKey } from '@/shared/utils/ptyKeys';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
+import { replaceScript } from '@/test/doubles/serve';
 import { readJsonLines } from '@/test/support/jsonLines';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
 import { useTempDir } from '@/test/support/tempDir';
@@ -15,8 +16,7 @@ const dir = useTempDir();
 let main: MainProcess;
 let id: string;
 
-const setScript = (script: Script) =>
-  fs.writeFileSync(path.join(dir(), 'script.json'), JSON.stringify({ delayMs: 0, ...script }));
+const setScript = (script: Script) => replaceScript(path.join(dir(), 'script.json'), { delayMs: 0, ...script });
 
 beforeEach(async () => {
   main = await startMainProcess(dir());

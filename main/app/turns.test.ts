@@ -12,6 +12,7 @@ import { getSessionModel } from '@/shared/types/session';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
 import type { Step } from '@/test/doubles/harness/steps';
+import { replaceScript } from '@/test/doubles/serve';
 import { readJsonLines } from '@/test/support/jsonLines';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
 import { useTempDir } from '@/test/support/tempDir';
@@ -21,8 +22,7 @@ let main: MainProcess;
 let id: string;
 
 const newChat = async () => (await main.ask('newSession', undefined, 'chat', { isWorktree: false })).sessionId;
-const setScript = (script: Script) =>
-  fs.writeFileSync(path.join(dir(), 'script.json'), JSON.stringify({ delayMs: 0, ...script }));
+const setScript = (script: Script) => replaceScript(path.join(dir(), 'script.json'), { delayMs: 0, ...script });
 
 async function start(script: Script = {}): Promise<void> {
   main = await startMainProcess(dir());

@@ -123,9 +123,18 @@ export async function launch(options: LaunchOptions): Promise<Application> {
     }
   }
 
-  const page = await attach();
-  await page.waitForURL(/^https:/);
-  await page.locator('#root > *').first().waitFor({ state: 'attached' });
+  async function waitForPage(): Promise<Page> {
+    const page = await attach();
+    await page.waitForURL(/^https:/);
+    await page.locator('#root > *').first().waitFor({ state: 'attached' });
+    return page;
+  }
+
+  const page = await waitForPage().catch((error: unknown) => {
+    // Nobody else knows of it.
+    child.kill('SIGKILL');
+    throw error;
+  });
   return {
     ...places,
     page,
