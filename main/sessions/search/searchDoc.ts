@@ -36,6 +36,14 @@ export interface SearchDoc {
 
 const WRITE_TOOL = /(?<![a-z])(edit|write|bash|apply_patch|multiedit)(?![a-z])/i;
 
+/**
+ * How the harness begins the result of a tool: most of a log are such results, which nobody searches, so they are not
+ * parsed. Only a record behind one that was cut off may hold more.
+ */
+const TOOL_RESULT = /^\{(?:"\w+":(?:"[^"\\]*"|null),)*"message":\{"role":"toolResult",/;
+const RECORD_BEHIND = /.\{"type":"(?:session|message|custom)/;
+const TIMESTAMP = /"timestamp":"([^"]*)"/;
+
 /** Takes the lines of a log in the file's order. Unlike a conversation, it also reads lines without a time. */
 export class SearchDocParser {
   readonly doc: SearchDoc;
@@ -54,6 +62,8 @@ export class SearchDocParser {
   }
 
   add(line: string): void {
+    const [toolResult] = TOOL_RESULT.exec(line) ?? [];
+    if (toolResult && !RECORD_BEHIND.test(line)) return this.addTime(TIMESTAMP.exec(toolResult)?.[1]);
     const record = line.trim() && parseLastRecord(line);
     if (!isRecord(record)) return;
     const { doc } = this;
@@ -61,8 +71,7 @@ export class SearchDocParser {
     if (message !== undefined && !isRecord(message)) return;
 
     if (customType === VEXEL_SUBAGENT_SESSION_EVENT) doc.hasSubagentMarker = true;
-    const time = typeof timestamp === 'string' ? Date.parse(timestamp) : 0;
-    if (time > doc.lastTs) doc.lastTs = time;
+    this.addTime(timestamp);
     if (type === 'session') {
       doc.harnessSessionId = asText(record.id) ?? doc.harnessSessionId;
       doc.cwd = asText(record.cwd) ?? doc.cwd;
@@ -71,6 +80,11 @@ export class SearchDocParser {
     } else if (type === 'message' && message) {
       this.addMessage(asText(record.id) ?? null, message);
     }
+  }
+
+  private addTime(timestamp: unknown): void {
+    const time = typeof timestamp === 'string' ? Date.parse(timestamp) : 0;
+    if (time > this.doc.lastTs) this.doc.lastTs = time;
   }
 
   private addMessage(id: string | null, { role, content }: Record<string, unknown>): void {

@@ -74,7 +74,7 @@ it('finds words as a whole, whatever their case and accents, and names the messa
 it('reads only what was said, past broken lines and without times, and what has come since', async () => {
   const file = writeLog(
     'a',
-    '{"type":"message","id":"0","message":{"content":"cut off{"type":"message","id":"1","message":{"role":"user","content":[{"type":"text","text":"lantern"}]}}',
+    '{"type":"message","id":"0","message":{"role":"toolResult","content":"cut off{"type":"message","id":"1","message":{"role":"user","content":[{"type":"text","text":"lantern"}]}}',
     'null',
     '{"type":"message","message":7}',
     { type: 'message', message: { role: 'toolResult', content: [{ type: 'text', text: 'hidden' }] } },
