@@ -111,7 +111,7 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
     );
   };
   return (
-    <Pages items={blocks} size={8} keyOf={keyOfBlock} heightOf={guessBlockHeight} draw={drawBlock} gap={TURN_GAP} />
+    <Pages items={blocks} size={5} keyOf={keyOfBlock} heightOf={guessBlockHeight} draw={drawBlock} gap={TURN_GAP} />
   );
 });
 

@@ -4,8 +4,8 @@
 import { useCallback, useDeferredValue, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 
-/** What of a list's end is drawn at once: more than a large window shows. */
-const NEAR_PX = 2000;
+/** What of a list's end is drawn at once: more than most windows show. */
+const NEAR_PX = 1200;
 
 interface PagesProps<T> {
   items: readonly T[];
