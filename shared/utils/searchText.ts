@@ -1,8 +1,14 @@
 // How the search over past conversations compares texts. The main process finds with these rules, the page marks with
 // them: both work on normalised text, in which letter case and the way accents are stored make no difference.
 
-export const normalizeSearchText = (value: string): string =>
-  value.normalize('NFC').toLowerCase().replaceAll('i\u0307', 'i').normalize('NFC');
+/** Most text is, and needs no more than its lower case. */
+const ASCII = /^[\0-\x7f]*$/;
+
+export function normalizeSearchText(value: string): string {
+  const lower = value.toLowerCase();
+  if (ASCII.test(lower)) return lower;
+  return value.normalize('NFC').toLowerCase().replaceAll('i\u0307', 'i').normalize('NFC');
+}
 
 const escapeRegExp = (value: string): string => value.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 
