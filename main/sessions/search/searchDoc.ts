@@ -38,7 +38,7 @@ const WRITE_TOOL = /(?<![a-z])(edit|write|bash|apply_patch|multiedit)(?![a-z])/i
 
 /**
  * How the harness begins the result of a tool: most of a log are such results, which nobody searches, so they are not
- * parsed. Only a record behind one that was cut off may hold more.
+ * parsed. Only a record behind one that was cut off may hold more, or the time, where it stands elsewhere.
  */
 const TOOL_RESULT = /^\{(?:"\w+":(?:"[^"\\]*"|null),)*"message":\{"role":"toolResult",/;
 const RECORD_BEHIND = /.\{"type":"(?:session|message|custom)/;
@@ -62,8 +62,8 @@ export class SearchDocParser {
   }
 
   add(line: string): void {
-    const [toolResult] = TOOL_RESULT.exec(line) ?? [];
-    if (toolResult && !RECORD_BEHIND.test(line)) return this.addTime(TIMESTAMP.exec(toolResult)?.[1]);
+    const [, time] = TIMESTAMP.exec(TOOL_RESULT.exec(line)?.[0] ?? '') ?? [];
+    if (time && !RECORD_BEHIND.test(line)) return this.addTime(time);
     const record = line.trim() && parseLastRecord(line);
     if (!isRecord(record)) return;
     const { doc } = this;

@@ -94,7 +94,12 @@ it('reads only what was said, past broken lines and without times, and what has 
 });
 
 describe('the order', () => {
-  const dated = (age: number) => ({ type: 'custom', timestamp: new Date(NOW - age * DAY).toISOString() });
+  // A time counts wherever it stands in the record.
+  const dated = (age: number) => ({
+    type: 'message',
+    message: { role: 'toolResult', content: [] },
+    timestamp: new Date(NOW - age * DAY).toISOString(),
+  });
 
   it('prefers the title, then what is recent, then what says it often', async () => {
     writeLog('old', header('old'), says('1', 'a crane'), dated(14));
