@@ -4,8 +4,9 @@
 import { INSIDE_BINDING, INSIDE_WORLD, type InsideMessage, type InsideMessages } from '../../viewWire';
 import type { Session } from '../connection';
 
-/** Gets also a way to run code where the document spoke, as the user's doing. */
-type Listener<Value> = (value: Value, run: (expression: string) => void) => void;
+/** Runs code where a document spoke, as the user's doing. Settles when that is done, or the document has gone. */
+export type RunInside = (expression: string) => Promise<unknown>;
+type Listener<Value> = (value: Value, run: RunInside) => void;
 type Listeners = { [Name in keyof InsideMessages]?: Listener<InsideMessages[Name]> };
 
 export class InsidePort {
@@ -23,7 +24,7 @@ export class InsidePort {
       if (name !== INSIDE_BINDING) return;
       const message = JSON.parse(String(payload)) as InsideMessage;
       (this.listeners[message.name] as Listener<unknown> | undefined)?.(message.value, (expression) =>
-        session.tell('Runtime.evaluate', { expression, contextId, userGesture: true }),
+        session.send('Runtime.evaluate', { expression, contextId, userGesture: true }).catch(() => {}),
       );
     });
     await Promise.all([

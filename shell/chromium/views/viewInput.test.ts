@@ -3,8 +3,13 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { PLACE, startView, type ViewUnderTest } from '../testing/viewUnderTest';
 
 const SITE = `<!doctype html><title>Site</title>
-  <style>body { font: 16px/20px sans-serif } div { width: 80px; height: 40px; background: red }</style>
-  <input id="person"> <input id="town">
+  <script>
+    const heard = [];
+    addEventListener('keypress', ({ key }) => heard.push(key));
+  </script>
+  <style>body { margin: 0; font: 16px/20px sans-serif } div { width: 80px; height: 40px; background: red }</style>
+  <input id="person" oncut="if (top !== window) for (const end = Date.now() + 300; Date.now() < end; );">
+  <input id="town">
   <button id="copy" onclick="navigator.clipboard.writeText('from the button')">Copy</button>
   <p id="words">several words <a href="/">and a link</a></p>
   <div id="box" draggable="true"></div> <div id="target"></div>
@@ -18,7 +23,6 @@ const SITE = `<!doctype html><title>Site</title>
   </script>
   <p style="margin-top: 3000px">end</p>
   <script>
-    const heard = [];
     target.ondragover = (event) => event.preventDefault();
     target.ondrop = () => heard.push('dropped');
   </script>`;
@@ -114,6 +118,31 @@ it('shares the clipboard with the window, as far as the user acts', async () => 
   await click('#person');
   for (const key of ['Control+a', 'Control+x', 'Tab', 'Control+v']) await page.keyboard.press(key);
   await expect.poll(() => inside('town.value')).toBe('moved');
+});
+
+it('pastes what a slow frame of another site has just cut', async () => {
+  await page.locator('#own').fill('before');
+  for (const key of ['Control+a', 'Control+c']) await page.keyboard.press(key);
+  await inside(`frame.onload = () => heard.push('loaded');
+    frame.removeAttribute('srcdoc');
+    frame.src = 'http://localhost:' + location.port`);
+  await expect.poll(() => inside('heard')).toEqual(['loaded']);
+  await click('#frame');
+  await expect.poll(() => inside('document.activeElement.id')).toBe('frame');
+  await page.keyboard.type('from the frame');
+  for (const key of ['Control+a', 'Control+x']) await page.keyboard.press(key);
+  await click('#town');
+  await page.keyboard.press('Control+v');
+  await expect.poll(() => inside('town.value')).toBe('from the frame');
+});
+
+it('gives the next page nothing that the last one never took', async () => {
+  await click('#person');
+  await inside(`setTimeout(() => { for (;;); })`);
+  for (const key of ['Control+v', 'a']) await page.keyboard.press(key);
+  await test.load();
+  await page.keyboard.press('b');
+  await expect.poll(() => inside('heard')).toEqual(['b']);
 });
 
 it('takes the mouse: the wheel, selecting beyond its edge, dragging, and the look of the pointer', async () => {
