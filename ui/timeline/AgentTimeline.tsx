@@ -4,9 +4,9 @@ import { memo, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
 import { PROMPT_ANCHOR_ATTR } from '@/shared/constants/app';
 import type { ModelInfo } from '@/shared/types/capabilities';
 import { cn } from '@/ui/foundation/kit/cn';
-import { useTimelineSessionReadOnly } from '@/ui/foundation/session/modeSession';
+import { useShownSessionStore, useTimelineSessionReadOnly } from '@/ui/foundation/session/modeSession';
 import type { RowMap } from '@/ui/foundation/session/rowMap';
-import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
+import { activeSession, isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import type { TimelineItem, ToolCallState } from '@/ui/foundation/session/types';
 import { useSubagentResumeTimeline } from '@/ui/foundation/session/useSubagentResume';
 import { selectEffectiveModels, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
@@ -78,6 +78,7 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
   const isReadOnly = useTimelineSessionReadOnly();
   const ratableId = useActiveSession((session) => (isReadOnly ? undefined : session?.ratableMessageId));
   const models = useModels(sessionId);
+  const store = useShownSessionStore();
   const [growing] = useState(() => new GrowingBlocks());
   const blocks = useMemo(() => growing.of(timeline), [growing, timeline]);
   const [known] = useState(() => new KnownRows());
@@ -110,6 +111,9 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
       />
     );
   };
+  const messages = activeSession(store.getState())?.messages;
+  const guessBlockHeight = ({ items }: TimelineBlock) =>
+    items.reduce((sum, item) => sum + guessHeight(item, messages?.get(item.id)?.text.length), 0);
   return (
     <Pages items={blocks} size={5} keyOf={keyOfBlock} heightOf={guessBlockHeight} draw={drawBlock} gap={TURN_GAP} />
   );
@@ -117,9 +121,9 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
 
 const keyOfBlock = ({ items }: TimelineBlock): string => itemKey(items[0]!);
 
-const guessHeight = ({ kind }: TimelineItem): number =>
-  kind === 'assistant-message' ? 240 : kind === 'user-message' ? 80 : 16;
-const guessBlockHeight = ({ items }: TimelineBlock): number => items.reduce((sum, item) => sum + guessHeight(item), 0);
+/** Not too high for replies of a word or two, so that enough of them are drawn at once to fill the window. */
+const guessHeight = ({ kind }: TimelineItem, length = Infinity): number =>
+  kind === 'assistant-message' ? (length < 30 ? 48 : 240) : kind === 'user-message' ? 80 : 16;
 
 interface BlockProps {
   block: TimelineBlock;

@@ -86,13 +86,18 @@ export function TimelineSessionProvider({ session, children }: ProviderProps & {
 
 export const useTimelineSessionReadOnly = (): boolean => useContext(ShownSessionContext) !== null;
 
+/** To read what is on screen without being drawn again when it changes. */
+export function useShownSessionStore(): ShownSessionStore {
+  const store = useSessionStoreRef();
+  return useContext(ShownSessionContext) ?? store;
+}
+
 /**
  * A value selected from the store of the mode on screen. The selector runs at every change of the store, so it has to
  * be cheap and give the same object while nothing changed. What draws one row of a conversation uses `useSessionRow`.
  */
 export function useSessionStore<T>(selector: (state: SessionStoreState) => T): T {
-  const store = useSessionStoreRef();
-  return useStore(useContext(ShownSessionContext) ?? store, selector);
+  return useStore(useShownSessionStore(), selector);
 }
 
 /**
@@ -100,8 +105,7 @@ export function useSessionStore<T>(selector: (state: SessionStoreState) => T): T
  * record changes and costs nothing when anything else does, however long the conversation.
  */
 export function useSessionRow<C extends RowCollection>(collection: C, id: string): RowOf<C> | undefined {
-  const modeStore = useSessionStoreRef();
-  const store = useContext(ShownSessionContext) ?? modeStore;
+  const store = useShownSessionStore();
   const subscribe = useCallback(
     (listener: () => void) => store.subscribeToRow(collection, id, listener),
     [store, collection, id],

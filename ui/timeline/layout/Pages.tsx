@@ -4,9 +4,6 @@
 import { useCallback, useDeferredValue, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 
-/** What of a list's end is drawn at once: more than most windows show. */
-const NEAR_PX = 1200;
-
 interface PagesProps<T> {
   items: readonly T[];
   /** Items in a page. */
@@ -27,7 +24,13 @@ export function Pages<T>({ items, size, keyOf, heightOf, draw, gap }: PagesProps
     const page = items.slice(start, start + size);
     const height = page.reduce((sum, item) => sum + heightOf(item), 0);
     pages.unshift(
-      <Page key={keyOf(page[0]!)} isNear={below < NEAR_PX} isOnly={items.length <= size} height={height} gap={gap}>
+      <Page
+        key={keyOf(page[0]!)}
+        isNear={below < window.innerHeight}
+        isOnly={items.length <= size}
+        height={height}
+        gap={gap}
+      >
         {(isPlain) => page.map((item) => draw(item, isPlain))}
       </Page>,
     );
