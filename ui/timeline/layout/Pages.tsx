@@ -17,6 +17,7 @@ interface PagesProps<T> {
 }
 
 export function Pages<T>({ items, size, keyOf, heightOf, draw, gap }: PagesProps<T>): ReactNode {
+  const [atOnce] = useState(() => window.innerHeight);
   const pages: ReactNode[] = [];
   let below = 0;
   // A page never gives an item to another one, so that nothing is built anew when the list grows.
@@ -24,13 +25,7 @@ export function Pages<T>({ items, size, keyOf, heightOf, draw, gap }: PagesProps
     const page = items.slice(start, start + size);
     const height = page.reduce((sum, item) => sum + heightOf(item), 0);
     pages.unshift(
-      <Page
-        key={keyOf(page[0]!)}
-        isNear={below < window.innerHeight}
-        isOnly={items.length <= size}
-        height={height}
-        gap={gap}
-      >
+      <Page key={keyOf(page[0]!)} isNear={below < atOnce} isOnly={items.length <= size} height={height} gap={gap}>
         {(isPlain) => page.map((item) => draw(item, isPlain))}
       </Page>,
     );
