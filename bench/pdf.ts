@@ -5,7 +5,7 @@ import type { Measurement } from './measurement';
 import { timeOpening } from './panel';
 
 const LONG_PDF = path.join(import.meta.dirname, '../test/fixtures/samples/long.pdf');
-const ROUNDS = 12;
+const ROUNDS = 8;
 
 /** The library is on the page since the first file was opened. */
 const barePage = `

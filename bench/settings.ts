@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import type { Measurement } from './measurement';
 import { withNewApplication } from './windows';
 
-const OPENINGS = 21;
+const OPENINGS = 13;
 const EMPTY_DIALOG_BUTTON = '[data-testid="gallery-dialog-empty"]';
 
 /** For each opening, the time from the click to the end of the first frame that has `shown` in it. */

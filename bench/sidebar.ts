@@ -7,7 +7,7 @@ import { openStores } from './storedSessions';
 import { withApplication } from './windows';
 
 const PROJECTS = 20;
-const OPENINGS = 15;
+const OPENINGS = 9;
 
 /** Half of the sessions are in the archive. */
 async function storeSessions(dir: string, count: number): Promise<void> {

@@ -8,7 +8,7 @@ import { bestOf, inTemporaryFolder, type Measurement, timed, wallClock } from '.
 import { withApplication } from './windows';
 
 const SKILLS = 200;
-const ROUNDS = 6;
+const ROUNDS = 4;
 /** So long the folder must be quiet before it is read. */
 const QUIET_MS = 300;
 

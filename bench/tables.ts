@@ -6,7 +6,7 @@ import { turnTo, withSessions, write } from './panel';
 
 const ROWS = 60_000;
 const SHOWN_ROWS = 2000;
-const ROUNDS = 7;
+const ROUNDS = 5;
 
 const SYLLABLES = ['ba', 'Lor', 'mi', 'ne', 'Sta', 'tu', 'vel', 'zo', 'en', 'Qui', 'ra'];
 

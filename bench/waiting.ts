@@ -41,7 +41,7 @@ export const benchWaiting = (): Promise<Measurement> =>
         withBareNode(async (node) => {
           await page.evaluate(`vexel.createScheduledTask(${JSON.stringify(waitingTask('Waiting'))})`);
           // What a start leaves to be done, down to the last of its garbage, and the blinking of the terminal's cursor.
-          await delay(45_000);
+          await delay(36_000);
           const read = () => [workedBy(application), workedBy(browser) + workedBy(node)] as const;
           const [value, base] = read();
           await delay(WAITING_MS);
