@@ -35,7 +35,8 @@ function watchCopying(): void {
   // Told at once, so that a paste that follows waits for it. An event that the page made up copies nothing.
   const report = ({ isTrusted }: Event) => isTrusted && tell('copied', null);
   for (const type of ['copy', 'cut'] as const) window.addEventListener(type, report);
-  // With the focus a document hears of what it missed, and the user may have copied something elsewhere since.
+  // With the focus a document hears of what it missed. Some of that a page has copied by itself, and this click must not
+  // let it through.
   let hasJustFocus = false;
   window.addEventListener('focus', () => {
     hasJustFocus = true;
