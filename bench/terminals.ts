@@ -1,6 +1,6 @@
 // A terminal beside a conversation: how fast it takes a program's output, and how soon Ctrl+C ends one.
 import { setTimeout as delay } from 'node:timers/promises';
-import { spawn } from 'node-pty';
+import { spawn } from '@lydell/node-pty';
 import type { Page } from 'playwright-core';
 import { observe, untilShown } from './frames';
 import { bestOf, type Measurement, timed } from './measurement';

@@ -57,8 +57,7 @@ async function copyNpm(target) {
 /** What the machine lacks for a packaged build, as a sentence. */
 export function missingFiles() {
   const missing = EXTERNAL_PACKAGES.find((name) => !findPackage(name, root));
-  if (missing)
-    return `The package ${missing} is not installed. Install Python, make and a C++ compiler, then run "npm ci".`;
+  if (missing) return `The package ${missing} is not installed. Run "npm ci" first.`;
   return existsSync(npm) ? undefined : `This Node.js comes without npm: ${npm} is missing.`;
 }
 

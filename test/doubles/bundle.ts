@@ -34,7 +34,7 @@ export async function bundleDouble(
     root,
     logLevel: 'warn',
     resolve: { alias: { '@': root } },
-    ssr: { noExternal: true, external: ['node-pty', 'ssh2'] },
+    ssr: { noExternal: true, external: ['@lydell/node-pty', 'ssh2'] },
     build: {
       ssr: true,
       outDir: fresh,

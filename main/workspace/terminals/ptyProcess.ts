@@ -1,6 +1,6 @@
 // A program in its pseudo-terminal, without the library's gaps: its last lines are not lost, however it ends.
 import fs from 'node:fs';
-import type { IPty } from 'node-pty';
+import type { IPty } from '@lydell/node-pty';
 import { hasSystemCode } from '@/main/core/errors';
 import { PtyInput } from './ptyInput';
 

@@ -2,7 +2,7 @@
 import fs from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
-import type * as NodePty from 'node-pty';
+import type * as NodePty from '@lydell/node-pty';
 import { PtyProcess, type PtyProcessEvents } from './ptyProcess';
 import { TERMINAL_TYPE } from './spawnEnvironment';
 
@@ -24,24 +24,14 @@ export function spawnPty(program: PtyProgram, events: PtyProcessEvents): PtyProc
   return new PtyProcess(library.spawn(file, args, { name: TERMINAL_TYPE, ...options }), events);
 }
 
-/** Loaded at the first terminal: the application also runs where it could not be installed. */
+/** Loaded with the first terminal. The rest of the application also runs on systems for which it has no binary. */
 function loadLibrary(): typeof NodePty {
   try {
-    if (process.platform === 'darwin') allowSpawnHelper();
-    return require('node-pty') as typeof NodePty;
+    return require('@lydell/node-pty') as typeof NodePty;
   } catch (cause) {
     const message =
-      'Terminals are not installed. Install Python, make and a C++ compiler, run "npm ci" in the application\'s folder, then start the application again.';
+      'Terminals could not be loaded. Run "npm ci" in the application\'s folder, then start the application again.';
     throw new Error(message, { cause });
-  }
-}
-
-/** The package comes without its right to run. */
-function allowSpawnHelper(): void {
-  const folder = path.dirname(require.resolve('node-pty/package.json'));
-  for (const built of ['build/Release', `prebuilds/darwin-${process.arch}`]) {
-    const helper = path.join(folder, built, 'spawn-helper');
-    if (fs.existsSync(helper)) fs.chmodSync(helper, 0o755);
   }
 }
 

@@ -2,7 +2,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type IPty, spawn } from 'node-pty';
+import { type IPty, spawn } from '@lydell/node-pty';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { LIFECYCLE_EXTENSION, OSC_PREFIX, OSC_TERMINATOR } from '@/shared/acp/agentLifecycle';
 import { type AgentStatus, AgentStatusSchema } from '@/shared/types/agentStatus';

@@ -1,7 +1,7 @@
 // The SSH server behind a workspace's door: real commands and terminals, for whoever the door let in.
 import { spawn } from 'node:child_process';
 import { createRequire } from 'node:module';
-import type * as NodePty from 'node-pty';
+import type * as NodePty from '@lydell/node-pty';
 import ssh2, { type PseudoTtyInfo, type ServerChannel, type Session } from 'ssh2';
 import { createWebSocketStream, type WebSocket } from 'ws';
 import { environmentOf, homeOf } from './home';
@@ -70,7 +70,7 @@ function runInTerminal(
   channel: ServerChannel,
 ): NodePty.IPty {
   // Only now: the demo also runs where it could not be installed.
-  const { spawn: spawnTerminal } = require('node-pty') as typeof NodePty;
+  const { spawn: spawnTerminal } = require('@lydell/node-pty') as typeof NodePty;
   const { cols, rows } = size;
   const options = { cols, rows, cwd: homeOf(workspaceId), env: environmentOf(workspaceId), encoding: null };
   const terminal = spawnTerminal('/bin/sh', ['-c', command], { name: 'xterm-256color', ...options });
