@@ -16,7 +16,7 @@ export function useAutoScrollBottom(deps: readonly unknown[]): RefCallback<HTMLE
   useEffect(() => {
     if (pane.current && !userLeft.current) toEnd(pane.current);
     // The caller's list says when the content has changed.
-    // eslint-disable-next-line react-hooks/exhaustive-deps
+    // oxlint-disable-next-line react/exhaustive-deps
   }, deps);
 
   return useCallback((element: HTMLElement | null) => {

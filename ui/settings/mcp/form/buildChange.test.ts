@@ -18,7 +18,7 @@ import { validateForm } from './validation';
 
 type Typed = Partial<BaseFormState & StdioFields & UrlFields>;
 
-// eslint-disable-next-line react-hooks/rules-of-hooks -- a fixture of the test runner, not a hook
+// oxlint-disable-next-line react/rules-of-hooks -- a fixture of the test runner, not a hook
 const dir = useTempDir();
 const url = 'https://mcp.example/mcp';
 const row = (name: string, value = '', clear = false) => ({ ...NEW_SECRET_ROW, name, value, clear });
