@@ -33,7 +33,9 @@ export class RemoteSessionPendingAttachError extends Error {
 }
 
 export type RemoteSessionRefusal =
-  RemoteSessionTypedError | RemoteWorkspacesNotConfiguredError | RemoteSessionPendingAttachError;
+  | RemoteSessionTypedError
+  | RemoteWorkspacesNotConfiguredError
+  | RemoteSessionPendingAttachError;
 
 export const isRemoteSessionTypedError = (
   error: unknown,

@@ -61,11 +61,13 @@ export interface HarnessMcpApplyInput {
 }
 
 export type HarnessMcpApplyResult =
-  { status: 'applied' | 'conflict'; view: HarnessMcpConfigView } | { status: 'error'; error: string };
+  | { status: 'applied' | 'conflict'; view: HarnessMcpConfigView }
+  | { status: 'error'; error: string };
 
 /** "busy": the restart waits for the harness's work to end, and will have a greater generation than this one. */
 export type HarnessReloadResult =
-  { status: 'reloaded' | 'busy'; restartGeneration: number } | { status: 'failed'; error: string };
+  | { status: 'reloaded' | 'busy'; restartGeneration: number }
+  | { status: 'failed'; error: string };
 
 /** A server of the older connectors file, as it would be imported: without its secrets. */
 export interface LegacyMcpConnectorPreview {

@@ -14,7 +14,8 @@ export interface Organization {
 
 /** A secret: it never reaches the page, a log or a message. */
 export type Credential =
-  { type: 'apiKey'; key: string } | { type: 'oauth'; token: string; orgId: string; region?: string };
+  | { type: 'apiKey'; key: string }
+  | { type: 'oauth'; token: string; orgId: string; region?: string };
 
 export interface CredentialSource {
   /** A short label for the log. */

@@ -17,7 +17,8 @@ export const EMPTY_NAV_STATE: BrowserNavState = { url: '', canGoBack: false, can
 const NOWHERE: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
 
 export type ViewEvent =
-  { type: 'browserLoading'; isLoading: boolean } | ({ type: 'browserNavState' } & BrowserNavState);
+  | { type: 'browserLoading'; isLoading: boolean }
+  | ({ type: 'browserNavState' } & BrowserNavState);
 
 export type ViewShell = Pick<Shell, 'clipboard' | 'menus' | 'system' | 'views'>;
 

@@ -33,7 +33,8 @@ export function stripLeadingImageReferenceManifest(text: string, imageCount: num
 }
 
 export type ImageReferenceSegment =
-  { type: 'text'; text: string } | { type: 'ref' | 'dead-ref'; number: number; token: string };
+  | { type: 'text'; text: string }
+  | { type: 'ref' | 'dead-ref'; number: number; token: string };
 
 /** In a message without images, a token is prose unless it stands in square brackets. */
 export function segmentTextByImageReferences(text: string, imageCount: number): ImageReferenceSegment[] {

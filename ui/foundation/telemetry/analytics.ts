@@ -6,7 +6,8 @@ import { LateClient } from './lateClient';
 import { telemetrySettings } from './telemetrySettings';
 
 type AnalyticsIdentity =
-  { kind: 'user'; email: string; name: string; norvexUserId: string } | { kind: 'device'; deviceId: string };
+  | { kind: 'user'; email: string; name: string; norvexUserId: string }
+  | { kind: 'device'; deviceId: string };
 
 const LISTENER_ID = 'analytics-client';
 

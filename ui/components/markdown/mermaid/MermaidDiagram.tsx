@@ -13,7 +13,8 @@ import { renderMermaid } from './renderClient';
 import { scrubMermaidSvg } from './svg';
 
 type DiagramOutcome = { source: string; theme: MermaidTheme } & (
-  { failed?: false; svg: string } | { failed: true; error: string }
+  | { failed?: false; svg: string }
+  | { failed: true; error: string }
 );
 
 interface MermaidDiagramProps {

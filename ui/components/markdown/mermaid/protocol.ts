@@ -20,5 +20,6 @@ export interface MermaidRenderRequest {
 }
 
 export type MermaidRenderResult = { type: typeof RENDER_RESULT_TYPE; id: number } & (
-  { svg: string } | { error: string }
+  | { svg: string }
+  | { error: string }
 );
