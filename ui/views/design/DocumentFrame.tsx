@@ -40,6 +40,8 @@ export function DocumentFrame({ document, onLink }: DocumentFrameProps) {
             if (framed === shown) scroll.current = position;
           }}
           onDrawn={() => {
+            // The document on screen may report this again, and must not replace the next one.
+            if (framed !== drawn) return;
             if (shown?.path !== framed.path) scroll.current = undefined;
             setShown(framed);
           }}
@@ -57,6 +59,9 @@ const MAX_LOAD_MS = 1000;
 /** Scrolling takes one for each picture on the screen. A flood of them would stop the whole window. */
 const MAX_MESSAGES_PER_SECOND = 1000;
 
+/** In a busy window, messages from a removed frame can still arrive this much later. */
+const MAX_MESSAGE_DELAY_MS = 5000;
+
 interface FrameProps extends DocumentFrameProps {
   /** Where the user was in the version before. */
   getScroll(): ScrollPosition | undefined;
@@ -70,11 +75,15 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
   const [isStopped, setStopped] = useState(false);
   const [isAsked, setAsked] = useState(false);
   const heard = useRef({ second: 0, count: 0 });
+  const [startTime] = useState(() => performance.now());
 
   const hear = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
     const own = frame.current?.contentWindow;
     if (!own || !isWithin(source, own)) return;
-    const second = Math.floor(performance.now() / 1000);
+    const now = performance.now();
+    // At first, a removed frame is more likely to have been part of the previous document.
+    if (!source && now - startTime < MAX_MESSAGE_DELAY_MS) return;
+    const second = Math.floor(now / 1000);
     heard.current = { second, count: heard.current.second === second ? heard.current.count + 1 : 1 };
     if (heard.current.count > MAX_MESSAGES_PER_SECOND) {
       // At once: drawing waits for its turn behind the messages.
