@@ -2,7 +2,8 @@
 import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import { promptField, send, turnEnded, useChats } from './conversation';
+import { DIAGRAMS, fenced } from '@/test/doubles/harness/scenes/diagrams';
+import { button, promptField, send, turnEnded, useChats } from './conversation';
 
 const { dir, start } = useChats();
 
@@ -30,16 +31,17 @@ const HOSTILE_PAGE = `<h1>Hostile</h1>
 const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
 
 it('gives an artifact nothing but its own pictures, and no other document has to wait for it', async () => {
-  const { page, opened, sessions, setScript } = await start({ prompts: [[{ say: 'Ready' }]] });
+  const { page, opened, sessions } = await start({ prompts: [[{ say: 'Ready' }], [{ say: fenced(DIAGRAMS.pie) }]] });
   await page.getByRole('tab', { name: 'Design' }).click();
   await send(page, 'Hello');
   await page.getByText('Ready').waitFor();
   await turnEnded(page);
   const folder = sessions()[0]!.cwd!;
+  const write = (html: string) => writeFileSync(path.join(folder, 'index.html'), html);
   writeFileSync(path.join(dir(), 'outside.svg'), PICTURE);
   writeFileSync(path.join(folder, 'inside.svg'), PICTURE);
   symlinkSync(path.join(dir(), 'outside.svg'), path.join(folder, 'outside.svg'));
-  writeFileSync(path.join(folder, 'index.html'), HOSTILE_PAGE);
+  write(HOSTILE_PAGE);
 
   const artifact = page.frameLocator('iframe[title="Artifact preview"]').last();
   await artifact
@@ -47,7 +49,6 @@ it('gives an artifact nothing but its own pictures, and no other document has to
       'bridge refused, parent refused, storage refused, fetch refused, window null, top refused, pictures false,false,true',
     )
     .waitFor();
-  expect(opened()).toEqual([]);
 
   // The browser would load the whole window anew, and print.
   await artifact.locator('body').evaluate((body) => {
@@ -59,32 +60,34 @@ it('gives an artifact nothing but its own pictures, and no other document has to
   for (const key of ['F5', 'Control+p', 'a']) await page.keyboard.press(key);
   await artifact.getByText('F5 true Control false p true a false').waitFor();
 
-  const before = page.locator('iframe[data-before]');
-  /** Until it is on screen. To ask the page itself would count as something that the user does there. */
-  const show = async (html: string) => {
-    await page.locator('iframe[title="Artifact preview"]').evaluate((frame) => (frame.dataset.before = ''));
-    writeFileSync(path.join(folder, 'index.html'), html);
-    await before.waitFor({ state: 'detached' });
+  /** Waits for the page's own message: asking the page would count as a user's action there. */
+  const run = async (html: string) => {
+    const isRunning = page.waitForEvent('console', (message) => message.text() === 'Running');
+    write(html);
+    await isRunning;
   };
   await promptField(page).click();
-  await show(`<h1>Greedy</h1><input><script>setInterval(() => document.querySelector('input').focus(), 9)</script>`);
+  const grab = `const grab = () => document.querySelector('input').focus(); grab(); setInterval(grab, 9)`;
+  await run(`<input><script>${grab}; console.log('Running')</script>`);
   await page.keyboard.type('Typed on', { delay: 20 });
   expect(await promptField(page).textContent()).toBe('Typed on');
 
-  // Beside the frame's own file lies the application's page.
-  writeFileSync(path.join(folder, 'index.html'), `<script>location.href = 'index.html'</script>`);
+  // The application's page is in the same folder as the frame's own file.
+  const hasGone = page.waitForEvent('framenavigated', (frame) => frame.url().endsWith('/index.html'));
+  write(`<script>location.href = 'index.html'</script>`);
+  await hasGone;
   await page.getByText('gone to an address').waitFor();
-  const flood = `<script>setInterval(() => { for (let i = 0; i < 20_000; i++) top.postMessage({}, '*'); })</script>`;
-  writeFileSync(path.join(folder, 'index.html'), `<iframe srcdoc="${flood}"></iframe>`);
+  const flood = `<script>setInterval(() => { for (let i = 0; i < 2000; i++) top.postMessage({}, '*'); })</script>`;
+  write(`<iframe srcdoc="${flood}"></iframe>`);
   await page.getByText('kept the whole window busy').waitFor();
-  writeFileSync(path.join(folder, 'index.html'), '<h1>Harmless</h1>');
+  write('<h1>Harmless</h1>');
   await artifact.getByRole('heading', { name: 'Harmless' }).waitFor();
 
-  await show('<h1>Endless</h1><script>for (;;);</script>');
-  setScript({});
-  await send(page, 'diagram');
-  await page.getByText('Time spent').waitFor();
+  await run(`<script>console.log('Running'); for (;;);</script>`);
+  await send(page, 'Draw it');
+  await button(page, 'Open diagram full screen').getByText('Time spent').waitFor();
   rmSync(path.join(folder, 'index.html'));
   writeFileSync(path.join(folder, 'calm.html'), '<h1>Calm</h1>');
   await artifact.getByRole('heading', { name: 'Calm' }).waitFor();
+  expect(opened()).toEqual([]);
 });
