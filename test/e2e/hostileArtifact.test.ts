@@ -30,20 +30,36 @@ const HOSTILE_PAGE = `<h1>Hostile</h1>
 
 const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
 
-it('gives an artifact nothing but its own pictures, and no other document has to wait for it', async () => {
-  const { page, opened, sessions } = await start({ prompts: [[{ say: 'Ready' }], [{ say: fenced(DIAGRAMS.pie) }]] });
+/** Starts a design session. Its next reply is a diagram. */
+async function startDesign() {
+  const app = await start({ prompts: [[{ say: 'Ready' }], [{ say: fenced(DIAGRAMS.pie) }]] });
+  const { page, sessions } = app;
   await page.getByRole('tab', { name: 'Design' }).click();
   await send(page, 'Hello');
   await page.getByText('Ready').waitFor();
   await turnEnded(page);
   const folder = sessions()[0]!.cwd!;
   const write = (html: string) => writeFileSync(path.join(folder, 'index.html'), html);
+  return {
+    ...app,
+    folder,
+    write,
+    artifact: page.frameLocator('iframe[title="Artifact preview"]').last(),
+    /** Waits for the page's own message: asking the page would count as a user's action there. */
+    async run(html: string) {
+      const isRunning = page.waitForEvent('console', (message) => message.text() === 'Running');
+      write(html);
+      await isRunning;
+    },
+  };
+}
+
+it('gives an artifact its own pictures, but no other file, page, key or focus', async () => {
+  const { page, opened, folder, write, artifact, run } = await startDesign();
   writeFileSync(path.join(dir(), 'outside.svg'), PICTURE);
   writeFileSync(path.join(folder, 'inside.svg'), PICTURE);
   symlinkSync(path.join(dir(), 'outside.svg'), path.join(folder, 'outside.svg'));
   write(HOSTILE_PAGE);
-
-  const artifact = page.frameLocator('iframe[title="Artifact preview"]').last();
   await artifact
     .getByText(
       'bridge refused, parent refused, storage refused, fetch refused, window null, top refused, pictures false,false,true',
@@ -60,12 +76,6 @@ it('gives an artifact nothing but its own pictures, and no other document has to
   for (const key of ['F5', 'Control+p', 'a']) await page.keyboard.press(key);
   await artifact.getByText('F5 true Control false p true a false').waitFor();
 
-  /** Waits for the page's own message: asking the page would count as a user's action there. */
-  const run = async (html: string) => {
-    const isRunning = page.waitForEvent('console', (message) => message.text() === 'Running');
-    write(html);
-    await isRunning;
-  };
   await promptField(page).click();
   const grab = `const grab = () => document.querySelector('input').focus(); grab(); setInterval(grab, 9)`;
   await run(`<input><script>${grab}; console.log('Running')</script>`);
@@ -77,17 +87,19 @@ it('gives an artifact nothing but its own pictures, and no other document has to
   write(`<script>location.href = 'index.html'</script>`);
   await hasGone;
   await page.getByText('gone to an address').waitFor();
-  const flood = `<script>setInterval(() => { for (let i = 0; i < 2000; i++) top.postMessage({}, '*'); })</script>`;
-  write(`<iframe srcdoc="${flood}"></iframe>`);
-  await page.getByText('kept the whole window busy').waitFor();
-  write('<h1>Harmless</h1>');
-  await artifact.getByRole('heading', { name: 'Harmless' }).waitFor();
+  expect(opened()).toEqual([]);
+});
 
+it('makes no other document wait for an artifact that never ends or floods the window', async () => {
+  const { page, folder, write, artifact, run } = await startDesign();
   await run(`<script>console.log('Running'); for (;;);</script>`);
   await send(page, 'Draw it');
   await button(page, 'Open diagram full screen').getByText('Time spent').waitFor();
+
+  const flood = `<script>setInterval(() => { for (let i = 0; i < 2000; i++) top.postMessage({}, '*'); })</script>`;
+  write(`<iframe srcdoc="${flood}"></iframe>`);
+  await page.getByText('kept the whole window busy').waitFor();
   rmSync(path.join(folder, 'index.html'));
   writeFileSync(path.join(folder, 'calm.html'), '<h1>Calm</h1>');
   await artifact.getByRole('heading', { name: 'Calm' }).waitFor();
-  expect(opened()).toEqual([]);
 });
