@@ -37,7 +37,7 @@ export interface Application {
   ended: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
   /** Asks it to end, and waits until it has. */
   quit(): Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
-  /** Attaches anew, for after the page's process died. */
+  /** Attaches anew, for after the page's process died, or to be rid of what was set up in the page. */
   attach(): Promise<Page>;
 }
 
@@ -108,6 +108,7 @@ export async function launch(options: LaunchOptions): Promise<Application> {
   let browser: Browser | undefined;
 
   async function attach(): Promise<Page> {
+    await browser?.close();
     const deadline = Date.now() + 30_000;
     for (;;) {
       try {

@@ -1,13 +1,13 @@
 // Images and files in a prompt: how they are named, what the agent gets, and what the conversation shows of them.
 import { createHash } from 'node:crypto';
-import { readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { beginChats, button, messages, promptField, send, tabs, turnEnded, useChats } from './conversation';
 
-const { dir, start } = useChats();
+const { dir, start, startShared } = useChats();
 
 /** Pastes a picture of one colour, and gives its bytes. */
 async function pasteImage(page: Page, colour: string): Promise<Buffer> {
@@ -69,7 +69,7 @@ it('counts pasted images alike in the composer, for the agent and in the convers
 });
 
 it('shows an attached file until its own button removes it', async () => {
-  const { page } = await start();
+  const { page } = await startShared();
   await beginChats(page, 'Other', 'Work');
   const field = promptField(page);
   await page.keyboard.type('Read');
@@ -97,7 +97,7 @@ it('shows an attached file until its own button removes it', async () => {
 
 it('queues a steer with a picked file, and gives the agent both with the next turn', async () => {
   const gate = gateIn(dir());
-  const { page, prompts } = await start({ prompts: [[{ say: 'Working' }, { gate: gate.file }]] });
+  const { page, prompts } = await startShared({ prompts: [[{ say: 'Working' }, { gate: gate.file }]] });
   await send(page, 'Begin');
   await messages(page).getByText('Working').waitFor();
   const [picker] = await Promise.all([page.waitForEvent('filechooser'), button(page, 'Attach files').click()]);
@@ -111,7 +111,7 @@ it('queues a steer with a picked file, and gives the agent both with the next tu
 });
 
 it('keeps the pictures of an unsent prompt for the next page, in a new chat and in an open one', async () => {
-  const app = await start();
+  const app = await startShared();
   const { page } = app;
   for (const [sent, colour] of ['red', 'blue'].entries()) {
     await promptField(page).click();
@@ -129,4 +129,46 @@ it('keeps the pictures of an unsent prompt for the next page, in a new chat and 
   await page.reload();
   await page.getByText('You wrote').first().waitFor();
   expect(await button(page, 'Remove blue.png').count()).toBe(0);
+});
+
+it('gives the agent files that were picked, pasted and dropped, and refuses what is too large', async () => {
+  const app = await startShared();
+  const { page } = app;
+  const file = (name: string, data: Buffer | string) => {
+    const target = path.join(dir(), name);
+    mkdirSync(path.dirname(target), { recursive: true });
+    writeFileSync(target, data);
+    return target;
+  };
+  await send(page, 'First');
+  await turnEnded(page);
+  await promptField(page).fill('Look at these');
+  const attached = (name: string) => button(page, `Remove ${name}`).waitFor();
+
+  await page.locator('input[type=file]').setInputFiles(file('notes.txt', 'Some notes'));
+  await attached('notes.txt');
+  const picture = await pasteImage(page, 'red');
+  await attached('red.png');
+
+  const { x, y } = (await promptField(page).boundingBox())!;
+  const cdp = await page.context().newCDPSession(page);
+  const drop = async (...files: string[]) => {
+    const data = { items: [], files, dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await cdp.send('Input.dispatchDragEvent', { type, x: x + 9, y: y + 9, data });
+  };
+  await drop(file('folder/plan.md', '# Plan'));
+  await attached('plan.md');
+  await drop(file('poster.png', Buffer.concat([picture, Buffer.alloc(25 * 1024 * 1024)])));
+  await page.getByText('Image is too large').waitFor();
+  expect(await promptField(page).textContent()).toBe('Look at thesenotes.txt Image #1 plan.md');
+
+  await promptField(page).press('Enter');
+  await messages(page).getByRole('button', { name: 'Image #1: red.png' }).waitFor();
+  await expect.poll(app.prompts).toHaveLength(2);
+  const blocks = app.received().at(-1)!.params!.prompt!;
+  expect(blocks.find(({ type }) => type === 'image')?.data).toBe(picture.toString('base64'));
+  const text = blocks.map((block) => String(block.text)).join('\n');
+  expect(text).toContain('Some notes');
+  expect(text).toContain(path.join(dir(), 'folder/plan.md'));
 });

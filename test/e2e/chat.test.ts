@@ -4,7 +4,7 @@ import { gateIn } from '@/test/doubles/harness/gate';
 import { markdown } from '@/test/doubles/harness/texts';
 import { button, messages, promptField, send, turnEnded, useChats } from './conversation';
 
-const { dir, start } = useChats();
+const { dir, startShared } = useChats();
 
 const CODE = 'const greeting = "hello";\nif (greeting) {\n\tconsole.log(greeting); // 👋 :smile:\n}';
 const REPLY = `| name | value |\n|---|---|\n| one | 1 |\n\n- first\n- second\n\n\`\`\`ts\n${CODE}\n\`\`\`\n\nThat is all.`;
@@ -12,9 +12,10 @@ const REPLY = `| name | value |\n|---|---|\n| one | 1 |\n\n- first\n- second\n\n
 it('shows a prompt at once and its reply as it grows, and keeps both on the disk', async () => {
   // Each piece has something to show, and is sent when the one before it has been drawn.
   const pieces = REPLY.split(/(?=\b\w{4})/).map((say) => ({ say, gate: gateIn(dir()) }));
-  const app = await start({ prompts: [pieces.flatMap(({ say, gate }) => [{ gate: gate.file }, { say, delayMs: 0 }])] });
+  const app = await startShared({
+    prompts: [pieces.flatMap(({ say, gate }) => [{ gate: gate.file }, { say, delayMs: 0 }])],
+  });
   const { page } = app;
-  await page.context().grantPermissions(['clipboard-read']);
   await send(page, 'Show me something');
   await messages(page).filter({ hasText: 'Show me something' }).waitFor();
   expect(await messages(page).count()).toBe(1);
@@ -61,7 +62,7 @@ it('shows the agent’s work in its order, with its time, and folds it when it i
   const tool = (name: string, lasts: object) => ({
     tool: { name, kind: 'read' as const, input: { path: `${name}.txt` }, ...lasts },
   });
-  const app = await start({
+  const app = await startShared({
     prompts: [
       [
         { think: 'Which file was it?' },
@@ -92,7 +93,7 @@ it('shows the agent’s work in its order, with its time, and folds it when it i
 
 it('asks before a command runs, shows its output as it comes, and can ask twice at the same moment', async () => {
   const gate = gateIn(dir());
-  const app = await start({
+  const app = await startShared({
     prompts: [[{ run: `echo started && ${gate.command} && echo done` }, { say: 'The command has run.' }]],
   });
   const { page } = app;
@@ -121,7 +122,7 @@ it('leaves the text where the eye is while a long reply streams on, and brings i
   const [scrolled, returned] = [gateIn(dir()), gateIn(dir())];
   const text = markdown(12_000);
   const part = (from: number, to?: number) => ({ say: text.slice(from, to), delayMs: 8 });
-  const app = await start({
+  const app = await startShared({
     prompts: [[part(0, 4000), { gate: scrolled.file }, part(4000, 10_000), { gate: returned.file }, part(10_000)]],
   });
   const { page } = app;
@@ -155,4 +156,23 @@ it('leaves the text where the eye is while a long reply streams on, and brings i
   returned.open();
   await turnEnded(page);
   await expect.poll(fromEnd).toBeLessThan(2);
+});
+
+it('shows the diff of an edit that still runs, to a new page too, and copies its lines as they are', async () => {
+  const newText = 'one\n\n\n  two';
+  const diffs = [{ path: 'a.ts', newText }];
+  const { page } = await startShared({
+    prompts: [[{ tool: { name: 'edit', kind: 'edit', diffs, gate: gateIn(dir()).file } }]],
+  });
+  await send(page, 'Edit it');
+  const header = button(page, /^Editing.*\+4/);
+  await header.waitFor();
+  await page.reload();
+  await header.click();
+
+  await page
+    .getByRole('group', { name: 'Changes in a.ts' })
+    .evaluate((rows) => getSelection()!.selectAllChildren(rows));
+  await page.keyboard.press('ControlOrMeta+c');
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(newText);
 });

@@ -1,11 +1,9 @@
-// What a person does between a prompt and its turn: queue, edit, steer, attach, and choose how the next turn runs.
-import { mkdirSync, writeFileSync } from 'node:fs';
-import path from 'node:path';
+// What a person does between a prompt and its turn: queue, edit, steer, and choose how the next turn runs.
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { button, messages, promptField, secondClick, send, stopButton, turnEnded, useChats } from './conversation';
 
-const { dir, start } = useChats();
+const { dir, start, startShared } = useChats();
 
 it('sends queued prompts one by one, and keeps them when the application is killed', async () => {
   const gate = gateIn(dir());
@@ -36,29 +34,9 @@ it('sends queued prompts one by one, and keeps them when the application is kill
   expect(await button(page, '1 queued').isVisible()).toBe(true);
 });
 
-it('shows a card for each of two requests about one tool call', async () => {
-  const asking = (command: string) => ({
-    request: 'session/request_permission',
-    params: {
-      toolCall: { toolCallId: 't', kind: 'execute', rawInput: { command } },
-      options: [
-        { optionId: 'yes', name: 'Allow', kind: 'allow_once' },
-        { optionId: 'no', name: 'Reject', kind: 'reject_once' },
-      ],
-    },
-  });
-  const { page } = await start({ prompts: [[{ together: [asking('ls -l'), asking('rm -rf work')] }]] });
-  await send(page, 'Tidy up');
-  await page.getByText('ls -l').waitFor();
-  await button(page, 'Allow').click();
-  await page.getByText('rm -rf work').waitFor();
-  await button(page, 'Reject').click();
-  await page.getByText(/"yes".*"no"/).waitFor();
-});
-
 it('steers a running turn, and gives back what the agent had not taken up when it is stopped', async () => {
   const gate = gateIn(dir());
-  const app = await start({ prompts: [[{ say: 'Step 1. ' }, { gate: gate.file }]] });
+  const app = await startShared({ prompts: [[{ say: 'Step 1. ' }, { gate: gate.file }]] });
   const { page } = app;
   await send(page, 'Begin');
   await page.getByText('Step 1.').waitFor();
@@ -116,58 +94,4 @@ it('runs the next prompt with the model and mode that were chosen during a turn,
 
   app = await start();
   await expectSettings(6);
-});
-
-/** A single pixel. */
-const PICTURE = Buffer.from(
-  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
-  'base64',
-);
-
-it('gives the agent files that were picked, pasted and dropped, and refuses what is too large', async () => {
-  const app = await start();
-  const { page } = app;
-  const file = (name: string, data: Buffer | string) => {
-    const target = path.join(dir(), name);
-    mkdirSync(path.dirname(target), { recursive: true });
-    writeFileSync(target, data);
-    return target;
-  };
-  await send(page, 'First');
-  await turnEnded(page);
-  await promptField(page).fill('Look at these');
-  const attached = (name: string) => button(page, `Remove ${name}`).waitFor();
-
-  await page.locator('input[type=file]').setInputFiles(file('notes.txt', 'Some notes'));
-  await attached('notes.txt');
-  await promptField(page).evaluate((field, data) => {
-    const clipboardData = new DataTransfer();
-    clipboardData.items.add(
-      new File([Uint8Array.from(atob(data), (char) => char.charCodeAt(0))], 'image.png', { type: 'image/png' }),
-    );
-    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
-  }, PICTURE.toString('base64'));
-  await attached('image.png');
-
-  const { x, y } = (await promptField(page).boundingBox())!;
-  const cdp = await page.context().newCDPSession(page);
-  const drop = async (...files: string[]) => {
-    const data = { items: [], files, dragOperationsMask: 1 };
-    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-      await cdp.send('Input.dispatchDragEvent', { type, x: x + 9, y: y + 9, data });
-  };
-  await drop(file('folder/plan.md', '# Plan'));
-  await attached('plan.md');
-  await drop(file('poster.png', Buffer.concat([PICTURE, Buffer.alloc(25 * 1024 * 1024)])));
-  await page.getByText('Image is too large').waitFor();
-  expect(await promptField(page).textContent()).toBe('Look at thesenotes.txt Image #1 plan.md');
-
-  await promptField(page).press('Enter');
-  await messages(page).getByRole('button', { name: 'Image #1: image.png' }).waitFor();
-  await expect.poll(app.prompts).toHaveLength(2);
-  const blocks = app.received().at(-1)!.params!.prompt!;
-  expect(blocks.find(({ type }) => type === 'image')?.data).toBe(PICTURE.toString('base64'));
-  const text = blocks.map((block) => String(block.text)).join('\n');
-  expect(text).toContain('Some notes');
-  expect(text).toContain(path.join(dir(), 'folder/plan.md'));
 });

@@ -7,11 +7,11 @@ import { gateIn } from '@/test/doubles/harness/gate';
 import { leftovers, SCRIPTED_AGENT } from './application';
 import { button, messages, promptField, send, stopButton, turnEnded, useChats } from './conversation';
 
-const { dir, start } = useChats();
+const { dir, start, startShared } = useChats();
 
 it('stops an agent that is still starting, so that no prompt reaches it, and one that speaks', async () => {
   const gate = gateIn(dir());
-  const app = await start({ startGate: gate.file });
+  const app = await startShared({ startGate: gate.file });
   const { page } = app;
   await send(page, 'Too early');
   await stopButton(page).waitFor();
@@ -35,7 +35,7 @@ it('stops an agent that is still starting, so that no prompt reaches it, and one
 });
 
 it('keeps half a reply when the agent dies, says so, and goes on with a new one', async () => {
-  const app = await start();
+  const app = await startShared();
   const { page } = app;
   await send(page, '/script slow 30');
   await page.getByText('3 4 5').waitFor();

@@ -1,15 +1,16 @@
-// Connectors in the real window, from the click to the file, the sign-in and the server's tools.
+// Connectors in the real window, also those of the user's organization: from the click to the file, the sign-in and the
+// server's tools.
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { connectorId } from '@/shared/mcp/servers';
+import { connectorId, ORG_GATEWAY_MCP_SERVER_ID } from '@/shared/mcp/servers';
 import { bundleDouble } from '@/test/doubles/bundle';
 import { provideConnectorResources } from '@/test/doubles/connectors/resources';
 import { startMcpServers } from '@/test/doubles/mcp/start';
 import type { ServingDouble } from '@/test/doubles/serve';
 import type { Application } from './application';
-import { button, useChats } from './conversation';
+import { button, send, useChats } from './conversation';
 import { mcpFile } from './mcpSection';
 
 const chats = useChats();
@@ -65,5 +66,30 @@ it('shows the tools of a connector that signs in by a command of its own, once t
   await shows(page, 'Authenticating…');
   await page.getByText('gmail_search').waitFor();
   await disconnect(page);
+  expect(stored(app)).toEqual([]);
+});
+
+it('gives the agent the tools of a connector, until it is disconnected with a second click', async () => {
+  const app = await chats.start();
+  const { page } = app;
+  const row = page.getByRole('listitem').filter({ hasText: 'tides.example' });
+  const press = (name: string) => row.getByRole('button', { name, exact: true }).click();
+  async function openConnectors(): Promise<void> {
+    await button(page, 'Open settings').click();
+    await button(page, 'Connectors').click();
+  }
+  await page.evaluate('vexel.authenticate()');
+  await openConnectors();
+  await press('Connect');
+  await row.getByRole('button', { name: 'Disconnect', exact: true }).and(page.locator(':enabled')).waitFor();
+  expect(stored(app)).toEqual([ORG_GATEWAY_MCP_SERVER_ID]);
+
+  await button(page, /^Close/).click();
+  await send(page, `/script mcp ${ORG_GATEWAY_MCP_SERVER_ID} tides_search`);
+  await page.getByText('The tool has answered.').waitFor();
+  await openConnectors();
+  await press('Disconnect');
+  await press('Confirm disconnect?');
+  await row.getByText('Not connected').waitFor();
   expect(stored(app)).toEqual([]);
 });

@@ -1,8 +1,9 @@
 // What a person does in a conversation, for tests that drive the real window, and where its traces lie on the disk.
+import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { afterEach, beforeEach } from 'vitest';
+import { afterEach } from 'vitest';
 import { encodeCwdDir } from '@/main/sessions/harnessLog';
 import type { Session } from '@/shared/types/session';
 import { type ApiDouble, startApi } from '@/test/doubles/api/start';
@@ -10,7 +11,8 @@ import type { Script } from '@/test/doubles/harness/script';
 import { replaceScript } from '@/test/doubles/serve';
 import { readJsonLines } from '@/test/support/jsonLines';
 import { useTempDir } from '@/test/support/tempDir';
-import type { Application, LaunchOptions } from './application';
+import type { LaunchOptions } from './application';
+import { type SharedApplication, useSharedApplication } from './sharedApplication';
 import { useLaunch } from './useLaunch';
 
 export const promptField = (page: Page) => page.getByRole('textbox', { name: /prompt input/i });
@@ -67,66 +69,70 @@ export interface AgentMessage {
   params?: { prompt?: Record<string, unknown>[] } & Record<string, unknown>;
 }
 
-/** The application with the scripted agent and the double of the web API, which both say what they were sent. */
-async function launchChat(
-  launch: ReturnType<typeof useLaunch>,
-  dir: string,
-  api: ApiDouble,
-  script: Script,
-  { env, ...options }: Omit<LaunchOptions, 'dir'>,
-) {
-  const record = path.join(dir, 'agent.jsonl');
-  const scriptFile = path.join(dir, 'script.json');
-  const setScript = (next: Script) => replaceScript(scriptFile, { delayMs: 2, ...next });
-  setScript(script);
-  const app = await launch({
-    ...options,
-    dir,
-    env: { VEXEL_SCRIPT: scriptFile, VEXEL_SCRIPT_RECORD: record, VEXEL_TEST_NORVEX_API_URL: api.url, ...env },
-  });
+function scriptedAgent(scriptFile: string, record: string) {
   const received = () => readJsonLines<AgentMessage>(record);
   return {
-    ...app,
-    api,
     /** From now on, for agents that run already too. */
-    setScript,
+    setScript: (script: Script) => replaceScript(scriptFile, { delayMs: 2, record, ...script }),
     received,
     /** The texts of the prompts that reached the agent. */
     prompts: () =>
       received().flatMap(({ method, params }) =>
         method === 'session/prompt' ? [String(params?.prompt?.[0]?.text)] : [],
       ),
-    sessions: () => storedSessions(app),
-    /** The agent's own log of the chat that has this title. */
-    logOf(title: string): string {
-      const { cwd = '', acpSessionId } = storedSessions(app).find((session) => session.title === title) ?? {};
-      const folder = path.join(app.home, '.config/vexel/harness/sessions', encodeCwdDir(cwd));
-      return path.join(
-        folder,
-        readdirSync(folder).find((name) => name.endsWith(`${acpSessionId}.jsonl`))!,
-      );
+  };
+}
+
+/** What the application and its agent have written. */
+const traces = (app: SharedApplication) => ({
+  sessions: () => storedSessions(app),
+  /** The agent's own log of the chat that has this title. */
+  logOf(title: string): string {
+    const { cwd = '', acpSessionId } = storedSessions(app).find((session) => session.title === title) ?? {};
+    const folder = path.join(app.home, '.config/vexel/harness/sessions', encodeCwdDir(cwd));
+    return path.join(
+      folder,
+      readdirSync(folder).find((name) => name.endsWith(`${acpSessionId}.jsonl`))!,
+    );
+  },
+});
+
+/** Call it once in a file. Each test has a folder of its own. */
+export function useChats() {
+  const dir = useTempDir();
+  const launch = useLaunch();
+  const shared = useSharedApplication();
+  let api: ApiDouble | undefined;
+  afterEach(async () => {
+    await api?.stop();
+    api = undefined;
+  });
+
+  return {
+    dir,
+    /** The application with the double of the web API, in the test's folder. It ends with the test. */
+    async start(script: Script = {}, { env, ...options }: Omit<LaunchOptions, 'dir'> = {}) {
+      api ??= await startApi(dir(), path.join(dir(), 'home'));
+      const scriptFile = path.join(dir(), 'script.json');
+      const agent = scriptedAgent(scriptFile, path.join(dir(), 'agent.jsonl'));
+      agent.setScript(script);
+      const app = await launch({
+        ...options,
+        dir: dir(),
+        env: { VEXEL_SCRIPT: scriptFile, VEXEL_TEST_NORVEX_API_URL: api.url, ...env },
+      });
+      return { ...app, ...agent, ...traces(app) };
+    },
+    /** The same for a test that neither restarts the application nor needs anything special of it. It costs much less. */
+    async startShared(script: Script = {}) {
+      const agent = scriptedAgent(shared.scriptFile(), path.join(shared.dir(), `${randomUUID()}.jsonl`));
+      const app = await shared.borrow(() => agent.setScript(script));
+      return { ...app, ...agent, ...traces(app) };
     },
   };
 }
 
-/** Call it once in a file. Each test has a folder of its own, and what it starts there ends with it. */
-export function useChats() {
-  const dir = useTempDir();
-  let api: ApiDouble;
-  beforeEach(async () => {
-    api = await startApi(dir(), path.join(dir(), 'home'));
-  });
-  afterEach(() => api.stop());
-  const launch = useLaunch();
-  return {
-    dir,
-    api: () => api,
-    start: (script: Script = {}, options: Omit<LaunchOptions, 'dir'> = {}) =>
-      launchChat(launch, dir(), api, script, options),
-  };
-}
-
-function storedSessions({ dataDir }: Application): Session[] {
+function storedSessions({ dataDir }: SharedApplication): Session[] {
   const sessions = path.join(dataDir, 'sessions');
   if (!existsSync(sessions)) return [];
   return readdirSync(sessions)

@@ -5,14 +5,16 @@ import { gateIn } from '@/test/doubles/harness/gate';
 import { DIAGRAMS, fenced } from '@/test/doubles/harness/scenes/diagrams';
 import { button, send, turnEnded, useChats } from './conversation';
 
-const { dir, start } = useChats();
+const { dir, startShared } = useChats();
 
 const pictures = (page: Page) => button(page, 'Open diagram full screen');
 
 it('draws a diagram at its closing fence and again in the dark, copies it and shows it large', async () => {
   const gate = gateIn(dir());
   const open = `\`\`\`mermaid\n${DIAGRAMS.flowchart}\n`;
-  const { page } = await start({ prompts: [[{ say: open }, { gate: gate.file }, { say: '```' }, 'bad diagrams']] });
+  const { page } = await startShared({
+    prompts: [[{ say: open }, { gate: gate.file }, { say: '```' }, 'bad diagrams']],
+  });
   await send(page, 'Draw it');
   await page.locator('pre', { hasText: '(Queue)' }).waitFor();
   expect(page.frames()).toHaveLength(1);
@@ -28,7 +30,6 @@ it('draws a diagram at its closing fence and again in the dark, copies it and sh
   await expect.poll(() => picture.innerHTML()).toContain('#21212c');
   expect(light).not.toContain('#21212c');
 
-  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await button(page, 'Copy diagram').first().click();
   await page.getByRole('menuitem', { name: 'Copy PNG' }).click();
   await page.locator('[data-copied]').waitFor();
@@ -53,7 +54,7 @@ it('draws a diagram at its closing fence and again in the dark, copies it and sh
 it('outlives a frame that loops for ever, and does not move the text below a diagram that comes late', async () => {
   const lines = Array.from({ length: 80 }, (_, index) => `Line ${index}.`).join('\n\n');
   const replies = [fenced(DIAGRAMS.pie), `${fenced(DIAGRAMS.sequence)}\n\n${lines}`];
-  const { page } = await start({ delayMs: 0, prompts: replies.map((say) => [{ say }]) });
+  const { page } = await startShared({ delayMs: 0, prompts: replies.map((say) => [{ say }]) });
   await send(page, 'One');
   await pictures(page).waitFor();
   await turnEnded(page);

@@ -7,7 +7,7 @@ import { gateIn } from '@/test/doubles/harness/gate';
 import { MCP_DOUBLE_TOKEN, REFERENCE_SERVER } from '@/test/doubles/mcp/facts';
 import { startMcpServers } from '@/test/doubles/mcp/start';
 import type { ServingDouble } from '@/test/doubles/serve';
-import type { Application } from './application';
+import type { SharedApplication } from './sharedApplication';
 import { beginChats, button, replyTo, send, turnEnded, useChats } from './conversation';
 import { mcpFile, openMcpSection, typeReferenceServer, writeMcpServers } from './mcpSection';
 
@@ -18,7 +18,7 @@ afterAll(() => servers.stop());
 
 const SECRET = 'secret-4f1c9a';
 
-const stored = ({ dataDir }: Application) => JSON.parse(readFileSync(mcpFile(dataDir), 'utf8')).mcpServers;
+const stored = ({ dataDir }: SharedApplication) => JSON.parse(readFileSync(mcpFile(dataDir), 'utf8')).mcpServers;
 const card = (page: Page, name: string) => page.getByTestId('settings').getByLabel(name, { exact: true });
 const shows = (page: Page, name: string, text: string) => card(page, name).getByText(text, { exact: true }).waitFor();
 
@@ -73,7 +73,7 @@ it('gives a chat that was begun before the tools of a new server, whose secret s
 });
 
 it('lets a running turn end before the agent is restarted, unless the user insists', async () => {
-  const { page } = await chats.start();
+  const { page } = await chats.startShared();
   const told = await listen(page);
   const restarts = async () => (await told()).filter(({ type }) => type === 'harnessRestarted').length;
   const banner = page.getByText('MCP settings changed');
@@ -114,7 +114,7 @@ it('lets a running turn end before the agent is restarted, unless the user insis
 });
 
 it('connects after a new token or a sign-in, and says why the other servers do not', async () => {
-  const { page, dataDir } = await chats.start();
+  const { page, dataDir } = await chats.startShared();
   writeMcpServers(dataDir, {
     missing: { command: '/no/such/program' },
     token: { url: `${servers.url}/bearer`, auth: 'bearer', bearerToken: 'wrong' },
@@ -134,7 +134,7 @@ it('connects after a new token or a sign-in, and says why the other servers do n
 });
 
 it('loses nothing that another program writes, be it sound or broken', async () => {
-  const app = await chats.start();
+  const app = await chats.startShared();
   const { page, dataDir } = app;
   await openMcpSection(page);
   await typeUrlServer(page, 'mine');

@@ -1,11 +1,55 @@
-// The agent and its subagents ask, the user answers, and the answer arrives as the agent's form wants it.
+// How the agent reaches its user: with requests for permission, with questions, and with a notification when it is done.
+import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { button, promptField, send, stopButton, useChats } from './conversation';
+import { resolveNotificationSettings } from '@/shared/constants/preferences';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { beginChats, button, messages, promptField, send, stopButton, tabs, useChats } from './conversation';
 
-const { start } = useChats();
+const { dir, startShared } = useChats();
+
+/** Stands in for the desktop: gives the texts of the notifications, and clicks on the last one. */
+async function watchNotifications(page: Page) {
+  await page.evaluate(() => {
+    const shown: object[] = [];
+    class Notification {
+      constructor(
+        readonly title: string,
+        readonly options: { body: string },
+      ) {
+        shown.push(this);
+      }
+      close() {}
+    }
+    Object.assign(window, { Notification, shown });
+  });
+  return {
+    texts: () => page.evaluate(`shown.map(({ title, options }) => title + ': ' + options.body)`),
+    click: () => page.evaluate('shown.at(-1).onclick()'),
+  };
+}
+
+it('shows a card for each of two requests about one tool call', async () => {
+  const asking = (command: string) => ({
+    request: 'session/request_permission',
+    params: {
+      toolCall: { toolCallId: 't', kind: 'execute', rawInput: { command } },
+      options: [
+        { optionId: 'yes', name: 'Allow', kind: 'allow_once' },
+        { optionId: 'no', name: 'Reject', kind: 'reject_once' },
+      ],
+    },
+  });
+  const { page } = await startShared({ prompts: [[{ together: [asking('ls -l'), asking('rm -rf work')] }]] });
+  await send(page, 'Tidy up');
+  await page.getByText('ls -l').waitFor();
+  await button(page, 'Allow').click();
+  await page.getByText('rm -rf work').waitFor();
+  await button(page, 'Reject').click();
+  await page.getByText(/"yes".*"no"/).waitFor();
+});
 
 it('puts questions in turn, and again to a new page', async () => {
-  const { page } = await start();
+  const { page } = await startShared();
   await send(page, '/script question select; question input');
   await page.getByRole('dialog', { name: 'Which colour?' }).waitFor();
   await page.reload();
@@ -20,7 +64,7 @@ it('puts questions in turn, and again to a new page', async () => {
 });
 
 it('names the subagents that ask, also on a new page, and leaves Stop within reach', async () => {
-  const { page } = await start();
+  const { page } = await startShared();
   const stack = page.getByRole('complementary', { name: 'Requests of subagents' });
   const askers = () => stack.getByText(/^Child: /).allTextContents();
   await send(page, '/script asking subagents');
@@ -35,4 +79,30 @@ it('names the subagents that ask, also on a new page, and leaves Stop within rea
   await stack.locator('[data-kind="allow_once"]').click();
   await page.getByText('The tests have run, and the name is "limits".').waitFor();
   expect(await stack.count()).toBe(0);
+});
+
+it('opens a conversation that the page has never shown, from another mode', async () => {
+  const gate = gateIn(dir());
+  const { page } = await startShared({ prompts: [null, [{ gate: gate.file }, { say: 'Back again.' }]] });
+  await beginChats(page, 'near');
+  await button(page, 'New chat').click();
+  await send(page, 'far away');
+  await tabs(page).filter({ hasText: 'near' }).click();
+  await messages(page).getByText('near', { exact: true }).waitFor();
+  await page.reload();
+  await promptField(page).waitFor();
+
+  const desktop = await watchNotifications(page);
+  // To a page that a test drives, the window always has the focus.
+  const notifications = { ...resolveNotificationSettings(), onlyWhenBackground: false };
+  await page.evaluate((patch) => window.vexel.updateConfig(patch), { notifications });
+  await page.getByRole('tab', { name: 'Code', exact: true }).click();
+  gate.open();
+  await expect.poll(desktop.texts).toEqual(['Agent finished: far away']);
+  await button(page, 'Open settings').click();
+  await page.getByRole('dialog').waitFor();
+  await desktop.click();
+  await page.getByText('Back again.').waitFor();
+  // The user goes on there.
+  await promptField(page).and(page.locator(':focus')).waitFor();
 });

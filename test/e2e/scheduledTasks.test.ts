@@ -1,15 +1,16 @@
-// The dialog of scheduled tasks in the real window, down to the file.
+// Scheduled tasks in the real window: their dialog, down to the file, and their runs.
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import type { ScheduledTask } from '@/shared/types/scheduledTask';
-import { button, promptField, replyTo, useChats } from './conversation';
+import type { ScheduledTask, ScheduledTaskInput } from '@/shared/types/scheduledTask';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { button, messages, promptField, replyTo, useChats } from './conversation';
 import { activate, hasFocus } from './keyboard';
 
-const { start } = useChats();
+const { dir, startShared } = useChats();
 
 it('makes, changes, pauses and runs a task by keyboard alone, from code mode', async () => {
-  const { page, dataDir } = await start();
+  const { page, dataDir } = await startShared();
   const { keyboard } = page;
   const stored = () =>
     (JSON.parse(readFileSync(path.join(dataDir, 'scheduled-tasks.json'), 'utf8')) as { tasks: ScheduledTask[] }).tasks;
@@ -49,4 +50,35 @@ it('makes, changes, pauses and runs a task by keyboard alone, from code mode', a
   await activate(button(page, 'Run now'));
   await replyTo(page, 'Read my mail').waitFor();
   await expect.poll(() => hasFocus(promptField(page))).toBe(true);
+});
+
+const task: ScheduledTaskInput = {
+  name: 'Tests',
+  instructions: '/script permission',
+  target: { kind: 'chat' },
+  schedule: { frequency: 'manual' },
+  permissionMode: 'default',
+  model: 'default',
+  retentionDays: null,
+};
+
+it('shows a run’s prompt once, opened while the agent starts, and says when it waits for the user', async () => {
+  const gate = gateIn(dir());
+  const app = await startShared({ methods: { 'session/new': { gate: gate.file } } });
+  const { page } = app;
+  await page.evaluate(
+    `vexel.createScheduledTask(${JSON.stringify(task)}).then(({ data }) => vexel.runScheduledTaskNow(data.id))`,
+  );
+  const run = button(page, 'Open run Tests');
+  await run.click();
+  await messages(page).waitFor();
+  gate.open();
+  await button(page, 'Allow once').waitFor();
+  expect(await page.getByText(task.instructions).count()).toBe(1);
+  await button(page, 'New chat').click();
+  await run.getByTitle('Needs you').waitFor();
+  await run.click();
+  await button(page, 'Allow once').click();
+  await page.getByText('All tests pass.').waitFor();
+  await expect.poll(app.sessions).toMatchObject([{ scheduledRun: { outcome: 'succeeded', replied: false } }]);
 });

@@ -6,7 +6,7 @@ import { ACP_AUTH_ERROR_CODE } from '@/shared/acp/protocol';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { beginChats, button, promptField, replyTo, send, stopButton, useChats } from './conversation';
 
-const { dir, start } = useChats();
+const { dir, start, startShared } = useChats();
 
 it('leads a first run from single sign-on to a chat, and the next start straight there', async () => {
   const app = await start({ signedIn: false, regions: ['us', 'eu'], sso: 'organizations' }, { firstRun: true });
@@ -54,7 +54,7 @@ it('signs in on a page that was reloaded in the middle of a sign-in', async () =
 });
 
 it('keeps a new chat’s text with the mode that was picked for it through a sign-out from outside', async () => {
-  const { page, home } = await start();
+  const { page, home } = await startShared();
   const picker = (text: string) => page.getByRole('button').filter({ hasText: text });
   await promptField(page).fill('/script state');
   await picker('Ask first').click();
@@ -71,7 +71,7 @@ it('keeps a new chat’s text with the mode that was picked for it through a sig
 });
 
 it('says why a prompt came back from a harness that calls itself signed in', async () => {
-  const app = await start();
+  const app = await startShared();
   const { page } = app;
   await beginChats(page, 'Hello');
   app.setScript({ methods: { 'session/prompt': { error: { code: ACP_AUTH_ERROR_CODE, message: 'Key revoked' } } } });
@@ -82,7 +82,7 @@ it('says why a prompt came back from a harness that calls itself signed in', asy
 
 it('keeps queue and draft through a sign-in that has run out, and sends the queue to a new harness', async () => {
   const gate = gateIn(dir());
-  const app = await start({ prompts: [[{ say: 'Working.' }, { gate: gate.file }]] });
+  const app = await startShared({ prompts: [[{ say: 'Working.' }, { gate: gate.file }]] });
   const { page } = app;
   await send(page, 'Begin');
   await page.getByText('Working.').waitFor();

@@ -1,14 +1,21 @@
-// Code sessions that work beside each other and beside the user, each in a worktree of its own.
-import { appendFileSync, existsSync, readFileSync } from 'node:fs';
+// Code sessions that work beside each other and beside the user, each in a worktree of its own and with shells of its own.
+import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { ProjectStore } from '@/main/sessions/projectStore';
 import { runGitStrict } from '@/main/workspace/git/runGit';
 import { useGitRepository } from '@/test/support/gitRepository';
-import { button, send, turnEnded, useChats } from './conversation';
+import { button, replyTo, send, turnEnded, useChats } from './conversation';
+import { openTerminal, terminalLines as lines } from './workPanel';
 
-const { dir, start } = useChats();
+const { dir, startShared } = useChats();
 const repository = useGitRepository();
+
+/** Turns to the Code tab with a project in this folder. */
+async function beginProject(page: Page, folderPath: string): Promise<void> {
+  await page.evaluate(`vexel.createProject(${JSON.stringify({ name: 'Shop', folderPath })})`);
+  await page.getByRole('tab', { name: 'Code', exact: true }).click();
+}
 
 it('gives each session its own branch and files, and takes them away with it', async () => {
   const { root, git, write, commit } = repository;
@@ -19,14 +26,12 @@ it('gives each session its own branch and files, and takes them away with it', a
   write('a.txt', 'new\n');
   await commit('new');
   write('node_modules/dependency', 'kept');
-  const projects = new ProjectStore(path.join(dir(), 'data/app-data/projects.json'));
-  await projects.createProject({ name: 'Shop', folderPath: root() });
 
-  const { page, sessions } = await start({
+  const { page, sessions } = await startShared({
     prompts: [[{ say: 'One done.' }], [{ say: 'Two done.' }]],
   });
   const folderOf = (title: string) => sessions().find((session) => session.title === title)!.cwd!;
-  await page.getByRole('tab', { name: 'Code', exact: true }).click();
+  await beginProject(page, root());
   await button(page, 'Branch: main').click();
   await page.keyboard.type('old');
   await page.getByRole('menuitem', { name: 'old' }).click();
@@ -62,4 +67,46 @@ it('gives each session its own branch and files, and takes them away with it', a
   await expect.poll(() => existsSync(first)).toBe(false);
   await expect.poll(async () => (await git('worktree', 'list')).trim().split('\n').length).toBe(2);
   expect(readFileSync(path.join(root(), 'node_modules/dependency'), 'utf8')).toBe('kept');
+});
+
+async function beginSession(page: Page, prompt: string): Promise<void> {
+  await send(page, prompt);
+  await replyTo(page, prompt).waitFor();
+}
+
+it("runs a shell in the session's folder, which goes on out of sight and begins anew at a key", async () => {
+  const { page } = await startShared();
+  const folder = path.join(dir(), 'shop');
+  mkdirSync(folder);
+  await beginProject(page, folder);
+  await beginSession(page, 'First');
+  await openTerminal(page);
+  // Asked what it is, the terminal answers once, and not again when it is shown anew.
+  await page.keyboard.type('pwd wrong');
+  await page.keyboard.press('Control+w');
+  await page.keyboard.type("\nprintf '\\033[c'; read -r answer; seq 1 20000; echo shell $$\n\n");
+  await expect.poll(() => lines(page)).toContainEqual(expect.stringMatching(/^shell \d+$/));
+  const before = await lines(page);
+  const shell = before.find((line) => /^shell \d+$/.test(line))!;
+
+  await button(page, 'New session').click();
+  await beginSession(page, 'Second');
+  await page.getByRole('navigation').getByText('First').click();
+  await expect.poll(() => lines(page)).toContain(shell);
+  expect((await lines(page)).filter((line) => line === '20000')).toHaveLength(1);
+  await page.getByRole('tab', { name: 'Terminal', exact: true }).click();
+  await page.keyboard.type('clear; pwd; echo shell $$\n');
+  await expect.poll(() => lines(page)).toEqual(expect.arrayContaining([folder, shell]));
+
+  await page.keyboard.type('exec seq 1 20000\n');
+  await page.getByText('process exited — type to restart').waitFor();
+  expect((await lines(page)).filter(Boolean).at(-1)).toBe('20000');
+  await page.keyboard.type('echo $((6 * 7))\n');
+  await expect.poll(() => lines(page)).toContain('42');
+  expect(await lines(page)).not.toContain('20000');
+
+  // While it waits, nothing has the page draw every frame: not its cursor either.
+  const moving = () =>
+    page.evaluate(() => document.getAnimations().filter(({ playState }) => playState === 'running').length);
+  await expect.poll(moving).toBe(0);
 });

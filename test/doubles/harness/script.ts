@@ -15,7 +15,7 @@ export interface MethodScript {
 }
 
 export interface Script {
-  /** As VEXEL_SCRIPT_RECORD, for an agent in a terminal. */
+  /** As VEXEL_SCRIPT_RECORD, where that is not set. */
   record?: string;
   /** Does nothing, not even end with `exitAtStart`, before this gate is open. */
   startGate?: string;
@@ -57,8 +57,10 @@ export function readScript(): Script {
   return JSON.parse(source.trimStart().startsWith('{') ? source : readFileSync(source, 'utf8')) as Script;
 }
 
-/** Appends to the file that VEXEL_SCRIPT_RECORD names what this process was started with and sent. */
+let recordFile: string | undefined;
+
+/** Appends to the record what this process was started with and sent. It keeps the file that it began with. */
 export function record(entry: Record<string, unknown>): void {
-  const file = process.env.VEXEL_SCRIPT_RECORD ?? readScript().record;
-  if (file) appendFileSync(file, `${JSON.stringify({ pid: process.pid, at: Date.now(), ...entry })}\n`);
+  recordFile ??= process.env.VEXEL_SCRIPT_RECORD ?? readScript().record ?? '';
+  if (recordFile) appendFileSync(recordFile, `${JSON.stringify({ pid: process.pid, at: Date.now(), ...entry })}\n`);
 }

@@ -1,11 +1,11 @@
-// A bug report on its way to the service: what arrives, and what must not.
+// What the user tells the makers: a bug report, with what must not go along, and the rating of a reply.
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { type IngestDouble, startIngest } from '@/test/doubles/ingest/start';
-import { button, messages, promptField, send, turnEnded, useChats } from './conversation';
+import { beginChats, button, messages, promptField, send, turnEnded, useChats } from './conversation';
 import { hasFocus } from './keyboard';
 
 const { dir, start } = useChats();
@@ -105,4 +105,41 @@ it('says that nothing was sent where no service is known, and keeps the text, al
   await button(page, 'Close').click();
   await expect.poll(() => promptField(page).evaluate((field) => field === document.activeElement)).toBe(true);
   expect(await messages(page).count()).toBe(0);
+});
+
+it('sends a rating once, keeps what was typed when the agent refuses it, and shows it after a restart', async () => {
+  const app = await start({ methods: { '_vexel/feedback': { error: { code: -32603, message: 'No' } } } });
+  const { page } = app;
+  const ratings = () =>
+    app.received().flatMap(({ method, params }) => (method === '_vexel/feedback' ? [params?.reason] : []));
+  await beginChats(page, 'Hello');
+  const details = page.getByRole('textbox', { name: 'Tell us more' });
+  const rate = async (thumb: string, reason: string) => {
+    await button(page, thumb).click();
+    await button(page, 'Why? (optional)').click();
+    await page.getByRole('menuitem', { name: 'Something else…' }).click();
+    await expect.poll(() => details.evaluate((field) => field === document.activeElement)).toBe(true);
+    await page.keyboard.type(reason);
+  };
+  await rate('Bad response', 'It forgot the tests.');
+  await button(page, 'Submit').click();
+  await page.getByText("We couldn't save your feedback. Please try again.", { exact: true }).waitFor();
+  expect(await details.inputValue()).toBe('It forgot the tests.');
+
+  const answers = gateIn(dir());
+  app.setScript({ methods: { '_vexel/feedback': { gate: answers.file } } });
+  await button(page, 'Submit').dblclick();
+  await button(page, 'Cancel').click();
+  await rate('Good response', 'It was');
+  answers.open();
+  await page.getByText('Thanks, feedback received!').waitFor();
+  await page.keyboard.type(' quick.');
+  expect(await details.inputValue()).toBe('It was quick.');
+  expect(ratings()).toEqual(['It forgot the tests.', 'It forgot the tests.']);
+  await app.quit();
+
+  const { page: later } = await start();
+  await button(later, 'Bad response').waitFor();
+  expect(await button(later, 'Bad response').getAttribute('aria-pressed')).toBe('true');
+  expect(await button(later, 'Good response').count()).toBe(0);
 });

@@ -1,0 +1,170 @@
+// The composer in the real window: where keys go, commands and files in a prompt, and what its toolbar sets going.
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { gateIn } from '@/test/doubles/harness/gate';
+import {
+  beginChats,
+  button,
+  messages,
+  promptField,
+  replyTo,
+  send,
+  stopButton,
+  tabs,
+  turnEnded,
+  useChats,
+} from './conversation';
+
+const { dir, startShared } = useChats();
+
+const gauge = (page: Page) => page.getByRole('img', { name: /context used/ });
+const hasFocus = (page: Page) => promptField(page).and(page.locator(':focus')).waitFor();
+
+async function typeOn(page: Page, text: string): Promise<string | null> {
+  await hasFocus(page);
+  await page.keyboard.type(text);
+  return promptField(page).textContent();
+}
+
+it('goes on in the composer after a model was picked or a chat opened with the pointer', async () => {
+  const { page } = await startShared();
+  await send(page, 'First');
+  await messages(page).nth(1).waitFor();
+  await turnEnded(page);
+  await typeOn(page, 'one three');
+  for (const _letter of ' three') await page.keyboard.press('ArrowLeft');
+  await page.getByTitle(/^Model: /).click();
+  await page.getByRole('menuitem').last().click();
+  expect(await typeOn(page, ' two')).toBe('one two three');
+
+  await button(page, 'New chat').dblclick();
+  expect(await typeOn(page, 'Second')).toBe('Second');
+  await page.getByRole('tab', { name: 'First' }).click();
+  expect(await typeOn(page, ' four')).toBe('one two three four');
+
+  await button(page, 'New chat').click();
+  await button(page, 'Saved sessions').click();
+  await button(page, 'Open First').click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await typeOn(page, ' five')).toBe('one two three four five');
+});
+
+it('marks a chat whose prompt came back, and leaves the focus with a name that is being typed', async () => {
+  const error = { code: -32603, message: 'No room' };
+  const gate = gateIn(dir());
+  const { page } = await startShared({ methods: { 'session/new': { gate: gate.file, error } } });
+  await send(page, 'Refused');
+  await tabs(page).hover();
+  await button(page, /^Rename/).click();
+  await page.keyboard.type('A new');
+  gate.open();
+  await promptField(page).getByText('Refused').waitFor();
+  await page.keyboard.type(' name');
+  await page.keyboard.press('Enter');
+  await page
+    .getByRole('tab', { name: 'A new name' })
+    .getByRole('img', { name: /^Recovered draft/ })
+    .waitFor();
+  expect(await promptField(page).textContent()).toBe('Refused');
+});
+
+it('sends exactly the command and the paths that its chips show', async () => {
+  const { page, home, prompts } = await startShared();
+  mkdirSync(path.join(home, 'docs'));
+  const files = { '.gitignore': '*.log\n', 'docs/plan.md': '', 'docs/plan.log': '', 'dropped.txt': '' };
+  for (const [name, text] of Object.entries(files)) writeFileSync(path.join(home, name), text);
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const offered = () => page.getByRole('option').allTextContents();
+
+  await promptField(page).click();
+  await page.keyboard.type('/ini');
+  await page.getByRole('option', { name: /^\/init/ }).waitFor();
+  await press('Enter');
+  await page.keyboard.type('with @plan');
+  await expect.poll(offered).toEqual(['docs/plan.md']);
+  await press('Tab', 'Backspace', 'Backspace');
+  await button(page, 'Open file plan.md').waitFor({ state: 'detached' });
+  await press('Control+z');
+  await button(page, 'Open file plan.md').waitFor();
+
+  const { x, y } = (await promptField(page).boundingBox())!;
+  const cdp = await page.context().newCDPSession(page);
+  const data = { items: [], files: [path.join(home, 'dropped.txt')], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await cdp.send('Input.dispatchDragEvent', { type, x: x + 400, y: y + 80, data });
+  }
+  await button(page, 'Open file dropped.txt').waitFor();
+
+  await press('Tab', 'Enter');
+  await page.getByRole('option', { name: /^\/init/, selected: true }).waitFor();
+  await press('ArrowDown', 'Enter');
+  await button(page, 'Edit command review').waitFor();
+  await press('Enter');
+  await expect.poll(prompts).toEqual([`/review with docs/plan.md ${path.join(home, 'dropped.txt')}`]);
+});
+
+it('compacts with instructions and then sends what was typed meanwhile, but not after an abort', async () => {
+  const first = gateIn(dir());
+  const { page, received, prompts, setScript } = await startShared({ compaction: { gate: first.file } });
+  await beginChats(page, 'First');
+  await send(page, '/compact keep names');
+  await gauge(page).locator('[data-sweep]').waitFor();
+  await send(page, 'Meanwhile');
+  await button(page, '1 queued').waitFor();
+  await page.reload();
+  await gauge(page).locator('[data-sweep]').waitFor();
+  first.open();
+  await replyTo(page, 'Meanwhile').waitFor();
+  await turnEnded(page);
+  expect(received().find(({ method }) => method === '_vexel/compact')?.params?.instructions).toBe('keep names');
+
+  setScript({ compaction: { gate: gateIn(dir()).file } });
+  await gauge(page).click();
+  await button(page, 'Compact').click();
+  await button(page, 'Abort compaction').waitFor();
+  await send(page, 'Waits');
+  await button(page, '1 queued').waitFor();
+  await gauge(page).press('Enter');
+  await button(page, 'Send message').waitFor();
+  expect([await button(page, '1 queued').isVisible(), prompts()]).toEqual([true, ['First', 'Meanwhile']]);
+});
+
+it('runs the next prompt with the model and level that were chosen by keyboard during a turn', async () => {
+  const gate = gateIn(dir());
+  const { page } = await startShared({ prompts: [[{ say: 'Working.' }, { gate: gate.file }]] });
+  await send(page, 'First');
+  await page.getByText('Working.').waitFor();
+  await stopButton(page).waitFor();
+  await button(page, 'DeepSeek v4.1 Flash · Low').press('Enter');
+  await page.getByLabel('Search models').pressSequentially('her');
+  await page.keyboard.press('ArrowRight');
+  await page.getByRole('menuitemradio', { name: 'Medium' }).and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('End');
+  await page.getByRole('menuitemradio', { name: 'Max' }).and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Enter');
+  await button(page, 'Heron 3 Large · Max').and(page.locator(':focus')).waitFor();
+  await send(page, '/script state');
+  gate.open();
+  await expect
+    .poll(() => page.locator('pre').allTextContents())
+    .toEqual([expect.stringMatching(/heron-3-large[^]*"thinking": "max"/)]);
+  await page.reload();
+  await button(page, 'Heron 3 Large · Max').waitFor();
+});
+
+it('keeps its buttons in a low window, above a long text and the open queue', async () => {
+  const gate = gateIn(dir());
+  const { page } = await startShared({ prompts: [[{ say: 'Working.' }, { gate: gate.file }]] });
+  await send(page, 'First');
+  await page.getByText('Working.').waitFor();
+  for (const waiting of ['One', 'Two', 'Three', 'Four', 'Five', 'Six']) await send(page, waiting);
+  await button(page, '6 queued').click();
+  await promptField(page).fill('line\n'.repeat(30));
+  await page.setViewportSize({ width: 800, height: 660 });
+  const { y, height } = (await stopButton(page).boundingBox())!;
+  expect(y + height).toBeLessThan(660);
+});

@@ -1,0 +1,98 @@
+// One application that runs on for the tests of a file. Each of them finds it as if it had just been started, which takes
+// a fraction of the time of a start.
+import { readdirSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach } from 'vitest';
+import { useSharedTempDir } from '@/test/support/tempDir';
+import { type Application, launch } from './application';
+
+/** What a test may use of it: nothing that ends it. */
+export type SharedApplication = Pick<Application, 'page' | 'home' | 'dataDir' | 'opened'>;
+
+/** What the application keeps for its user, conversations and settings alike. */
+async function readState(page: Page): Promise<string> {
+  const operations = 'listSessionsMeta listProjects listScheduledTasks getConfig getUiState getHarnessMcpConfig';
+  const answers = await page.evaluate(`Promise.all('${operations}'.split(' ').map((name) => vexel[name]()))`);
+  // The application changes this one by itself, at some time after its start.
+  return JSON.stringify(answers, (key, value: unknown) => (key === 'welcomeProbeShown' ? undefined : value));
+}
+
+const DELETE_CONVERSATIONS = `(async () => {
+  for (const { id, projectId = '' } of (await vexel.listSessionsMeta()).data) await vexel.deleteSession(projectId, id);
+  for (const { id } of (await vexel.listProjects()).data) await vexel.deleteProject(id);
+  for (const { id } of (await vexel.listScheduledTasks()).data) await vexel.deleteScheduledTask(id);
+})()`;
+
+/** The page stores some of what it shows when it is left. */
+const FORGET_DRAFTS = 'localStorage.clear(); Storage.prototype.setItem = () => {};';
+
+/** The user's files, and all that the agent remembers. */
+function removeFiles({ home, dataDir }: Application): void {
+  const files = readdirSync(home).filter((name) => name !== '.config' && name !== '.cache');
+  const folders = [...files, '.config/vexel/harness'].map((name) => path.join(home, name));
+  for (const folder of [...folders, path.join(dataDir, 'harness')]) rmSync(folder, { recursive: true, force: true });
+}
+
+/** Call it once in a file. */
+export function useSharedApplication() {
+  const dir = useSharedTempDir();
+  const scriptFile = () => path.join(dir(), 'script.json');
+  let running: { app: Application; state: string } | undefined;
+  let starts = 0;
+  /** While a test uses the application. */
+  let page: Page | undefined;
+
+  async function end(): Promise<void> {
+    const app = running?.app;
+    running = undefined;
+    await app?.quit();
+  }
+  afterAll(end);
+  afterEach(async ({ task }) => {
+    // After a failure the next test gets a new application, so that one fault shows once.
+    if (page && task.result?.state === 'fail') await end();
+    else await page?.evaluate(DELETE_CONVERSATIONS);
+    page = undefined;
+  });
+
+  async function renew(writeScript: () => void): Promise<SharedApplication | undefined> {
+    if (!running) return undefined;
+    const { app, state } = running;
+    // What the last test had set up in the page, such as its size and its listeners, goes with the old connection.
+    const page = await app.attach();
+    removeFiles(app);
+    writeScript();
+    await page.evaluate('vexel.reloadHarnessForMcpChanges({ force: true })');
+    await page.evaluate(FORGET_DRAFTS);
+    await page.reload();
+    if ((await readState(page)) !== state) return undefined;
+    const before = app.opened().length;
+    return { ...app, page, opened: () => app.opened().slice(before) };
+  }
+
+  async function start(writeScript: () => void): Promise<Application> {
+    await end();
+    writeScript();
+    const app = await launch({
+      dir: path.join(dir(), String((starts += 1))),
+      // No web API answers there.
+      env: { VEXEL_SCRIPT: scriptFile(), VEXEL_TEST_NORVEX_API_URL: 'http://127.0.0.1:1' },
+    });
+    running = { app, state: await readState(app.page) };
+    return app;
+  }
+
+  return {
+    /** Of the file. What the agent writes to must outlast the test, as the agent does. */
+    dir,
+    /** Where the agent finds its script. */
+    scriptFile,
+    /** For the running test. The script is written before the agent starts. */
+    async borrow(writeScript: () => void): Promise<SharedApplication> {
+      const app = (await renew(writeScript)) ?? (await start(writeScript));
+      page = app.page;
+      return app;
+    },
+  };
+}
