@@ -1,42 +1,61 @@
-// Takes the picture of the README: the real window with the demo's data, in the middle of a piece of work.
+// Lets the scripted agent do a piece of work in the real window, which needs no display, and prints the conversation.
+// The picture that it takes in the middle, into the file that the command line names, is also that of the README.
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { fileURLToPath } from 'node:url';
+import type { Page } from 'playwright-core';
 import { launch } from '@/test/e2e/application';
-import { button, send } from '@/test/e2e/conversation';
+import { button, send, storedSessions, turnEnded } from '@/test/e2e/conversation';
 import { provideDemoData } from './demoData.mjs';
 
-const PICTURE = fileURLToPath(new URL('../docs/window.webp', import.meta.url));
-
 const SIZE = { width: 1280, height: 800 };
+const PROMPT = 'Take gift cards off the cart’s total';
+const SPEAKERS = { user: 'You:   ', assistant: 'Agent: ', tool: '       ' };
 
-const dir = mkdtempSync(path.join(tmpdir(), 'vexel-'));
-const dataDir = path.join(dir, 'data/app-data');
-mkdirSync(dataDir, { recursive: true });
-provideDemoData({ home: path.join(dir, 'home'), dataDir });
-const script = JSON.stringify({ delayMs: 0, prompts: ['change files'] });
-const app = await launch({ dir, env: { VEXEL_SCRIPT: script, VEXEL_E2E: undefined } });
-try {
-  const { page } = app;
-  await page.getByRole('tab', { name: 'Code', exact: true }).click();
-  await button(page, 'New session in Shop').click();
-  await send(page, 'Take gift cards off the cart’s total');
-  for (const file of ['cart', 'giftCards']) {
+async function allow(page: Page, ...files: string[]): Promise<void> {
+  for (const file of files) {
     await page.getByText(`"src/${file}.ts"`).waitFor();
     await button(page, 'Allow once').click();
   }
+}
+
+async function takePicture(page: Page, file: string): Promise<void> {
   await page.getByText('giftCardValue(cart)').last().waitFor();
   await page.getByText('"src/money.ts"').waitFor();
   await button(page, 'Switch to inline view').click();
   await page.mouse.move(0, 0);
-
   const browser = await page.context().newCDPSession(page);
   await browser.send('Emulation.setDeviceMetricsOverride', { ...SIZE, deviceScaleFactor: 2, mobile: false });
   await page.waitForTimeout(1000);
-  const { data } = await browser.send('Page.captureScreenshot', { format: 'webp', quality: 75 });
-  writeFileSync(PICTURE, Buffer.from(data, 'base64'));
+  const format = file.endsWith('.png') ? 'png' : 'webp';
+  const { data } = await browser.send('Page.captureScreenshot', { format, quality: 75 });
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, Buffer.from(data, 'base64'));
+}
+
+const dir = mkdtempSync(path.join(tmpdir(), 'vexel-'));
+process.on('exit', () => rmSync(dir, { recursive: true, force: true }));
+const dataDir = path.join(dir, 'data/app-data');
+mkdirSync(dataDir, { recursive: true });
+provideDemoData({ home: path.join(dir, 'home'), dataDir });
+const script = JSON.stringify({ delayMs: 0, prompts: ['change files'] });
+const launched = launch({ dir, env: { VEXEL_SCRIPT: script, VEXEL_E2E: undefined } });
+const quit = () => launched.then((app) => app.quit()).catch(() => {});
+for (const signal of ['SIGINT', 'SIGTERM'] as const)
+  process.once(signal, () => void quit().then(() => process.exit(1)));
+try {
+  const app = await launched;
+  const { page } = app;
+  await page.getByRole('tab', { name: 'Code', exact: true }).click();
+  await button(page, 'New session in Shop').click();
+  await send(page, PROMPT);
+  await allow(page, 'cart', 'giftCards');
+  await takePicture(page, process.argv[2]!);
+  await allow(page, 'money', 'legacy/receipt');
+  await turnEnded(page);
+  await quit();
+  for (const { role, content } of storedSessions(app).find(({ title }) => title === PROMPT)!.messages)
+    if (content) console.log(SPEAKERS[role] + content.split('\n')[0]);
 } finally {
-  await app.quit();
-  rmSync(dir, { recursive: true, force: true });
+  await quit();
 }

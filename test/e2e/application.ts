@@ -77,6 +77,7 @@ export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles, prog
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
       PATH: process.env.PATH,
+      VEXEL_BROWSER_PATH: process.env.VEXEL_BROWSER_PATH,
       SHELL: '/bin/sh',
       LANG: 'C.UTF-8',
       HOME: home,

@@ -132,7 +132,7 @@ export function useChats() {
   };
 }
 
-function storedSessions({ dataDir }: SharedApplication): Session[] {
+export function storedSessions({ dataDir }: Pick<SharedApplication, 'dataDir'>): Session[] {
   const sessions = path.join(dataDir, 'sessions');
   if (!existsSync(sessions)) return [];
   return readdirSync(sessions)
