@@ -23,7 +23,7 @@ import { traceFirstLoad } from './core/diagnostics/startTrace';
 import { loggedMessage, plainString } from './core/errors';
 import { createLogger, setLogDir } from './core/logging';
 import { initPath } from './core/loginPath';
-import { desktopPaths } from './core/paths';
+import { applyUserDataOverride, desktopPaths } from './core/paths';
 import { isAppQuitting } from './core/quitting';
 import { applyCsp, registerAppProtocolHandler, SCHEME_DECLARATIONS } from './core/schemes/appScheme';
 import {
@@ -72,15 +72,6 @@ function installStdoutPipeGuard(streams: NodeJS.WriteStream[]): void {
       if (error.code !== 'EPIPE') throw error;
     });
   }
-}
-
-/** `VEXEL_USER_DATA_DIR` moves everything, unless the data directory is named on its own. */
-function applyUserDataOverride(shell: Shell): void {
-  const override = process.env['VEXEL_USER_DATA_DIR'];
-  if (!override) return;
-  const dir = path.resolve(override);
-  shell.app.setUserDataDir(dir);
-  process.env['VEXEL_DESKTOP_CONFIG_DIR'] ||= path.join(dir, 'app-data');
 }
 
 function listenToTheDesktop(shell: Shell): void {
@@ -252,7 +243,8 @@ async function main(): Promise<void> {
     log: (level, message, properties = {}) => shellLog[level](properties, message),
   });
   try {
-    applyUserDataOverride(shell);
+    const movedUserData = applyUserDataOverride();
+    if (movedUserData) shell.app.setUserDataDir(movedUserData);
     if (!(await shell.app.requestSingleInstanceLock())) return await shell.app.exit(0);
     void initSentry();
     handleUncaughtFailures();

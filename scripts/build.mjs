@@ -1,5 +1,5 @@
 // Builds what `npm start` runs, into dist/: the main process, the page, the script that gives the page
-// its bridge, and the doubles. Only what is named on the command line, or everything.
+// its bridge, and the doubles. Only what is named on the command line ("doubles" names all of them), or everything.
 import { chmod, copyFile, mkdir, readlink, rename, stat, symlink } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { build } from 'vite';
@@ -36,9 +36,7 @@ const double = (name, banner) =>
   );
 
 const application = bundles(`${root}/dist`);
-const targets = {
-  ...application,
-  main: () => Promise.all([application.main(), provideNode()]),
+const doubles = {
   harness: async () => {
     await double('harness', RUN_WITH_NODE);
     await chmod(`${root}/${DOUBLES}/harness.js`, 0o755);
@@ -52,8 +50,13 @@ const targets = {
   feed: () => double('feed'),
   workspace: () => double('workspace'),
 };
+const targets = {
+  ...application,
+  main: () => Promise.all([application.main(), provideNode()]),
+  ...doubles,
+};
 
-const names = process.argv.slice(2);
+const names = process.argv.slice(2).flatMap((name) => (name === 'doubles' ? Object.keys(doubles) : name));
 const started = performance.now();
 await Promise.all((names.length > 0 ? names : Object.keys(targets)).map((name) => targets[name]()));
 console.log(`Built in ${((performance.now() - started) / 1000).toFixed(1)} s`);

@@ -3,16 +3,19 @@
 // With "--live" the page reloads as you edit. With "--packaged" an installed version runs, and is offered a newer one.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { tsImport } from 'tsx/esm/api';
 import { provideDemoData } from './demoData.mjs';
+import { applicationBuilt, run } from './freshBuild.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const home = `${root}.demo/home`;
 const isPackaged = process.argv.includes('--packaged');
+/** Prints only what goes wrong. */
+const isQuiet = process.argv.includes('--quiet');
 /** The same at every start, since saved servers name it. */
 const MCP_PORT = '47615';
 
@@ -50,7 +53,7 @@ const env = {
   // The key to the display lies in the real home.
   XAUTHORITY: `${homedir()}/.Xauthority`,
   // A packaged build knows no stand-in for the web API, against which a sign-in could complete.
-  VEXEL_SCRIPT: isPackaged ? '{}' : JSON.stringify({ signedIn: false, regions: ['us', 'eu'], sso: 'organizations' }),
+  VEXEL_SCRIPT: isPackaged ? '{}' : JSON.stringify({ regions: ['us', 'eu'], sso: 'organizations' }),
   ...process.env,
   HOME: home,
   VEXEL_CLI_PATH: `${root}dist/doubles/harness.js`,
@@ -63,6 +66,8 @@ const env = {
   XDG_CONFIG_HOME: undefined,
   XDG_DATA_HOME: undefined,
 };
+
+await run(['scripts/build.mjs', 'doubles']);
 
 /** Gives the double's origin. It ends when this process does. */
 async function serve(name, { args = [], ...options } = {}) {
@@ -86,14 +91,19 @@ env.VEXEL_TEST_ANALYTICS_HOST = ingestOrigin;
 
 const { MCP_DOUBLE_TOKEN, REFERENCE_SERVER } = await tsImport('../test/doubles/mcp/facts.ts', import.meta.url);
 const { provideConnectorResources } = await tsImport('../test/doubles/connectors/resources.ts', import.meta.url);
+const { changeAccount, ORGANIZATIONS } = await tsImport('../test/doubles/harness/accountFile.ts', import.meta.url);
+// The first demo begins as if somebody had signed in before.
+if (!isPackaged && !existsSync(`${home}/.config/vexel`))
+  changeAccount({ method: 'vexel-sso', org: ORGANIZATIONS[0] }, home);
 env.VEXEL_TEST_CONNECTOR_RESOURCES = provideConnectorResources(
   `${root}.demo/resources`,
   `${root}dist/doubles/connectors.js`,
 );
 provideDemoData({ home, dataDir: `${env.VEXEL_USER_DATA_DIR}/app-data`, referenceServer: REFERENCE_SERVER, mcpOrigin });
 // A packaged build heeds only the address that it was built with, and this one has none.
-if (!isPackaged) console.log(`What the application reports lies in ${root}.demo/reports`);
-console.log(`MCP servers to add in the settings:
+if (!isPackaged && !isQuiet) console.log(`What the application reports is kept in ${root}.demo/reports`);
+if (!isQuiet)
+  console.log(`MCP servers to add in the settings:
   local process   command ${REFERENCE_SERVER.command}
                   argument ${REFERENCE_SERVER.args[0]}
   open            ${mcpOrigin}/open
@@ -101,6 +111,7 @@ console.log(`MCP servers to add in the settings:
   OAuth           ${mcpOrigin}/oauth
   never answers   ${mcpOrigin}/silent`);
 
+await applicationBuilt;
 let server;
 if (process.argv.includes('--live')) {
   const { createServer } = await import('vite');
@@ -125,7 +136,7 @@ if (isPackaged) {
   command = [(await installOlderVersion(dir, feedUrl)).launcher];
 }
 
-const app = spawn(command[0], command.slice(1), { stdio: 'inherit', env });
+const app = spawn(command[0], command.slice(1), { stdio: ['inherit', isQuiet ? 'ignore' : 'inherit', 'inherit'], env });
 let isEnding = false;
 for (const signal of ['SIGINT', 'SIGTERM'])
   process.on(signal, () => {

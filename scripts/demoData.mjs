@@ -190,6 +190,9 @@ function provide(file, content) {
 export function provideDemoData({ home, dataDir, ...servers }) {
   for (const [name, text] of Object.entries(HOME_FILES)) provide(join(home, name), text);
   for (const name of readdirSync(SAMPLES)) provide(join(home, 'harbour', name), readFileSync(join(SAMPLES, name)));
+  // The questions of the first run count as answered, so that a conversation can begin at once.
+  const onboarding = { tavrinOnboardingSeenAt: '2026-01-01T00:00:00.000Z' };
+  provide(join(home, '.config/vexel/config.json'), JSON.stringify({ onboarding }));
   provideSkills(join(home, 'skills to add'));
   for (const { name, text } of demoLogs(home)) provide(join(home, '.config/vexel/harness/sessions', name), text);
   // They are taken over once, and what came later would stay where it is.

@@ -4,15 +4,16 @@
 import { spawnSync } from 'node:child_process';
 import { findBrowser, howToGetBrowser } from '../shell/chromium/findBrowser.mjs';
 
-if (findBrowser()) process.exit(0);
-
 const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
 const run = (...args) => spawnSync('apt-get', args, { stdio: ['ignore', 'inherit', 'inherit'], env }).status === 0;
-if (!process.env.VEXEL_BROWSER_PATH && process.platform === 'linux' && process.getuid?.() === 0) {
+if (!findBrowser() && !process.env.VEXEL_BROWSER_PATH && process.platform === 'linux' && process.getuid?.() === 0) {
   console.log('No Chromium, Chrome or Edge found: installing Chromium.');
-  // Old package lists may still do, so a failed update is no reason to stop.
+  // The package lists may do even if they are old, so a failed update is no reason to stop.
   run('update', '-qq');
-  if (run('install', '-y', '-qq', '--no-install-recommends', 'chromium') && findBrowser()) process.exit(0);
+  // A container without a browser often has no git either, which projects need.
+  run('install', '-y', '-qq', '--no-install-recommends', 'chromium', 'git');
 }
-console.error(howToGetBrowser());
-process.exit(1);
+if (!findBrowser()) {
+  console.error(howToGetBrowser());
+  process.exit(1);
+}

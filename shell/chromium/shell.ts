@@ -9,6 +9,7 @@ import type { Display, Power, Shell, WindowOptions } from '../contract';
 import { SystemAppearance } from './appearance';
 import { ChannelRegistry } from './channels';
 import { DesktopDialogs } from './dialogs';
+import { isDisplayNamed } from './display';
 import { Emitter } from './emitter';
 import { findBrowser, howToGetBrowser } from './findBrowser.mjs';
 import { ShellLifecycle } from './lifecycle';
@@ -47,8 +48,7 @@ const APPEARANCE_KEY = 'shell.appearance';
 export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const env = options.isPackaged ? {} : process.env;
   const isHeadless = env.VEXEL_HEADLESS === '1';
-  const hasDisplay =
-    !isHeadless && (process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY));
+  const hasDisplay = !isHeadless && isDisplayNamed();
   const warn = (message: string, properties?: Record<string, unknown>) => options.log?.('warn', message, properties);
 
   let window: ChromiumWindow | undefined;
