@@ -2,7 +2,7 @@
 // the feed offers the newer. Both trust a key of their own, which nobody else has.
 import { execFile } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
@@ -10,8 +10,8 @@ import { promisify } from 'node:util';
 const run = promisify(execFile);
 const root = fileURLToPath(new URL('../..', import.meta.url));
 
-const OLDER_VERSION = '1.0.0';
-export const NEWER_VERSION = '1.0.1';
+const OLDER_VERSION = '7.77.0';
+export const NEWER_VERSION = '7.77.1';
 
 /** Packages into `dir`. The newer version's files go to its folder `feed`, which `feedUrl` serves. */
 export async function installOlderVersion(dir: string, feedUrl: string) {
@@ -20,14 +20,26 @@ export async function installOlderVersion(dir: string, feedUrl: string) {
   writeFileSync(key, generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }), {
     mode: 0o600,
   });
-  const pack = (version: string, out: string) => {
-    const options = { harness: path.join(root, 'dist/doubles'), feed: feedUrl, key, version, out: path.join(dir, out) };
-    const args = Object.entries(options).flatMap(([name, value]) => [`--${name}`, value]);
-    return run(process.execPath, [path.join(root, 'scripts/package.mjs'), ...args]);
-  };
-  await Promise.all([pack(OLDER_VERSION, 'older'), pack(NEWER_VERSION, 'feed')]);
-  const archive = path.join(dir, 'older', `vexel-tavrin-${OLDER_VERSION}-linux-${process.arch}.tar.gz`);
-  await run('tar', ['-xzf', archive, '-C', dir]);
+  const out = path.join(dir, 'feed');
+  const options = { harness: path.join(root, 'dist/doubles'), feed: feedUrl, key, version: NEWER_VERSION, out };
+  const args = Object.entries(options).flatMap(([name, value]) => [`--${name}`, value]);
+  await run(process.execPath, [path.join(root, 'scripts/package.mjs'), ...args]);
+  await run('tar', ['-xzf', path.join(out, `vexel-tavrin-${NEWER_VERSION}-linux-${process.arch}.tar.gz`), '-C', dir]);
   const folder = path.join(dir, 'vexel-tavrin');
+  renumber(folder);
   return { folder, launcher: path.join(folder, 'vexel-tavrin') };
+}
+
+/** The older version differs in nothing but its number: to package it, too, would take as long again. */
+function renumber(folder: string): void {
+  const version = path.join(folder, 'versions', OLDER_VERSION);
+  renameSync(path.join(folder, 'versions', NEWER_VERSION), version);
+  rmSync(path.join(folder, 'current'));
+  symlinkSync(`versions/${OLDER_VERSION}`, path.join(folder, 'current'));
+  const isOwn = (name: string) => /^(package\.json|dist\/.*\.js)$/.test(name);
+  for (const name of readdirSync(version, { recursive: true, encoding: 'utf8' }).filter(isOwn)) {
+    const file = path.join(version, name);
+    const text = readFileSync(file, 'utf8');
+    if (text.includes(NEWER_VERSION)) writeFileSync(file, text.replaceAll(NEWER_VERSION, OLDER_VERSION));
+  }
 }
