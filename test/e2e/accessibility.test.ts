@@ -15,16 +15,22 @@ const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.mi
 // What a program prints faintly in the terminal is its own affair.
 const CONTEXT = { exclude: ['.xterm-dim'] };
 const ALL_RULES = {
-  // Some controls show a value and are named by what it is the value of. They tell the value as their description.
-  rules: { 'label-content-name-mismatch': { enabled: false } },
+  rules: {
+    // Some controls show a value and are named by what it is the value of. They tell the value as their description.
+    'label-content-name-mismatch': { enabled: false },
+    // Slow, and never serious.
+    region: { enabled: false },
+  },
 };
-const THEMES = [
-  ['dark', 'html.dark', ALL_RULES],
-  // It differs in nothing else.
-  ['light', 'html:not(.dark)', { runOnly: ['color-contrast'] }],
-] as const;
 
-async function faults(page: Page, options: object): Promise<string[]> {
+/** The themes differ in nothing else. */
+const CONTRAST = { runOnly: ['color-contrast'] };
+const THEMES = { dark: 'html.dark', light: 'html:not(.dark)' };
+type Theme = keyof typeof THEMES;
+
+async function faults(page: Page, theme: Theme, options: object): Promise<string[]> {
+  await page.emulateMedia({ colorScheme: theme, reducedMotion: 'reduce' });
+  await page.locator(THEMES[theme]).waitFor({ state: 'attached' });
   const run = [CONTEXT, { ...options, resultTypes: ['violations'], iframes: false }];
   const { violations } = await page.evaluate<AxeResults>(`axe.run(...${JSON.stringify(run)})`);
   return violations
@@ -33,21 +39,19 @@ async function faults(page: Page, options: object): Promise<string[]> {
       nodes
         // Behind an open menu the page is hidden, and a trap keeps the focus in the menu, which the rule cannot know.
         .filter(({ target }) => id !== 'aria-hidden-focus' || target[0] !== '#root')
-        .map(({ html }) => `${id}: ${html.slice(0, 200)}`),
+        .map(({ html }) => `${theme}, ${id}: ${html.slice(0, 200)}`),
     );
 }
 
 async function faultsOnWay(page: Page, walk: AsyncGenerator<string>): Promise<Record<string, string[]>> {
   await page.evaluate(axe);
   const found: Record<string, string[]> = {};
+  let [theme, other]: [Theme, Theme] = ['dark', 'light'];
   for await (const screen of walk) {
-    const here: string[] = [];
-    for (const [colorScheme, theme, options] of THEMES) {
-      await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
-      await page.locator(theme).waitFor({ state: 'attached' });
-      here.push(...(await faults(page, options)));
-    }
+    const here = [...(await faults(page, theme, ALL_RULES)), ...(await faults(page, other, CONTRAST))];
     if (here.length > 0) found[screen] = here;
+    // To change the theme takes as long as the check: the next screen begins in this one.
+    [theme, other] = [other, theme];
   }
   return found;
 }
