@@ -1,6 +1,6 @@
 // Starts the built application as a process of its own, without a display, and attaches to its real window.
-import { execFileSync, spawn, type ChildProcess } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { spawn, type ChildProcess } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
@@ -154,8 +154,17 @@ export async function launch(options: LaunchOptions): Promise<Application> {
 }
 
 /** The processes that still belong to a launch, by the folder that their command lines name. */
-export async function leftovers(dir: string): Promise<string[]> {
-  return execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' })
-    .split('\n')
-    .filter((line) => line.includes(dir) && !line.includes('<defunct>'));
+export function leftovers(dir: string): string[] {
+  return readdirSync('/proc')
+    .map((pid) => `${pid} ${commandLine(pid)}`)
+    .filter((line) => line.includes(dir));
+}
+
+/** None for a process that has ended, even if its parent has yet to take note. */
+function commandLine(pid: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ');
+  } catch {
+    return '';
+  }
 }

@@ -1,12 +1,12 @@
 // The application ends in the middle of everything, and whatever it has started ends with it.
-import { writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { provideConnectorResources } from '@/test/doubles/connectors/resources';
 import { type Application, leftovers, startProcess } from './application';
-import { beginChats, button, messages, promptField, send, useChats } from './conversation';
+import { beginChats, button, messages, promptField, replyTo, send, tabs, useChats } from './conversation';
 import { openTerminal } from './workPanel';
 
 const { dir, start } = useChats();
@@ -77,11 +77,16 @@ it('ends while the login shell hangs in which it looks for the PATH', async () =
   await nothingIsLeft();
 });
 
-/** The window ends with it, as when the power fails. */
-async function killEverything({ process: main }: Application, spared = 'nothing of it'): Promise<void> {
-  // The browser writes down what the page stores a second after it.
-  await delay(3_000);
-  const browsers = (await leftovers(dir())).filter((line) => !line.includes(spared));
+/** As when the power fails, a moment after the page has stored something. */
+async function killEverything({ page, process: main }: Application, spared = 'nothing of it'): Promise<void> {
+  // The browser writes down what the page stores a little later, and in its order.
+  const last = 'the last thing stored';
+  await page.evaluate((text) => localStorage.setItem('last', text), last);
+  const store = path.join(dir(), 'data/window/Default/Local Storage/leveldb');
+  const isWritten = () => readdirSync(store).some((name) => readFileSync(path.join(store, name)).includes(last));
+  await expect.poll(isWritten).toBe(true);
+
+  const browsers = leftovers(dir()).filter((line) => !line.includes(spared));
   main.kill('SIGKILL');
   for (const line of browsers) process.kill(Number.parseInt(line, 10), 'SIGKILL');
   await expect.poll(() => leftovers(dir())).toEqual([]);
@@ -104,7 +109,7 @@ it('gives back what was typed after it was killed with its window, and ends the 
   expect(await promptField(next.page).innerText()).toBe('Mind the gap\nAnd the moon?');
 });
 
-it.each(['sent', 'queued'])('gives back a prompt that was %s while the disk was too slow to take it', async (way) => {
+it('gives back prompts that were sent or queued while the disk was too slow to take them', async () => {
   const slowDisk = path.join(dir(), 'slow');
   const preload = path.join(dir(), 'preload.mjs');
   writeFileSync(
@@ -117,18 +122,25 @@ it.each(['sent', 'queued'])('gives back a prompt that was %s while the disk was 
   const script = { replies: { Wait: [{ gate: path.join(dir(), 'gate') }] } };
   const app = await start(script, { env: { NODE_OPTIONS: `--import=${preload}` } });
   const { page } = app;
-  await beginChats(page, 'Hello');
-  if (way === 'queued') {
-    await send(page, 'Wait');
-    await expect.poll(() => app.prompts()).toContain('Wait');
-  }
+  await beginChats(page, 'Quiet', 'Busy');
+  await send(page, 'Wait');
+  await expect.poll(() => app.prompts()).toContain('Wait');
   writeFileSync(slowDisk, '');
   await send(page, 'Mind the gap');
-  if (way === 'queued') await page.getByText('1 queued').waitFor();
-  else await messages(page).filter({ hasText: 'Mind the gap' }).waitFor();
+  await page.getByText('1 queued').waitFor();
+  await tabs(page).filter({ hasText: 'Quiet' }).click();
+  await replyTo(page, 'Quiet').waitFor();
+  await send(page, 'And the moon?');
+  await messages(page).filter({ hasText: 'And the moon?' }).waitFor();
   await killEverything(app);
 
   const next = await start();
-  await expect.poll(() => promptField(next.page).innerText()).toBe('Mind the gap');
-  expect(await messages(next.page).filter({ hasText: 'Mind the gap' }).count()).toBe(0);
+  for (const [chat, prompt] of [
+    ['Quiet', 'And the moon?'],
+    ['Busy', 'Mind the gap'],
+  ] as const) {
+    await tabs(next.page).filter({ hasText: chat }).click();
+    await expect.poll(() => promptField(next.page).innerText()).toBe(prompt);
+    expect(await messages(next.page).filter({ hasText: prompt }).count()).toBe(0);
+  }
 });

@@ -14,9 +14,11 @@ const clean = { code: 0, signal: null };
 const heading = (app: Application, name: string) => app.page.getByRole('heading', { name });
 const application = (app: Application) => app.page.getByRole('banner');
 
-test('starts with one window, answers its own page alone, writes its log as JSON lines, and ends on SIGTERM', async () => {
+test('starts only once, answers its own page alone, writes its log as JSON lines, and ends on SIGTERM', async () => {
   const app = await launch({ dir: dir() });
   await application(app).waitFor();
+  const second = startProcess({ dir: dir(), args: ['vexel://oauth/callback?code=1&state=2'] });
+  expect(await second.ended).toEqual(clean);
   expect(await app.page.evaluate(() => globalThis.vexel.ping())).toEqual({ ok: true, data: 'pong' });
   await app.page.goto('data:text/html,elsewhere');
   const refusal = { code: 'UNKNOWN', message: 'Invalid IPC sender for channel "ping"' };
@@ -29,7 +31,7 @@ test('starts with one window, answers its own page alone, writes its log as JSON
   await expect.poll(() => leftovers(dir()), { timeout: 3_000 }).toEqual([]);
 });
 
-test('stands where it stood, and maximised if it was', async () => {
+test('ends with its window, and the next one stands where it stood, maximised if it was', async () => {
   const place = { left: 40, top: 30, width: 700, height: 500 };
   const bounds = async ({ page }: Application, change?: object) => {
     const browser = await page.context().newCDPSession(page);
@@ -42,7 +44,8 @@ test('stands where it stood, and maximised if it was', async () => {
   await expect.poll(() => readFileSync(path.join(dir(), 'data/state.json'), 'utf8')).toContain('"width": 700');
   await bounds(first, { windowState: 'maximized' });
   await expect.poll(() => readFileSync(path.join(dir(), 'data/state.json'), 'utf8')).toContain('"isMaximized": true');
-  await first.quit();
+  await first.page.close();
+  expect(await first.ended).toEqual(clean);
 
   const second = await launch({ dir: dir() });
   await expect.poll(() => bounds(second)).toMatchObject({ windowState: 'maximized' });
@@ -97,14 +100,7 @@ test('starts without the libraries that what is opened later needs, and paints b
   }
 });
 
-test('a second start hands over to the first and ends', async () => {
-  const app = await launch({ dir: dir() });
-  const second = startProcess({ dir: dir(), args: ['vexel://oauth/callback?code=1&state=2'] });
-  expect(await second.ended).toEqual(clean);
-  expect(await app.quit()).toEqual(clean);
-});
-
-test('without an agent its screen says so, and Retry finds one that was put in place', async () => {
+test('says that its agent is missing or its configuration broken, and goes on when that is mended', async () => {
   const agent = path.join(dir(), 'vexel');
   const app = await launch({ dir: dir(), env: { VEXEL_CLI_PATH: agent } });
   await heading(app, 'Vexel CLI not found').waitFor();
@@ -113,24 +109,13 @@ test('without an agent its screen says so, and Retry finds one that was put in p
   symlinkSync(SCRIPTED_AGENT, agent);
   await app.page.getByRole('button', { name: 'Retry' }).click();
   await application(app).waitFor();
-  await app.quit();
-});
 
-test('follows edits of the configuration file, and says why a broken one cannot be read', async () => {
-  const app = await launch({ dir: dir() });
   const file = path.join(app.dataDir, 'config.json');
   const original = readFileSync(file, 'utf8');
   writeFileSync(file, JSON.stringify({ ...JSON.parse(original), debug: true }));
   await expect
-    .poll(
-      () =>
-        app.page.evaluate(async () => {
-          const reply = await globalThis.vexel.getConfig();
-          return reply.ok && reply.data.debug;
-        }),
-      { timeout: 1_500 },
-    )
-    .toBe(true);
+    .poll(() => app.page.evaluate(() => globalThis.vexel.getConfig()))
+    .toMatchObject({ ok: true, data: { debug: true } });
 
   writeFileSync(file, '{ "debug": tru');
   await heading(app, 'The configuration file can’t be read').waitFor();
@@ -139,16 +124,6 @@ test('follows edits of the configuration file, and says why a broken one cannot 
 
   writeFileSync(file, original);
   await application(app).waitFor();
-  await app.quit();
-});
-
-test('tells of the files that the start could not read, once there is a page', async () => {
-  const dataDir = path.join(dir(), 'data/app-data');
-  mkdirSync(dataDir, { recursive: true });
-  for (const name of ['projects.json', 'scheduled-tasks.json']) writeFileSync(path.join(dataDir, name), '{ "a": ');
-  const app = await launch({ dir: dir() });
-  await app.page.getByText(/The projects could not be read.*projects\.unreadable/).waitFor();
-  await app.page.getByText(/The scheduled tasks could not be read.*\.corrupt/).waitFor();
   await app.quit();
 });
 
@@ -168,14 +143,9 @@ test('brings a crashed page back three times, then offers to reload it', async (
   await app.quit();
 }, 90_000);
 
-test('ends with its window, and when the window’s program is frozen, leaving nothing behind', async () => {
-  const closed = await launch({ dir: dir() });
-  await closed.page.close();
-  expect(await closed.ended).toEqual(clean);
-
+test('ends when the window’s program is frozen, leaving nothing behind', async () => {
   const frozen = await launch({ dir: dir() });
-  for (const line of await leftovers(path.join(dir(), 'data', 'window')))
-    process.kill(Number.parseInt(line, 10), 'SIGSTOP');
+  for (const line of leftovers(path.join(dir(), 'data', 'window'))) process.kill(Number.parseInt(line, 10), 'SIGSTOP');
   expect(await frozen.quit()).toEqual(clean);
   await expect.poll(() => leftovers(dir()), { timeout: 3_000 }).toEqual([]);
 });
@@ -188,7 +158,7 @@ test('a quit during the start leaves it at that: no agent is started any more', 
   const app = startProcess({ dir: dir(), env: { SHELL: slowShell, VEXEL_SCRIPT_RECORD: record } });
   // Listed once: while the browser's wrapper script becomes the browser, its process has no command line for a moment.
   let windowProcesses: string[] = [];
-  const listWindow = async () => (windowProcesses = await leftovers(path.join(dir(), 'data', 'window')));
+  const listWindow = () => (windowProcesses = leftovers(path.join(dir(), 'data', 'window')));
   await expect.poll(listWindow, { timeout: 15_000 }).not.toEqual([]);
   // A frozen window keeps the exit waiting for long enough.
   process.kill(Number.parseInt(windowProcesses[0]!, 10), 'SIGSTOP');
@@ -198,11 +168,15 @@ test('a quit during the start leaves it at that: no agent is started any more', 
   expect(existsSync(record)).toBe(false);
 });
 
-test('a sessions folder that can’t be made is told, and the application starts all the same', async () => {
+test('tells what the start could not read or make, and starts all the same', async () => {
   const dialogs = path.join(dir(), 'dialogs');
-  mkdirSync(path.join(dir(), 'data/app-data'), { recursive: true });
-  writeFileSync(path.join(dir(), 'data/app-data/sessions'), 'a file where the folder should be');
+  const dataDir = path.join(dir(), 'data/app-data');
+  mkdirSync(dataDir, { recursive: true });
+  for (const name of ['projects.json', 'scheduled-tasks.json']) writeFileSync(path.join(dataDir, name), '{ "a": ');
+  writeFileSync(path.join(dataDir, 'sessions'), 'a file where the folder should be');
   const app = await launch({ dir: dir(), env: { VEXEL_TEST_DIALOGS: dialogs } });
+  await app.page.getByText(/The projects could not be read.*projects\.unreadable/).waitFor();
+  await app.page.getByText(/The scheduled tasks could not be read.*\.corrupt/).waitFor();
   await application(app).waitFor();
   expect(JSON.parse(readFileSync(`${dialogs}.log`, 'utf8'))).toMatchObject({ title: 'Vexel — Migration Warning' });
 });
