@@ -15,13 +15,12 @@ beforeEach(async () => {
 });
 afterEach(() => ingest.stop());
 const launch = useLaunch();
-const start = (env: Record<string, string> = {}) => launch({ dir: dir(), env });
 
 const events = () => ingest.items('event').map(({ payload }) => payload);
 const failure = (value: unknown) => ({ exception: { values: [expect.objectContaining({ value })] } });
 
 test('reports a page that fails, hangs or dies once each, without its paths; a quit is no failure', async () => {
-  const app = await start(ingest.env);
+  const app = await launch({ dir: dir(), env: ingest.env });
   // The page's client loads after its first paint.
   await expect.poll(() => ingest.items('transaction')).toHaveLength(2);
   const traces = ingest.items('transaction').map(({ payload }) => payload as { contexts: { trace: object } });
@@ -58,12 +57,4 @@ test('a failed start is reported before the application ends', async () => {
   const failed = startProcess({ dir: `${dir()}-home`, env });
   expect(await failed.ended).toEqual({ code: 1, signal: null });
   expect(events()).toEqual([expect.objectContaining(failure(expect.stringContaining('<path>')))]);
-});
-
-test('without an address nothing is reported', async () => {
-  const app = await start({ VEXEL_TEST_CRASH_DSN: 'https://key@elsewhere.example/1' });
-  await app.page.evaluate(`setTimeout(() => { throw new Error('nobody hears it') }); 0`);
-  const reply = await app.page.evaluate(() => globalThis.vexel.sendCrashEnvelope(new Uint8Array([123, 125])));
-  expect(reply).toEqual({ ok: true, data: 0 });
-  expect(app.output()).not.toContain('[sentry] initialized');
 });

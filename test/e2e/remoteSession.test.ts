@@ -57,41 +57,37 @@ it('works in a worktree of its own there, through a lost link and a restart', as
   await page.getByText('Ended.').waitFor();
   expect(await page.getByText('Begun.').count()).toBe(1);
   await turnEnded(page);
+
+  // The agent goes on while the application is closed.
+  const later = gateIn(dir());
+  await send(page, `/script [{"say":"Half"},{"gate":"${later.file}"},{"say":" and whole."}]`);
+  await page.getByText('Half', { exact: true }).waitFor();
   await first.quit();
+  later.open();
+  const logs = path.join(workspaces().homeOf('harbour'), '.config/vexel/harness/sessions', encodeCwdDir(cwd));
+  const log = path.join(logs, readdirSync(logs)[0]!);
+  await expect.poll(() => readFileSync(log, 'utf8')).toContain('Half and whole.');
 
   const second = await start();
   await second.page.getByRole('tab', { name: 'Code', exact: true }).click();
   await messages(second.page).filter({ hasText: 'Write a story' }).waitFor();
+  await second.page.getByText('Half and whole.', { exact: true }).waitFor();
   await send(second.page, 'And now?');
   await replyTo(second.page, 'And now?').waitFor();
+  await turnEnded(second.page);
   expect(
     workspaces()
       .received()
       .filter(({ method }) => method === 'session/new'),
   ).toHaveLength(1);
   expect(loads()).toHaveLength(3);
-
-  // The agent goes on while the application is closed.
-  const later = gateIn(dir());
-  await turnEnded(second.page);
-  await send(second.page, `/script [{"say":"Half"},{"gate":"${later.file}"},{"say":" and whole."}]`);
-  await second.page.getByText('Half', { exact: true }).waitFor();
-  await second.quit();
-  later.open();
-  const logs = path.join(workspaces().homeOf('harbour'), '.config/vexel/harness/sessions', encodeCwdDir(cwd));
-  const log = path.join(logs, readdirSync(logs)[0]!);
-  await expect.poll(() => readFileSync(log, 'utf8')).toContain('Half and whole.');
-
-  const third = await start();
-  await third.page.getByRole('tab', { name: 'Code', exact: true }).click();
-  await third.page.getByText('Half and whole.', { exact: true }).waitFor();
-  const row = third.page.getByRole('navigation', { name: 'Sessions' }).getByTitle('Write a story', { exact: true });
+  const row = second.page.getByRole('navigation', { name: 'Sessions' }).getByTitle('Write a story', { exact: true });
   await row.hover();
-  await button(third.page, 'Archive Write a story').click();
+  await button(second.page, 'Archive Write a story').click();
   await row.hover();
-  await button(third.page, 'Delete Write a story').click();
-  await third.page.getByText('Deleting this worktree will destroy a branch with no upstream').waitFor();
-  await button(third.page, 'Delete').click();
+  await button(second.page, 'Delete Write a story').click();
+  await second.page.getByText('Deleting this worktree will destroy a branch with no upstream').waitFor();
+  await button(second.page, 'Delete').click();
   await expect.poll(() => existsSync(cwd)).toBe(false);
   expect(existsSync(path.resolve(cwd, '../../.git'))).toBe(true);
 }, 120_000);

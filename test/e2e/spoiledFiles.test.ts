@@ -5,8 +5,8 @@ import { it } from 'vitest';
 import type { ChatMessage } from '@/shared/types/transcript';
 import { LOG_LINES } from '@/test/doubles/harness/samples';
 import { spoil, wrongValues } from '@/test/doubles/harness/spoil';
-import { beginChats, useChats } from './conversation';
-import { expectToOpen, patience, seed } from './spoiling';
+import { beginChats, tabs, useChats } from './conversation';
+import { expectToGoOn, patience, seed, startWatched } from './spoiling';
 
 const { start } = useChats();
 
@@ -31,25 +31,29 @@ const STORED: ChatMessage[] = [
   },
 ];
 
-it.each(['log', 'record'])('opens a chat whose %s is spoiled at every place', patience, async (what) => {
+it('opens chats whose log or record is spoiled at every place', patience, async () => {
   const values = wrongValues(seed);
-  const app = await start();
-  await beginChats(app.page, 'Hello');
-  await app.quit();
-  if (what === 'log') {
-    const lines = LOG_LINES.flatMap((line) => spoil(line, values));
-    appendFileSync(app.logOf('Hello'), `${lines.join('\n')}\n`);
-  } else {
-    const session = app.sessions()[0]!;
-    const turns = spoil(STORED, values).map((list) => list.slice(1, -1));
-    writeFileSync(app.logOf('Hello'), '');
-    writeFileSync(
-      path.join(app.dataDir, 'sessions', `${session.id}.json`),
-      JSON.stringify({ ...session, title: {}, modelHistory: [{ modelId: {} }], queuedMessages: [null] }).replace(
-        '"messages":[',
-        () => `"messages":[${turns.join()},`,
-      ),
-    );
-  }
-  await expectToOpen(start, 'You wrote: “Hello”.');
+  const first = await start();
+  await beginChats(first.page, 'Log', 'Record');
+  await first.quit();
+
+  const lines = LOG_LINES.flatMap((line) => spoil(line, values));
+  appendFileSync(first.logOf('Log'), `${lines.join('\n')}\n`);
+
+  const session = first.sessions().find(({ title }) => title === 'Record')!;
+  const turns = spoil(STORED, values).map((list) => list.slice(1, -1));
+  // Without the log, the record has to show the turns.
+  writeFileSync(first.logOf('Record'), '');
+  writeFileSync(
+    path.join(first.dataDir, 'sessions', `${session.id}.json`),
+    JSON.stringify({ ...session, title: {}, modelHistory: [{ modelId: {} }], queuedMessages: [null] }).replace(
+      '"messages":[',
+      () => `"messages":[${turns.join()},`,
+    ),
+  );
+
+  const second = await startWatched(start);
+  await expectToGoOn(second, 'You wrote: “Record”.');
+  await tabs(second.page).filter({ hasText: 'Log' }).click();
+  await expectToGoOn(second, 'You wrote: “Log”.');
 });

@@ -4,7 +4,7 @@ import { gateIn } from '@/test/doubles/harness/gate';
 import { REQUESTS } from '@/test/doubles/harness/samples';
 import { spoil, wrongValues } from '@/test/doubles/harness/spoil';
 import { send, stopButton, turnEnded, useChats } from './conversation';
-import { expectReply, expectToOpen, framed, patience, seed, startWatched } from './spoiling';
+import { expectReply, expectToGoOn, framed, patience, seed, startWatched } from './spoiling';
 
 const { dir, start } = useChats();
 
@@ -33,7 +33,7 @@ it('answers every request spoiled at every place', patience, async () => {
   await expectReply(page, 'Still there?');
   await app.expectWhole('Still there?');
   await app.quit();
-  await expectToOpen(start, 'You wrote: “Still there?”.');
+  await expectToGoOn(await startWatched(start), 'You wrote: “Still there?”.');
 });
 
 it('says that a chat could not start when the agent names no session', async () => {

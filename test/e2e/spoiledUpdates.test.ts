@@ -6,7 +6,7 @@ import { NOTIFICATIONS } from '@/test/doubles/harness/samples';
 import { spoil, wrongValues } from '@/test/doubles/harness/spoil';
 import type { Step } from '@/test/doubles/harness/steps';
 import { send, turnEnded, useChats } from './conversation';
-import { expectReply, expectToOpen, framed, patience, seed, startWatched } from './spoiling';
+import { expectReply, expectToGoOn, framed, patience, seed, startWatched } from './spoiling';
 
 const { dir, start } = useChats();
 
@@ -38,5 +38,5 @@ it('takes every notification spoiled at every place', patience, async () => {
   // Without the log, the record has to show the turn.
   expect(app.sessions()[0]?.messages.length).toBeGreaterThan(100);
   writeFileSync(app.logOf(app.sessions()[0]!.title), '');
-  await expectToOpen(start, 'You wrote: “Still there?”.');
+  await expectToGoOn(await startWatched(start), 'You wrote: “Still there?”.');
 });

@@ -45,12 +45,12 @@ async function drawEveryRow(page: Page) {
   }
 }
 
-export async function expectToOpen(start: Start, text: string) {
-  const app = await startWatched(start);
-  await app.expectWhole(text);
-  await expectReply(app.page, 'After the restart');
-  await drawEveryRow(app.page);
-  await app.expectWhole('After the restart');
+/** The chat that is open shows this text, and takes another prompt. */
+export async function expectToGoOn({ page, expectWhole }: Awaited<ReturnType<typeof startWatched>>, text: string) {
+  await expectWhole(text);
+  await expectReply(page, 'After the restart');
+  await drawEveryRow(page);
+  await expectWhole('After the restart');
 }
 
 /** The text of a record, with these members before its own. */

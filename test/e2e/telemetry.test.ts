@@ -21,12 +21,15 @@ const clients = (page: Page) =>
     performance.getEntriesByType('resource').flatMap(({ name }) => /(crash|analytics)Client/.exec(name)?.[0] ?? []),
   );
 
-it('loads no client without an address', async () => {
-  const { page } = await start();
+it('loads no client and reports nothing without an address', async () => {
+  const { page, output } = await start({}, { env: { VEXEL_TEST_CRASH_DSN: 'https://key@elsewhere.example/1' } });
   await throwIn(page, 'Nobody hears of it');
+  const reply = await page.evaluate(() => globalThis.vexel.sendCrashEnvelope(new Uint8Array([123, 125])));
+  expect(reply).toEqual({ ok: true, data: 0 });
   await beginChats(page, 'Hello');
   await page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve)));
   expect(await clients(page)).toEqual([]);
+  expect(output()).not.toContain('[sentry] initialized');
 });
 
 it('reports what fails before the client has loaded, and tells whose it is from the sign-in to the sign-out', async () => {
