@@ -38,7 +38,7 @@ export default defineConfig({
           include: ['test/e2e/**/*.test.ts'],
           environment: 'node',
           maxWorkers: 4,
-          // A worker loads the modules once for all its files: to load them takes as long as to start the application.
+          // A worker loads the modules once, not again for each of its files, which would cost seconds every time.
           isolate: false,
           // Projects with different numbers of workers cannot run side by side.
           sequence: { groupOrder: 1 },
