@@ -1,5 +1,6 @@
 import fs from 'node:fs';
 import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { endDependents } from '@/main/core/processGroup';
 import { setInstallation } from '@/main/sessionProvider/process/harnessLaunch';
@@ -104,7 +105,8 @@ ${hangs};`);
     const install = ensureConnectorRuntime(ATLASSIAN_RUNTIME);
     install.catch(() => {});
     const helper = () => (fs.existsSync(at('started')) ? Number(fs.readFileSync(at('started'), 'utf8')) : 0);
-    await expect.poll(helper).toBeGreaterThan(0);
+    // `expect.poll` would move a faked clock.
+    while (helper() === 0) await delay(10);
     return { install, helper: helper() };
   }
 
@@ -118,8 +120,7 @@ ${hangs};`);
   it('is given up after ten minutes, and ended two seconds later', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     const { install, helper } = await start();
-    // Not by ten minutes: the wait for the start has moved the clock, too.
-    vi.advanceTimersToNextTimer();
+    vi.advanceTimersByTime(600_000);
     await expect(install).rejects.toThrow('connector runtime install timed out after 600000ms: mcp-remote@0.15.1');
     vi.advanceTimersByTime(1_999);
     expect(isRunning(helper)).toBe(true);
