@@ -51,7 +51,7 @@ export function useSharedApplication() {
   afterAll(end);
   afterEach(async ({ task }) => {
     // After a failure the next test gets a new application, so that one fault shows once.
-    if (page && task.result?.state === 'fail') await end();
+    if (task.result?.state === 'fail') await end();
     else await page?.evaluate(DELETE_CONVERSATIONS);
     page = undefined;
   });

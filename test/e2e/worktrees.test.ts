@@ -60,7 +60,8 @@ it('gives each session its own branch and files, and takes them away with it', a
   const row = page.getByRole('navigation', { name: 'Sessions' }).getByTitle('First', { exact: true });
   await row.hover();
   await button(page, 'Archive First').click();
-  await row.hover();
+  // The row moves there.
+  await page.getByRole('list', { name: 'Archive', exact: true }).getByTitle('First', { exact: true }).hover();
   await button(page, 'Delete First').click();
   await page.getByText('Deleting this worktree will destroy a branch with no upstream').waitFor();
   await button(page, 'Delete').click();
