@@ -2,14 +2,24 @@
 import { gunzipSync } from 'node:zlib';
 import { captureException } from '@sentry/browser';
 import { parseEnvelope } from '@sentry/core';
-import { beforeAll, expect, it, vi } from 'vitest';
+import { beforeAll, expect, it } from 'vitest';
 import { deliverFeedback, setUser, startCrashClient } from './crashClient';
 
-const service = vi.fn<(envelope: Uint8Array) => Promise<number>>();
+/** What arrived since the last `answer`, and the statuses that it still gets. */
+let feedback: Uint8Array[] = [];
+let answers: number[] = [];
 const answer = (...statuses: number[]) => {
-  service.mockReset();
-  for (const status of statuses) service.mockResolvedValueOnce(status);
+  feedback = [];
+  answers = statuses;
 };
+
+/** Takes every other report, such as that of the page's start, which comes at any moment. */
+async function service(envelope: Uint8Array): Promise<number> {
+  const isCompressed = envelope[0] === 0x1f;
+  if (!Buffer.from(isCompressed ? gunzipSync(envelope) : envelope).includes('"type":"feedback"')) return 200;
+  feedback.push(envelope);
+  return answers.shift()!;
+}
 
 beforeAll(() =>
   startCrashClient({
@@ -34,8 +44,8 @@ it('confirms feedback that the service has taken, with its attachments in order'
   answer(200);
   setUser({ id: 'robin', username: 'Robin Vale ' });
   await deliverFeedback(REPORT, ATTACHMENTS);
-  const [, [feedback, ...attachments]] = parseEnvelope(service.mock.calls[0]![0]);
-  expect(feedback).toMatchObject([
+  const [, [report, ...attachments]] = parseEnvelope(feedback[0]!);
+  expect(report).toMatchObject([
     { type: 'feedback' },
     { contexts: { feedback: { message: 'It froze', name: 'Robin Vale' } }, tags: REPORT.tags },
   ]);
@@ -48,7 +58,7 @@ it('confirms feedback that the service has taken, with its attachments in order'
 it('hands long logs over compressed', async () => {
   answer(200);
   await deliverFeedback(REPORT, [{ filename: 'main.log', data: 'line\n'.repeat(1e6), contentType: 'text/plain' }]);
-  const envelope = service.mock.calls[0]![0];
+  const envelope = feedback[0]!;
   expect(envelope.length).toBeLessThan(100_000);
   expect(gunzipSync(envelope).toString()).toContain('line\nline\n');
 });
@@ -60,7 +70,7 @@ it.each([500, 429, 413, 0])('rejects feedback that was answered with %i, and tak
 });
 
 it('rejects feedback when only another report was taken', async () => {
-  answer(500, 200);
+  answer(500);
   const sending = deliverFeedback(REPORT, ATTACHMENTS);
   captureException(new Error('Another'));
   await expect(sending).rejects.toThrow('500');
