@@ -13,7 +13,8 @@ export const fileAttachmentSchema = z.object({
   content: z
     .string()
     .refine((text) => text.length < MAX_ATTACHMENT_CONTENT_CHARS, {
-      message:
+      // A function, because formatting the first number takes long and every process loads this file.
+      error: () =>
         `attachment content exceeds the ${MAX_ATTACHMENT_CONTENT_CHARS.toLocaleString('en-US')}-character cap; ` +
         'attach the file by reference instead',
     })

@@ -1,34 +1,38 @@
 // Gives a test a double as a program, bundled from the sources as they are now.
 import { createHash, randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
-import { chmod, readdir, readFile, rename, rm } from 'node:fs/promises';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { chmod, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { build } from 'vite';
 
 const root = fileURLToPath(new URL('../..', import.meta.url)).replace(/\/$/, '');
 
-async function fingerprint(): Promise<string> {
+function readFingerprint(): string {
   const hash = createHash('sha256');
   for (const folder of ['test/doubles', 'shared']) {
-    for (const name of (await readdir(join(root, folder), { recursive: true })).sort()) {
-      if (name.endsWith('.ts') && !name.endsWith('.test.ts')) hash.update(await readFile(join(root, folder, name)));
+    for (const name of readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' }).sort()) {
+      if (name.endsWith('.ts') && !name.endsWith('.test.ts')) hash.update(readFileSync(join(root, folder, name)));
     }
   }
   return hash.digest('hex').slice(0, 16);
 }
+
+/** Read once, since many tests start a double for each of their cases. */
+let fingerprint: string | undefined;
 
 /** The path of an executable, built only when the sources have changed. */
 export async function bundleDouble(
   name: 'harness' | 'api' | 'mcp' | 'connectors' | 'feed' | 'ingest' | 'workspace',
 ): Promise<string> {
   // There they find the libraries with native halves, which cannot be bundled, and no other user's programs lie there.
-  const folder = join(root, 'node_modules/.cache/doubles', `${name}-${await fingerprint()}`);
+  const folder = join(root, 'node_modules/.cache/doubles', `${name}-${(fingerprint ??= readFingerprint())}`);
   const program = `${name}.mjs`;
   if (existsSync(folder)) return join(folder, program);
 
   // Several test workers may build at once; the first to end moves its whole folder into place.
   const fresh = `${folder}.${randomUUID()}`;
+  // It takes long to load, and is seldom needed.
+  const { build } = await import('vite');
   await build({
     configFile: false,
     root,
