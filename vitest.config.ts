@@ -10,8 +10,8 @@ export default defineConfig({
     // What the code under test prints is shown for failed tests only.
     silent: 'passed-only',
     // These only end what hangs. They are far more than a busy machine needs, so that no test measures its speed.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    testTimeout: 180_000,
+    hookTimeout: 180_000,
     expect: { poll: { timeout: 10_000, interval: 10 } },
     projects: [
       {

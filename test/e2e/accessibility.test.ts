@@ -62,7 +62,7 @@ it('finds nothing that keeps anybody from using a screen', { timeout: 300_000 },
   expect(await faultsOnWay(page, walkScreens(page))).toEqual({});
 });
 
-it('finds nothing that keeps anybody from beginning', { timeout: 60_000 }, async () => {
+it('finds nothing that keeps anybody from beginning', async () => {
   const { page } = await start({ signedIn: false }, { firstRun: true });
   expect(await faultsOnWay(page, walkFirstRun(page))).toEqual({});
 });

@@ -15,4 +15,4 @@ test('prints a whole conversation and takes a picture of the window', async () =
   const { stdout } = await promisify(execFile)(process.execPath, script, { cwd: root });
   expect(stdout).toMatch(/^You: .*gift cards[^]*Edited src\/cart\.ts[^]*Agent: .*\n$/);
   expect(existsSync(picture)).toBe(true);
-}, 120_000);
+});

@@ -55,7 +55,7 @@ it('ends with a turn, a command, a terminal, a web page and a sign-in under way'
 
   expect(await app.quit()).toEqual(clean);
   await nothingIsLeft();
-}, 120_000);
+});
 
 it('waits no longer for an agent that does not end when it is asked once more', async () => {
   const app = await start({ ignoreSigterm: true });

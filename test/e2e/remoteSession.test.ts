@@ -81,13 +81,14 @@ it('works in a worktree of its own there, through a lost link and a restart', as
       .filter(({ method }) => method === 'session/new'),
   ).toHaveLength(1);
   expect(loads()).toHaveLength(3);
-  const row = second.page.getByRole('navigation', { name: 'Sessions' }).getByTitle('Write a story', { exact: true });
-  await row.hover();
+  const sessionIn = (list: string) =>
+    second.page.getByRole('list', { name: list, exact: true }).getByTitle('Write a story', { exact: true });
+  await sessionIn('Shop').hover();
   await button(second.page, 'Archive Write a story').click();
-  await row.hover();
+  await sessionIn('Archive').hover();
   await button(second.page, 'Delete Write a story').click();
   await second.page.getByText('Deleting this worktree will destroy a branch with no upstream').waitFor();
   await button(second.page, 'Delete').click();
   await expect.poll(() => existsSync(cwd)).toBe(false);
   expect(existsSync(path.resolve(cwd, '../../.git'))).toBe(true);
-}, 120_000);
+});

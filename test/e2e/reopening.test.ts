@@ -59,7 +59,7 @@ it('shows a conversation as it was, from its record when the log is gone, and wh
   await tab(page, 'Work').click();
   const whole = /You wrote: “Work”.*has a timeout.*no such file.*Both are back.*three are done.*You wrote: “Go on”/s;
   await expect.poll(() => conversation(page).textContent()).toMatch(whole);
-}, 120_000);
+});
 
 it('shows the chat that was clicked last, with its own draft, while the first click still loads', async () => {
   const app = await start();

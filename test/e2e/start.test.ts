@@ -141,7 +141,7 @@ test('brings a crashed page back three times, then offers to reload it', async (
   await app.page.getByRole('link', { name: 'Reload Vexel Tavrin' }).click();
   await application(app).waitFor();
   await app.quit();
-}, 90_000);
+});
 
 test('ends when the window’s program is frozen, leaving nothing behind', async () => {
   const frozen = await launch({ dir: dir() });

@@ -66,4 +66,4 @@ it('follows subagents in their tabs, while the main conversation keeps its place
   await second.page.getByText('Both are back.').waitFor();
   await second.page.keyboard.type('Thanks');
   await expect.poll(() => promptField(second.page).textContent()).toBe('Thanks');
-}, 90_000);
+});

@@ -59,7 +59,7 @@ it('follows the folder from before it is there until after it was deleted and ma
   await expectLast('second');
   write(path.join(root(), 'a'), 'third');
   await expectLast('third');
-}, 30_000);
+});
 
 it('sees changes in what was moved in two levels down, and in what was installed', async () => {
   write(path.join(root(), 'a'), 'a');
@@ -78,7 +78,7 @@ it('sees changes in what was moved in two levels down, and in what was installed
     write(path.join(root(), name), 'changed');
     await expectLast(...others);
   }
-}, 30_000);
+});
 
 it('after its end tells nothing more', async () => {
   write(path.join(root(), 'a'), 'a');

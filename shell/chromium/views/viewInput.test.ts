@@ -36,7 +36,7 @@ beforeAll(async () => {
   ({ page, view, inside, at, click } = test);
   await page.evaluate(`globalThis.seen = [];
     for (const type of ['keydown', 'keyup', 'input', 'paste']) addEventListener(type, () => seen.push(type), true)`);
-}, 60_000);
+});
 afterAll(() => test.end());
 
 beforeEach(async () => {

@@ -25,7 +25,7 @@ beforeAll(async () => {
   await writeFile(join(dir, 'broken'), '');
   test = await startShell({ VEXEL_BROWSER_PATH: program });
   view = test.shell.views.create(test.window);
-}, 60_000);
+});
 
 afterAll(async () => {
   await test.end();
@@ -50,7 +50,7 @@ it('tells once that there is no page, and brings the wanted one at the next try'
   view.reload();
   view.reload();
   await expect.poll(() => told[3], { timeout: 20_000 }).toBe(PAGE);
-}, 60_000);
+});
 
 it('leaves a page whose script never ends', async () => {
   const told: string[] = [];
@@ -60,4 +60,4 @@ it('leaves a page whose script never ends', async () => {
   await expect.poll(() => told, { timeout: 10_000 }).toHaveLength(1);
   view.load(PAGE);
   await expect.poll(() => told, { timeout: 20_000 }).toEqual([ENDLESS, PAGE]);
-}, 60_000);
+});

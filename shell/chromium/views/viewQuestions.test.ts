@@ -32,7 +32,7 @@ const press = async (...keys: string[]) => {
 beforeAll(async () => {
   test = await startView(SITE, { VEXEL_TEST_DIALOGS: answers });
   ({ page, view, inside, click } = test);
-}, 60_000);
+});
 afterAll(async () => {
   await test.end();
   rmSync(dir, { recursive: true });

@@ -64,7 +64,6 @@ const processes = (...marks: string[]) =>
     .map((line) => Number.parseInt(line, 10));
 
 beforeAll(async () => {
-  vi.setConfig({ testTimeout: 60_000 });
   await new Promise<void>((resolve) => server.listen(0, resolve));
   web = `http://localhost:${(server.address() as AddressInfo).port}`;
   test = await startShell();
@@ -79,7 +78,7 @@ beforeAll(async () => {
     return { status: isMissing ? 404 : 200, headers: { 'content-type': type }, body: isMissing ? '' : body };
   });
   await test.window.page.load('vexel://app/index.html');
-}, 60_000);
+});
 
 afterAll(async () => {
   await test.end();
