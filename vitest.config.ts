@@ -1,8 +1,20 @@
 // Unit tests stand beside their source; the end-to-end tests in test/e2e drive the real window.
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 const alias = { '@': fileURLToPath(new URL('.', import.meta.url)).replace(/\/$/, '') };
+
+/** These take longest. If one of them began last, a run would wait for it alone. */
+const LONG_FILES =
+  /\/(lifecycle|signIn|chatMemory|turns|reopening|packaged|accessibility|start|previews|quitting|workingDay)\.test/;
+
+class LongFilesFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isLong = ({ moduleId }: TestSpecification) => LONG_FILES.test(moduleId);
+    return (await super.sort(files)).toSorted((a, b) => Number(isLong(b)) - Number(isLong(a)));
+  }
+}
 
 export default defineConfig({
   resolve: { alias },
@@ -13,6 +25,7 @@ export default defineConfig({
     testTimeout: 180_000,
     hookTimeout: 180_000,
     expect: { poll: { timeout: 10_000, interval: 10 } },
+    sequence: { sequencer: LongFilesFirst },
     projects: [
       {
         extends: true,
