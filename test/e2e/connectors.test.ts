@@ -88,6 +88,8 @@ it('gives the agent the tools of a connector, until it is disconnected with a se
   await send(page, `/script mcp ${ORG_GATEWAY_MCP_SERVER_ID} tides_search`);
   await page.getByText('The tool has answered.').waitFor();
   await openConnectors();
+  // The question whether to disconnect goes when the list has been read anew, which it is at first.
+  await button(page, 'Refresh connectors').and(page.locator(':enabled')).waitFor();
   await press('Disconnect');
   await press('Confirm disconnect?');
   await row.getByText('Not connected').waitFor();

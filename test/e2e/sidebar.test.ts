@@ -21,6 +21,8 @@ it('keeps names, pins, tabs and the open chat over a restart, and nothing of wha
   let { page } = app;
   await beginChats(page, 'Lost', 'First', 'Second', 'Doomed', 'Third');
   await act(page, 'First', 'Pin');
+  // It moves to the top, and the others move under the pointer.
+  await expect.poll(() => tabs(page).first().textContent()).toBe('First');
   await act(page, 'Second', 'Rename');
   await page.keyboard.type('Better name');
   await page.keyboard.press('Enter');
