@@ -114,7 +114,7 @@ test('says that its agent is missing or its configuration broken, and goes on wh
   const original = readFileSync(file, 'utf8');
   writeFileSync(file, JSON.stringify({ ...JSON.parse(original), debug: true }));
   await expect
-    .poll(() => app.page.evaluate(() => globalThis.vexel.getConfig()))
+    .poll(() => app.page.evaluate(() => globalThis.vexel.getConfig()), { timeout: 1_500 })
     .toMatchObject({ ok: true, data: { debug: true } });
 
   writeFileSync(file, '{ "debug": tru');

@@ -53,17 +53,18 @@ it('follows subagents in their tabs, while the main conversation keeps its place
   const second = await start();
   await row(second.page, 'Find it').click();
   await second.page.getByText('Found it.').waitFor();
+  await second.quit();
 
-  await second.page.reload();
-  await second.page.getByText('Found it.').waitFor();
-  const { agentTabs } = JSON.parse(readFileSync(path.join(second.dataDir, 'ui-state.json'), 'utf8')) as UiState;
+  const third = await start();
+  await third.page.getByText('Found it.').waitFor();
+  const { agentTabs } = JSON.parse(readFileSync(path.join(third.dataDir, 'ui-state.json'), 'utf8')) as UiState;
   const log = Object.values(agentTabs!)[0]!.instances[0]!.sessionFile!;
   renameSync(log, `${log}.away`);
-  await second.page.getByText("Could not read this subagent's transcript.").waitFor();
+  await third.page.getByText("Could not read this subagent's transcript.").waitFor();
   renameSync(`${log}.away`, log);
-  await second.page.getByText('Found it.').waitFor();
-  await button(second.page, 'Close Find it').click();
-  await second.page.getByText('Both are back.').waitFor();
-  await second.page.keyboard.type('Thanks');
-  await expect.poll(() => promptField(second.page).textContent()).toBe('Thanks');
+  await third.page.getByText('Found it.').waitFor();
+  await button(third.page, 'Close Find it').click();
+  await third.page.getByText('Both are back.').waitFor();
+  await third.page.keyboard.type('Thanks');
+  await expect.poll(() => promptField(third.page).textContent()).toBe('Thanks');
 });
