@@ -8,6 +8,7 @@ import type { Script } from '@/test/doubles/harness/script';
 import { MODELS } from '@/test/doubles/harness/session';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
 import { useTempDir } from '@/test/support/tempDir';
+import { awaitValue } from '@/test/support/awaitValue';
 
 const dir = useTempDir();
 let main: MainProcess;
@@ -128,7 +129,7 @@ it.each<[string, string, string, () => Promise<unknown>]>([
   const whenWritten = vi.spyOn(main.root.sessionStore, 'whenWritten');
   // The disk takes its time: until the quit has seen to the sessions.
   vi.spyOn(fs.promises, 'rename').mockImplementationOnce(async (...args) => {
-    await vi.waitUntil(() => whenWritten.mock.calls.length > 0, { timeout: 10_000, interval: 1 });
+    await awaitValue(() => whenWritten.mock.calls.length > 0);
     return rename(...args);
   });
   const saved = change();

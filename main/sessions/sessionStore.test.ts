@@ -8,6 +8,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { MULTI_MODEL_ID } from '@/shared/constants/models';
 import type { QueuedMessage, Session } from '@/shared/types/session';
 import type { ChatMessage } from '@/shared/types/transcript';
+import { bundleProgram } from '@/test/support/bundleProgram';
 import { ProjectStore } from './projectStore';
 import { SessionStore } from './sessionStore';
 
@@ -342,9 +343,9 @@ it('survives being killed at any moment: every file parses and no written prompt
   let child: ChildProcess | undefined;
   const acknowledged: Record<string, number> = {};
   try {
+    const program = await bundleProgram('main/sessions/testing/writeSessions.ts', dir, 'writeSessions');
     for (let round = 0; round < 4; round++) {
-      child = fork(path.join(import.meta.dirname, 'testing', 'writeSessions.ts'), [path.join(dir, 'sessions')], {
-        execArgv: ['--import', 'tsx'],
+      child = fork(program, [path.join(dir, 'sessions')], {
         stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
       });
       child.on('message', ({ id, count }: { id: string; count: number }) => (acknowledged[id] = count));

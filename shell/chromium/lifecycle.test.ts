@@ -4,11 +4,12 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest';
+import { bundleProgram } from '@/test/support/bundleProgram';
 import { buildScripts } from './testing/shellUnderTest';
 
-const APP = fileURLToPath(new URL('./testing/app.ts', import.meta.url));
 const dir = mkdtempSync(join(tmpdir(), 'lifecycle-test-'));
+let program = '';
 let bridge = '';
 let userDataDir = '';
 let runs = 0;
@@ -21,7 +22,7 @@ interface Run {
 }
 
 function start(env: Record<string, string | undefined> = {}, ...args: string[]): Run {
-  const child = spawn(process.execPath, ['--import', 'tsx', APP, userDataDir, bridge, ...args], {
+  const child = spawn(process.execPath, [program, userDataDir, bridge, ...args], {
     env: { ...process.env, VEXEL_HEADLESS: '1', VEXEL_DEBUG_PORT: undefined, ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
@@ -42,9 +43,7 @@ function start(env: Record<string, string | undefined> = {}, ...args: string[]):
 
 async function startRunning(env: Record<string, string> = {}): Promise<Run & { browser: number }> {
   const run = start(env);
-  await vi.waitFor(() => expect(run.said, run.errors).toContainEqual(['running', expect.any(Number)]), {
-    timeout: 20_000,
-  });
+  await expect.poll(() => run.said, { message: run.errors }).toContainEqual(['running', expect.any(Number)]);
   return { ...run, browser: run.said.find(([what]) => what === 'running')![1] as number };
 }
 
@@ -54,6 +53,7 @@ const processesLeft = () =>
     .filter((line) => line.includes(userDataDir));
 
 beforeAll(async () => {
+  program = await bundleProgram(fileURLToPath(new URL('./testing/app.ts', import.meta.url)), dir, 'app');
   bridge = (await buildScripts(dir)).bridgeScriptPath;
 });
 beforeEach(() => {
@@ -78,7 +78,7 @@ it.each<[string, (run: Run & { browser: number }) => void]>([
   end(run);
   await expect(run.exited).resolves.toBe(0);
   expect(run.said.filter(([what]) => what === 'quit')).toHaveLength(1);
-  await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 3000 });
+  await expect.poll(processesLeft).toEqual([]);
 });
 
 it('hands a second start over to the first, and starts anew after one that was killed or is ending', async () => {
@@ -100,13 +100,13 @@ it('hands a second start over to the first, and starts anew after one that was k
   expect(third.child.exitCode).toBe(0);
   fourth.child.kill('SIGTERM');
   await fourth.exited;
-  await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 3000 });
+  await expect.poll(processesLeft).toEqual([]);
 });
 
 it('starts a successor that outlives it', async () => {
   const successor = join(dir, "the successor's launcher");
   const record = `${successor}.txt`;
-  const command = [process.execPath, '--import', 'tsx', APP, userDataDir, bridge].map((word) => `'${word}'`).join(' ');
+  const command = [process.execPath, program, userDataDir, bridge].map((word) => `'${word}'`).join(' ');
   writeFileSync(successor, `#!/bin/sh\ncd '${process.cwd()}'\necho $$ > "$0.pid"\nexec ${command} > "$0.txt"\n`, {
     mode: 0o700,
   });
@@ -116,9 +116,9 @@ it('starts a successor that outlives it', async () => {
   const first = await startRunning({ SUCCESSOR: successor });
   first.child.kill('SIGUSR2');
   await expect(first.exited).resolves.toBe(0);
-  await expect.poll(() => existsSync(record) && readFileSync(record, 'utf8'), { timeout: 20_000 }).toContain('running');
+  await expect.poll(() => existsSync(record) && readFileSync(record, 'utf8')).toContain('running');
   end('TERM');
-  await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 5000 });
+  await expect.poll(processesLeft).toEqual([]);
 });
 
 it('leaves a start to the version that an update has installed meanwhile', async () => {
@@ -140,7 +140,7 @@ it.each(['', ', also a browser that no longer answers'])(
     const run = await startRunning();
     if (busy) process.kill(run.browser, 'SIGSTOP');
     run.child.kill('SIGKILL');
-    await vi.waitFor(() => expect(processesLeft()).toEqual([]), { timeout: 5000 });
+    await expect.poll(processesLeft).toEqual([]);
   },
 );
 

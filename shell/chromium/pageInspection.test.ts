@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { CallFrame, Page } from '../contract';
 import { servePages } from './testing/servePages';
 import { type ShellUnderTest, startShell } from './testing/shellUnderTest';
+import { awaitValue } from '@/test/support/awaitValue';
 
 let test: ShellUnderTest;
 let page: Page;
@@ -30,17 +31,17 @@ it('tells once where a blocked page is stuck, which goes on, also after its proc
   await block(2000);
   // It has to wait until the page is free, which must not hide that the page is not.
   const snapshot = page.takeHeapSnapshot(() => {});
-  await expect.poll(() => told.length, { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => told.length).toBe(1);
   await snapshot;
   expect(told[0]![0]).toMatchObject({ functionName: 'countForever', url: 'vexel://app/busy.js', line: 2 });
   expect(told).toHaveLength(1);
 
   page.crash();
-  await vi.waitUntil(() => page.isCrashed(), { timeout: 10_000 });
+  await awaitValue(() => page.isCrashed());
   expect(page.getPid()).toBeUndefined();
   await page.load('vexel://app/index.html');
   await block(2000);
-  await expect.poll(() => told.length, { timeout: 10_000 }).toBe(2);
+  await expect.poll(() => told.length).toBe(2);
   stop();
 });
 
@@ -57,7 +58,7 @@ it('takes one snapshot after the other without counting the page as stuck, and f
   expect(onBlocked).not.toHaveBeenCalled();
   stop();
 
-  const pid = await vi.waitUntil(() => page.getPid(), { timeout: 10_000 });
+  const pid = await awaitValue(() => page.getPid());
   // More may come of what it had sent before it died.
   const cut = page.takeHeapSnapshot(vi.fn().mockImplementationOnce(() => process.kill(pid, 'SIGKILL')));
   const next = page.takeHeapSnapshot(() => {});
@@ -68,7 +69,7 @@ it('takes one snapshot after the other without counting the page as stuck, and f
 it('lists the processes of the embedded views, too', async () => {
   const view = test.shell.views.create(test.window);
   view.load('data:text/html,view');
-  const pid = await vi.waitUntil(() => view.getPid(), { timeout: 20_000 });
+  const pid = await awaitValue(() => view.getPid());
   const figures = await test.shell.metrics.read();
   expect(figures).toContainEqual(expect.objectContaining({ type: 'page', pid }));
   expect(figures.filter(({ type }) => type === 'window')).toHaveLength(1);

@@ -283,9 +283,9 @@ it('notices a page that hangs, crashes it on demand, and loads it again', async 
   window.page.on('gone', ({ reason }) => events.push(reason));
   window.page.on('loaded', ({ url }) => events.push(url));
   inPage('while (true) {}').catch(() => {});
-  await vi.waitFor(() => expect(events).toEqual(['unresponsive']), { timeout: 20_000 });
+  await expect.poll(() => events).toEqual(['unresponsive']);
   window.page.crash();
-  await vi.waitFor(() => expect(events).toEqual(['unresponsive', 'crashed']), { timeout: 5000 });
+  await expect.poll(() => events).toEqual(['unresponsive', 'crashed']);
   expect(window.page.isCrashed()).toBe(true);
   await window.page.load('vexel://app/index.html');
   await expect(inPage(`bridge.invoke('echo', 1)`)).resolves.toBe(1);

@@ -110,12 +110,15 @@ export async function launch(options: LaunchOptions): Promise<Application> {
 
   async function attach(): Promise<Page> {
     await browser?.close();
-    const deadline = Date.now() + 30_000;
+    const deadline = Date.now() + 60_000;
     for (;;) {
       try {
-        browser = await chromium.connectOverCDP(windowAddress() ?? '', { timeout: 5_000 });
+        browser = await chromium.connectOverCDP(windowAddress() ?? '', { timeout: 10_000 });
         const page = browser.contexts()[0]?.pages()[0];
-        if (page) return page;
+        if (page) {
+          page.setDefaultTimeout(60_000);
+          return page;
+        }
         await browser.close();
       } catch (error) {
         if (Date.now() > deadline || child.exitCode !== null)

@@ -91,7 +91,7 @@ it('asks again after the page has crashed, and shows the call going on', async (
   await button(page, 'Allow once').waitFor();
   const crash = await page.context().newCDPSession(page);
   void crash.send('Page.crash').catch(() => {});
-  await expect.poll(app.output, { timeout: 15_000 }).toContain('reloading renderer');
+  await expect.poll(app.output).toContain('reloading renderer');
   page = await app.attach();
   await stopButton(page).waitFor();
   await button(page, 'Allow once').click();
@@ -108,7 +108,7 @@ it('ends during a reply with an agent that does not, and keeps what was said', a
   await send(page, '/script slow 60');
   await page.getByText('3 4 5').waitFor();
   expect(await app.quit()).toEqual({ code: 0, signal: null });
-  await expect.poll(() => leftovers(dir()), { timeout: 3_000 }).toEqual([]);
+  await expect.poll(() => leftovers(dir())).toEqual([]);
   expect(app.sessions()[0]?.messages.at(-1)).toMatchObject({
     role: 'assistant',
     content: expect.stringContaining('3 4 5') as string,

@@ -26,7 +26,7 @@ it('shows its conversations with their images, and removes an attachment that no
   writeFileSync(blobs.metaPath(unused), JSON.stringify({ mimeType: 'image/png', createdAt: 1 }));
 
   const { page } = await launch({ dir: dir() });
-  await expect.poll(() => blobs.has(unused), { timeout: 10_000 }).toBe(false);
+  await expect.poll(() => blobs.has(unused)).toBe(false);
   await page.getByText('History').click();
   await page.getByText('Dusk').first().click();
   await page.getByText('Which colours?').waitFor();

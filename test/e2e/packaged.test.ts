@@ -100,7 +100,7 @@ test('fetches the next version while it runs, and starts it when asked to', { ti
   expect(await app.ended).toEqual({ code: 0, signal: null });
 
   const attach = () => app.attach().catch(() => undefined);
-  await expect.poll(async () => (app.page = (await attach()) ?? app.page).isClosed(), { timeout: 60_000 }).toBe(false);
+  await expect.poll(async () => (app.page = (await attach()) ?? app.page).isClosed()).toBe(false);
   // This goes by itself, so it comes first.
   await app.page.getByText(`Vexel Tavrin has been updated to v${NEWER_VERSION}`).waitFor();
   await replyTo(app.page, 'Hello').waitFor();

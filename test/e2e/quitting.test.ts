@@ -18,8 +18,8 @@ function provideStubborn(name: string): string {
   writeFileSync(file, `#!/bin/sh\ntrap '' HUP INT TERM\nwhile [ -e "$0" ]; do sleep 0.1; done\n`, { mode: 0o755 });
   return file;
 }
-const isStarted = (program: string) => expect.poll(() => leftovers(program), { timeout: 30_000 }).not.toEqual([]);
-const nothingIsLeft = () => expect.poll(() => leftovers(dir()), { timeout: 3_000 }).toEqual([]);
+const isStarted = (program: string) => expect.poll(() => leftovers(program)).not.toEqual([]);
+const nothingIsLeft = () => expect.poll(() => leftovers(dir())).toEqual([]);
 
 /** In the scene "run" the agent starts the command itself, in "terminal" it asks the application to. */
 async function letAgentRun(page: Page, command: string, scene: 'run' | 'terminal' = 'run'): Promise<void> {

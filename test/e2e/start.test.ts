@@ -28,7 +28,7 @@ test('starts only once, answers its own page alone, writes its log as JSON lines
   expect(lines.map((line) => JSON.parse(line) as { scope: string }).some(({ scope }) => scope === 'startup')).toBe(
     true,
   );
-  await expect.poll(() => leftovers(dir()), { timeout: 3_000 }).toEqual([]);
+  await expect.poll(() => leftovers(dir())).toEqual([]);
 });
 
 test('ends with its window, and the next one stands where it stood, maximised if it was', async () => {
@@ -114,7 +114,7 @@ test('says that its agent is missing or its configuration broken, and goes on wh
   const original = readFileSync(file, 'utf8');
   writeFileSync(file, JSON.stringify({ ...JSON.parse(original), debug: true }));
   await expect
-    .poll(() => app.page.evaluate(() => globalThis.vexel.getConfig()), { timeout: 1_500 })
+    .poll(() => app.page.evaluate(() => globalThis.vexel.getConfig()))
     .toMatchObject({ ok: true, data: { debug: true } });
 
   writeFileSync(file, '{ "debug": tru');
@@ -133,7 +133,7 @@ test('brings a crashed page back three times, then offers to reload it', async (
     const crash = await app.page.context().newCDPSession(app.page);
     void crash.send('Page.crash').catch(() => {});
     const expected = attempt < 4 ? `attempt=${attempt}) reloading renderer` : 'showing renderer crash page';
-    await expect.poll(app.output, { timeout: 15_000 }).toContain(expected);
+    await expect.poll(app.output).toContain(expected);
     app.page = await app.attach();
     if (attempt < 4) await application(app).waitFor();
   }
@@ -147,7 +147,7 @@ test('ends when the window’s program is frozen, leaving nothing behind', async
   const frozen = await launch({ dir: dir() });
   for (const line of leftovers(path.join(dir(), 'data', 'window'))) process.kill(Number.parseInt(line, 10), 'SIGSTOP');
   expect(await frozen.quit()).toEqual(clean);
-  await expect.poll(() => leftovers(dir()), { timeout: 3_000 }).toEqual([]);
+  await expect.poll(() => leftovers(dir())).toEqual([]);
 });
 
 test('a quit during the start leaves it at that: no agent is started any more', async () => {
@@ -159,7 +159,7 @@ test('a quit during the start leaves it at that: no agent is started any more', 
   // Listed once: while the browser's wrapper script becomes the browser, its process has no command line for a moment.
   let windowProcesses: string[] = [];
   const listWindow = () => (windowProcesses = leftovers(path.join(dir(), 'data', 'window')));
-  await expect.poll(listWindow, { timeout: 15_000 }).not.toEqual([]);
+  await expect.poll(listWindow).not.toEqual([]);
   // A frozen window keeps the exit waiting for long enough.
   process.kill(Number.parseInt(windowProcesses[0]!, 10), 'SIGSTOP');
   app.child.kill('SIGTERM');

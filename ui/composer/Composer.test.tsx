@@ -133,12 +133,12 @@ it('attaches one file after the other under names of their own, and sends nothin
   const { press, called } = compose({ onAttachFile, attachments: [{ path: 'a.png' }] });
   const files = [new File(['1'], 'a.png'), new File(['2'], 'a.png'), new File([], 'empty'), new File(['3'], 'never')];
   fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: { files, types: ['Files'] } });
-  await vi.waitFor(() => expect(attached).toEqual(['a (1).png']));
+  await expect.poll(() => attached).toEqual(['a (1).png']);
   await press();
   expect(called).toEqual([]);
   await act(async () => finish());
   await act(async () => finish());
-  await vi.waitFor(() => expect(toast).toHaveBeenCalledWith('error', 'File is empty.'));
+  await expect.poll(() => toast).toHaveBeenCalledWith('error', 'File is empty.');
   expect(attached).toEqual(['a (1).png', 'a (2).png', 'empty']);
   await press();
   expect(called).toEqual(['submit']);
@@ -165,7 +165,7 @@ it.each([
   compose({ onAttachFile });
   const getData = (type: string) => (type === 'text/plain' ? 'x'.repeat(40_000) : '');
   await act(async () => void fireEvent.paste(screen.getByRole('textbox'), { clipboardData: { files: [], getData } }));
-  await vi.waitFor(() => expect(toast.mock.calls).toEqual([told]));
+  await expect.poll(() => toast.mock.calls).toEqual([told]);
 });
 
 it('empties the composer of a new chat at once, and brings a prompt back that made none', async () => {
@@ -214,7 +214,7 @@ it('offers the permission modes of the agent and reports only a change', async (
   for (const mode of ['Plan', 'Ask']) {
     fireEvent.keyDown(screen.getByRole('button'), { key: 'Enter' });
     fireEvent.click(await screen.findByRole('menuitem', { name: mode }));
-    await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByRole('button')));
+    await expect.poll(() => document.activeElement).toBe(screen.getByRole('button'));
   }
   expect(onChange.mock.calls).toEqual([['default']]);
   fireEvent.keyDown(screen.getByRole('button'), { key: 'Enter' });

@@ -161,7 +161,7 @@ it('keeps the newest reply about the agent’s abilities', async () => {
   startEventDispatcher(() => () => {})();
   replies[1]!({ ok: true, data: { _meta: { vexel: { steering: true } } } });
   replies[0]!({ ok: false, error: { code: 'UNKNOWN', message: 'gone' } });
-  await vi.waitFor(() => expect(useSessionConfigStore.getState().steeringSupported).toBe(true));
+  await expect.poll(() => useSessionConfigStore.getState().steeringSupported).toBe(true);
   await Promise.resolve();
   expect(useSessionConfigStore.getState().steeringSupported).toBe(true);
 });

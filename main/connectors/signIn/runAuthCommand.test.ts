@@ -77,7 +77,7 @@ it('answers for a cancelled command when it has ended, and kills one that ignore
   // The application ends before the time for the kill has come.
   const atTheEnd = await start('at-the-end');
   endDependents();
-  await expect.poll(() => isRunning(atTheEnd.pid), { timeout: 1000 }).toBe(false);
+  await expect.poll(() => isRunning(atTheEnd.pid)).toBe(false);
 });
 
 it('ends a command that takes too long', async () => {

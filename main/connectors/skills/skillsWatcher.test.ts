@@ -45,8 +45,7 @@ function write(folder: string, description: string): string {
   );
   return folder;
 }
-const expectLast = (...descriptions: string[]) =>
-  expect.poll(() => posted.at(-1), { timeout: 8000 }).toEqual(descriptions);
+const expectLast = (...descriptions: string[]) => expect.poll(() => posted.at(-1)).toEqual(descriptions);
 
 it('follows the folder from before it is there until after it was deleted and made again', async () => {
   watcher.start(root());

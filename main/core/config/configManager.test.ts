@@ -203,18 +203,18 @@ describe('changes from outside', () => {
       preferences: { analytics, chat: { defaultModel: model } },
     });
     replace(content('replaced'));
-    await vi.waitFor(() => expect(seen).toHaveBeenLastCalledWith('replaced'), 3_000);
+    await expect.poll(() => seen).toHaveBeenLastCalledWith('replaced');
     replace(content('again'));
-    await vi.waitFor(() => expect(seen).toHaveBeenLastCalledWith('again'), 3_000);
+    await expect.poll(() => seen).toHaveBeenLastCalledWith('again');
     write(content('written'));
-    await vi.waitFor(() => expect(seen).toHaveBeenLastCalledWith('written'), 3_000);
+    await expect.poll(() => seen).toHaveBeenLastCalledWith('written');
 
     fs.renameSync(path.dirname(file), path.join(dir(), 'away'));
     fs.mkdirSync(path.dirname(file));
     write(content('moved'));
-    await vi.waitFor(() => expect(seen).toHaveBeenLastCalledWith('moved'), 5_000);
+    await expect.poll(() => seen).toHaveBeenLastCalledWith('moved');
     write(content('watched again'));
-    await vi.waitFor(() => expect(seen).toHaveBeenLastCalledWith('watched again'), 3_000);
+    await expect.poll(() => seen).toHaveBeenLastCalledWith('watched again');
   });
 
   it('begin with a file to start from', async () => {
@@ -222,6 +222,6 @@ describe('changes from outside', () => {
     manager.openConfigInEditor();
     expect(Object.keys(stored())).toEqual(['$schema', 'vexel', 'updates']);
     write({ debug: true });
-    await vi.waitFor(() => expect(manager.getConfig().debug).toBe(true), 3_000);
+    await expect.poll(() => manager.getConfig().debug).toBe(true);
   });
 });

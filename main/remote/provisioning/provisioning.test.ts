@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
-import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
 import { runGitStrict } from '@/main/workspace/git/runGit';
 import { useGitRepository } from '@/test/support/gitRepository';
@@ -130,7 +130,7 @@ describe("a deleted session's worktree", () => {
     const [one, two] = await Promise.all([prepare('one'), prepare('two')]);
     fs.writeFileSync(path.join(one, 'new.txt'), 'unsaved');
     remove('one', one);
-    await vi.waitFor(() => expect(fs.existsSync(one)).toBe(false), 10_000);
+    await expect.poll(() => fs.existsSync(one)).toBe(false);
     expect(fs.existsSync(two)).toBe(true);
   });
 

@@ -5,11 +5,11 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { chromium, type Browser } from 'playwright-core';
 import { build } from 'vite';
-import { vi } from 'vitest';
 import type { AppWindow, Shell } from '../../contract';
 import { createChromiumShell } from '../shell';
 import type { ChromiumWindow } from '../window';
 import { debugAddress } from './debugAddress';
+import { awaitValue } from '@/test/support/awaitValue';
 
 /** Compiles the shell's scripts for documents into a folder, with a bare bridge, and gives their paths. */
 export async function buildScripts(dir: string) {
@@ -63,7 +63,7 @@ export async function startShell(env: Record<string, string> = {}): Promise<Shel
     window,
     dir,
     attach: async () => {
-      const address = await vi.waitUntil(() => debugAddress(join(dir, 'data/window')), { timeout: 20_000 });
+      const address = await awaitValue(() => debugAddress(join(dir, 'data/window')));
       return chromium.connectOverCDP(address);
     },
     end: async () => {

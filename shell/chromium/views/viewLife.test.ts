@@ -42,14 +42,14 @@ it('tells once that there is no page, and brings the wanted one at the next try'
   await expect.poll(() => told).toEqual(['gone']);
   await rm(join(dir, 'broken'));
   view.reload();
-  await expect.poll(() => told, { timeout: 20_000 }).toEqual(['gone', PAGE]);
+  await expect.poll(() => told).toEqual(['gone', PAGE]);
 
   process.kill(Number(await readFile(join(dir, 'pid'), 'utf8')), 'SIGKILL');
-  await expect.poll(() => told, { timeout: 5_000 }).toEqual(['gone', PAGE, 'gone']);
+  await expect.poll(() => told).toEqual(['gone', PAGE, 'gone']);
   // As when the user leaves the tab and comes back: the second finds a page that has nothing to load anew.
   view.reload();
   view.reload();
-  await expect.poll(() => told[3], { timeout: 20_000 }).toBe(PAGE);
+  await expect.poll(() => told[3]).toBe(PAGE);
 });
 
 it('leaves a page whose script never ends', async () => {
@@ -57,7 +57,7 @@ it('leaves a page whose script never ends', async () => {
   view.on('gone', () => told.push('gone'));
   view.on('navigated', ({ url }) => told.push(url));
   view.load(ENDLESS);
-  await expect.poll(() => told, { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(() => told).toHaveLength(1);
   view.load(PAGE);
-  await expect.poll(() => told, { timeout: 20_000 }).toEqual([ENDLESS, PAGE]);
+  await expect.poll(() => told).toEqual([ENDLESS, PAGE]);
 });

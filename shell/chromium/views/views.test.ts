@@ -10,6 +10,7 @@ import type { Session } from '../connection';
 import { SchemeRegistry } from '../requests';
 import { ViewAddresses } from './viewAddresses';
 import { ViewBrowser } from './viewBrowser';
+import { awaitValue } from '@/test/support/awaitValue';
 
 const PAGES: Record<string, string> = {
   '/a': '<title>A</title><a href="/b">Said by the page</a>',
@@ -54,7 +55,7 @@ async function run(expression: string): Promise<unknown> {
 
 async function load(url: string, title: string): Promise<void> {
   view.load(url);
-  await expect.poll(() => [view.getUrl(), view.getTitle()], { timeout: 20_000 }).toEqual([url, title]);
+  await expect.poll(() => [view.getUrl(), view.getTitle()]).toEqual([url, title]);
 }
 
 const processes = (...marks: string[]) =>
@@ -191,7 +192,7 @@ it('comes back after its process or the whole browser died, and leaves nothing b
   await expect.poll(() => closing.getTitle()).toBe('B');
   closing.getPid();
   closing.destroy();
-  await expect.poll(() => view.getPid(), { timeout: 10_000 }).toBeTypeOf('number');
+  await expect.poll(() => view.getPid()).toBeTypeOf('number');
   process.kill(view.getPid()!, 'SIGKILL');
   await expect.poll(() => told).toEqual(['gone killed']);
   expect(otherTold).toEqual([]);
@@ -204,15 +205,15 @@ it('comes back after its process or the whole browser died, and leaves nothing b
   await expect.poll(() => told).toEqual(['gone crashed']);
   view.stop();
   view.reload();
-  await expect.poll(() => told, { timeout: 20_000 }).toContain('title-changed A');
+  await expect.poll(() => told).toContain('title-changed A');
   // Nobody misses a page that had no address yet.
   expect(otherTold).toEqual([]);
 
   // Not even a page that never answers again stays.
-  const pid = await vi.waitUntil(() => view.getPid(), { timeout: 10_000 });
+  const pid = await awaitValue(() => view.getPid());
   void run('for (;;);').catch(() => {});
   view.destroy();
-  await expect.poll(() => processes('--type=renderer'), { timeout: 10_000 }).not.toContain(pid);
+  await expect.poll(() => processes('--type=renderer')).not.toContain(pid);
   other.destroy();
 });
 
@@ -232,15 +233,12 @@ it('tells once that its browser does not start, and tries again when it is asked
 it('shows the developer tools in a window of their own, which closes with the view', async () => {
   await load(`${web}/a`, 'A');
   view.openDevTools();
-  const tools = await vi.waitUntil(
-    () => (view as unknown as { devTools?: { page: Promise<Session> } }).devTools?.page,
-    { timeout: 10_000 },
-  );
+  const tools = await awaitValue(() => (view as unknown as { devTools?: { page: Promise<Session> } }).devTools?.page);
   const read = async () => {
     const { result } = await tools.send('Runtime.evaluate', { expression: `(${deepText})(document)` });
     return (result as { value?: unknown }).value;
   };
-  await expect.poll(read, { timeout: 20_000 }).toContain('Said by the page');
+  await expect.poll(read).toContain('Said by the page');
   view.destroy();
-  await expect.poll(() => processes('-tools-'), { timeout: 10_000 }).toEqual([]);
+  await expect.poll(() => processes('-tools-')).toEqual([]);
 });

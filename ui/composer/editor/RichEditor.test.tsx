@@ -141,7 +141,7 @@ it('never cuts off characters that are being composed', async () => {
   expect([shown(), reported.length]).toEqual(['にほん', 1]);
   composing.mockReturnValue(false);
   editor.getRootElement()!.dispatchEvent(new Event('compositionend'));
-  await vi.waitFor(() => expect(reported.at(-1)).toBe('came back\nにほん'));
+  await expect.poll(() => reported.at(-1)).toBe('came back\nにほん');
   expect(shown()).toBe('came backにほん');
 });
 

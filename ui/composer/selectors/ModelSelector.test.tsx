@@ -38,7 +38,7 @@ afterEach(cleanup);
 
 const press = (key: string, more = {}) => fireEvent.keyDown(document.activeElement!, { key, ...more });
 const type = (value: string) => fireEvent.change(screen.getByLabelText('Search models'), { target: { value } });
-const focusReaches = (text: string) => vi.waitFor(() => expect(document.activeElement?.textContent).toContain(text));
+const focusReaches = (text: string) => expect.poll(() => document.activeElement?.textContent).toContain(text);
 const rows = () => screen.queryAllByRole('menuitem').map((row) => row.textContent);
 
 function open(props: Partial<ModelSelectorProps> = {}) {
@@ -101,14 +101,14 @@ it('chooses a model by opening its levels, goes back one step with Escape, and r
   press('ArrowDown');
   press('ArrowRight');
   expect(chosen).toEqual([['maker/wren']]);
-  await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByRole('menuitemradio', { name: 'Off' })));
+  await expect.poll(() => document.activeElement).toBe(screen.getByRole('menuitemradio', { name: 'Off' }));
   press('Escape');
   expect(document.activeElement).toBe(screen.getByLabelText('Edit Thinking level for Wren'));
   expect(screen.queryAllByRole('menuitemradio')).toEqual([]);
   press('Enter');
   fireEvent.click(screen.getByRole('menuitemradio', { name: 'Max' }));
   expect([chosen.at(-1), rows()]).toEqual([['maker/wren', 'max'], []]);
-  await vi.waitFor(() => expect(document.activeElement).toBe(trigger));
+  await expect.poll(() => document.activeElement).toBe(trigger);
 });
 
 it.each([

@@ -32,9 +32,9 @@ it('brings back the subagents whose transcript can be read, also from where they
   expect(agents.getTabs('s').activeTabId).toBe('subagent:live');
   const written = () => calls.findLast(([name, key]) => name === 'setUiState' && key === 'agentTabs')?.[2];
   const review = { ...restored, subagentTitle: 'Review' };
-  await vi.waitFor(() => expect(written()).toMatchObject({ s: { activeTabId: '', instances: [review] } }));
+  await expect.poll(written).toMatchObject({ s: { activeTabId: '', instances: [review] } });
   pruneDeadWorkPanelSessions(new Set(['s', 't']));
-  await vi.waitFor(() => expect(written()).toEqual({}));
+  await expect.poll(written).toEqual({});
 });
 
 it('goes on without stored tabs when they cannot be read', async () => {
@@ -44,5 +44,5 @@ it('goes on without stored tabs when they cannot be read', async () => {
   });
   expect(log.mock.calls[0]?.[0]).toBe('[workPanelSurfaces] work tab hydration failed');
   useChatWorkPanelStore.getState().openFileTab('s', 'a', 'pinned');
-  await vi.waitFor(() => expect(calls.at(-1)?.slice(0, 2)).toEqual(['setUiState', 'chatWorkPanelTabs']));
+  await expect.poll(() => calls.at(-1)?.slice(0, 2)).toEqual(['setUiState', 'chatWorkPanelTabs']);
 });

@@ -29,7 +29,7 @@ it('attaches the previewed file, and quotes the selection below what was typed m
     return { ok: true };
   });
   route({ type: 'copyToChat', contextId: 'preview', selectionText: 'a\r\n\r\n b\r\n\r\n' });
-  await vi.waitFor(() => expect(draft()).toBe('Look here:\n\n> a\n>\n>  b'));
+  await expect.poll(draft).toBe('Look here:\n\n> a\n>\n>  b');
   expect(readFileForAttachment).toHaveBeenCalledExactlyOnceWith('s', '/work/docs/a.md', undefined, undefined);
   expect(isDrawerOpen()).toBe(false);
 });

@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 // What the page's client hands to the main process, and when a report counts as received.
 import { gunzipSync } from 'node:zlib';
 import { captureException } from '@sentry/browser';

@@ -1,6 +1,5 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { cleanup, render } from '@testing-library/react';
-import { useEffect } from 'react';
 import { afterEach, expect, it } from 'vitest';
 import type { GitFileStatus, UntrackedLineCounts } from '@/shared/types/git';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
@@ -42,14 +41,10 @@ const bridge = ({ diff = {}, untracked = {}, texts = {}, files = {}, links = {} 
 /** The changes as a list of rows: path, counts, old text and new text. */
 function showChanges(first: ChangeScope) {
   type Row = [path: string, counts: string, original: string | null, modified: string | null];
-  const rows = new Map<string, Row>();
   function File({ file, scope }: { file: FileDiffModel; scope: ChangeScope }) {
     const { original, modified } = useDiffContents('/w', file, scope, true);
-    useEffect(() => {
-      rows.set(file.path, [file.path, `+${file.additions} -${file.deletions}`, original, modified]);
-      return () => void rows.delete(file.path);
-    });
-    return null;
+    const row: Row = [file.path, `+${file.additions} -${file.deletions}`, original, modified];
+    return <li>{JSON.stringify(row)}</li>;
   }
   function List({ scope }: { scope: ChangeScope }) {
     const { fileTree, listedScope } = useChangesFiles('/w', scope, true);
@@ -61,9 +56,9 @@ function showChanges(first: ChangeScope) {
       <List scope={scope} />
     </QueryClientProvider>
   );
-  const { rerender } = render(view(first));
+  const { container, rerender } = render(view(first));
   return {
-    rows: () => [...rows.values()],
+    rows: () => Array.from(container.children, ({ textContent }) => JSON.parse(textContent) as Row),
     choose: (scope: ChangeScope) => rerender(view(scope)),
   };
 }

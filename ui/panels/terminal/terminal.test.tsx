@@ -78,14 +78,14 @@ it('types what was typed while a shell opened, in order, and nothing when it did
 
   const first = shell.connect(SIZE, signal);
   shell.write('lost');
-  await vi.waitFor(() => expect(openings).toHaveLength(1));
+  await expect.poll(() => openings).toHaveLength(1);
   expect(steps).toEqual(['tabs written']);
   openings[0]!.reject(new Error('No such folder.'));
   await expect(first).rejects.toThrow('No such folder.');
 
   const second = shell.reconnect(SIZE, signal);
   for (const input of ['l', 's', '\r']) shell.write(input);
-  await vi.waitFor(() => expect(openings).toHaveLength(2));
+  await expect.poll(() => openings).toHaveLength(2);
   openings[1]!.resolve();
   await second;
   shell.write('next');

@@ -114,7 +114,7 @@ it('reveals lines only in the newest text, in the tab of the session that asked'
   rerender(tab('a.ts'));
   expect([screen.getByText(/old/).textContent, revealed()]).toEqual(['old 1\nold 2', undefined]);
   await act(async () => read(answer(text('new 1\nnew 2'))));
-  await vi.waitFor(() => expect(Object.keys(useFileRevealStore.getState().pending)).toEqual(['other:a.ts']));
+  await expect.poll(() => Object.keys(useFileRevealStore.getState().pending)).toEqual(['other:a.ts']);
   expect(screen.getByText(/new/)).toBeTruthy();
 });
 
@@ -147,10 +147,10 @@ it('offers what can be done with a file, and says what failed', async () => {
   };
   choose('Copy relative path');
   expect(writeText).toHaveBeenCalledWith('src/a.ts');
-  await vi.waitFor(() => expect(showToast).toHaveBeenCalledWith('error', 'Copy failed'));
+  await expect.poll(() => showToast).toHaveBeenCalledWith('error', 'Copy failed');
   choose('Open with default app');
   expect(bridge.openFile).toHaveBeenCalledWith('/work/src/a.ts');
-  await vi.waitFor(() => expect(toast.error).toHaveBeenCalledWith('Failed to open the file.'));
+  await expect.poll(() => toast.error).toHaveBeenCalledWith('Failed to open the file.');
   rerender(tab('/elsewhere/a.ts'));
   expect(choose('Wrap lines')).toEqual(['Wrap lines', 'Copy path', 'Reveal in file manager', 'Open with default app']);
 });

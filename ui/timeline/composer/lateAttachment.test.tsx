@@ -1,5 +1,5 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it } from 'vitest';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
@@ -27,7 +27,7 @@ it('leaves an image that is attached after a switch of session with the session 
   );
   const files = [new File(['1'], 'image.png')];
   fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: { files, types: ['Files'] } });
-  await vi.waitFor(() => expect(finish).toBeDefined());
+  await expect.poll(() => finish).toBeDefined();
   await act(async () => setActiveSession('other'));
   await act(async () => finish?.());
   const { meant, other } = useChatStore.getState().sessions;

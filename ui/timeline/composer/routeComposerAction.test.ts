@@ -56,7 +56,7 @@ it('empties the composer at once and queues what follows, also while the turn is
   expect(state()).toMatchObject({ draft: '', queue: ['second'] });
   tell({ type: 'streamStart' }, { type: 'agentDone', aborted: false, stopReason: 'end_turn' });
   settle.send!.resolve('delivered');
-  await vi.waitFor(() => expect(made('send')).toHaveLength(2));
+  await expect.poll(() => made('send')).toHaveLength(2);
   expect(state()).toEqual({ draft: '', rows: [' hello ', 'second'], queue: [] });
 });
 
@@ -69,7 +69,7 @@ it.each(['refused', 'aborted', 'unsendable', new Error('No agent')])(
     actions.setDraft(id, 'typed since');
     if (end instanceof Error) settle.send!.reject(end);
     else settle.send!.resolve(end);
-    await vi.waitFor(() => expect(state()).toEqual({ draft: 'hello\ntyped since', rows: [], queue: [] }));
+    await expect.poll(state).toEqual({ draft: 'hello\ntyped since', rows: [], queue: [] });
     expect(session()).toMatchObject({ attachments: [image], awaitingResponse: false });
     expect(session().error?.text).toBe(end instanceof Error ? 'Error: No agent' : undefined);
   },
@@ -80,7 +80,7 @@ it('ends the waiting, and keeps the message, when the answer to a turn that bega
   submit();
   tell({ type: 'streamStart' });
   settle.send!.reject(new Error('Connection lost'));
-  await vi.waitFor(() => expect(session()).toMatchObject({ streamPhase: 'idle', awaitingResponse: false }));
+  await expect.poll(session).toMatchObject({ streamPhase: 'idle', awaitingResponse: false });
   expect(state()).toEqual({ draft: '', rows: ['hello'], queue: [] });
 });
 
@@ -92,7 +92,7 @@ it('steers a running turn once, and leaves the composer alone until the agent ha
   expect([state().draft, made('steer')]).toEqual(['go on', [[id, 'go on', []]]]);
   actions.addAttachment(id, image);
   settle.steer!.resolve({ status: 'injected' });
-  await vi.waitFor(() => expect(state()).toEqual({ draft: '', rows: ['go on'], queue: [] }));
+  await expect.poll(state).toEqual({ draft: '', rows: ['go on'], queue: [] });
   expect([session().attachments, made('send')]).toEqual([[image], []]);
 });
 
@@ -116,7 +116,7 @@ it('has one place for a steer that comes back while its answer is on the way', a
     { type: 'agentDone', aborted: true },
   );
   settle.steer!.resolve({ status: 'injected' });
-  await vi.waitFor(() => expect(session().pendingSteerSubmissions).toEqual([]));
+  await expect.poll(() => session().pendingSteerSubmissions).toEqual([]);
   expect(state()).toEqual({ draft: 'go on', rows: [], queue: [] });
 });
 
@@ -132,7 +132,7 @@ it('takes a queued prompt back to its place, and into the composer ahead of the 
   steerQueued(store, id, second!);
   expect(state().queue).toEqual(['one', 'three']);
   settle.steer!.resolve({ status: 'rejected' });
-  await vi.waitFor(() => expect(state().queue).toEqual(['one', 'two', 'three']));
+  await expect.poll(() => state().queue).toEqual(['one', 'two', 'three']);
   actions.setDraft(id, 'typing');
   actions.popQueuedMessageForEdit(id, second!.id);
   expect(state()).toMatchObject({ draft: 'two\ntyping', queue: ['one', 'three'] });
@@ -157,7 +157,7 @@ it.each([
   steerQueued(store, id, session().queuedMessages[0]!);
   tell(...order.map((name) => events[name]));
   settle.steer!.resolve({ status: 'injected' });
-  await vi.waitFor(() => expect(session().pendingSteerSubmissions).toEqual([]));
+  await expect.poll(() => session().pendingSteerSubmissions).toEqual([]);
   expect(state()).toEqual({ ...place, queue: [] });
   expect(session().awaitingResponse).toBe(false);
 });
@@ -170,10 +170,10 @@ it('sends after the change of the model, once, and in the session in which it wa
   runAfterModelSync(id, submit);
   runAfterModelSync(id, submit);
   actions.setActiveSession('another');
-  await vi.waitFor(() => expect(made('setModel')).toEqual([['b', id]]));
+  await expect.poll(() => made('setModel')).toEqual([['b', id]]);
   expect(made('send')).toEqual([]);
   settle.setModel!.resolve();
-  await vi.waitFor(() => expect(made('send')).toHaveLength(1));
+  await expect.poll(() => made('send')).toHaveLength(1);
   expect(made('send')[0]).toMatchObject([{ text: 'hello' }, { modelId: 'b' }, id]);
   tell({ type: 'streamStart' });
   expect(chosen()).toMatchObject({ modelId: 'b', isPending: false });
@@ -211,7 +211,7 @@ it('keeps the text when the change before it failed', async () => {
   const { route, submit, settle, made, id, state } = compose('hello', ['setModel', 'send']);
   changeModel(route, 'b');
   runAfterModelSync(id, submit);
-  await vi.waitFor(() => expect(made('setModel')).toHaveLength(1));
+  await expect.poll(() => made('setModel')).toHaveLength(1);
   settle.setModel!.reject(new Error('Unknown model'));
   await new Promise((resolve) => setTimeout(resolve));
   expect([state().draft, made('send')]).toEqual(['hello', []]);

@@ -79,7 +79,7 @@ it('says when the artifact that the user has chosen cannot be read, and shows no
     });
   await act(async () => push());
   // Its renderer is loaded with the first Markdown.
-  await screen.findByText('Some notes', undefined, { timeout: 20_000 });
+  await screen.findByText('Some notes');
   const picker = screen.getByRole('button', { name: 'Artifact' });
   await act(async () => void picker.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
   await act(async () => screen.getByRole('menuitem', { name: 'page.html (HTML)' }).click());

@@ -59,7 +59,7 @@ async function addScreenshot() {
   await click('Add screenshot');
   expect(screen.queryByRole('dialog')).toBeNull();
   // The editor is loaded now.
-  await screen.findByText('Select what to send', {}, { timeout: 20_000 });
+  await screen.findByText('Select what to send');
   await click('Use full screenshot');
 }
 
@@ -142,7 +142,7 @@ it('says so when the window cannot be captured, and keeps the text', async () =>
   render(<Host />);
   await report('it froze');
   await click('Add screenshot');
-  await screen.findByText('Could not capture the window. Try again.', {}, { timeout: 20_000 });
+  await screen.findByText('Could not capture the window. Try again.');
   expect(field().value).toBe('it froze');
 });
 

@@ -1,5 +1,5 @@
 // What the capture engine makes of the page's controls.
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { initRendererAnalytics } from './appCapture';
 import { addListener, type Attributes, watchBody, watchElements, watchOnClicks } from './engine';
 import { resolveSelectChangeEvent } from './heuristics';
@@ -91,9 +91,9 @@ it('tells of dialogs that lie directly in the body', async () => {
   document.body.innerHTML =
     '<main></main><div role="dialog" aria-labelledby="t x"><b id="t">Settings</b><h1>General</h1></div>';
   document.querySelector('main')!.innerHTML = '<div role="dialog">Deeper</div>';
-  await vi.waitFor(() => expect(events).toHaveLength(1));
+  await expect.poll(() => events).toHaveLength(1);
   document.querySelector('body > [role="dialog"]')!.remove();
-  await vi.waitFor(() => expect(events).toHaveLength(2));
+  await expect.poll(() => events).toHaveLength(2);
   expect(events).toMatchObject([
     ['Dialog opened', { Status: 'opened', 'Dialog Title': 'Settings' }],
     ['Dialog closed', { Status: 'closed' }],
