@@ -46,7 +46,5 @@ it('puts PATH together from what exists when the login shell is of no use', asyn
 });
 
 it('gives up on a shell that hangs and ignores signals', async () => {
-  const started = Date.now();
-  expect(await runShell(shell("trap '' TERM; sleep 30 & wait"), [], 300)).toBeUndefined();
-  expect(Date.now() - started).toBeLessThan(5_000);
+  expect(await runShell(shell("trap '' TERM; sleep 1000 & wait"), [], 300)).toBeUndefined();
 });

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { awaitValue } from '@/test/support/awaitValue';
 import { harnessExecutable } from './executable';
 import type { Script } from './script';
 
@@ -97,16 +98,6 @@ class Client {
       .filter(({ sessionUpdate }) => sessionUpdate === kind)
       .map(({ content }) => content?.text)
       .join('');
-  }
-
-  async until<T>(look: () => T | undefined | false): Promise<T> {
-    const deadline = Date.now() + 8000;
-    for (;;) {
-      const found = look();
-      if (found) return found;
-      if (Date.now() > deadline) throw new Error('it did not happen');
-      await new Promise((done) => setTimeout(done, 5));
-    }
   }
 }
 
@@ -204,7 +195,7 @@ it('asks twice at once, and runs only what was allowed', async () => {
   const client = new Client();
   const sessionId = await client.open();
   const turn = client.prompt(sessionId, 'two permissions');
-  const asked = await client.until(() => {
+  const asked = await awaitValue(() => {
     const requests = client.messages.filter(({ method }) => method === 'session/request_permission');
     return requests.length === 2 && requests;
   });
@@ -221,11 +212,11 @@ it('takes up steers, and stops when it is cancelled', async () => {
     status: 'noActiveTurn',
   });
   const turn = client.prompt(sessionId, 'steer 1000');
-  await client.until(() => client.text().includes('Step 1'));
+  await awaitValue(() => client.text().includes('Step 1'));
   expect((await client.request('_vexel/steering', { sessionId, prompt: 'use tabs' })).result).toEqual({
     status: 'injected',
   });
-  await client.until(() => client.text().includes('into account: use tabs'));
+  await awaitValue(() => client.text().includes('into account: use tabs'));
   expect(client.text('user_message_chunk')).toBe('use tabs');
   client.send({ method: 'session/cancel', params: { sessionId } });
   expect((await turn).result).toEqual({ stopReason: 'cancelled' });
