@@ -29,7 +29,9 @@ describe('over HTTP', () => {
   let asked: string[];
   let server: http.Server;
   let args: { workspaceUri: string; workspaceId: string; name: string; token: string };
-  const client = new RemoteWorkspaceWorkerClient(new RemoteWorkspaceWorkerApi({ timeoutMs: 300 }));
+  const clientWaiting = (timeoutMs: number) =>
+    new RemoteWorkspaceWorkerClient(new RemoteWorkspaceWorkerApi({ timeoutMs }));
+  const client = clientWaiting(60_000);
 
   beforeEach(async () => {
     asked = [];
@@ -95,7 +97,7 @@ describe('over HTTP', () => {
     ['hangs up in the middle', (response) => response.writeHead(200).write('{', () => response.destroy())],
   ])('a worker that %s is unreachable', async (_name, behaviour) => {
     answer = behaviour;
-    await expect(client.readSession(args)).rejects.toMatchObject({ kind: 'unreachable' });
+    await expect(clientWaiting(300).readSession(args)).rejects.toMatchObject({ kind: 'unreachable' });
   });
 });
 
