@@ -1,6 +1,15 @@
 // What a fresh demo holds, so that there is something to try. A file that exists is left as the user made it.
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { demoLogs } from './demoLogs.mjs';
@@ -118,8 +127,7 @@ function beginProject(folder, origin, files) {
 }
 
 /** Its origin is a plain folder, which the double of the remote workspaces can clone too. */
-function provideRemoteProject(folder, origin) {
-  if (existsSync(folder)) return;
+function makeRemoteProject(folder, origin) {
   const { git, write } = beginProject(folder, origin, { 'README.md': '# Tides\n\nWhen the water is high.\n' });
   git('remote', 'add', 'origin', origin);
   git('checkout', '-b', 'feature');
@@ -134,8 +142,7 @@ function provideRemoteProject(folder, origin) {
 }
 
 /** A branch with a commit of its own, something staged, and something that is not. */
-function provideProject(folder, origin) {
-  if (existsSync(folder)) return;
+function makeProject(folder, origin) {
   const { git, write } = beginProject(folder, origin, PROJECT_FILES);
   git('remote', 'add', 'origin', REMOTE);
   git('config', `url.${origin}.insteadOf`, REMOTE);
@@ -165,6 +172,15 @@ function provideProject(folder, origin) {
   });
 }
 
+/** A start that ended in the middle has left no project that this one would take for a whole one. */
+function provideProject(make, folder, origin) {
+  if (existsSync(folder)) return;
+  const unfinished = `${folder}.unfinished`;
+  for (const left of [unfinished, origin]) rmSync(left, { recursive: true, force: true });
+  make(unfinished, origin);
+  renameSync(unfinished, folder);
+}
+
 function provideSkills(folder) {
   for (const [name, text] of Object.entries(SKILL_FILES)) provide(join(folder, name), text);
   const link = join(folder, 'team/linked/to the notes');
@@ -184,7 +200,9 @@ const olderConnectors = ({ referenceServer, mcpOrigin }) => ({
 function provide(file, content) {
   if (existsSync(file)) return;
   mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, content);
+  // A full disk leaves an empty file, which the next start would keep.
+  writeFileSync(`${file}.unfinished`, content);
+  renameSync(`${file}.unfinished`, file);
 }
 
 export function provideDemoData({ home, dataDir, ...servers }) {
@@ -204,8 +222,8 @@ export function provideDemoData({ home, dataDir, ...servers }) {
   if (!existsSync(projects)) {
     try {
       const [shop, tides] = [join(home, 'shop'), join(home, 'tides')];
-      provideProject(shop, join(home, '../shop.git'));
-      provideRemoteProject(tides, join(home, '../tides.git'));
+      provideProject(makeProject, shop, join(home, '../shop.git'));
+      provideProject(makeRemoteProject, tides, join(home, '../tides.git'));
       const rows = [project('shop', 'Shop', shop), project('tides', 'Tides', tides)];
       provide(projects, JSON.stringify({ version: 2, projects: rows }, null, 2));
     } catch (error) {
