@@ -11,6 +11,12 @@ import { tsImport } from 'tsx/esm/api';
 import { provideDemoData } from './demoData.mjs';
 import { applicationBuilt, run } from './freshBuild.mjs';
 
+// A full disk or a folder that may not be written is no fault in this script, so its stack would help nobody.
+process.on('uncaughtException', (error) => {
+  console.error(error.syscall ? `The demo cannot go on: ${error.message}` : error);
+  process.exit(1);
+});
+
 const root = fileURLToPath(new URL('..', import.meta.url));
 const home = `${root}.demo/home`;
 const isPackaged = process.argv.includes('--packaged');
