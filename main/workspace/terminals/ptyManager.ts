@@ -9,7 +9,7 @@ import { buildSpawnEnv, buildWindowsSpawnEnv, defaultShell, type PtyCommand, she
 import type { PtyProcess } from './ptyProcess';
 import { spawnPty } from './spawnPty';
 
-/** How long the quit waits for programs that it has killed. */
+/** How long the quit waits for programs that it has hung up, and again for those that it had to kill. */
 const PTY_DISPOSE_DRAIN_TIMEOUT_MS = 500;
 const PTY_DISPOSE_DRAIN_POLL_MS = 10;
 /** How long a program may take to end when its terminal is closed. */
@@ -153,20 +153,27 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
     if (group && this.closing.delete(group)) signalGroup(group, 'SIGKILL');
   }
 
-  /** For the quit. The library tells an exit from a thread of its own, and a process that ends meanwhile crashes. */
+  /** For the quit. A shell ends the jobs in its background when it is hung up, and leaves them when it is killed. */
   async dispose(): Promise<void> {
     this.sessions.clear();
     this.removeAllListeners();
     for (const pty of this.running) {
       const group = foregroundGroup(pty.pid);
-      pty.kill('SIGKILL');
-      if (group) signalGroup(group, 'SIGKILL');
+      if (group) this.closing.add(group);
+      pty.kill();
     }
+    await this.drain();
+    for (const pty of this.running) pty.kill('SIGKILL');
     for (const group of this.closing) signalGroup(group, 'SIGKILL');
     this.closing.clear();
+    await this.drain();
+    await setImmediate();
+  }
+
+  /** The library tells an exit from a thread of its own, and a process that ends meanwhile crashes. */
+  private async drain(): Promise<void> {
     const deadline = Date.now() + PTY_DISPOSE_DRAIN_TIMEOUT_MS;
     while (this.running.size > 0 && Date.now() < deadline) await setTimeout(PTY_DISPOSE_DRAIN_POLL_MS);
-    await setImmediate();
   }
 
   private live(ptyKey: string): PtyProcess | undefined {
