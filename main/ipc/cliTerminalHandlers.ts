@@ -114,10 +114,14 @@ const hasBegun = async (session: Session | null, cwd: string, acpSessionId: stri
   (await resolveCliSessionPath(cwd, acpSessionId)) !== null;
 
 /** The user may open a session whose folder is still being made. */
-const terminalCwd = (services: CliTerminalServices, session: Session | null): Promise<string> =>
-  session && !session.cwd && session.projectId && session.environment.kind === 'local'
-    ? resolveSendCwd(services, session)
-    : resolveLocalTerminalCwd(services, session);
+async function terminalCwd(services: CliTerminalServices, session: Session | null): Promise<string> {
+  if (!session || session.cwd || !session.projectId || session.environment.kind !== 'local')
+    return resolveLocalTerminalCwd(services, session);
+  const cwd = await resolveSendCwd(services, session);
+  // The work panel beside the agent takes the folder from the list of sessions.
+  services.sessionManager.notifySessionMetaChanged();
+  return cwd;
+}
 
 type Beginning = Pick<CliTerminalOptions, 'model' | 'permissionMode'>;
 
