@@ -41,7 +41,7 @@ provideDemoData({ home: path.join(dir, 'home'), dataDir });
 const script = JSON.stringify({ delayMs: 0, prompts: ['change files'] });
 const launched = launch({ dir, env: { VEXEL_SCRIPT: script, VEXEL_E2E: undefined } });
 const quit = () => launched.then((app) => app.quit()).catch(() => {});
-for (const signal of ['SIGINT', 'SIGTERM'] as const)
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
   process.once(signal, () => void quit().then(() => process.exit(1)));
 try {
   const app = await launched;
