@@ -5,7 +5,9 @@ import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest';
 
 const create = () => fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'tavrin-test-')));
-const remove = (dir: string) => fs.rmSync(dir, { recursive: true, force: true });
+
+/** What a test has started may write a last file while it ends. Unlike `rmSync`, this removes that too. */
+export const removeDir = (dir: string) => fs.promises.rm(dir, { recursive: true, force: true, maxRetries: 10 });
 
 /** Call it once in a file or block; the answer gives the folder of the running test. */
 export function useTempDir(): () => string {
@@ -13,7 +15,7 @@ export function useTempDir(): () => string {
   beforeEach(() => {
     dir = create();
   });
-  afterEach(() => remove(dir));
+  afterEach(() => removeDir(dir));
   return () => dir;
 }
 
@@ -23,6 +25,6 @@ export function useSharedTempDir(): () => string {
   beforeAll(() => {
     dir = create();
   });
-  afterAll(() => remove(dir));
+  afterAll(() => removeDir(dir));
   return () => dir;
 }

@@ -1,6 +1,6 @@
 // The façade over the real client and the scripted agent as a child process. The session start is the least that the
 // handler needs of it.
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -13,6 +13,7 @@ import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
 import { isRunning } from '@/test/support/processes';
 import { sessionCallbackSpies } from '@/test/support/sessionCallbackSpies';
+import { removeDir } from '@/test/support/tempDir';
 import type { LocalSessionProvider, RemoteSessionProvider, SessionCallbacks, SessionState } from '../types';
 import { AcpHandler } from './acpHandler';
 import type { AcpHandlerOptions, ApprovalPrompt, PendingApprovals, SessionStartDeps } from './handlerTypes';
@@ -51,7 +52,7 @@ beforeEach(() => {
 
 afterEach(async () => {
   await handler.dispose();
-  rmSync(home, { recursive: true, force: true });
+  await removeDir(home);
 });
 
 /** Also tells the configurations apart, so a new script means a new harness. */

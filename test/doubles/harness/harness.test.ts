@@ -1,12 +1,13 @@
 // Drives the scripted agent by raw lines, as its callers see it.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
 import { awaitValue } from '@/test/support/awaitValue';
+import { removeDir } from '@/test/support/tempDir';
 import { harnessExecutable } from './executable';
 import type { Script } from './script';
 
@@ -32,9 +33,9 @@ beforeEach(() => {
   cwd = join(home, 'project');
   mkdirSync(cwd);
 });
-afterEach(() => {
+afterEach(async () => {
   for (const child of children.splice(0)) child.kill('SIGKILL');
-  rmSync(home, { recursive: true, force: true });
+  await removeDir(home);
 });
 
 const CLIENT = {

@@ -1,11 +1,12 @@
 // Drives the scripted agent's own interface as a person does: in a terminal, by typed lines.
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type IPty, spawn } from '@lydell/node-pty';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { LIFECYCLE_EXTENSION, OSC_PREFIX, OSC_TERMINATOR } from '@/shared/acp/agentLifecycle';
 import { type AgentStatus, AgentStatusSchema } from '@/shared/types/agentStatus';
+import { removeDir } from '@/test/support/tempDir';
 import { harnessExecutable } from './executable';
 
 let home: string;
@@ -17,9 +18,9 @@ beforeEach(() => {
   mkdirSync(settings, { recursive: true });
   writeFileSync(join(settings, 'scripted-agent-terminal.json'), JSON.stringify({ delayMs: 0 }));
 });
-afterEach(() => {
+afterEach(async () => {
   for (const terminal of terminals.splice(0)) terminal.kill('SIGKILL');
-  rmSync(home, { recursive: true, force: true });
+  await removeDir(home);
 });
 
 async function start(...args: string[]) {

@@ -5,6 +5,7 @@ import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
 import { handOutWorkspaceToken } from '@/test/doubles/workspace/shared';
 import { startWorkspaces, type WorkspaceDouble } from '@/test/doubles/workspace/start';
+import { removeDir } from '@/test/support/tempDir';
 import { WorkspaceShellService, type WorkspaceShellParts } from '../workspaceShell';
 
 export const WORKSPACE_ID = 'harbour';
@@ -19,7 +20,7 @@ export function useWorkspace() {
   beforeEach(() => void vi.stubEnv('VEXEL_WORKSPACES', path.join(dir, 'workspaces')));
   afterAll(async () => {
     await double.stop();
-    fs.rmSync(dir, { recursive: true, force: true });
+    await removeDir(dir);
   });
 
   const account: WorkspaceShellParts['account'] = { getCurrentOrganization: async () => ({ id: 'org', name: 'Org' }) };
