@@ -1,12 +1,11 @@
 // The application as people install it: packaged, unpacked into a folder, and started without the checkout.
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type FeedDouble, startFeed } from '../doubles/feed/start';
 import { installOlderVersion, NEWER_VERSION } from '../support/packagedApplication';
-import { useTempDir } from '../support/tempDir';
+import { useSharedTempDir, useTempDir } from '../support/tempDir';
 import { leftovers } from './application';
 import { useLaunch } from './useLaunch';
 import { button, replyTo, send } from './conversation';
@@ -15,21 +14,17 @@ import { button, replyTo, send } from './conversation';
 const PATIENCE_MS = 240_000;
 
 const dir = useTempDir();
-let shared = '';
+const shared = useSharedTempDir();
 let feed: FeedDouble;
 let installation: Awaited<ReturnType<typeof installOlderVersion>>;
 
 beforeAll(async () => {
-  shared = mkdtempSync(path.join(tmpdir(), 'tavrin-packaged-'));
-  feed = await startFeed(path.join(shared, 'feed'), shared);
+  feed = await startFeed(path.join(shared(), 'feed'), shared());
   // Until a test wants the update.
   feed.setScript({ '*': { status: 404 } });
-  installation = await installOlderVersion(shared, feed.url);
+  installation = await installOlderVersion(shared(), feed.url);
 }, PATIENCE_MS);
-afterAll(async () => {
-  await feed.stop();
-  rmSync(shared, { recursive: true, force: true });
-});
+afterAll(() => feed.stop());
 
 const launch = useLaunch();
 const start = (program: string, env = {}) =>

@@ -1,10 +1,10 @@
 // One application that runs on for the tests of a file. Each of them finds it as if it had just been started, which takes
 // a fraction of the time of a start.
-import { readdirSync, rmSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach } from 'vitest';
-import { useSharedTempDir } from '@/test/support/tempDir';
+import { removeDir, useSharedTempDir } from '@/test/support/tempDir';
 import { type Application, launch } from './application';
 
 /** What a test may use of it: nothing that ends it. */
@@ -28,10 +28,10 @@ const DELETE_CONVERSATIONS = `(async () => {
 const FORGET_DRAFTS = 'localStorage.clear(); Storage.prototype.setItem = () => {};';
 
 /** The user's files, and all that the agent remembers. */
-function removeFiles({ home, dataDir }: Application): void {
+async function removeFiles({ home, dataDir }: Application): Promise<void> {
   const files = readdirSync(home).filter((name) => name !== '.config' && name !== '.cache');
   const folders = [...files, '.config/vexel/harness'].map((name) => path.join(home, name));
-  for (const folder of [...folders, path.join(dataDir, 'harness')]) rmSync(folder, { recursive: true, force: true });
+  await Promise.all([...folders, path.join(dataDir, 'harness')].map(removeDir));
 }
 
 /** Call it once in a file. */
@@ -61,7 +61,7 @@ export function useSharedApplication() {
     const { app, state } = running;
     // What the last test had set up in the page, such as its size and its listeners, goes with the old connection.
     const page = await app.attach();
-    removeFiles(app);
+    await removeFiles(app);
     writeScript();
     await page.evaluate('vexel.reloadHarnessForMcpChanges({ force: true })');
     await page.evaluate(FORGET_DRAFTS);
