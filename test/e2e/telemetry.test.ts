@@ -33,7 +33,7 @@ it('loads no client and reports nothing without an address', async () => {
 });
 
 it('reports what fails before the client has loaded, and tells whose it is from the sign-in to the sign-out', async () => {
-  const { page } = await start({ signedIn: false }, { env: ingest.env });
+  const { page, output } = await start({ signedIn: false }, { env: ingest.env });
   await throwIn(page, 'Early, in /home/robin/secret.ts');
   await expect.poll(errors).toContain('Early, in <path>');
   expect(errors()).not.toContain('user_robin');
@@ -42,6 +42,7 @@ it('reports what fails before the client has loaded, and tells whose it is from 
   await button(page, 'Sign in').click();
   await promptField(page).waitFor();
   await expect.poll(counted).toContain('$identify user_robin');
+  await expect.poll(output).toContain('login succeeded');
   await page.evaluate(() => console.warn('Printed in /home/robin/notes.md'));
   await throwIn(page, 'Signed in');
   await expect.poll(errors).toContain('Signed in');
