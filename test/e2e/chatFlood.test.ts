@@ -27,5 +27,5 @@ it('stays usable during 100,000 tokens in ten seconds, and keeps every one', asy
     .getByText(`message truncated — showing 64,000 of ${text.length.toLocaleString('en-US')} characters`)
     .waitFor();
   // Compared as a whole: a diff of such texts would take minutes.
-  expect(app.sessions()[0]?.messages.at(-1)?.content === text).toBe(true);
+  await expect.poll(() => app.sessions()[0]?.messages.at(-1)?.content === text).toBe(true);
 });

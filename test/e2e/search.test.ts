@@ -68,5 +68,5 @@ it('leads by the keyboard alone to a phrase far up in a conversation that only t
   await page.keyboard.press('Enter');
   await expect.poll(() => app.prompts()).toEqual(['Go on']);
   await expect.poll(() => restBelow(page)).toBeLessThan(2);
-  expect(app.sessions()).toMatchObject([{ acpSessionId: 'foreign-1' }]);
+  await expect.poll(app.sessions).toMatchObject([{ acpSessionId: 'foreign-1' }]);
 });
