@@ -6,6 +6,8 @@ import type { PictureHead } from '../../viewWire';
 import { BODY_PATH, joinBody } from '../../wire';
 import type { ChromiumPage } from '../page';
 
+const QUESTIONS_ARRIVE_WITHIN_MS = 60_000;
+
 export class ViewPictures {
   /** Known to the window's page alone. */
   readonly path = BODY_PATH + randomUUID();
@@ -32,9 +34,13 @@ export class ViewPictures {
 
   end(): void {
     this.stopWatching();
-    this.page.pictures.delete(this.path);
     // Nothing, which ends the page's questions. A refusal would stand in its console as an error.
-    for (const hand of this.asked) hand(new Uint8Array());
+    const nothing = new Uint8Array();
+    for (const hand of this.asked) hand(nothing);
+    // A question may still be on its way.
+    const { pictures } = this.page;
+    pictures.set(this.path, () => Promise.resolve(nothing));
+    setTimeout(() => pictures.delete(this.path), QUESTIONS_ARRIVE_WITHIN_MS).unref();
   }
 
   private next(): Promise<Uint8Array> {
