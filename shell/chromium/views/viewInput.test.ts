@@ -1,5 +1,6 @@
 // What a person does to an embedded view with keys, clipboard and mouse, and what is seen of it.
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { BODY_PATH } from '../../wire';
 import { PLACE, startView, type ViewUnderTest } from '../testing/viewUnderTest';
 
 const SITE = `<!doctype html><title>Site</title>
@@ -206,4 +207,14 @@ it('comes back above what the page has drawn anew', async () => {
   await page.keyboard.type('seen');
   await expect.poll(() => inside('person.value')).toBe('seen');
   await page.evaluate(`document.querySelector('#screen').remove()`);
+});
+
+// This ends the view, so it comes last.
+it('ends without a refusal in the console when the window still asks for its pictures', async () => {
+  const asked = page.waitForRequest((request) => request.url().includes(BODY_PATH));
+  await inside(`document.body.style.background = 'blue'`);
+  const address = (await asked).url();
+  view.destroy();
+  const status = await page.evaluate((url) => fetch(url).then((response) => response.status), address);
+  expect(status).toBe(200);
 });
