@@ -226,10 +226,10 @@ it('offers the permission modes of the agent and reports only a change', async (
   ]);
 });
 
-it('leaves the focus to a dialog that opened before it', async () => {
-  const screenWith = (composer?: ReactNode) => (
+it('leaves the focus to a dialog that opened before it, until that closes', async () => {
+  const screenWith = (composer?: ReactNode, open = true) => (
     <>
-      <Dialog open>
+      <Dialog open={open}>
         <DialogContent aria-describedby={undefined}>
           <DialogTitle>Search</DialogTitle>
           <input defaultValue="typed" />
@@ -241,8 +241,11 @@ it('leaves the focus to a dialog that opened before it', async () => {
   const { rerender } = render(screenWith());
   const field = screen.getByRole<HTMLInputElement>('textbox');
   field.setSelectionRange(5, 5);
-  await act(async () => rerender(screenWith(<Composer scope="chat" value="" autoFocus />)));
+  const composer = <Composer scope="chat" value="" autoFocus />;
+  await act(async () => rerender(screenWith(composer)));
   expect(document.activeElement).toBe(field);
   // The next letter would take the place of what is selected.
   expect(field.selectionStart).toBe(5);
+  rerender(screenWith(composer, false));
+  await expect.poll(() => document.activeElement?.matches('[contenteditable]')).toBe(true);
 });

@@ -86,12 +86,15 @@ export function DialogContent({
           onCloseAutoFocus?.(event);
           const opener = openedFrom.current;
           // What was deleted has taken its button along: the list begins anew.
-          const target = opener?.isConnected ? opener : listAround.current?.querySelector('button');
+          let target = opener?.isConnected ? opener : listAround.current?.querySelector('button');
+          // The dialog opened together with the page, before anything had the focus.
+          if (opener === document.body) target = document.querySelector('[contenteditable="true"]');
           // The dialog beneath takes the focus for want of a better place.
           if (!document.activeElement?.matches('[role="dialog"]')) keepNewFocus(event);
           if (event.defaultPrevented || !(target instanceof HTMLElement) || !target.isConnected) return;
           event.preventDefault();
           target.focus({ preventScroll: true });
+          if (opener === document.body) document.getSelection()?.collapse(target, target.childNodes.length);
         }}
         {...props}
       >
