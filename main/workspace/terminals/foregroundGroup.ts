@@ -21,8 +21,22 @@ const fromProc = (pid: number) => readFileSync(`/proc/${pid}/stat`, 'utf8').spli
 const fromPs = (pid: number) =>
   execFileSync('ps', ['-o', 'tpgid=', '-p', String(pid)], { encoding: 'utf8', stdio: 'pipe', timeout: 1_000 });
 
+/** Tells the jobs of a shell that their terminal has ended, as the shell itself does when it gets the time. */
+export function hangUpJobs(shell: number): void {
+  if (process.platform === 'win32') return;
+  try {
+    const jobs =
+      process.platform === 'linux'
+        ? readFileSync(`/proc/${shell}/task/${shell}/children`, 'utf8')
+        : execFileSync('pgrep', ['-P', String(shell)], { encoding: 'utf8', stdio: 'pipe', timeout: 1_000 });
+    for (const job of jobs.match(/\d+/g) ?? []) signalGroup(Number(job), 'SIGHUP');
+  } catch {
+    // It has none, or has ended by itself.
+  }
+}
+
 /** False when all of it has ended. Signal 0 only asks. */
-export function signalGroup(group: number, signal: 'SIGKILL' | 0): boolean {
+export function signalGroup(group: number, signal: 'SIGHUP' | 'SIGKILL' | 0): boolean {
   try {
     return process.kill(-group, signal);
   } catch {

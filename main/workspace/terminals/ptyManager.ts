@@ -3,7 +3,7 @@
 import { EventEmitter } from 'node:events';
 import { setImmediate, setTimeout } from 'node:timers/promises';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
-import { foregroundGroup, signalGroup } from './foregroundGroup';
+import { foregroundGroup, hangUpJobs, signalGroup } from './foregroundGroup';
 import { ReplayBuffer } from './replayBuffer';
 import { buildSpawnEnv, buildWindowsSpawnEnv, defaultShell, type PtyCommand, shellCommand } from './spawnEnvironment';
 import type { PtyProcess } from './ptyProcess';
@@ -149,8 +149,14 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
     const deadline = Date.now() + HANGUP_GRACE_MS;
     const isAlive = () => this.running.has(pty) || (group !== undefined && signalGroup(group, 0));
     while (isAlive() && Date.now() < deadline) await setTimeout(HANGUP_POLL_MS, undefined, { ref: false });
-    if (this.running.has(pty)) pty.kill('SIGKILL');
+    this.killIfRunning(pty);
     if (group && this.closing.delete(group)) signalGroup(group, 'SIGKILL');
+  }
+
+  private killIfRunning(pty: PtyProcess): void {
+    if (!this.running.has(pty)) return;
+    hangUpJobs(pty.pid);
+    pty.kill('SIGKILL');
   }
 
   /** For the quit. A shell ends the jobs in its background when it is hung up, and leaves them when it is killed. */
@@ -163,7 +169,7 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
       pty.kill();
     }
     await this.drain();
-    for (const pty of this.running) pty.kill('SIGKILL');
+    for (const pty of this.running) this.killIfRunning(pty);
     for (const group of this.closing) signalGroup(group, 'SIGKILL');
     this.closing.clear();
     await this.drain();

@@ -205,20 +205,20 @@ it('ends all terminals of a session, also those that ignore it, and no others', 
   await expect.poll(() => pids.some(isRunning)).toBe(false);
 });
 
-it('ends what runs in the background of a shell when the application ends', async () => {
-  await terminals.open(shellKey, {
-    kind: 'local',
-    cwd: dir(),
-    ...size,
-    command: { file: 'bash', args: ['--norc', '-i'] },
-  });
-  terminals.write(shellKey, 'sleep 600 & echo "job:$!"\r');
-  await expect.poll(printed).toMatch(/job:\d+/);
-  const job = Number(/job:(\d+)/.exec(printed())![1]);
-  expect(isRunning(job)).toBe(true);
-  await ptys.dispose();
-  await expect.poll(() => isRunning(job)).toBe(false);
-});
+it.each(['ends with its terminal', 'does not answer'])(
+  'ends what runs in the background of a shell that %s when the application ends',
+  async (behaviour) => {
+    const command = { file: 'bash', args: ['--norc', '-i'] };
+    await terminals.open(shellKey, { kind: 'local', cwd: dir(), ...size, command });
+    terminals.write(shellKey, 'sleep 600 & echo "pids:$$ $!"\r');
+    await expect.poll(printed).toMatch(/pids:\d+ \d+/);
+    const [shell, job] = /pids:(\d+) (\d+)/.exec(printed())!.slice(1).map(Number);
+    expect(isRunning(job!)).toBe(true);
+    if (behaviour === 'does not answer') process.kill(shell!, 'SIGSTOP');
+    await ptys.dispose();
+    await expect.poll(() => isRunning(job!)).toBe(false);
+  },
+);
 
 describe('a terminal in a remote workspace', () => {
   const openRemote = () => terminals.open(shellKey, { kind: 'session', sessionId: 'mine', ...size });
