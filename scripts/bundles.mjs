@@ -7,7 +7,7 @@ import { build } from 'vite';
 export const root = fileURLToPath(new URL('..', import.meta.url)).replace(/\/$/, '');
 
 /** They find their own native halves beside them, so no bundle holds them. */
-export const EXTERNAL_PACKAGES = ['@parcel/watcher', '@sentry/node-cpu-profiler', '@lydell/node-pty', 'ssh2'];
+export const EXTERNAL_PACKAGES = ['@parcel/watcher', '@sentry/node-cpu-profiler', '@lydell/node-pty', 'koffi', 'ssh2'];
 
 /** On a busy machine the first start would begin with tables of which plugin took how long. */
 const checks = { bundlerTimings: false };

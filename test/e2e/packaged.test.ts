@@ -52,7 +52,8 @@ test('chats with the agent that came with it, and opens its addresses', async ()
 });
 
 test('brings what its packages need', () => {
-  const load = `for (const name of ['@lydell/node-pty', '@parcel/watcher', '@sentry/node-cpu-profiler', 'ssh2']) require(name)`;
+  const packages = ['@lydell/node-pty', '@parcel/watcher', '@sentry/node-cpu-profiler', 'koffi', 'ssh2'];
+  const load = `for (const name of ${JSON.stringify(packages)}) require(name)`;
   const current = path.join(installation.folder, 'current');
   const node = path.join(current, `resources/node-bin/linux-${process.arch}/node`);
   execFileSync(node, ['--input-type=commonjs', '--eval', load], { cwd: current, env: {} });

@@ -17,7 +17,7 @@ export interface PtyProcessEvents {
 }
 
 /** What the library has beyond its own types, except on Windows. */
-type Pty = IPty & { fd?: number; ptsName?: string };
+export type Pty = IPty & { fd?: number; ptsName?: string };
 
 export class PtyProcess {
   private readonly input: PtyInput | undefined;

@@ -3,7 +3,8 @@ import fs from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
 import type * as NodePty from '@lydell/node-pty';
-import { PtyProcess, type PtyProcessEvents } from './ptyProcess';
+import type * as Koffi from 'koffi';
+import { type Pty, PtyProcess, type PtyProcessEvents } from './ptyProcess';
 import { TERMINAL_TYPE } from './spawnEnvironment';
 
 export interface PtyProgram {
@@ -18,21 +19,37 @@ export interface PtyProgram {
 const require = createRequire(import.meta.url);
 
 export function spawnPty(program: PtyProgram, events: PtyProcessEvents): PtyProcess {
-  const library = loadLibrary();
+  const { spawn, closeOnExec } = (libraries ??= loadLibraries());
   checkProgram(program);
   const { file, args, ...options } = program;
-  return new PtyProcess(library.spawn(file, args, { name: TERMINAL_TYPE, ...options }), events);
+  const pty: Pty = spawn(file, args, { name: TERMINAL_TYPE, ...options });
+  if (pty.fd !== undefined) closeOnExec?.(pty.fd);
+  return new PtyProcess(pty, events);
 }
 
-/** Loaded with the first terminal. The rest of the application also runs on systems for which it has no binary. */
-function loadLibrary(): typeof NodePty {
+let libraries: ReturnType<typeof loadLibraries> | undefined;
+
+/** Loaded with the first terminal. The rest of the application also runs on systems for which they have no binary. */
+function loadLibraries() {
   try {
-    return require('@lydell/node-pty') as typeof NodePty;
+    const { spawn } = require('@lydell/node-pty') as typeof NodePty;
+    return { spawn, closeOnExec: process.platform === 'linux' ? loadCloseOnExec() : undefined };
   } catch (cause) {
     const message =
       'Terminals could not be loaded. Run "npm ci" in the application\'s folder, then start the application again.';
     throw new Error(message, { cause });
   }
+}
+
+/**
+ * On Linux the library lets every program that is started later inherit the terminal, and whoever holds it can type into
+ * its shell. Node.js has no call that prevents this, so the system's own is used.
+ */
+function loadCloseOnExec(): (fd: number) => void {
+  const { load } = require('koffi') as typeof Koffi;
+  const fcntl = load(null).func('int fcntl(int fd, int command, ...)') as (...args: unknown[]) => number;
+  const [F_SETFD, FD_CLOEXEC] = [2, 1];
+  return (fd) => void fcntl(fd, F_SETFD, 'int', FD_CLOEXEC);
 }
 
 /** The library would start a process all the same, which ends without a word. */

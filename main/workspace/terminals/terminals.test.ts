@@ -140,6 +140,13 @@ it.each([
   await expect.poll(printed).toContain('back');
 });
 
+it('hands no terminal on to the programs that are started later', async () => {
+  const inherited = () => execFileSync('ls', ['-l', '/proc/self/fd'], { encoding: 'utf8' }).match(/ptmx/g)?.length ?? 0;
+  const before = inherited();
+  await open('exec sleep 60');
+  expect(inherited()).toBe(before);
+});
+
 describe('a program that prints faster than its view draws', () => {
   const length = () => printed().length;
   /** Answers the length at which the output stands still. */
