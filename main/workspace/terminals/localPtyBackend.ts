@@ -11,7 +11,7 @@ export class LocalPtyBackend implements PtyBackend<LocalTerminal> {
     const { ptyKey, attemptId } = attempt;
     // What the agent prints in its own interface is read first for what it reports of itself.
     const data = isCliPtyKey(ptyKey) ? () => {} : listener.data;
-    manager.create(ptyKey, { ...target, ...attempt }, { ...listener, data });
+    await manager.create(ptyKey, { ...target, ...attempt }, { ...listener, data });
     return {
       write: (text) => manager.write(ptyKey, text),
       resize: (cols, rows) => manager.resize(ptyKey, cols, rows),

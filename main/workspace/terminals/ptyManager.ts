@@ -7,7 +7,7 @@ import { foregroundGroup, hangUpJobs, signalGroup } from './foregroundGroup';
 import { ReplayBuffer } from './replayBuffer';
 import { buildSpawnEnv, buildWindowsSpawnEnv, defaultShell, type PtyCommand, shellCommand } from './spawnEnvironment';
 import type { PtyProcess } from './ptyProcess';
-import { spawnPty } from './spawnPty';
+import { checkProgram, spawnPty } from './spawnPty';
 
 /** How long the quit waits for programs that it has hung up, and again for those that it had to kill. */
 const PTY_DISPOSE_DRAIN_TIMEOUT_MS = 500;
@@ -24,6 +24,8 @@ export interface PtyCreateOptions {
   /** The user's shell without it. */
   command?: PtyCommand;
   env?: Record<string, string>;
+  /** Aborted when the terminal is not wanted any more. */
+  signal: AbortSignal;
 }
 
 export interface PtyOutput {
@@ -64,34 +66,34 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
     super();
   }
 
-  /** Throws when the program cannot be started. Where one runs already, nothing changes. */
-  create(ptyKey: string, options: PtyCreateOptions, listener: PtyListener): void {
+  /** Fails when the program cannot be started. Where one runs already, nothing changes. */
+  async create(ptyKey: string, options: PtyCreateOptions, listener: PtyListener): Promise<void> {
     if (this.has(ptyKey)) return;
     this.sessions.delete(ptyKey);
     const { attemptId, cwd, cols, rows, command, env: override } = options;
     const shell = defaultShell();
     const buildEnv = process.platform === 'win32' ? buildWindowsSpawnEnv : buildSpawnEnv;
     const env = buildEnv({ override, shell, harnessPathDir: this.harnessPathDir, isShell: !command });
+    const program = { ...(command ?? shellCommand(shell)), cwd, cols, rows, env };
+    await checkProgram(program);
+    options.signal.throwIfAborted();
     const buffer = new ReplayBuffer();
     const isCurrent = () => this.sessions.get(ptyKey) === record;
-    const pty = spawnPty(
-      { ...(command ?? shellCommand(shell)), cwd, cols, rows, env },
-      {
-        data: (data) => {
-          if (!isCurrent()) return;
-          addAllocBytes('pty_output', Buffer.byteLength(data));
-          buffer.add(data);
-          this.emit('output', { ptyKey, attemptId, data });
-          listener.data(data);
-        },
-        exit: (exitCode, signal) => {
-          this.running.delete(pty);
-          if (!isCurrent()) return;
-          record.exit = { exitCode, ...(signal !== undefined && { signal }) };
-          listener.close(record.exit);
-        },
+    const pty = spawnPty(program, {
+      data: (data) => {
+        if (!isCurrent()) return;
+        addAllocBytes('pty_output', Buffer.byteLength(data));
+        buffer.add(data);
+        this.emit('output', { ptyKey, attemptId, data });
+        listener.data(data);
       },
-    );
+      exit: (exitCode, signal) => {
+        this.running.delete(pty);
+        if (!isCurrent()) return;
+        record.exit = { exitCode, ...(signal !== undefined && { signal }) };
+        listener.close(record.exit);
+      },
+    });
     const record: PtyRecord = { attemptId, process: pty, buffer };
     this.running.add(pty);
     this.sessions.set(ptyKey, record);

@@ -1,9 +1,9 @@
-// Starts a program in a pseudo-terminal. A start that cannot succeed fails at once and says what to do.
-import fs from 'node:fs';
+// Starts a program in a pseudo-terminal. The check before it says what to do when the start cannot succeed.
 import { createRequire } from 'node:module';
 import path from 'node:path';
 import type * as NodePty from '@lydell/node-pty';
 import type * as Koffi from 'koffi';
+import { lookAtFolder } from '@/main/core/lookAtFolder';
 import { type Pty, PtyProcess, type PtyProcessEvents } from './ptyProcess';
 import { TERMINAL_TYPE } from './spawnEnvironment';
 
@@ -20,7 +20,6 @@ const require = createRequire(import.meta.url);
 
 export function spawnPty(program: PtyProgram, events: PtyProcessEvents): PtyProcess {
   const { spawn, closeOnExec } = (libraries ??= loadLibraries());
-  checkProgram(program);
   const { file, args, ...options } = program;
   const pty: Pty = spawn(file, args, { name: TERMINAL_TYPE, ...options });
   if (pty.fd !== undefined) closeOnExec?.(pty.fd);
@@ -53,23 +52,13 @@ function loadCloseOnExec(): (fd: number) => void {
 }
 
 /** The library would start a process all the same, which ends without a word. */
-function checkProgram({ file, cwd, env }: PtyProgram): void {
-  if (!fs.statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) {
-    throw new Error(`The folder "${cwd}" does not exist. Put it back, then try again.`);
-  }
-  // Windows has rules of its own for finding a program, and there the library says when there is none.
-  if (process.platform === 'win32') return;
-  const places = file.includes('/') ? [''] : (env.PATH ?? '').split(path.delimiter);
-  if (!places.some((place) => isProgram(path.resolve(cwd, place, file)))) {
+export async function checkProgram({ file, cwd, env }: PtyProgram): Promise<void> {
+  const places = file.includes('/')
+    ? [file]
+    : (env.PATH ?? '').split(path.delimiter).map((dir) => path.join(dir, file));
+  const { exists, hasProgram } = await lookAtFolder(cwd, places);
+  if (!exists) throw new Error(`The folder "${cwd}" does not exist. Put it back, then try again.`);
+  if (!hasProgram) {
     throw new Error(`The program "${file}" was not found or may not be run. Install it, then try again.`);
-  }
-}
-
-function isProgram(file: string): boolean {
-  try {
-    fs.accessSync(file, fs.constants.X_OK);
-    return fs.statSync(file).isFile();
-  } catch {
-    return false;
   }
 }

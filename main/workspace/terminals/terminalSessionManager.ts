@@ -13,7 +13,7 @@ export interface TerminalSize {
 }
 
 /** A program on this machine. */
-export type LocalTerminal = { kind: 'local' } & Omit<PtyCreateOptions, 'attemptId' | keyof TerminalSize>;
+export type LocalTerminal = { kind: 'local' } & Omit<PtyCreateOptions, 'attemptId' | 'signal' | keyof TerminalSize>;
 export type RemoteTerminal = { kind: 'remote'; workspaceId: string; cwd: string };
 /** A shell where the session works. */
 export type SessionTerminal = { kind: 'session'; sessionId: string };
