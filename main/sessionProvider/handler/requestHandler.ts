@@ -2,6 +2,7 @@
 import path from 'node:path';
 import type { PermissionOption } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
+import { lookAtFolder } from '@/main/core/lookAtFolder';
 import { isPlainDocument } from '@/main/core/openLink';
 import { readSubagentSessionLink } from '@/shared/acp/content';
 import { toolNameOf } from '@/shared/tools/toolNames';
@@ -82,10 +83,12 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
       return { result: null };
     },
 
-    onTerminalCreate(sessionId, command, args, env, cwd, outputByteLimit) {
+    async onTerminalCreate(sessionId, command, args, env, cwd, outputByteLimit) {
       const directory = cwd ?? getSessionCwd(sessionId);
       if (directory === null) throw new Error(`Failed to create terminal: session ${sessionId} was not found`);
       const owner = getSessionId(sessionId);
+      // Starting a command in a folder that never answers would block the whole application.
+      await lookAtFolder(directory);
       return {
         terminalId: terminalManager.create(command, { args, env, cwd: directory, outputByteLimit, sessionId: owner }),
       };
