@@ -37,10 +37,10 @@ export function endWithApplication(child: ChildProcess, signal: NodeJS.Signals =
   // It could not be started.
   if (child.pid === undefined) return;
   dependents.set(child, signal);
-  tellGuardSoon();
+  tellGuard();
   child.once('exit', () => {
     dependents.delete(child);
-    tellGuardSoon();
+    tellGuard();
   });
 }
 
@@ -61,18 +61,15 @@ sleep ${KILL_GRACE_MS / 1000}
 for entry in $list; do
   kill -s "\${entry%:*}" -- "-\${entry#*:}" || kill -s "\${entry%:*}" "\${entry#*:}"
 done`;
-/** Most children have ended by then, and it keeps out of the start's way. */
-const GUARD_DELAY_MS = 1000;
+/** The guard is not started before, because that would slow down the application's own start. */
+const GUARD_START_MS = 1000;
 let guard: ChildProcess | undefined;
-let telling: NodeJS.Timeout | undefined;
 
-function tellGuardSoon(): void {
-  if (!isWindows) telling ??= setTimeout(tellGuard, GUARD_DELAY_MS).unref();
-}
-
+/** Immediately, because the application may be killed at any moment. */
 function tellGuard(): void {
-  telling = undefined;
-  if (!guard && dependents.size === 0) return;
+  if (isWindows || (!guard && dependents.size === 0)) return;
+  const delay = guard ? 0 : GUARD_START_MS - process.uptime() * 1000;
+  if (delay > 0) return void setTimeout(tellGuard, delay).unref();
   guard ??= startGuard();
   const list = [...dependents].map(([{ pid }, signal]) => `${signal.replace('SIG', '')}:${pid}`);
   guard.stdin?.write(`${list.join(' ')}\n`);
@@ -81,8 +78,9 @@ function tellGuard(): void {
 function startGuard(): ChildProcess {
   // In a group of its own Ctrl+C does not reach it.
   const shell = spawn('/bin/sh', ['-c', GUARD_SCRIPT], { stdio: ['pipe', 'ignore', 'ignore'], ...OWN_GROUP });
-  shell.on('error', () => {});
-  shell.stdin.on('error', () => {});
+  // Where too many files are open it cannot start, and has no stream. The next call tries again.
+  shell.on('error', () => (guard = undefined));
+  shell.stdin?.on('error', () => {});
   shell.unref();
   return shell;
 }
