@@ -2,6 +2,7 @@
 import { memo, useMemo, type MouseEvent } from 'react';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import { isToolName, TOOL_LABELS } from '@/shared/tools/toolNames';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { Markdown } from '@/ui/components/markdown/Markdown';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
@@ -34,7 +35,7 @@ export const PermissionPrompt = memo(function PermissionPrompt(props: Permission
 function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>) {
   const { toolCallId, approvalId, subagentSessionId, name = 'other', args = {}, options } = approval;
   const store = useSessionStoreRef();
-  const label = isToolName(name) ? TOOL_LABELS[name] : name;
+  const label = isToolName(name) ? TOOL_LABELS[name] : showDirectionMarks(name);
 
   const answer = (kind: PermissionOptionKind, event: MouseEvent) => {
     // The second half of a double click falls on the request that has just taken the place of the answered one.
@@ -76,7 +77,7 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
               primary={index === 0 && kind === 'allow_once'}
               onClick={(event) => answer(kind, event)}
             >
-              {text}
+              {showDirectionMarks(text)}
             </ActionOptionButton>
           ))}
         </div>
@@ -87,9 +88,9 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
 
 export function summariseArgs(args: unknown): { text: string; isJson: boolean } {
   try {
-    return { text: JSON.stringify(args, null, 2), isJson: true };
+    return { text: showDirectionMarks(JSON.stringify(args, null, 2)), isJson: true };
   } catch {
-    return { text: String(args), isJson: false };
+    return { text: showDirectionMarks(String(args)), isJson: false };
   }
 }
 

@@ -197,6 +197,19 @@ it('asks for each permission in its turn; a double click answers only the first'
   ]);
 });
 
+it('shows marks that would turn a command into a comment, in the question and in the row above it', () => {
+  tell(loaded([user('u1')]), { type: 'streamStart' });
+  const { container } = show();
+  const args = { command: 'touch a; \u202e# di \u2066' };
+  tell(
+    { type: 'toolCall', toolCallId: 'c1', name: 'bash', args },
+    asks('c1', { name: 'list\u202e', args, options: [{ kind: 'allow_once', label: 'Allow \u200fonce' }] }),
+  );
+  expect(screen.getByText(/"command": "touch a; \\u202e# di \\u2066"/)).toBeDefined();
+  expect(screen.getAllByText('touch a; \\u202e# di \\u2066')).toHaveLength(2);
+  expect(container.innerHTML).not.toMatch(/\p{Bidi_Control}/u);
+});
+
 it('asks again when an answer did not get through', async () => {
   let isBroken = true;
   const calls = stubBridge({

@@ -1,5 +1,6 @@
 // A path on one line. Where room is short it is cut at its start, for its end says the most.
 import type { ReactNode } from 'react';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { cn } from './cn';
 
 interface PathTextProps {
@@ -9,8 +10,11 @@ interface PathTextProps {
   children?: ReactNode;
 }
 
-export const PathText = ({ path, className, children = path }: PathTextProps) => (
-  <span dir="rtl" title={path} className={cn('block min-w-0 truncate text-left', className)}>
-    <bdi dir="ltr">{children}</bdi>
-  </span>
-);
+export function PathText({ path, className, children }: PathTextProps) {
+  const shown = showDirectionMarks(path);
+  return (
+    <span dir="rtl" title={shown} className={cn('block min-w-0 truncate text-left', className)}>
+      <bdi dir="ltr">{children ?? shown}</bdi>
+    </span>
+  );
+}

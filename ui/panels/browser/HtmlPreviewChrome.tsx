@@ -1,4 +1,5 @@
 // The head of a tab that previews an HTML file: its path, the way to its source and back, and what can be done with it.
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { buildCopyPaths, toAbsolutePath } from '@/shared/utils/filePaths';
 import { ipc } from '@/ui/foundation/ipc';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -35,7 +36,7 @@ export function HtmlPreviewChrome({
   return (
     <>
       <PathText path={sourcePath + displaySuffix} className="flex-1 px-1 text-xs">
-        {sourcePath}
+        {showDirectionMarks(sourcePath)}
         <span className="text-muted-foreground">{displaySuffix}</span>
       </PathText>
       <Button

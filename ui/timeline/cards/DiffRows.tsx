@@ -1,6 +1,7 @@
 // The rows of one file's diff, in a box that scrolls. A file may have any length, so they are drawn page by page as
 // they come into view.
 import { memo } from 'react';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { collapseContext, type DiffLine } from '@/ui/components/diff/lineDiff';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Page } from '../layout/Pages';
@@ -57,7 +58,7 @@ function renderLine({ type, ln, code, count = 0 }: DiffLine, index: number) {
       </span>
       <span className="min-w-0 flex-1">
         {/* A copy would skip an empty row. */}
-        {code === '' ? <br /> : <LongText>{code}</LongText>}
+        {code === '' ? <br /> : <LongText>{showDirectionMarks(code)}</LongText>}
       </span>
     </div>
   );

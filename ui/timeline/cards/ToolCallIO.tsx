@@ -1,5 +1,6 @@
 // What went into a tool call and what came out, letter by letter, each in a small box that scrolls.
 import type { ReactNode, RefCallback } from 'react';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { cn } from '@/ui/foundation/kit/cn';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 import { LongText } from './LongText';
@@ -22,7 +23,7 @@ export function ScrollablePre({ children, className, elementRef }: ScrollablePre
         className,
       )}
     >
-      <LongText>{children}</LongText>
+      <LongText>{showDirectionMarks(children)}</LongText>
     </pre>
   );
 }

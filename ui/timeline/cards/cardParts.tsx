@@ -1,5 +1,6 @@
 // The pieces that the cards of the agent's work are made of.
 import { useState, type MouseEvent, type ReactNode } from 'react';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import type { FileRef } from '@/ui/components/markdown/fileReferences';
 import { useHasFilesHere, useOpenFileRef } from '@/ui/components/workspace/openFile';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -25,7 +26,7 @@ export function ToolCallTitle({ call }: { call: Pick<ToolCallState, 'name' | 'st
   const isWorking = call.status === 'pending' || call.status === 'running';
   return (
     <>
-      <span className="truncate">{toolTitle(call)}</span>
+      <span className="truncate">{showDirectionMarks(toolTitle(call))}</span>
       {call.status === 'error' && <span className="text-destructive">Error</span>}
       {isWorking && <Spinner size="sm" className="text-muted-foreground" />}
     </>
@@ -35,16 +36,14 @@ export function ToolCallTitle({ call }: { call: Pick<ToolCallState, 'name' | 'st
 interface SummaryLineProps {
   text: string;
   title?: string;
-  /** How the text is drawn, if not as it is. */
-  children?: ReactNode;
 }
 
 const SUMMARY = 'font-mono text-xs leading-5 text-muted-foreground';
 
 /** One line of a command, cut where the room ends. */
-export const SummaryLine = ({ text, title = text, children = text }: SummaryLineProps) => (
-  <div title={title} className={cn('truncate', SUMMARY)}>
-    {children}
+export const SummaryLine = ({ text, title = text }: SummaryLineProps) => (
+  <div title={showDirectionMarks(title)} className={cn('truncate', SUMMARY)}>
+    {showDirectionMarks(text)}
   </div>
 );
 

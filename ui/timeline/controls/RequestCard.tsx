@@ -1,5 +1,6 @@
 // What a card that waits for the user holds: the subagent that asks, a line that folds the card, and the rest below.
 import { useId, useState, type ReactNode } from 'react';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { AnimatedCollapse } from './AnimatedCollapse';
 import { FoldChevron } from './FoldChevron';
@@ -42,5 +43,7 @@ export function RequestContent({ sessionId, subagentSessionId, name, heading, ch
 
 function ChildLine({ parentId, childId }: { parentId: string; childId: string }) {
   const title = useSubagentStore(({ parents }) => parents[parentId]?.children[childId]?.association.title);
-  return <div className="mb-1 truncate px-1 text-xs text-muted-foreground">{`Child: ${title || childId}`}</div>;
+  return (
+    <div className="mb-1 truncate px-1 text-xs text-muted-foreground">{`Child: ${showDirectionMarks(title || childId)}`}</div>
+  );
 }

@@ -1,5 +1,6 @@
 // The card in which the user answers a question of the agent.
 import { memo, useEffect } from 'react';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -56,7 +57,8 @@ function rescueAnswer(store: SessionStore, sessionId: string, id: string): void 
 }
 
 function QuestionCard({ sessionId, elicitation }: Required<ElicitationProps>) {
-  const { id, subagentSessionId, title } = elicitation;
+  const { id, subagentSessionId } = elicitation;
+  const title = showDirectionMarks(elicitation.title);
   const store = useSessionStoreRef();
   const { ref, state } = useScrollShadow();
   useEffect(() => rescueAnswer(store, sessionId, id), [store, sessionId, id]);

@@ -1,6 +1,7 @@
 // Asks what the operating system is to do with a file or folder that the window cannot show itself.
 import { ExternalLink, FolderOpen } from 'lucide-react';
 import { useState } from 'react';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { fileBaseName } from '@/shared/utils/filePaths';
 import { Button } from '@/ui/foundation/kit/Button';
 import {
@@ -16,9 +17,6 @@ import { MiddleEllipsisText } from '@/ui/foundation/kit/MiddleEllipsisText';
 import { openWithSystem, revealInFileManager, revealInFileManagerLabel } from '@/ui/foundation/kit/shellActions';
 import { useExternalFileOpenStore } from '@/ui/foundation/stores/externalFileOpenStore';
 
-/** Marks that turn the direction of letters, with which a program could read as a picture. */
-const DIRECTION_MARKS = /[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
-
 export function ExternalFileOpenDialog() {
   const pendingPath = useExternalFileOpenStore((state) => state.pendingPath);
   const kind = useExternalFileOpenStore((state) => state.pendingKind);
@@ -26,8 +24,9 @@ export function ExternalFileOpenDialog() {
   // It still shows while the dialog goes.
   const [path, setPath] = useState('');
   if (pendingPath && pendingPath !== path) setPath(pendingPath);
-  const shownPath = path.replace(DIRECTION_MARKS, '\ufffd');
-  const name = fileBaseName(shownPath);
+  const shownPath = showDirectionMarks(path);
+  // The shown path has backslashes of its own.
+  const name = showDirectionMarks(fileBaseName(path));
 
   /** The dialog does not wait for the system. */
   const answer = (act: (path: string) => Promise<void>) => () => {
