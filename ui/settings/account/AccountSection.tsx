@@ -2,6 +2,7 @@
 import { useState } from 'react';
 import type { AuthStatus } from '@/shared/acp/results';
 import { APP_NAME } from '@/shared/constants/app';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
@@ -65,7 +66,10 @@ export function AccountSectionPanel() {
           <Cell text={STATUS_TEXT[status]} />
         )}
         {signedIn && (
-          <Cell caption="Organization" text={organizationResolved ? (organization?.name ?? '—') : undefined} />
+          <Cell
+            caption="Organization"
+            text={organizationResolved ? showDirectionMarks(organization?.name ?? '—') : undefined}
+          />
         )}
         <Button variant="outline" disabled={loggingOut} onClick={() => (signedIn ? askToLogOut() : requestSignIn())}>
           {signedIn ? 'Log out' : 'Sign in'}

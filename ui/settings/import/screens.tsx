@@ -1,6 +1,7 @@
 // The import's screens that have little to say: a few lines, and the buttons below them.
 import type { ReactNode } from 'react';
 import type { ImportDiscovery } from '@/shared/acp/results';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { Alert } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
@@ -78,7 +79,7 @@ const SourceAppList = ({ discovery, sources, onSourcesChange }: SourceAppListPro
           >
             {[...displayName][0]?.toUpperCase()}
           </span>
-          <span className="min-w-0 flex-1 wrap-anywhere">{displayName}</span>
+          <span className="min-w-0 flex-1 wrap-anywhere">{showDirectionMarks(displayName)}</span>
           <Checkbox
             aria-label={`Import from ${displayName}`}
             checked={sources[id] !== false}

@@ -1,6 +1,7 @@
 // The section "MCP Servers": the user's own servers, and the file that holds them.
 import { Plus, Server } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { Button } from '@/ui/foundation/kit/Button';
 import { ConfirmDialog } from '@/ui/foundation/kit/ConfirmDialog';
 import { DialogDescription, DialogTitle } from '@/ui/foundation/kit/Dialog';
@@ -105,7 +106,7 @@ function ServerList({ actions }: { actions: SaveActions }) {
       )}
       <ConfirmDialog
         open={removal.asking}
-        title={`Remove MCP server "${removal.id}"?`}
+        title={`Remove MCP server "${showDirectionMarks(removal.id)}"?`}
         confirmLabel="OK"
         confirmVariant="destructive"
         onConfirm={removeServer}

@@ -2,6 +2,7 @@
 import { EllipsisVertical, Pencil, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { Badge } from '@/ui/foundation/kit/Badge';
 import { Button, type ButtonVariant } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -133,6 +134,7 @@ interface ServerCardProps {
 
 export function ServerCard({ server, actions: { autoConnect, acknowledgeAutoConnect }, onRemove }: ServerCardProps) {
   const titleId = useId();
+  const name = showDirectionMarks(server.id);
   const isStaged = useHarnessMcpStore((state) => state.pendingChanges.some(({ id }) => id === server.id));
   const target = autoConnect?.id === server.id ? autoConnect : undefined;
   const known = useServerStatus(server, {
@@ -144,7 +146,7 @@ export function ServerCard({ server, actions: { autoConnect, acknowledgeAutoConn
   const result = useSignIn(server.id, known);
   const [tools, kind, reason] = [toolCountLabel(result), kindBadge(server), failureReason(result)];
   const [description, lifecycle, directTools] = [
-    describeServer(server),
+    showDirectionMarks(describeServer(server)),
     lifecycleLabel(server),
     directToolsLabel(server),
   ];
@@ -152,8 +154,8 @@ export function ServerCard({ server, actions: { autoConnect, acknowledgeAutoConn
   return (
     <SettingsCard aria-labelledby={titleId} className="flex min-w-0 flex-col gap-1 p-3">
       <div className="flex items-center gap-2">
-        <h3 id={titleId} title={server.id} className="truncate font-semibold">
-          {server.id}
+        <h3 id={titleId} title={name} className="truncate font-semibold">
+          {name}
         </h3>
         {tools && <span className="shrink-0 text-xs text-muted-foreground">{tools}</span>}
         {kind && <Badge variant="secondary">{kind}</Badge>}

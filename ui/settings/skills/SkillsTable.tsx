@@ -2,6 +2,7 @@
 import { FolderOpen, Trash2 } from 'lucide-react';
 import { memo, type ComponentProps } from 'react';
 import type { SkillSummary } from '@/shared/types/skills';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { revealInFileManager, revealInFileManagerLabel } from '@/ui/foundation/kit/shellActions';
@@ -23,12 +24,13 @@ interface SkillActions {
 /** Gets the skill's values one by one: each list is a new one, and most of its skills are as they were. */
 const SkillRow = memo(function SkillRow({
   dirName,
-  name,
-  description,
   updatedAt,
   skillFilePath,
   onDelete,
+  ...texts
 }: SkillSummary & SkillActions) {
+  const name = showDirectionMarks(texts.name);
+  const description = showDirectionMarks(texts.description);
   return (
     // The browser lays a row out only when it comes near the view.
     <tr className={cn(ROW, 'h-9 [contain-intrinsic-height:--spacing(9)] [content-visibility:auto] hover:bg-hover')}>

@@ -1,5 +1,6 @@
 // One of the organization's connectors in words: how the user stands with it, and what the buttons and notices say.
 import type { OrgConnectorCallerState, OrgConnectorSummary } from '@/shared/mcp/connectors';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import type { BadgeVariant } from '@/ui/foundation/kit/Badge';
 
 /** What can be done to a connector, and takes its time. */
@@ -36,8 +37,8 @@ export const orgConnectorStatusTooltip = ({ phase }: OrgConnectorStatus): string
 
 export const orgConnectorRowView = ({ id, name, serverUri }: OrgConnectorSummary) => ({
   id,
-  name,
-  tagline: URL.parse(serverUri)?.host || serverUri,
+  name: showDirectionMarks(name),
+  tagline: URL.parse(serverUri)?.host || showDirectionMarks(serverUri),
   // An emoji is one character in two halves.
   tile: ([...name][0] ?? '').toUpperCase(),
 });

@@ -1,6 +1,7 @@
 // What the selectors of the server form offer. The first option of a fixed list is its default.
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
 import { HARNESS_MCP_LIFECYCLES, type HarnessMcpLifecycle } from '@/shared/mcp/servers';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { asText } from '@/shared/utils/unknownValues';
 import type { RichSelectOption } from '@/ui/foundation/kit/RichSelect';
 import type { Choice } from '../../fields';
@@ -46,7 +47,7 @@ export function buildToolOptions(tools: ProbeMcpServerResult['tools'], selected:
   return [
     ...tools.map(({ name, title, description }) => ({
       id: name,
-      label: asText(title) || name,
+      label: showDirectionMarks(asText(title) || name),
       desc: asText(description),
     })),
     ...missing.map((name) => ({ id: name, label: name, unavailable: true })),
