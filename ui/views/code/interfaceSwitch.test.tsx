@@ -78,8 +78,8 @@ it.each<CodeMode>(['cli', 'chat'])('keeps a working interface when the way to "%
   const { now } = show(to === 'cli' ? 'chat' : 'cli');
   act(() => now().request(to));
   if (to === 'chat') act(() => now().confirm());
-  await waitFor(() => expect(showToast).toHaveBeenCalledWith('error', expect.stringContaining('The disk is full.')));
-  expect(now()).toMatchObject({ isBusy: false, isWaiting: false });
+  await waitFor(() => expect(now()).toMatchObject({ isBusy: false, isWaiting: false }));
+  expect(showToast).toHaveBeenCalledWith('error', expect.stringContaining('The disk is full.'));
   expect(taken()).toEqual(['updateSession']);
 });
 
