@@ -71,6 +71,19 @@ export function toolNameOf({ name, kind, title }: { name?: unknown; kind?: unkno
   return resolveToolName(typeof rawName === 'string' ? rawName : undefined);
 }
 
+const isUnlisted = (name: unknown): name is string =>
+  typeof name === 'string' && name.trim() !== '' && name !== 'other' && resolveToolName(name) === 'other';
+
+/**
+ * The name under which the user is asked for permission. Tools of MCP servers are not in the table and keep their own
+ * names: a kind such as "other" does not tell reading from deleting.
+ */
+export function permissionToolName({ name, kind, title }: { name?: unknown; kind?: unknown; title?: unknown }): string {
+  if (isUnlisted(name)) return name;
+  const known = toolNameOf({ kind, title });
+  return known === 'other' && isUnlisted(title) ? title : known;
+}
+
 export const TODO_TOOLS = [
   'create_todos',
   'update_todos',

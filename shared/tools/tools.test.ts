@@ -2,7 +2,7 @@
 import { expect, it } from 'vitest';
 import { todoToolTitle } from './todoTitles';
 import { extractToolCallParts } from './toolContent';
-import { toolNameOf } from './toolNames';
+import { permissionToolName, toolNameOf } from './toolNames';
 
 it.each([
   [{ name: 'bash', kind: 'read' }, 'bash'],
@@ -11,6 +11,13 @@ it.each([
   [{ title: 'Read' }, 'other'],
   [{ name: 'constructor' }, 'other'],
 ])('names the call %j %s', (call, name) => expect(toolNameOf(call)).toBe(name));
+
+it.each([
+  [{ name: 'delete_repository', kind: 'read' }, 'delete_repository'],
+  [{ kind: 'other', title: 'delete_repository' }, 'delete_repository'],
+  [{ name: 'bash', kind: 'execute', title: 'rm -r build' }, 'execute'],
+  [{ name: 'other', title: ' ' }, 'other'],
+])('asks for the call %j under the name %s', (call, name) => expect(permissionToolName(call)).toBe(name));
 
 it.each([
   ['create_todos', 'done', { todos: [] }, 'Cleared tasks'],

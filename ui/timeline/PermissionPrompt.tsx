@@ -63,7 +63,7 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
         name={`permission request for ${label}`}
         heading={
           <>
-            <span className="truncate font-medium">{label}</span>
+            <span className="line-clamp-3 font-medium wrap-anywhere">{label}</span>
             <span className="max-w-2/3 shrink-0 truncate text-muted-foreground">requests permission</span>
           </>
         }

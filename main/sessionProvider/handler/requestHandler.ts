@@ -5,7 +5,7 @@ import { createLogger } from '@/main/core/logging';
 import { lookAtFolder } from '@/main/core/lookAtFolder';
 import { isPlainDocument } from '@/main/core/openLink';
 import { readSubagentSessionLink } from '@/shared/acp/content';
-import { toolNameOf } from '@/shared/tools/toolNames';
+import { permissionToolName } from '@/shared/tools/toolNames';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { AcpRequestHandler, PermissionToolCall, TerminalExit } from '../types';
 import type { ApprovalPrompt, HandlerHost, PendingApprovals } from './handlerTypes';
@@ -123,14 +123,14 @@ function buildPrompt(
   sessionId: string | null,
 ): Omit<ApprovalPrompt, 'approvalId'> {
   const toolCallId = toolCall.toolCallId || String(Date.now());
-  const { kind, title, rawInput } = toolCall;
+  const { rawInput } = toolCall;
   const subagentSessionId = readSubagentSessionLink(toolCall.content);
   return {
     type: 'requestApproval',
     sessionId,
     toolCallId,
     ...(subagentSessionId !== undefined && { subagentSessionId }),
-    name: toolNameOf({ kind, title }),
+    name: permissionToolName(toolCall),
     args: isRecord(rawInput) ? rawInput : {},
     options: options.map((option) => ({ kind: option.kind, label: option.name })),
   };
