@@ -85,6 +85,8 @@ interface MainEvents {
     subagentSessionId?: string;
     name?: string;
     args?: Record<string, unknown>;
+    /** What the call would change, when it has no arguments that say so. */
+    diffs?: ToolDiff[];
     options: ApprovalOption[];
   };
   approvalCancelled: { sessionId: string; toolCallIds: string[]; subagentSessionId?: string };

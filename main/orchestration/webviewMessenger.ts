@@ -180,8 +180,7 @@ export class WebviewMessenger {
   // ---- Questions to the user
 
   requestApproval(sessionId: string, request: Fields<'requestApproval'>): void {
-    const { toolCallId, approvalId, subagentSessionId, name, args, options } = request;
-    this.post({ type: 'requestApproval', sessionId, toolCallId, approvalId, subagentSessionId, name, args, options });
+    this.post({ type: 'requestApproval', sessionId, ...request });
   }
 
   approvalCancelled(sessionId: string, toolCallIds: string[], subagentSessionId?: string): void {

@@ -2,6 +2,7 @@
 import { memo, useMemo, type MouseEvent } from 'react';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import { isToolName, TOOL_LABELS } from '@/shared/tools/toolNames';
+import type { ToolDiff } from '@/shared/types/transcript';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { Markdown } from '@/ui/components/markdown/Markdown';
 import { errorMessage } from '@/ui/foundation/errorMessage';
@@ -12,6 +13,9 @@ import type { ApprovalRequest } from '@/ui/foundation/session/types';
 import { approvalKey } from '@/ui/foundation/session/prompts';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { showToast } from '@/ui/foundation/toast';
+import { FilePath } from './cards/cardParts';
+import { DiffRows } from './cards/DiffRows';
+import { modelOf } from './cards/EditToolCard';
 import { ActionOptionButton } from './controls/ActionOptionButton';
 import { REQUEST_CARD_CLASS, RequestContent } from './controls/RequestCard';
 import { fadedEdges, useScrollShadow } from './layout/useScrollShadow';
@@ -33,7 +37,7 @@ export const PermissionPrompt = memo(function PermissionPrompt(props: Permission
 });
 
 function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>) {
-  const { toolCallId, approvalId, subagentSessionId, name = 'other', args = {}, options } = approval;
+  const { toolCallId, approvalId, subagentSessionId, name = 'other', args = {}, diffs, options } = approval;
   const store = useSessionStoreRef();
   const label = isToolName(name) ? TOOL_LABELS[name] : showDirectionMarks(name);
 
@@ -68,7 +72,7 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
           </>
         }
       >
-        <Arguments args={args} />
+        {diffs ? <Changes diffs={diffs} /> : <Arguments args={args} />}
         <div role="group" aria-label="Permission options" className="mt-3 flex flex-wrap gap-2">
           {options.map(({ kind, label: text }, index) => (
             <ActionOptionButton
@@ -106,6 +110,25 @@ function Arguments({ args }: { args: Record<string, unknown> }) {
           <pre className="px-3.5 py-2.5 font-mono text-xs leading-5 wrap-anywhere whitespace-pre-wrap">{text}</pre>
         )}
       </div>
+    </div>
+  );
+}
+
+/** The files scroll together, so that the answers stay in sight however many there are. */
+function Changes({ diffs }: { diffs: readonly ToolDiff[] }) {
+  const { ref, state } = useScrollShadow();
+  return (
+    <div
+      ref={ref}
+      {...fadedEdges(state)}
+      className="mt-3 flex max-h-48 flex-col gap-2 overflow-y-auto low:max-h-20 [&_pre]:max-h-none"
+    >
+      {diffs.map((diff, index) => (
+        <div key={index}>
+          <FilePath path={diff.path} />
+          <DiffRows lines={modelOf(diff).lines} label={`Changes in ${diff.path}`} />
+        </div>
+      ))}
     </div>
   );
 }

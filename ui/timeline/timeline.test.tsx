@@ -210,6 +210,14 @@ it('shows marks that would turn a command into a comment, in the question and in
   expect(container.innerHTML).not.toMatch(/\p{Bidi_Control}/u);
 });
 
+it('shows what an edit would change, and no empty arguments beside it', () => {
+  const diffs = [{ path: 'src/fees.ts', oldText: 'const fee = 1;', newText: 'const fee = 2;' }];
+  tell(loaded([user('u1')]), asks('c1', { name: 'edit', args: {}, diffs }));
+  show();
+  expect(screen.getByRole('group', { name: 'Changes in src/fees.ts' }).textContent).toContain('const fee = 2;');
+  expect(screen.queryByText(/{}/)).toBeNull();
+});
+
 it('asks again when an answer did not get through', async () => {
   let isBroken = true;
   const calls = stubBridge({

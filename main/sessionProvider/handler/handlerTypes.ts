@@ -6,6 +6,7 @@ import type { Organization } from '@/shared/types/account';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { DesktopConfig } from '@/shared/types/config';
 import type { Session } from '@/shared/types/session';
+import type { ToolDiff } from '@/shared/types/transcript';
 import type {
   JsonRecord,
   LocalSessionProvider,
@@ -140,6 +141,7 @@ export interface ApprovalPrompt {
   subagentSessionId?: string;
   name: string;
   args: JsonRecord;
+  diffs?: ToolDiff[];
   options: { kind: PermissionOptionKind; label: string }[];
 }
 

@@ -104,6 +104,18 @@ describe('permission requests', () => {
     expect(await first).toEqual({ outcome: 'cancelled' });
   });
 
+  it('brings what an edit would change when it has no arguments', () => {
+    const diff = { path: 'a.ts', oldText: 'one', newText: 'two' };
+    for (const rawInput of [undefined, { path: 'a.ts' }]) {
+      const toolCall = { toolCallId: 't1', kind: 'edit', rawInput, content: [{ type: 'diff', ...diff }] };
+      void handler.onPermissionRequest('acp-1', toolCall, [option('allow_once')]);
+    }
+    expect(prompts.map(({ args, diffs }) => [args, diffs])).toEqual([
+      [{}, [diff]],
+      [{ path: 'a.ts' }, undefined],
+    ]);
+  });
+
   it('answers a request that was asked twice with one answer', async () => {
     const outcomes = [ask('acp-1', 't1', ['allow_once']), ask('acp-1', 't1', ['allow_once'])];
     approvals.get('["acp-1","t1"]')?.('allow_once');

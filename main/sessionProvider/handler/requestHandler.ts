@@ -5,6 +5,7 @@ import { createLogger } from '@/main/core/logging';
 import { lookAtFolder } from '@/main/core/lookAtFolder';
 import { isPlainDocument } from '@/main/core/openLink';
 import { readSubagentSessionLink } from '@/shared/acp/content';
+import { extractToolCallParts } from '@/shared/tools/toolContent';
 import { permissionToolName } from '@/shared/tools/toolNames';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { AcpRequestHandler, PermissionToolCall, TerminalExit } from '../types';
@@ -123,7 +124,8 @@ function buildPrompt(
   sessionId: string | null,
 ): Omit<ApprovalPrompt, 'approvalId'> {
   const toolCallId = toolCall.toolCallId || String(Date.now());
-  const { rawInput } = toolCall;
+  const args = isRecord(toolCall.rawInput) ? toolCall.rawInput : {};
+  const { diffs } = extractToolCallParts(toolCall.content);
   const subagentSessionId = readSubagentSessionLink(toolCall.content);
   return {
     type: 'requestApproval',
@@ -131,7 +133,8 @@ function buildPrompt(
     toolCallId,
     ...(subagentSessionId !== undefined && { subagentSessionId }),
     name: permissionToolName(toolCall),
-    args: isRecord(rawInput) ? rawInput : {},
+    args,
+    ...(diffs.length > 0 && Object.keys(args).length === 0 && { diffs }),
     options: options.map((option) => ({ kind: option.kind, label: option.name })),
   };
 }

@@ -46,7 +46,7 @@ export function EditToolCard({ call, animate, onUserExpand }: WorkCardProps & { 
 /** Outside the card, which is built anew whenever its run of work unfolds or its session comes back. */
 const models = new WeakMap<ToolDiff, FileDiffModel>();
 
-function modelOf(diff: ToolDiff): FileDiffModel {
+export function modelOf(diff: ToolDiff): FileDiffModel {
   const model = models.get(diff) ?? diffTextsToFileModel(diff.path, diff.oldText, diff.newText);
   models.set(diff, model);
   return model;
