@@ -340,8 +340,8 @@ export interface Operations {
   updateProject(id: string, patch: UpdateProjectPatch): Project;
   deleteProject(id: string): void;
   /** Whether the agent uses what the project's folder brings along for it. */
-  checkProjectTrust(projectId: string): PathTrustInfo;
-  trustProject(projectId: string): PathTrustInfo;
+  checkProjectTrust(input: { projectId: string }): PathTrustInfo;
+  trustProject(input: { projectId: string }): PathTrustInfo;
   getUiState(): UiState;
   setUiState<K extends UiStateKey>(key: K, value: UiState[K]): void;
 
@@ -594,8 +594,8 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
     ...(contextFiles !== undefined && { contextFiles }),
   }),
   deleteProject: named('id'),
-  checkProjectTrust: named('projectId'),
-  trustProject: named('projectId'),
+  checkProjectTrust: itself,
+  trustProject: itself,
   getUiState: nothing,
   setUiState: named('key', 'value'),
 

@@ -16,7 +16,7 @@ export function usePathTrust(projectId?: string) {
   const { data, isError } = useQuery(
     {
       queryKey,
-      queryFn: () => ipc.checkProjectTrust(projectId!),
+      queryFn: () => ipc.checkProjectTrust({ projectId: projectId! }),
       enabled: projectId !== undefined && projectId !== HOME_PROJECT_ID,
     },
     queryClient,
@@ -26,7 +26,7 @@ export function usePathTrust(projectId?: string) {
     async trust() {
       if (!projectId) return;
       try {
-        const result = await ipc.trustProject(projectId);
+        const result = await ipc.trustProject({ projectId });
         // A check that began before would say that nothing has changed.
         await queryClient.cancelQueries({ queryKey });
         queryClient.setQueryData(queryKey, result);
