@@ -187,8 +187,14 @@ describe('while a worktree is being made', () => {
 it('trusts a project with the worktrees of its sessions', async () => {
   write('.vexel/mcp.json', '{}');
   expect(await main.ask('checkProjectTrust', { projectId: 'shop' })).toMatchObject({ trusted: false });
-  expect(await main.ask('trustProject', { projectId: 'shop' })).toEqual({ trusted: true, blocked: [], decisionSource: 'user' });
+  expect(await main.ask('trustProject', { projectId: 'shop' })).toEqual({
+    trusted: true,
+    blocked: [],
+    decisionSource: 'user',
+  });
   const anchor = main.root.worktreeService.worktreeAnchorFor(root());
   expect(await main.root.acpHandler.getPathTrust(anchor)).toMatchObject({ decisionSource: 'user' });
-  await expect(main.ask('trustProject', { projectId: 'none' })).rejects.toThrow('Project not found or has no folderPath: none');
+  await expect(main.ask('trustProject', { projectId: 'none' })).rejects.toThrow(
+    'Project not found or has no folderPath: none',
+  );
 });

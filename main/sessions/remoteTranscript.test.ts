@@ -1,7 +1,8 @@
 import { execFile } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { registerLogSink } from '@/main/core/logging';
 import { useTempDir } from '@/test/support/tempDir';
 import { encodeCwdDir } from './harnessLog';
 import { makeRemoteSessionTranscriptReader, type RemoteExec } from './remoteTranscript';
@@ -9,14 +10,14 @@ import { makeRemoteSessionTranscriptReader, type RemoteExec } from './remoteTran
 const home = useTempDir();
 const CWD = "/home/ana/it's $HOME here";
 
-/** Runs the command here, in a home of its own. */
+/** Runs the command here, in a home of its own, whose programs come first. */
 const shell: RemoteExec = {
   exec: (_workspaceId, [program, ...args]) =>
     new Promise((resolve) => {
       const child = execFile(
         program!,
         args,
-        { env: { PATH: process.env.PATH, HOME: home() } },
+        { env: { PATH: `${home()}:${process.env.PATH}`, HOME: home() } },
         (_error, stdout, stderr) => resolve({ exitCode: child.exitCode ?? undefined, stdout, stderr }),
       );
     }),
@@ -48,4 +49,17 @@ it('knows nothing of a log that cannot be had', async () => {
   expect(await read('none')).toBeNull();
   expect(await read('a', { exec: () => Promise.reject(new Error('unreachable')) })).toBeNull();
   expect(await read('a', { exec: async () => ({ stdout: '{"type":', stderr: '' }) })).toBeNull();
+});
+
+it('logs why a workspace could not print the log, and not what the folder is called', async () => {
+  const logged = vi.fn();
+  onTestFinished(registerLogSink(logged));
+  writeLog('a.jsonl', 'unreadable');
+  fs.writeFileSync(path.join(home(), 'cat'), '#!/bin/sh\necho "cat: $1: Permission denied" >&2\nexit 1\n', {
+    mode: 0o700,
+  });
+  expect(await read('a')).toBeNull();
+  expect(logged).toHaveBeenCalledWith(
+    expect.objectContaining({ exitCode: 1, stderr: 'cat: ./a.jsonl: Permission denied\n' }),
+  );
 });

@@ -9,6 +9,9 @@ const log = createLogger('remoteWorkspaces.transcript');
 
 export const REMOTE_TRANSCRIPT_MAX_BYTES = 128 * 1024 * 1024;
 
+/** A workspace may print anything. */
+const MAX_LOGGED_CHARS = 1000;
+
 /** What runs a command in a workspace; a signal that ended it leaves no exit code. */
 export interface RemoteExec {
   exec(
@@ -18,9 +21,13 @@ export interface RemoteExec {
   ): Promise<{ exitCode?: number; stdout: string; stderr: string }>;
 }
 
-/** Prints the log of the session $2 in the folder $1 of the logs. */
+/**
+ * Prints the log of the session $2 in the folder $1 of the logs. It goes into that folder first, so that an error does
+ * not name it: the message is logged, and the folder is called like the user's project.
+ */
 const readSessionScript = `
-for file in "$HOME/.config/vexel/harness/sessions/$1"/*.jsonl; do
+cd "$HOME/.config/vexel/harness/sessions/$1" 2>/dev/null || exit 1
+for file in ./*.jsonl; do
   [ -f "$file" ] || continue
   case "\${file##*/}" in
     "$2.jsonl" | *"_$2.jsonl") exec cat "$file" ;;
@@ -38,8 +45,8 @@ export const makeRemoteSessionTranscriptReader = (shell: RemoteExec, workspaceId
     try {
       const command = ['sh', '-c', readSessionScript, 'sh', encodeCwdDir(cwd), acpSessionId];
       const result = await shell.exec(workspaceId, command, { maxOutputBytes: REMOTE_TRANSCRIPT_MAX_BYTES });
-      const { exitCode = null, stdout } = result;
-      if (exitCode !== 0) return failed({ exitCode });
+      const { exitCode = null, stdout, stderr } = result;
+      if (exitCode !== 0) return failed({ exitCode, stderr: stderr.slice(0, MAX_LOGGED_CHARS) });
       const lines = stdout.split('\n');
       return (
         (await parseLines(lines, new SessionLogParser())) ??
