@@ -82,15 +82,22 @@ describe('a save', () => {
     expect(main.applyHarnessMcpChanges).toHaveBeenLastCalledWith({ baseRevision: 'pushed', changes: [add('a')] });
   });
 
-  it('that met a conflict shows the new servers at the old revision, and goes on only by a rebase', async () => {
+  it('that met a conflict goes on only by a rebase or afresh, both on the newest file', async () => {
     const theirs: HarnessMcpServerView = { id: 'theirs', kind: 'url', server: { url: 'https://t' } };
     main.applyHarnessMcpChanges.mockResolvedValueOnce({ status: 'conflict', view: viewAt('other', theirs) });
     await store().queueAndApply(add('a'));
-    expect(store().view).toEqual(viewAt('first', theirs));
+    expect(store().view?.servers).toEqual([theirs]);
     expect(await store().applyChanges()).toMatchObject({ error: expect.stringContaining('conflict detected') });
+    route({ type: 'harnessMcpConfigChanged', view: viewAt('newest', theirs) });
     await store().rebaseAndRetry();
-    expect(main.applyHarnessMcpChanges).toHaveBeenLastCalledWith({ baseRevision: 'other', changes: [add('a')] });
+    expect(main.applyHarnessMcpChanges).toHaveBeenLastCalledWith({ baseRevision: 'newest', changes: [add('a')] });
     expect(store()).toMatchObject({ conflictMode: false, error: null, reloadStatus: 'reloaded' });
+
+    main.applyHarnessMcpChanges.mockResolvedValueOnce({ status: 'conflict', view: viewAt('changed', theirs) });
+    await store().queueAndApply(add('a'));
+    store().discardChanges();
+    await store().queueAndApply(add('b'));
+    expect(main.applyHarnessMcpChanges).toHaveBeenLastCalledWith({ baseRevision: 'changed', changes: [add('b')] });
   });
 });
 

@@ -25,9 +25,8 @@ export interface HarnessMcpState {
   error: string | null;
   /** They stay after a save that failed or met a conflict. */
   pendingChanges: HarnessMcpChange[];
+  /** The last save found a file that another program had changed. */
   conflictMode: boolean;
-  /** The file as the conflict found it; a rebase starts from it. */
-  conflictView: HarnessMcpConfigView | null;
   /** A written change has not reached the agent. */
   restartRequired: boolean;
   /** The main process restarts the agent once that is idle. */
@@ -69,7 +68,6 @@ export const INITIAL_HARNESS_MCP_STATE: HarnessMcpState = {
   error: null,
   pendingChanges: [],
   conflictMode: false,
-  conflictView: null,
   restartRequired: false,
   restartPending: false,
   lastCompletedRestartGeneration: 0,
@@ -89,7 +87,7 @@ export const serverIn = (view: HarnessMcpConfigView | null, serverId: string): H
 
 const RELOADED = { reloading: false, restartRequired: false, restartPending: false, reloadStatus: 'reloaded' } as const;
 const RELOAD_FAILED = { reloading: false, restartPending: false, reloadStatus: 'failed' } as const;
-const NO_CONFLICT = { conflictMode: false, conflictView: null, error: null } as const;
+const NO_CONFLICT = { conflictMode: false, error: null } as const;
 
 const failure = (error: string): HarnessMcpApplyResult => ({ status: 'error', error });
 export const restartFailedText = (error: string) => `Agent restart failed: ${error || 'unknown error'}`;
@@ -126,10 +124,6 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
         followFile(change, serverIn(state.view, change.id), serverIn(view, change.id));
       return { pendingChanges: state.pendingChanges.map(follow), ...others, view, loading: false };
     });
-  }
-
-  function adoptNew(view: HarnessMcpConfigView, others?: Partial<HarnessMcpState>): void {
-    adopt(view, others);
     connectorFlipWatch.observe(view.servers);
   }
 
@@ -146,11 +140,9 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
   }
 
   function enterConflict(latest: HarnessMcpConfigView): void {
-    // The servers on disk are shown, but only a rebase lets the staged changes be written over them.
-    const revision = get().view?.revision ?? latest.revision;
     const error =
       'Configuration changed on disk. Your staged changes are preserved. Click Rebase to apply them against the latest version, or Discard to start fresh.';
-    adoptNew({ ...latest, revision }, { conflictMode: true, conflictView: latest, saving: false, error });
+    adopt(latest, { conflictMode: true, saving: false, error });
   }
 
   return {
@@ -162,13 +154,13 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
       set(({ pendingChanges, error }) => ({ loading: true, error: pendingChanges.length > 0 ? error : null }));
       try {
         const view = await ipc.getHarnessMcpConfig();
-        if (load === configLoadGeneration) adoptNew(view);
+        if (load === configLoadGeneration) adopt(view);
       } catch (thrown) {
         if (load === configLoadGeneration) set({ loading: false, error: errorMessage(thrown) });
       }
     },
 
-    refreshConfigView: (view) => adoptNew(view),
+    refreshConfigView: (view) => adopt(view),
 
     async queueAndApply(change) {
       if (isSavingOrReloading(get())) return failure('Another save is in progress.');
@@ -179,9 +171,9 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
     discardChanges: () => set({ ...NO_CONFLICT, pendingChanges: [] }),
 
     async rebaseAndRetry() {
-      const { conflictView } = get();
-      if (!conflictView) return failure('No conflict to rebase.');
-      adopt(conflictView, NO_CONFLICT);
+      if (!get().conflictMode) return failure('No conflict to rebase.');
+      // The view is the newest one already.
+      set(NO_CONFLICT);
       return get().applyChanges();
     },
 
@@ -203,7 +195,7 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
       else if (result.status === 'conflict') enterConflict(result.view);
       else {
         // One write: between saving and reloading there is no moment in which a waiting probe could start.
-        adoptNew(result.view, {
+        adopt(result.view, {
           pendingChanges: [],
           saving: false,
           reloading: true,
@@ -244,8 +236,7 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
       } else {
         const { view } = result;
         const reloaded = result.status === 'applied' ? applyReloadResult(get(), result.reload) : {};
-        // A rebase that waits starts from the newest file.
-        adoptNew(view, { ...reloaded, conflictView: get().conflictMode ? view : null, saving: false });
+        adopt(view, { ...reloaded, saving: false });
       }
       return result;
     },
