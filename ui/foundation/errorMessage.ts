@@ -1,7 +1,11 @@
 // Thrown values as texts: for the user, and for the console.
 
-/** What a thrown value says. */
-export const errorMessage = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+/** How the main process begins when it refuses what the page sent. What follows says which value is wrong. */
+const REFUSED_PAYLOAD = /^Invalid IPC payload for channel "[^"]*": /;
+
+/** What a thrown value says to the user. */
+export const errorMessage = (error: unknown): string =>
+  (error instanceof Error ? error.message : String(error)).replace(REFUSED_PAYLOAD, '');
 
 export interface IpcError extends Error {
   code: string;

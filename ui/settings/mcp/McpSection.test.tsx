@@ -112,6 +112,13 @@ it("lists the user's servers by kind, and probes those that can be, one at a tim
   expect(sent).toEqual(['local', 'constructor']);
 });
 
+it('says which value of an entry cannot be used', async () => {
+  const refusal = 'Invalid IPC payload for channel "probeMcpServer": server.lifecycle: Invalid option';
+  main.probeMcpServer.mockRejectedValue(new Error(refusal));
+  await show({ odd: { ...REMOTE, lifecycle: 'sometimes' } });
+  expect(statusOf('odd')).toBe('Connection failed. server.lifecycle: Invalid option');
+});
+
 it('says that the file cannot be read, not that it has no servers, and reads it again when asked', async () => {
   main.getHarnessMcpConfig.mockRejectedValueOnce(new Error('EACCES: permission denied'));
   await step(() => render(<McpSectionPanel />));

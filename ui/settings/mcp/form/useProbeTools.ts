@@ -3,6 +3,7 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
 import { classifyProbeResult } from '@/shared/mcp/probe';
+import { harnessMcpSafeIdSchema } from '@/shared/mcp/servers';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
@@ -29,7 +30,8 @@ function snapshotFromResult(result: ProbeMcpServerResult): ProbeToolsSnapshot {
 function probeIdOf({ isNew, id }: McpServerFormState): string {
   if (!isNew) return id;
   const saved = useHarnessMcpStore.getState().view?.servers ?? [];
-  return !id || saved.some((server) => server.id === id || server.id === id.trim()) ? DRAFT_SERVER_ID : id;
+  const isUsable = harnessMcpSafeIdSchema.safeParse(id).success;
+  return !isUsable || saved.some((server) => server.id === id || server.id === id.trim()) ? DRAFT_SERVER_ID : id;
 }
 
 class ToolProbe {

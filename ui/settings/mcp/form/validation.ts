@@ -1,5 +1,6 @@
 // What keeps the server form from being saved, and what only earns a warning. Each rule gives its message, or null.
 import { MCP_IDLE_TIMEOUT_UNIT } from '@/shared/constants/build';
+import { harnessMcpSafeIdSchema, isConnectorManagedServerId, UNSAFE_RECORD_KEYS } from '@/shared/mcp/servers';
 import { isWindows } from '@/ui/foundation/kit/platform';
 import type { BaseFormState, McpServerFormState, SecretEntryRow, StdioFormState, UrlFormState } from './formState';
 
@@ -9,17 +10,24 @@ const DRIVE_OR_SHARE_PATTERN = /^(?:[A-Za-z]:[\\/]|\\\\)/;
 const PORT_PLACEHOLDER = '{port}';
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]', '::1'];
 
-/** A saved server's name is not the form's to judge: it cannot be changed there. */
+/** The name of a saved server is not checked: the form cannot change it. */
 function validateName({ isNew, id }: BaseFormState): string | null {
-  if (!isNew || NAME_PATTERN.test(id.trim())) return null;
-  return id.trim()
-    ? 'Name must contain only letters, numbers, spaces, dots, underscores, or dashes.'
-    : 'Name is required.';
+  const name = id.trim();
+  if (!isNew) return null;
+  if (!name) return 'Name is required.';
+  if (!NAME_PATTERN.test(name)) {
+    return 'Name must contain only letters, numbers, spaces, dots, underscores, or dashes.';
+  }
+  // The list leaves out what belongs to a connector, so such a server would seem to vanish.
+  if (isConnectorManagedServerId(name) || UNSAFE_RECORD_KEYS.includes(name)) {
+    return `The name "${name}" is reserved. Choose another one.`;
+  }
+  return harnessMcpSafeIdSchema.safeParse(name).success ? null : 'Name is too long.';
 }
 
 function validateIdleTimeout(typed: string): string | null {
   const text = typed.trim();
-  if (/^\d*$/.test(text) && Number.isFinite(Number(text))) return null;
+  if (/^\d*$/.test(text) && Number.isSafeInteger(Number(text))) return null;
   return `Idle timeout must be a non-negative integer (${MCP_IDLE_TIMEOUT_UNIT}).`;
 }
 
