@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import {
   AuthAbortedError,
   GitWorktreeError,
+  InvalidResultError,
   isEnoent,
   loggedMessage,
   serializeError,
@@ -18,6 +19,12 @@ it('puts any thrown value into the envelope, with a code only for errors meant f
     [GitWorktreeError.from('branch is taken'), 'GIT_WORKTREE', 'branch is taken'],
     [enoent, 'UNKNOWN', 'no such file'],
     ['just text', 'UNKNOWN', 'just text'],
+    [new InvalidResultError('[acp] compact: invalid result'), 'UNKNOWN', "The agent's answer could not be read."],
+    [
+      Object.assign(new Error('"Method not found": _vexel/import'), { code: -32601 }),
+      'AGENT_UNSUPPORTED',
+      'The installed agent does not support this. Update it, and try again.',
+    ],
     [Object.create(null), 'UNKNOWN', '[object Object]'],
   ];
   for (const [thrown, code, message] of cases) {

@@ -2,6 +2,7 @@
 // value into text or into the failing half of a reply. Code that reacts to a failure tests `code`, never the message.
 import type { IpcResult } from '@/bridge/operations';
 import { saysConnectionClosed } from '@/shared/acp/connectionClosed';
+import { ACP_METHOD_NOT_FOUND_CODE, AGENT_UNSUPPORTED } from '@/shared/acp/protocol';
 import { isRecord } from '@/shared/utils/unknownValues';
 
 /** Base of every error meant for the page. Its name is that of the concrete class. */
@@ -131,6 +132,10 @@ export const isEnoent = (value: unknown): boolean => hasSystemCode(value, 'ENOEN
 
 /** The failing half of a bridge reply. */
 export function serializeError(value: unknown): Extract<IpcResult, { ok: false }> {
-  const code = value instanceof MainError ? value.code : 'UNKNOWN';
-  return { ok: false, error: { code, message: errorMessage(value) } };
+  const failed = (code: string, message: string) => ({ ok: false as const, error: { code, message } });
+  if (value instanceof InvalidResultError) return failed('UNKNOWN', "The agent's answer could not be read.");
+  if (isRecord(value) && value.code === ACP_METHOD_NOT_FOUND_CODE) {
+    return failed(AGENT_UNSUPPORTED, 'The installed agent does not support this. Update it, and try again.');
+  }
+  return failed(value instanceof MainError ? value.code : 'UNKNOWN', errorMessage(value));
 }

@@ -9,7 +9,7 @@ import {
   type OperationReply,
   type RequestOperation,
 } from '@/bridge/operations';
-import { isHarnessGone, serializeError } from '@/main/core/errors';
+import { InvalidResultError, isHarnessGone, serializeError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isDevelopmentRendererUrl } from '@/main/core/schemes/appScheme';
 import { APP_HOST, APP_SCHEME } from '@/shared/constants/schemes';
@@ -87,7 +87,9 @@ export function registerHandler<O extends RequestOperation>(registry: Channels, 
       const failure = serializeError(error);
       const errorCode = failure.error.code;
       const isTrouble = !CANCELLED.has(errorCode) && !isHarnessGone(error);
-      log[isTrouble ? 'error' : 'info']({ ...props, errorCode });
+      // The page is not told what exactly was wrong with the agent's answer.
+      const problem = error instanceof InvalidResultError && { problem: error.message };
+      log[isTrouble ? 'error' : 'info']({ ...props, errorCode, ...problem });
       return failure;
     }
   });

@@ -55,5 +55,9 @@ export const isRejectKind = (kind: string): boolean => kind === 'reject_once' ||
 
 /** Error code of a request that needs a sign-in first. */
 export const ACP_AUTH_ERROR_CODE = -32000;
+/** JSON-RPC's answer to a method that the other side does not have. */
+export const ACP_METHOD_NOT_FOUND_CODE = -32601;
+/** The code under which the page learns of that. */
+export const AGENT_UNSUPPORTED = 'AGENT_UNSUPPORTED';
 /** JSON-RPC's internal error; with some messages it is a sign-in failure too. */
 export const ACP_INTERNAL_ERROR_CODE = -32603;

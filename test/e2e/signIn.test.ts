@@ -22,7 +22,9 @@ it('leads a first run from single sign-on to a chat, and the next start straight
   await button(page, 'Continue').click();
   await page.getByRole('checkbox', { name: 'Import skills' }).uncheck();
   await button(page, 'Continue').click();
-  await page.getByText('Imported 0 skills and 2 servers.').waitFor();
+  // Two applications have a server "weather".
+  await page.getByText('Imported 0 skills and 2 servers — some items could not be brought over:').waitFor();
+  await page.getByText('weather — another one of this name was imported').waitFor();
   await button(page, 'Continue').click();
   await page.getByText('Dark', { exact: true }).click();
   await button(page, 'Get started').click();

@@ -71,6 +71,8 @@ it('brings skills and servers over once the user has settled a clash, and knows 
   await page.getByText('Imported 2 skills and 2 servers — some items could not be brought over:').waitFor();
   expect(await page.getByRole('dialog').last().getByRole('listitem').allInnerTexts()).toEqual([
     'minutes — read-only',
+    // Two applications have a server of this name.
+    'weather — another one of this name was imported',
     '/apps/harbor/changelog — no result returned for this item',
   ]);
   // The next screen's button has the focus.

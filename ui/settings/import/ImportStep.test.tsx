@@ -40,7 +40,7 @@ beforeEach(() => {
     (...args: unknown[]) =>
       Promise.resolve(answer(...args)).then(
         (data: unknown) => ({ ok: true, data }),
-        ({ message }: Error) => ({ ok: false, error: { code: 'UNKNOWN', message } }),
+        ({ message, code = 'UNKNOWN' }: Error & { code?: string }) => ({ ok: false, error: { code, message } }),
       ),
   ]);
   vi.stubGlobal('vexel', Object.fromEntries(operations));
@@ -157,6 +157,20 @@ it('sends what is ticked and not set up, and reports every item of it', async ()
   expect(flow.onComplete).toHaveBeenCalledOnce();
 });
 
+it('reports a server that was left out for one of the same name', async () => {
+  await select(found({ a: { servers: ['same'] }, b: { servers: ['same'] } }));
+  const server = { kind: 'mcpServer', name: 'same' };
+  main.importApply.mockResolvedValue({
+    results: [
+      { ...server, sourceAppId: 'a', outcome: 'imported' },
+      { ...server, sourceAppId: 'b', outcome: 'skipped', reason: 'already_configured' },
+    ],
+  });
+  await click(button('Continue'));
+  expect(screen.getByRole('listitem').textContent).toBe('same — another one of this name was imported');
+  expect(screen.queryByText(/already set up/)).toBeNull();
+});
+
 describe('with nothing to bring over', () => {
   const cases = [
     { what: 'nothing found', apps: { a: {} }, says: 'Nothing to import was found on this computer.' },
@@ -182,6 +196,14 @@ describe('with nothing to bring over', () => {
     screen.getByText(says);
     expect(onComplete).not.toHaveBeenCalled();
   });
+});
+
+it('does not bother a newcomer whose agent cannot import, and says so in the dialog', async () => {
+  const refusal = Object.assign(new Error('The agent does not support this.'), { code: 'AGENT_UNSUPPORTED' });
+  expect((await open(Promise.reject(refusal))).onComplete).toHaveBeenCalledOnce();
+  cleanup();
+  await open(Promise.reject(refusal), 'message');
+  expect(screen.getByRole('alert').textContent).toContain('The agent does not support this.');
 });
 
 it('lets the user leave an agent that fails or never answers, and then hears no more of it', async () => {

@@ -12,12 +12,18 @@ export const isImported = ({ outcome }: ItemResult): boolean => outcome === 'imp
 export const wasSetUp = ({ outcome, reason = '' }: ItemResult): boolean =>
   outcome === 'skipped' && BENIGN_SKIP_REASONS.includes(reason);
 
+const LEFT_OUT = { outcome: 'error', reason: 'another one of this name was imported' } as const;
+
+/** The agent calls it set up, but what it found there is what this import has just brought over from another application. */
+const wasLeftOut = (item: ItemResult, results: readonly ItemResult[]): boolean =>
+  wasSetUp(item) && results.some((other) => isImported(other) && other.kind === item.kind && other.name === item.name);
+
 const isSameItem = (one: ItemResult, other: ItemResult): boolean =>
   one.kind === other.kind &&
   one.sourceAppId === other.sourceAppId &&
   (one.kind === 'skill' ? one.path === other.path : one.name === other.name);
 
-/** Adds a failure for every chosen item of which the agent's answer says nothing. */
+/** The answer with a failure for every chosen item that was left out, or of which it says nothing. */
 export function reconcileApplyResult(selection: ImportSelection, answer: ImportApplyResult): ImportApplyResult {
   const unmatched = [...answer.results];
   const failures = [
@@ -28,5 +34,6 @@ export function reconcileApplyResult(selection: ImportSelection, answer: ImportA
     if (index >= 0) unmatched.splice(index, 1);
     return index < 0;
   });
-  return failures.length > 0 ? { ...answer, results: [...answer.results, ...failures] } : answer;
+  const results = answer.results.map((item) => (wasLeftOut(item, answer.results) ? { ...item, ...LEFT_OUT } : item));
+  return { ...answer, results: [...results, ...failures] };
 }

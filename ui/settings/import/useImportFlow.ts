@@ -1,7 +1,8 @@
 // The road of an import: the agent looks, the user chooses, the agent takes over.
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { AGENT_UNSUPPORTED } from '@/shared/acp/protocol';
 import type { ImportApplyResult, ImportDiscovery } from '@/shared/acp/results';
-import { errorMessage } from '@/ui/foundation/errorMessage';
+import { errorMessage, isIpcError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
 import { isImported, reconcileApplyResult } from './applyResult';
@@ -80,6 +81,9 @@ export function useImportFlow({ onComplete, onPhaseChange, emptyDiscoveryBehavio
 
   const fail = useEffectEvent((thrown: unknown) => {
     if (isOver.current) return;
+    // Somebody who has just begun cannot do anything about an older agent.
+    const isUnsupported = isIpcError(thrown) && thrown.code === AGENT_UNSUPPORTED;
+    if (isUnsupported && emptyDiscoveryBehavior === 'complete') return complete();
     setError(errorMessage(thrown));
     enter('settled');
   });
