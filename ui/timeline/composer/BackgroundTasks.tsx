@@ -1,6 +1,7 @@
 // The commands that have outlived their turn and still run, above the composer's text.
 import { useMemo } from 'react';
 import { shallow } from 'zustand/shallow';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { elapsedSecondsFrom, formatDuration } from '@/ui/foundation/kit/time';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { runningBackgroundTasks, type BackgroundTask } from '@/ui/foundation/session/toolCallEvents';
@@ -43,8 +44,8 @@ function TaskRows({ tasks }: TasksProps) {
   useCounter(TICK_INTERVAL_MS);
   return tasks.map(({ toolCallId, command, createdAt }) => (
     <li key={toolCallId} className="flex h-7 items-center gap-3 px-2">
-      <span title={command} className="min-w-0 flex-1 truncate font-mono text-xs">
-        {command}
+      <span title={showDirectionMarks(command)} className="min-w-0 flex-1 truncate font-mono text-xs">
+        {showDirectionMarks(command)}
       </span>
       <span className="shrink-0 text-xs text-muted-foreground tabular-nums">
         {createdAt === undefined ? '—' : formatDuration(elapsedSecondsFrom(createdAt))}
