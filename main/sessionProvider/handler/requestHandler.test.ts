@@ -104,6 +104,12 @@ describe('permission requests', () => {
     expect(await first).toEqual({ outcome: 'cancelled' });
   });
 
+  it('names the tool of an MCP server that the agent offers directly', () => {
+    const toolCall = { toolCallId: 't1', kind: 'other', title: 'delete_repository', rawInput: { id: 7 } };
+    void handler.onPermissionRequest('acp-1', toolCall, [option('allow_once')]);
+    expect(prompts).toMatchObject([{ name: 'delete_repository' }]);
+  });
+
   it('brings what an edit would change when it has no arguments', () => {
     const diff = { path: 'a.ts', oldText: 'one', newText: 'two' };
     for (const rawInput of [undefined, { path: 'a.ts' }]) {

@@ -114,6 +114,13 @@ describe('skills of one name', () => {
   });
 });
 
+it('shows marks that would turn a name round', async () => {
+  await select(found({ 'a\u2066': { skills: ['notes\u202e'], servers: ['files\u200f'] } }));
+  for (const group of ['Skills', 'MCPs']) await click(button(group));
+  expect(isTicked('notes\\u202e from A\\u2066', 'files\\u200f from A\\u2066')).toEqual([true, true]);
+  expect(document.body.innerHTML).not.toMatch(/\p{Bidi_Control}/u);
+});
+
 it('sends what is ticked and not set up, and reports every item of it', async () => {
   const servers = [{ id: 'there', kind: 'stdio', server: {} }];
   main.getHarnessMcpConfig.mockResolvedValue({ revision: null, filePath: '/mcp.json', servers });
