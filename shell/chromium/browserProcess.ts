@@ -47,6 +47,9 @@ export class BrowserProcess {
   static async start(options: BrowserOptions): Promise<BrowserProcess> {
     const leftover = leftoverPid(options.profileDir);
     if (leftover !== undefined) await endLeftover(leftover, options.profileDir);
+    // A lock that names this machine by an earlier host name would make Chromium ask whether another computer uses the
+    // profile. Only the one running instance of the application starts browsers here, so nobody holds it any more.
+    rmSync(profileLock(options.profileDir), { force: true });
     prepareProfile(options.profileDir);
     provideStartRoom(options.profileDir);
     return new BrowserProcess(options);
@@ -139,11 +142,12 @@ async function endLeftover(pid: number, profileDir: string): Promise<void> {
   await killGroup(pid);
 }
 
+/** Chromium's own lock, except on Windows: a link that names the machine and the process. */
+const profileLock = (profileDir: string): string => join(profileDir, 'SingletonLock');
+
 function leftoverPid(profileDir: string): number | undefined {
-  if (process.platform === 'win32') return undefined;
   try {
-    // Chromium's own lock: a link that names its machine and process.
-    return Number(/-(\d+)$/.exec(readlinkSync(join(profileDir, 'SingletonLock')))?.[1]) || undefined;
+    return Number(/-(\d+)$/.exec(readlinkSync(profileLock(profileDir)))?.[1]) || undefined;
   } catch {
     return undefined;
   }

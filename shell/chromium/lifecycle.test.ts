@@ -1,6 +1,6 @@
 // Whole processes that start, end and are killed: nothing may be left behind, and nothing happens twice.
 import { execFileSync, spawn, spawnSync, type ChildProcess } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -101,6 +101,14 @@ it('hands a second start over to the first, and starts anew after one that was k
   fourth.child.kill('SIGTERM');
   await fourth.exited;
   await expect.poll(processesLeft).toEqual([]);
+});
+
+it('starts after a power failure that came before the computer got another name', async () => {
+  mkdirSync(join(userDataDir, 'window'), { recursive: true });
+  symlinkSync('former-name-4242', join(userDataDir, 'window', 'SingletonLock'));
+  const run = await startRunning();
+  run.child.kill('SIGTERM');
+  await expect(run.exited).resolves.toBe(0);
 });
 
 it('starts a successor that outlives it', async () => {
