@@ -18,6 +18,8 @@ export interface UpdateStatus {
   version?: string;
   /** In whole percent, while it downloads. */
   downloadProgress?: number;
+  /** Of an available version: the user cancelled its download, so it is downloaded only when they ask for it. */
+  isCancelled?: boolean;
   source: UpdateSource;
   /** Of an error. */
   reason?: UpdateFailureReason;

@@ -107,7 +107,7 @@ it('gives up a check that is not answered, and can still cancel what a late answ
   expect(news()).toEqual(['launch: available 2.0.0', 'launch: downloading 2.0.0 42%']);
   updater.cancelUpdateDownload();
   await seconds(0);
-  expect(news()).toEqual(['launch: available 2.0.0']);
+  expect(news()).toEqual(['launch: available 2.0.0 cancelled']);
 });
 
 it('reports a failure once, though the event and the download both tell of it', async () => {
@@ -128,7 +128,7 @@ it.each([true, false])('downloads again after a cancel, with automatic download 
   news();
   updater.cancelUpdateDownload();
   await seconds(0);
-  expect(news()).toEqual([`${autoDownload ? 'launch' : 'manual'}: available 2.0.0`]);
+  expect(news()).toEqual([`${autoDownload ? 'launch' : 'manual'}: available 2.0.0 cancelled`]);
 
   run.updater.onDownload = () => {};
   // The second click joins the first.

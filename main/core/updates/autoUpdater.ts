@@ -95,6 +95,7 @@ export class AutoUpdater {
   async downloadUpdate(): Promise<void> {
     if (this.isDownloading()) return log.info('downloadUpdate coalesced into in-flight download');
     this.manualDownload = true;
+    this.options.records.setLastCancelledVersion(undefined);
     this.currentSource = 'manual';
     this.failureReported = false;
     try {
@@ -153,7 +154,9 @@ export class AutoUpdater {
     this.updater.on('update-available', ({ version }) => {
       this.lastAvailableVersion = version;
       log.info('update available:', version);
-      this.emitUpdateStatus('available', { version });
+      const isCancelled = version === this.options.records.getLastCancelledVersion();
+      if (isCancelled) this.updater.autoDownload = false;
+      this.emitUpdateStatus('available', { version, isCancelled });
     });
     this.updater.on('update-not-available', () => {
       log.info('no update available');
@@ -168,7 +171,8 @@ export class AutoUpdater {
     this.updater.on('update-cancelled', ({ version = this.lastAvailableVersion }) => {
       log.info('update download cancelled:', version);
       this.downloadToken = undefined;
-      this.emitUpdateStatus('available', { version });
+      this.options.records.setLastCancelledVersion(version);
+      this.emitUpdateStatus('available', { version, isCancelled: true });
     });
     this.updater.on('update-downloaded', ({ version = '' }) => this.emitUpdateStatus('downloaded', { version }));
     this.updater.on('error', (error) => this.failCheck(error, 'error:', this.currentSource));

@@ -151,7 +151,32 @@ it('leaves a download alone: neither an hourly check nor one of the user disturb
   expect(run.updater.asked).toEqual({ checks: 1, downloads: 1 });
   updater.cancelUpdateDownload();
   await vi.advanceTimersByTimeAsync(0);
-  expect(news()).toEqual(['launch: available 2.0.0']);
+  expect(news()).toEqual(['launch: available 2.0.0 cancelled']);
+});
+
+it('leaves a version whose download was cancelled to the user, also after a restart', async () => {
+  run.updater.offered = '2.0.0';
+  run.updater.onDownload = () => new Promise(() => {});
+  let updater = await start();
+  updater.cancelUpdateDownload();
+  await hour();
+  updater = await start();
+  expect(run.updater.asked).toEqual({ checks: 3, downloads: 1 });
+  expect(news().slice(3)).toEqual([
+    'launch: available 2.0.0 cancelled',
+    'periodic: checking',
+    'periodic: available 2.0.0 cancelled',
+    'launch: checking',
+    'launch: available 2.0.0 cancelled',
+  ]);
+
+  // Once the user has asked for it, it is fetched like any other.
+  run.updater.onDownload = () => Promise.reject(new Error('terminated'));
+  await updater.downloadUpdate();
+  expect(news().at(-1)).toBe('manual: error generic');
+  run.updater.onDownload = () => {};
+  await hour();
+  expect(news().at(-1)).toBe('periodic: downloaded 2.0.0');
 });
 
 it('does nothing in an unpackaged build', async () => {

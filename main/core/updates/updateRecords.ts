@@ -1,5 +1,5 @@
-// What the updater remembers from one run to the next: the version that ran last, and the failure that the user has
-// been told of.
+// What the updater remembers from one run to the next: the version that ran last, the one whose download the user
+// cancelled, and the failure that the user has been told of.
 import { z } from 'zod';
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -27,6 +27,14 @@ export class UpdateRecords {
 
   setLastKnownVersion(version: string): void {
     this.write('lastKnownVersion', version, 'failed to persist app version:');
+  }
+
+  getLastCancelledVersion(): string | undefined {
+    return asText(this.store.get('lastCancelledVersion'));
+  }
+
+  setLastCancelledVersion(version: string | undefined): void {
+    this.write('lastCancelledVersion', version, 'failed to persist the cancelled version:');
   }
 
   getUpdateFailureRecord(): UpdateFailureRecord | undefined {

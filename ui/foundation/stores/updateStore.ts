@@ -7,8 +7,6 @@ export type UpdateFailure = Pick<UpdateStatus, 'reason' | 'version'>;
 
 interface UpdateState {
   state: UpdateStatus;
-  /** The version whose download the user stopped: it does not begin again by itself. */
-  lastCancelledVersion: string | null;
   /** An update that was downloaded and did not install, for as long as no other one is on its way. */
   installFailure: UpdateFailure | null;
 }
@@ -20,7 +18,6 @@ interface UpdateActions {
 
 const INITIAL_UPDATE_STATE: UpdateState = {
   state: { status: 'idle', source: 'launch' },
-  lastCancelledVersion: null,
   installFailure: null,
 };
 
@@ -36,19 +33,12 @@ function resolveInstallFailure(previous: UpdateFailure | null, event: UpdateStat
   return pending && pending !== previous?.version ? null : previous;
 }
 
-function resolveCancelledVersion({ state, lastCancelledVersion }: UpdateState, event: UpdateStatus): string | null {
-  if (event.status === 'downloading' || event.status === 'downloaded') return null;
-  const wasCancelled = event.status === 'available' && state.status === 'downloading';
-  return wasCancelled ? (event.version ?? null) : lastCancelledVersion;
-}
-
 /** Fed by `useUpdateEvents` alone. */
 export const useUpdateStore = create<UpdateState & UpdateActions>()((set) => ({
   ...INITIAL_UPDATE_STATE,
   applyEvent: (event) =>
     set((before) => ({
       state: event,
-      lastCancelledVersion: resolveCancelledVersion(before, event),
       installFailure: resolveInstallFailure(before.installFailure, event),
     })),
   reset: () => set(INITIAL_UPDATE_STATE),

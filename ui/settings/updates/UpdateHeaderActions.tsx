@@ -64,12 +64,10 @@ export interface MoveProps {
 }
 
 export function UpdateHeaderActions({ autoDownload, moveState, onMove }: MoveProps & { autoDownload: boolean }) {
-  const { state, lastCancelledVersion } = useUpdateStore();
-  const { status, reason, version } = state;
+  const { status, reason, isCancelled } = useUpdateStore((all) => all.state);
   const mustMove = status === 'error' && reason === 'authorizationDenied';
   // Another try would fail as the last one did.
   const canRetry = !mustMove && !(status === 'error' && reason === 'readOnlyVolume');
-  const isCancelled = lastCancelledVersion !== null && lastCancelledVersion === version;
   const moving = moveState === 'moving';
 
   const actionButton = useRef<HTMLButtonElement>(null);

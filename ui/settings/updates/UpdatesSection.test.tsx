@@ -44,8 +44,8 @@ it('offers what can be done about each status', async () => {
   expect(buttons()).toEqual(['Cancel', '(Downloading update…)']);
   expect(screen.getByRole('progressbar').getAttribute('aria-valuenow')).toBe('50');
 
-  // Stopped, it waits for the user; another version does not.
-  await tell('available', { version: '1.5.0' });
+  // Cancelled, it waits for the user; another version does not.
+  await tell('available', { version: '1.5.0', isCancelled: true });
   expect(buttons()).toEqual(['Download update']);
   await tell('available', { version: '1.6.0' });
   expect(buttons()).toEqual(['(Downloading update…)']);

@@ -132,7 +132,7 @@ export function updaterOptions() {
 }
 
 /** "launch: downloading 2.0.0 42%" */
-function inWords({ source, status, version, downloadProgress, reason }: UpdateStatus): string {
+function inWords({ source, status, version, downloadProgress, isCancelled, reason }: UpdateStatus): string {
   const progress = downloadProgress === undefined ? undefined : `${downloadProgress}%`;
-  return [`${source}:`, status, version, progress, reason].filter(Boolean).join(' ');
+  return [`${source}:`, status, version, progress, isCancelled && 'cancelled', reason].filter(Boolean).join(' ');
 }
