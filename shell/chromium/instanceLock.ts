@@ -1,7 +1,7 @@
 // One running instance for each user-data directory. The running one listens on a socket there; a later start finds
 // it, hands over its command line and is refused.
 import { createHash } from 'node:crypto';
-import { chmodSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, openSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createConnection, createServer, type Server } from 'node:net';
 import { homedir, tmpdir, userInfo } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -35,10 +35,8 @@ export class InstanceLock {
     restrict(userDataDir, 0o700);
     const path = socketPath(userDataDir);
     for (;;) {
-      const answer = await ask(path, JSON.stringify(commandLine));
-      if (answer === 'taken') return false;
-      if (answer === 'ending') await delay(50);
-      else if (await this.claim(path)) return true;
+      if (await isTakenBy(path, commandLine)) return false;
+      if (await this.claim(path)) return true;
     }
   }
 
@@ -120,6 +118,18 @@ function readCommandLine(text: string): CommandLine | undefined {
   return undefined;
 }
 
+/** For a starter that has work to do first: false when no instance runs there that could take the command line. */
+export const handOver = async (userDataDir: string, commandLine: CommandLine): Promise<boolean> =>
+  existsSync(userDataDir) && isTakenBy(socketPath(userDataDir), commandLine);
+
+async function isTakenBy(path: string, commandLine: CommandLine): Promise<boolean> {
+  for (;;) {
+    const answer = await ask(path, JSON.stringify(commandLine));
+    if (answer !== 'ending') return answer === 'taken';
+    await delay(50);
+  }
+}
+
 /** What the instance at that path answers to a command line; nothing when there is none. */
 function ask(path: string, commandLine: string): Promise<'taken' | 'ending' | undefined> {
   return new Promise((settle) => {
@@ -145,6 +155,8 @@ function socketPath(userDataDir: string): string {
   if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`;
   // The system allows about a hundred characters for a socket's path.
   if (Buffer.byteLength(inside) <= 100) return inside;
+  // The folder for temporary files belongs to everybody on Linux, so another user could take the place there.
+  if (process.platform === 'linux') return `/proc/self/fd/${openSync(userDataDir, 'r')}/instance.sock`;
   const { uid } = userInfo();
   const dir = join(tmpdir(), `vexel-tavrin-${uid}`);
   mkdirSync(dir, { recursive: true, mode: 0o700 });
@@ -162,7 +174,8 @@ async function enter(guard: string): Promise<void> {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     }
     const since = statSync(guard, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
-    if (Date.now() - since > GUARD_MS) rmSync(guard, { recursive: true, force: true });
+    // The clock may have been put back since.
+    if (Math.abs(Date.now() - since) > GUARD_MS) rmSync(guard, { recursive: true, force: true });
     else await delay(20);
   }
 }

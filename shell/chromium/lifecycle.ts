@@ -43,7 +43,7 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
 
   constructor(private readonly context: LifecycleContext) {
     super();
-    this.userDataDir = join(configHome(), context.appName);
+    this.userDataDir = defaultUserDataDir(context.appName);
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.onSignal());
   }
 
@@ -121,6 +121,8 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
     if (performance.now() - this.lastRequest >= SAME_REQUEST_MS) this.quit();
   }
 }
+
+export const defaultUserDataDir = (appName: string): string => join(configHome(), appName);
 
 function configHome(): string {
   if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
