@@ -9,7 +9,7 @@ import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { tsImport } from 'tsx/esm/api';
 import { provideDemoData } from './demoData.mjs';
-import { applicationBuilt, run } from './freshBuild.mjs';
+import { buildApplication, IS_RUNNING, run } from './freshBuild.mjs';
 
 // A full disk or a folder that may not be written is no fault in this script, so its stack would help nobody.
 process.on('uncaughtException', (error) => {
@@ -73,6 +73,12 @@ const env = {
   XDG_DATA_HOME: undefined,
 };
 
+const { handOver } = await tsImport('../shell/chromium/instanceLock.ts', import.meta.url);
+if (await handOver(env.VEXEL_USER_DATA_DIR, { argv: process.argv, cwd: process.cwd() })) {
+  console.log(IS_RUNNING);
+  process.exit();
+}
+const applicationBuilt = buildApplication();
 await run(['scripts/build.mjs', 'doubles']);
 
 /** Gives the double's origin. It ends when this process does. */

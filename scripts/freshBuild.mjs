@@ -1,4 +1,4 @@
-// Begins to build the application as soon as it is imported, so that its starter can prepare the rest meanwhile.
+// What the starters share: they build the application, and prepare the rest meanwhile.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { text } from 'node:stream/consumers';
@@ -16,5 +16,10 @@ export async function run(args, stdout = 'ignore') {
   process.exit(1);
 }
 
-console.log('Building the application …');
-export const applicationBuilt = run(['scripts/build.mjs', 'main', 'ui', 'bridge']);
+/** Not while the application runs: it loads much of what it was built of only when that is needed. */
+export function buildApplication() {
+  console.log('Building the application …');
+  return run(['scripts/build.mjs', 'main', 'ui', 'bridge']);
+}
+
+export const IS_RUNNING = 'The application is running already. To start a newer version, quit it first.';

@@ -1,16 +1,18 @@
 // What `npm start` runs: the application with the agent of this machine, or the demo if there is none. Without a
 // display, the scripted agent does a piece of work in a window that nobody sees, and the conversation is printed.
 import { fileURLToPath } from 'node:url';
-import { applicationBuilt, run } from './freshBuild.mjs';
+import { buildApplication, IS_RUNNING, run } from './freshBuild.mjs';
 
 const plan = (await run(['--import', 'tsx', 'scripts/startPlan.ts'], 'pipe')).trim().split('\n').at(-1);
 
 if (plan === 'application') {
-  await applicationBuilt;
+  await buildApplication();
   const program = new URL('../dist/main/main.js', import.meta.url);
   // The application restarts itself by this path.
   process.argv[1] = fileURLToPath(program);
   await import(program);
+} else if (plan === 'running') {
+  console.log(IS_RUNNING);
 } else if (plan === 'demo') {
   const realAgent = 'To use the real one, install vexel or name its program in VEXEL_CLI_PATH.';
   console.log(`No agent was found on this machine, so a scripted one answers. ${realAgent}`);
@@ -18,7 +20,7 @@ if (plan === 'application') {
   await import('./demo.mjs');
 } else {
   console.log('There is no display here, so the window stays hidden, and a scripted agent works in it.\n');
-  await Promise.all([applicationBuilt, run(['scripts/build.mjs', 'harness'])]);
+  await Promise.all([buildApplication(), run(['scripts/build.mjs', 'harness'])]);
   const picture = fileURLToPath(new URL('../.demo/window.png', import.meta.url));
   await run(['--import', 'tsx', 'scripts/picture.ts', picture], 'inherit');
   console.log(`\nA picture of the window: ${picture}`);

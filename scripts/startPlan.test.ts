@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { InstanceLock } from '@/shell/chromium/instanceLock';
 import { useTempDir } from '@/test/support/tempDir';
 
 const dir = useTempDir();
@@ -20,7 +21,13 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllEnvs());
 
-it.each<[plan: string, machine: string, prepare: () => void]>([
+const running = new InstanceLock(
+  () => {},
+  () => false,
+);
+afterEach(() => running.release());
+
+it.each<[plan: string, machine: string, prepare: () => unknown]>([
   ['demo', 'without an agent', () => {}],
   [
     'application',
@@ -39,8 +46,17 @@ it.each<[plan: string, machine: string, prepare: () => void]>([
     },
   ],
   ['application', 'where VEXEL_CLI_PATH leads nowhere', () => vi.stubEnv('VEXEL_CLI_PATH', path.join(dir(), 'lost'))],
+  [
+    // Nothing is built then: that would replace what the running application has yet to load.
+    'running',
+    'where the application runs already',
+    () => {
+      vi.stubEnv('VEXEL_CLI_PATH', path.join(dir(), 'vexel'));
+      return running.take(path.join(dir(), 'data'), { argv: [], cwd: dir() });
+    },
+  ],
   ['picture', 'without a display', () => vi.stubEnv('DISPLAY', '')],
-])('chooses the %s on a machine %s', async (plan, _machine, prepare) => {
-  prepare();
+])('plans "%s" on a machine %s', async (plan, _machine, prepare) => {
+  await prepare();
   expect((await import('./startPlan')).startPlan).toBe(plan);
 });

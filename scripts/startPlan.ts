@@ -1,13 +1,18 @@
-// Decides what `npm start` starts, and prints it as one word. It finds an agent exactly as the application does.
+// Decides what `npm start` starts, and prints it as one word. It finds an agent exactly as the application does. Where
+// the application runs already, its window comes to the front, and there is nothing to build or to start.
 import { existsSync, readFileSync } from 'node:fs';
 import { parseConfig } from '@/main/core/config/parseConfig';
 import { initPath } from '@/main/core/loginPath';
 import { applyUserDataOverride, desktopPaths } from '@/main/core/paths';
 import { resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
+import { APP_NAME } from '@/shared/constants/app';
 import { isDisplayNamed } from '@/shell/chromium/display';
+import { handOver } from '@/shell/chromium/instanceLock';
+import { defaultUserDataDir } from '@/shell/chromium/lifecycle';
+
+const userDataDir = applyUserDataOverride() ?? defaultUserDataDir(APP_NAME);
 
 async function hasAgent(): Promise<boolean> {
-  applyUserDataOverride();
   await initPath();
   const file = desktopPaths.configFile();
   const { executablePath } = parseConfig(existsSync(file) ? readFileSync(file, 'utf8') : '{}').vexel;
@@ -22,5 +27,7 @@ async function choose(): Promise<'application' | 'demo' | 'picture'> {
   return (await hasAgent().catch(() => true)) ? 'application' : 'demo';
 }
 
-export const startPlan = await choose();
+const choice = await choose();
+const isRunning = choice === 'application' && (await handOver(userDataDir, { argv: process.argv, cwd: process.cwd() }));
+export const startPlan = isRunning ? 'running' : choice;
 console.log(startPlan);
