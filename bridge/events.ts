@@ -212,8 +212,9 @@ interface MainEvents {
     configValid: boolean;
     resolvedCliPath?: string;
     launchError?: { reason: 'bundled-harness-missing'; expectedPath: string };
-    /** Why the configuration file could not be read. */
+    /** Why the configuration file could not be read, and where it is. */
     configError?: string;
+    configFile?: string;
   };
   fullscreenChanged: { isFullscreen: boolean };
   appearanceChanged: { appearance: Appearance };

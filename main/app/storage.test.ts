@@ -179,7 +179,7 @@ it.skipIf(process.platform === 'win32')('keeps its own data from other users, an
   await start();
   await send('Secret');
   await main.ask('createProject', { name: 'App' });
-  main.root.configManager.openConfigInEditor();
+  await main.root.configManager.openConfigInEditor();
   const modeOf = (file: string) => fs.statSync(file).mode & 0o777;
   const names = ['', ...fs.readdirSync(inData(), { recursive: true, encoding: 'utf8' })];
   expect(names).toEqual(expect.arrayContaining(['config.json', 'projects.json']));

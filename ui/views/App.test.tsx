@@ -55,6 +55,15 @@ it('shows what is broken, the gravest first, and the application as soon as noth
   expect(toast.getToasts()).toEqual([]);
 });
 
+it('names the broken configuration file, and says when no program opens it', async () => {
+  replies.openConfig = () => Promise.reject(new Error('xdg-open could not open it'));
+  render(<App />);
+  tell({ type: 'configStatus', configValid: false, configError: 'Unexpected end', configFile: '/data/config.json' });
+  screen.getByText('/data/config.json');
+  screen.getByRole('button', { name: 'Open the file' }).click();
+  expect((await screen.findByRole('alert')).textContent).toContain('No program');
+});
+
 it('keeps a prompt that the harness never got through the reload of the page', async () => {
   const steps: unknown[] = [];
   replies.switchTab = (...args: unknown[]) => steps.push(args);

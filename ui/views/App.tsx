@@ -25,7 +25,7 @@ const OnboardingFlow = lazy(() =>
 
 /** The screen that fills the window: first what is broken, then signing in and the first run, then the application. */
 function RootScreen() {
-  const { configValid, configError, launchError, resolvedCliPath } = useSessionConfigStore(
+  const { configValid, configError, configFile, launchError, resolvedCliPath } = useSessionConfigStore(
     (state) => state.configStatus,
   );
   const cliStatus = useSessionConfigStore((state) => state.cliStatus);
@@ -35,7 +35,7 @@ function RootScreen() {
 
   if (launchError?.reason === 'bundled-harness-missing')
     return <HarnessStartupError expectedPath={launchError.expectedPath} />;
-  if (!configValid) return <InvalidConfig reason={configError} onRetry={reloadPage} />;
+  if (!configValid) return <InvalidConfig reason={configError} file={configFile} onRetry={reloadPage} />;
   if (cliStatus.state === 'failed') {
     return <CliOnboarding resolvedCliPath={resolvedCliPath} reason={cliStatus.message} onRetry={reloadPage} />;
   }

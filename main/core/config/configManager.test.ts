@@ -120,7 +120,11 @@ describe('a file that does not parse', () => {
     write(broken);
     const manager = start();
     expect(manager.getConfig().debug).toBe(false);
-    expect(lastStatus()).toMatchObject({ configValid: false, configError: expect.stringMatching(/JSON/) });
+    expect(lastStatus()).toMatchObject({
+      configValid: false,
+      configError: expect.stringMatching(/JSON/),
+      configFile: file,
+    });
     await expect(manager.updateConfig({ debug: true })).rejects.toMatchObject({ code: 'CONFIG_UNREADABLE' });
     expect(fs.readFileSync(file, 'utf8')).toBe(broken);
 
@@ -219,7 +223,7 @@ describe('changes from outside', () => {
 
   it('begin with a file to start from', async () => {
     const manager = start();
-    manager.openConfigInEditor();
+    await manager.openConfigInEditor();
     expect(Object.keys(stored())).toEqual(['$schema', 'vexel', 'updates']);
     write({ debug: true });
     await expect.poll(() => manager.getConfig().debug).toBe(true);

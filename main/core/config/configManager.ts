@@ -7,7 +7,7 @@ import { CONFIG_SCHEMA_URL } from '@/shared/constants/build';
 import { DEFAULT_UPDATE_SETTINGS } from '@/shared/constants/preferences';
 import { cloneDefaultConfig, type DesktopConfig, type DesktopConfigPatch, defaultConfig } from '@/shared/types/config';
 import { atomicWriteFile } from '../atomicWrite';
-import { errorMessage, loggedMessage, MainError } from '../errors';
+import { errorMessage, MainError } from '../errors';
 import { createLogger } from '../logging';
 import type { PlatformHost } from '../platformHost';
 import { makePrivateDir, makePrivateDirSync, PRIVATE_FILE_MODE } from '../privateFiles';
@@ -121,7 +121,7 @@ export class ConfigManager {
     const status = {
       type: 'configStatus',
       configValid: this.configError === undefined,
-      ...(this.configError !== undefined && { configError: this.configError }),
+      ...(this.configError !== undefined && { configError: this.configError, configFile: this.getConfigPath() }),
     } as const;
     if (target.ok) {
       this.host.emit({ ...status, resolvedCliPath: target.command });
@@ -235,8 +235,11 @@ export class ConfigManager {
     return this.watch.start();
   }
 
-  /** Opens the file in the user's editor; one that doesn't exist yet is created with something to start from. */
-  openConfigInEditor(): void {
+  /**
+   * Opens the file in the user's editor; one that doesn't exist yet is created with something to start from. Fails when
+   * no program opens it.
+   */
+  async openConfigInEditor(): Promise<void> {
     const file = this.getConfigPath();
     if (!fs.existsSync(file)) {
       makePrivateDirSync(path.dirname(file));
@@ -244,9 +247,7 @@ export class ConfigManager {
       fs.writeFileSync(file, JSON.stringify(seed, null, 2), { mode: PRIVATE_FILE_MODE });
       this.watchConfig();
     }
-    this.host.editor
-      .openFile(file)
-      .catch((error: unknown) => log.warn({ error: loggedMessage(error) }, 'cannot open the configuration file'));
+    await this.host.editor.openFile(file);
   }
 
   // ---- Listeners in the main process

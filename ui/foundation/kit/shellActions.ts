@@ -33,6 +33,9 @@ async function runShellAction(run: () => Promise<unknown>, errorMessage: string)
 export const openWithSystem = (path: string): Promise<void> =>
   runShellAction(() => ipc.openFile(path), 'Failed to open the file.');
 
+export const openConfig = (): Promise<void> =>
+  runShellAction(() => ipc.openConfig(), 'Failed to open the configuration file.');
+
 export const openInBrowser = (url: string): Promise<void> =>
   runShellAction(() => ipc.openUrl(url), 'Failed to open the browser.');
 

@@ -1,10 +1,7 @@
 // A strip above the conversation for as long as the agent's configuration is invalid, or not yet known.
 import { Button } from '@/ui/foundation/kit/Button';
-import { ipc } from '@/ui/foundation/ipc';
+import { openConfig } from '@/ui/foundation/kit/shellActions';
 import { type ConfigStatus, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
-
-// The strip stays, and with it the button for another try.
-const openConfig = () => void ipc.openConfig().catch(() => {});
 
 export const ConfigStatusStrip = ({ configValid, resolvedCliPath }: ConfigStatus) =>
   (!configValid || resolvedCliPath === undefined) && (
@@ -12,7 +9,7 @@ export const ConfigStatusStrip = ({ configValid, resolvedCliPath }: ConfigStatus
       <p className="text-attention">
         {configValid ? 'Resolving CLI configuration…' : 'Vexel CLI configuration is invalid or missing.'}
       </p>
-      <Button variant="outline" size="xs" onClick={openConfig}>
+      <Button variant="outline" size="xs" onClick={() => void openConfig()}>
         Open Config
       </Button>
     </div>
