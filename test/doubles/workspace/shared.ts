@@ -11,7 +11,7 @@ interface Doors {
   woken?: string[];
 }
 
-export const workspacesDir = (): string => process.env.VEXEL_WORKSPACES ?? path.resolve('workspaces');
+export const workspacesDir = (): string => process.env.VEXEL_WORKSPACES ?? path.resolve('.demo/workspaces');
 const originFile = () => path.join(workspacesDir(), 'origin');
 const doorsFile = () => path.join(workspacesDir(), 'doors.json');
 
