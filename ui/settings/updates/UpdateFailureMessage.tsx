@@ -5,6 +5,7 @@ import { TAVRIN_PAGE_URL } from '@/shared/constants/build';
 import type { UpdateFailureReason } from '@/shared/types/updates';
 import { ipc } from '@/ui/foundation/ipc';
 import { Button } from '@/ui/foundation/kit/Button';
+import { osPlatform } from '@/ui/foundation/kit/shellActions';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import type { MoveState } from './moveApplication';
 
@@ -51,7 +52,7 @@ export function MoveOutcome({ state }: { state: MoveState }) {
 function failureText(reason: UpdateFailureReason, version: string | undefined): string {
   switch (reason) {
     case 'readOnlyVolume':
-      return `${APP_NAME} is running from a read-only location. Move it to the Applications folder and restart to receive updates. Or download the latest release from`;
+      return `${APP_NAME} is running from a read-only location. Move it to ${osPlatform() === 'mac' ? 'the Applications folder' : 'a folder that you can write to'} and restart to receive updates. Or download the latest release from`;
     case 'authorizationDenied':
       return `macOS denied the administrator permission ${APP_NAME} needs to install updates in its current folder, so updating here will keep failing. Move ${APP_NAME} to your personal Applications folder to keep receiving updates.`;
     case 'authorizationFailed':
