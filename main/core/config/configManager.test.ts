@@ -158,6 +158,24 @@ describe('changes by the application', () => {
     expect(stored()).toMatchObject({ debug: true, updates: { autoDownload: true, channel: 'latest' } });
   });
 
+  it('keep what only a newer version knows, and a copy of a file that held a list', async () => {
+    const newer = { general: { defaultMode: 'newer' }, remoteWorkspace: 'newer', chat: { defaultModel: 'm' } };
+    write(`\uFEFF${JSON.stringify({ configVersion: 6, preferences: { analytics, ...newer } })}`);
+    const manager = start();
+    const { preferences } = manager.getConfig();
+    expect(preferences).toEqual({ analytics, general: {}, chat: { defaultModel: 'm' } });
+    await manager.updateConfig({ preferences: { ...preferences, chat: {} } });
+    expect(stored().preferences).toEqual({ analytics, ...newer, chat: {} });
+    await manager.updateConfig({ preferences: { ...preferences, general: { defaultMode: 'code' } } });
+    expect(stored().preferences).toMatchObject({ general: { defaultMode: 'code' }, remoteWorkspace: 'newer' });
+
+    write('[{ "debug": true }]');
+    await manager.updateConfig({ debug: true });
+    const backups = path.join(path.dirname(file), 'backups');
+    const copies = fs.readdirSync(backups).map((name) => fs.readFileSync(path.join(backups, name), 'utf8'));
+    expect(copies).toEqual(['[{ "debug": true }]']);
+  });
+
   it('keep their order, and a failed one concerns only its caller', async () => {
     write({ configVersion: 6, preferences: { analytics } });
     const manager = start();

@@ -13,8 +13,9 @@ import type { PlatformHost } from '../platformHost';
 import { makePrivateDir, makePrivateDirSync, PRIVATE_FILE_MODE } from '../privateFiles';
 import { migrateConfigSync } from './configMigrations';
 import { ConfigWatch } from './configWatch';
+import { reserveBackupPath } from './harnessConfigRepair';
 import type { HarnessLaunchTarget, HarnessSearch } from './harnessSearch';
-import { parseConfig } from './parseConfig';
+import { keepUnusable, parseConfig } from './parseConfig';
 
 const log = createLogger('config');
 
@@ -201,12 +202,13 @@ export class ConfigManager {
       ...(current.configVersion !== undefined && { configVersion: current.configVersion }),
       notifications: patch.notifications ?? current.notifications,
       updates: patch.updates ?? current.updates,
-      preferences: patch.preferences ?? current.preferences,
+      preferences: keepUnusable(patch.preferences ?? current.preferences, current.preferences, this.knownText ?? '{}'),
       welcomeProbeShown: patch.welcomeProbeShown ?? current.welcomeProbeShown,
     };
     const text = JSON.stringify(record, null, 2);
     try {
       await makePrivateDir(path.dirname(file));
+      if (this.knownText?.trimStart().startsWith('[')) keepCopy(file);
       await atomicWriteFile(file, text);
     } catch (error) {
       log.error('the configuration could not be written', error);
@@ -272,6 +274,12 @@ export class ConfigManager {
     this.watch.stop();
     this.listeners.clear();
   }
+}
+
+/** A file that holds a list counts as empty, and yet somebody has written it. */
+function keepCopy(file: string): void {
+  const timestamp = new Date().toISOString().replaceAll(':', '-');
+  fs.copyFileSync(file, reserveBackupPath(path.join(path.dirname(file), 'backups'), path.basename(file), timestamp));
 }
 
 function readIfPresent(file: string): string | undefined {

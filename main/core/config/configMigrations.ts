@@ -4,6 +4,7 @@ import { AUTO_MODEL_REF, DEEPSEEK_MODEL_REF, MULTI_MODEL_ID } from '@/shared/con
 import { CONFIG_SCHEMA_VERSION } from '@/shared/types/config';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { atomicWriteFileSync } from '../atomicWrite';
+import { parseJson } from './parseConfig';
 
 type Fields = Record<string, unknown>;
 
@@ -55,7 +56,7 @@ export const MIGRATIONS = [migrate1To2, migrate2To3, migrate3To4, migrate4To5, m
 export function migrateConfigSync(configPath: string): void {
   let config: unknown;
   try {
-    config = JSON.parse(fs.readFileSync(configPath, 'utf8'));
+    config = parseJson(fs.readFileSync(configPath, 'utf8'));
   } catch {
     return;
   }

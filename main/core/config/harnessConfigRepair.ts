@@ -43,8 +43,6 @@ export function backupUnreadable(filePath: string, timestamp: string): HarnessCo
   }
   const file = path.basename(filePath);
   const backupDir = path.join(path.dirname(filePath), 'backups');
-  // The files hold credentials.
-  fs.mkdirSync(backupDir, { recursive: true, mode: 0o700 });
   const backupPath = reserveBackupPath(backupDir, file, timestamp);
   fs.renameSync(filePath, backupPath);
   log.warn(`Moved unreadable harness config ${file} to ${backupPath}`);
@@ -53,6 +51,8 @@ export function backupUnreadable(filePath: string, timestamp: string): HarnessCo
 
 /** Creates an empty file under a name that nobody has taken. */
 export function reserveBackupPath(backupDir: string, file: string, timestamp: string): string {
+  // The files hold credentials.
+  fs.mkdirSync(backupDir, { recursive: true, mode: 0o700 });
   for (let attempt = 0; ; attempt += 1) {
     const candidate = path.join(backupDir, `${file}.${timestamp}.invalid${attempt === 0 ? '' : `.${attempt}`}`);
     try {

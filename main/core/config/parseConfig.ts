@@ -17,9 +17,12 @@ import { createLogger } from '../logging';
 
 const log = createLogger('config');
 
+/** Editors on Windows may begin the file with a byte order mark, which counts as white space. */
+export const parseJson = (text: string): unknown => JSON.parse(text.trimStart());
+
 /** Throws when the text is no JSON object. */
 export function parseConfig(text: string): DesktopConfig {
-  const parsed: unknown = JSON.parse(text);
+  const parsed = parseJson(text);
   if (typeof parsed !== 'object' || parsed === null) throw new Error('The file must hold one JSON object.');
   const stored = parsed as Record<string, unknown>;
   const updates = isRecord(stored.updates) ? stored.updates : {};
@@ -74,4 +77,26 @@ function usablePreferences(stored: unknown): ConfigPreferences {
     if (isRecord(members) && member in members) delete members[member];
     else delete stored[group];
   }
+}
+
+/**
+ * The preferences as they are to be stored. The file may hold values that only a newer version knows: they stay in it,
+ * unless the change puts something in their place. `usable` is what this version has read of the text.
+ */
+export function keepUnusable(next: ConfigPreferences, usable: ConfigPreferences, text: string): ConfigPreferences {
+  const stored = parseJson(text);
+  return isRecord(stored) && isRecord(stored.preferences) ? addMissing(next, usable, stored.preferences) : next;
+}
+
+type Fields = Record<string, unknown>;
+
+function addMissing(next: Fields, usable: Fields, stored: Fields): Fields {
+  const result = { ...next };
+  for (const [name, value] of Object.entries(stored)) {
+    const [inNext, inUsable] = [next[name], usable[name]];
+    if (inUsable === undefined) result[name] ??= value;
+    else if (isRecord(inNext) && isRecord(inUsable) && isRecord(value))
+      result[name] = addMissing(inNext, inUsable, value);
+  }
+  return result;
 }
