@@ -9,7 +9,7 @@ import type { Display, Power, Shell, WindowOptions } from '../contract';
 import { SystemAppearance } from './appearance';
 import { ChannelRegistry } from './channels';
 import { DesktopDialogs } from './dialogs';
-import { isDisplayNamed } from './display';
+import { isDisplayNamed, storedDisplays } from './display';
 import { Emitter } from './emitter';
 import { findBrowser, howToGetBrowser } from './findBrowser.mjs';
 import { ShellLifecycle } from './lifecycle';
@@ -114,7 +114,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       );
     }
     program = found;
-    displays = (store.get(DISPLAYS_KEY) as Display[] | undefined) ?? [];
+    displays = storedDisplays(store.get(DISPLAYS_KEY));
     await appearance.ask(store.get(APPEARANCE_KEY));
   }
 
