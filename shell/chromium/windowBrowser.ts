@@ -8,6 +8,9 @@ import { listProcesses } from './metrics';
 import { ChromiumPage, type PageContext } from './page';
 import { RequestServer, type SchemeRegistry } from './requests';
 
+/** A browser that has not opened its window by then never will, however busy the machine is. */
+const START_MS = 60_000;
+
 export interface WindowBrowserContext extends PageContext {
   schemes: SchemeRegistry;
   /** Lets the page speak to servers on this machine, as far as its policy names them. */
@@ -15,7 +18,7 @@ export interface WindowBrowserContext extends PageContext {
   browser: Pick<BrowserOptions, 'program' | 'profileDir'> & Pick<WindowArguments, 'headless' | 'debugPort'>;
   /** Stands in the title bar until the first page is there. */
   title: string;
-  /** The browser ended before its window was there. */
+  /** The browser ended before its window was there, or never opened one. */
   onFailedStart(complaint: string): void;
 }
 
@@ -24,6 +27,7 @@ export class WindowBrowser {
   /** Settles when the browser's window is there and can be commanded. */
   readonly opened: Promise<void>;
   private readonly process: Promise<BrowserProcess>;
+  private readonly startLimit: NodeJS.Timeout;
   private browser?: Session;
   private session?: Session;
   private targetId = '';
@@ -46,10 +50,12 @@ export class WindowBrowser {
     });
     this.process = BrowserProcess.start({ ...context.browser, args });
     this.opened = this.process.then((process) => this.connect(process));
-    this.opened.catch(() => {});
+    this.startLimit = setTimeout(() => context.onFailedStart('it does not answer'), START_MS);
+    this.opened.catch(() => {}).finally(() => clearTimeout(this.startLimit));
     const ended = this.process.then((process) => process.ended);
     const onEnded = (complaint: string) => {
-      if (!this.session && !this.ending) context.onFailedStart(complaint);
+      if (!this.ending && this.session) context.warn("the window's browser ended", { complaint });
+      else if (!this.ending) context.onFailedStart(complaint);
       this.onGone();
     };
     ended.then(onEnded, (error: unknown) => context.onFailedStart(String(error)));
@@ -125,6 +131,7 @@ export class WindowBrowser {
   }
 
   private onGone(): void {
+    clearTimeout(this.startLimit);
     if (this.page.isDestroyed()) return;
     this.page.destroy();
     // On macOS a browser lives on without a window.
