@@ -1,15 +1,15 @@
 // What the services of the main process get of the desktop: files, dialogs, opening things, notices to the user,
 // small persistent values and the path table. They never touch the shell themselves.
 import fs from 'node:fs/promises';
-import { devNull } from 'node:os';
 import type { Emit, MainEvent } from '@/bridge/events';
 import { IS_PACKAGED } from '@/shared/constants/build';
 import type { PathTable } from '@/shared/constants/paths';
 import type { Dialogs, KeyValueStore, SystemOpener } from '@/shell/contract';
+import { readRegularFile, withRegularFile } from './openFile';
 import { openLink } from './openLink';
 import { desktopPaths } from './paths';
 
-const { O_CREAT, O_NONBLOCK, O_RDONLY, O_TRUNC, O_WRONLY } = fs.constants;
+const { O_CREAT, O_TRUNC, O_WRONLY } = fs.constants;
 
 export interface PlatformStore {
   get(key: string): unknown;
@@ -48,10 +48,7 @@ export class PlatformHost {
 
   readonly fs = {
     /** With a length, at most that many bytes from the file's start. */
-    readFile: (file: string, length?: number): Promise<Uint8Array> =>
-      withRegularFile(file, O_RDONLY, (handle) =>
-        length === undefined ? handle.readFile() : readStart(handle, length),
-      ),
+    readFile: (file: string, length?: number): Promise<Uint8Array> => readRegularFile(file, length),
     writeFile: (file: string, bytes: Uint8Array): Promise<void> =>
       withRegularFile(file, O_WRONLY | O_CREAT | O_TRUNC, (handle) => handle.writeFile(bytes)),
     stat: async (file: string): Promise<FileFacts> => {
@@ -98,35 +95,6 @@ export class PlatformHost {
   emit(event: MainEvent): void {
     this.parts.emit(event);
   }
-}
-
-/**
- * A pipe or a device may never answer, and each that is waited for holds one of the few threads that all file work
- * shares. So the file is opened without waiting, and looked at before it is used.
- */
-async function withRegularFile<T>(file: string, flags: number, use: (handle: fs.FileHandle) => Promise<T>): Promise<T> {
-  const handle = await fs.open(file, flags | O_NONBLOCK);
-  try {
-    const stats = await handle.stat();
-    // A folder fails by itself, with the system's own code, and the null device answers at once.
-    if (!stats.isFile() && !stats.isDirectory() && file !== devNull) throw new Error(`${file} is not a regular file`);
-    return await use(handle);
-  } finally {
-    await handle.close();
-  }
-}
-
-async function readStart(handle: fs.FileHandle, length: number): Promise<Uint8Array> {
-  const { size } = await handle.stat();
-  // Files that the system makes up have no size; everything else needs no more room than it has bytes.
-  const buffer = Buffer.alloc(size > 0 ? Math.min(length, size) : length);
-  let filled = 0;
-  while (filled < buffer.length) {
-    const { bytesRead } = await handle.read(buffer, filled, buffer.length - filled, filled);
-    if (bytesRead === 0) break;
-    filled += bytesRead;
-  }
-  return buffer.subarray(0, filled);
 }
 
 export function makePlatformStore(store: KeyValueStore): PlatformStore {

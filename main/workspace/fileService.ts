@@ -4,6 +4,7 @@ import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import os from 'node:os';
 import path from 'node:path';
+import { readRegularFile } from '@/main/core/openFile';
 import {
   MAX_PREVIEW_BYTES,
   type BytesReadResult,
@@ -68,10 +69,9 @@ export class FileService {
     );
     const stats = await fs.stat(file).catch(() => null);
     const unserved = { path: filePath, ...link, content: null, truncated: true, size: stats?.size ?? 0 };
-    // A pipe or a device might never answer.
     if (!stats?.isFile()) return { ...unserved, mimeType: null };
     if (stats.size > MAX_FILE_SIZE) return { ...unserved, mimeType: await readFileMimeType(file) };
-    const bytes = await fs.readFile(file);
+    const bytes = await readRegularFile(file, MAX_FILE_SIZE);
     const head = bytes.subarray(0, SNIFF_BYTES);
     const mimeType = await detectMimeType(file, head);
     if (await isBinaryFile(head)) return { ...unserved, mimeType };
@@ -130,7 +130,9 @@ async function serveBytes(
     const head = await readFileHead(file);
     if (!head) return NO_BYTES;
     const mimeType = await detectMimeType(file, head);
-    const base64 = qualifies(file, mimeType) ? (await fs.readFile(file)).toString('base64') : null;
+    const base64 = qualifies(file, mimeType)
+      ? (await readRegularFile(file, MAX_PREVIEW_BYTES)).toString('base64')
+      : null;
     return { base64, mimeType };
   } catch {
     return NO_BYTES;

@@ -1,7 +1,7 @@
 // Tells what a file is: by its first bytes, then by its name as far as the bytes agree.
-import fs from 'node:fs/promises';
 import { fileTypeFromBuffer } from 'file-type';
 import mime from 'mime';
+import { readRegularFile } from '@/main/core/openFile';
 import { isTextMimeType } from '@/shared/utils/mimeTypes';
 
 /** So much of a file decides. */
@@ -50,18 +50,8 @@ export async function detectMimeType(file: string, bytes: Uint8Array): Promise<s
 }
 
 /** The first bytes of a file; null when it cannot be read. */
-export async function readFileHead(file: string): Promise<Uint8Array | null> {
-  let handle: fs.FileHandle | undefined;
-  try {
-    handle = await fs.open(file);
-    const { buffer, bytesRead } = await handle.read(Buffer.alloc(SNIFF_BYTES), 0, SNIFF_BYTES, 0);
-    return buffer.subarray(0, bytesRead);
-  } catch {
-    return null;
-  } finally {
-    await handle?.close().catch(() => {});
-  }
-}
+export const readFileHead = (file: string): Promise<Uint8Array | null> =>
+  readRegularFile(file, SNIFF_BYTES).catch(() => null);
 
 /** Null when the file cannot be read. */
 export async function readFileMimeType(file: string): Promise<string | null> {

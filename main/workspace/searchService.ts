@@ -3,9 +3,11 @@
 import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { readRegularFile } from '@/main/core/openFile';
 
 const MAX_DEPTH = 12;
 const MAX_VISITED = 5000;
+const MAX_GITIGNORE_BYTES = 1024 * 1024;
 const RESULT_CAP = 30;
 const MTIME_STAT_BATCH = 64;
 
@@ -48,7 +50,10 @@ export class SearchService {
 const byPath = (one: string, other: string): number => one.localeCompare(other);
 
 const loadGitignore = (root: string): Promise<string> =>
-  fs.readFile(path.join(root, '.gitignore'), 'utf8').catch(() => '');
+  readRegularFile(path.join(root, '.gitignore'), MAX_GITIGNORE_BYTES).then(
+    (bytes) => bytes.toString('utf8'),
+    () => '',
+  );
 
 /** Each source is one pattern or the whole text of a .gitignore. */
 async function createExcludeMatcher(sources: string[]): Promise<ExcludeMatcher> {

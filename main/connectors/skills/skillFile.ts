@@ -1,6 +1,6 @@
 // Reads what a skill's file says of the skill, line by line as the agent does: a YAML library would accept other files
 // and read other names.
-import fs from 'node:fs/promises';
+import { readRegularFile } from '@/main/core/openFile';
 
 /** The candidate is no skill, or its name is taken. */
 export class SkillValidationError extends Error {}
@@ -27,7 +27,7 @@ function plainValue(value: string): string {
 }
 
 export async function readValidSkillFile(file: string): Promise<string> {
-  const text = await fs.readFile(file, 'utf8');
+  const text = (await readRegularFile(file)).toString('utf8');
   if (!text.startsWith('---')) throw new SkillValidationError('must start with a --- frontmatter block');
   if (!parseFrontmatterFields(text).name) throw new SkillValidationError('frontmatter is missing "name"');
   return text;

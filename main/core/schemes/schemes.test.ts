@@ -88,7 +88,15 @@ it('serves a session only the files of its working directory', async () => {
 it("gives a previewed page its own session's files, but no keys from the home folder", async () => {
   const home = path.join(dir(), 'home');
   vi.stubEnv('HOME', home);
-  for (const file of ['page.html', 'site/a.css', '.ssh/key', '.trees/t/page.html', '.trees/t/a.css', 'Library/token']) {
+  for (const file of [
+    'page.html',
+    'site/a.css',
+    '.ssh/key',
+    '.ssh/page.html',
+    '.trees/t/page.html',
+    '.trees/t/a.css',
+    'Library/token',
+  ]) {
     fs.mkdirSync(path.dirname(path.join(home, file)), { recursive: true });
     fs.writeFileSync(path.join(home, file), 'x');
   }
@@ -104,6 +112,7 @@ it("gives a previewed page its own session's files, but no keys from the home fo
     ['chat/page.html', 'chat/site/link/key', 403],
     ['chat/page.html', 'chat/Library/token', 403],
     ['chat/deleted.html', 'chat/.ssh/key', 403],
+    ['chat/site/link/page.html', 'chat/.ssh/key', 403],
     ['chat/.trees/t/page.html', 'chat/.trees/t/a.css', 200],
     ['chat/.trees/t/page.html', 'chat/.ssh/key', 403],
     ['tree/page.html', 'tree/a.css', 200],

@@ -7,6 +7,7 @@ import path from 'node:path';
 import { URL_HOST, VEXEL_FILE_SCHEME } from '@/shared/constants/schemes';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import type { SchemeRequest, SchemeResponse, Schemes } from '@/shell/contract';
+import { readStart, withFileInside } from '../openFile';
 
 /** The working directory of a session, or nothing when there is no such session or it has none. */
 export type ResolveSessionRoot = (sessionId: string) => Promise<string | null | undefined>;
@@ -92,25 +93,27 @@ export async function handleVexelFileRequest(
   // A whole document may be any: what comes to stand in the view cannot be read by the page that stood there.
   const page = view && !view.isNavigation ? parseVexelFileUrl(view.documentUrl) : undefined;
   if (page !== undefined && page?.sessionId !== target.sessionId) return answer(403, 'Forbidden');
+  const file = resolveContainedPath(root, target.relPath);
+  if (!file) return answer(403, 'Forbidden');
   try {
-    const file = await realPathWithin(root, target.relPath);
-    if (!file || (page && (await isClosedTo(page.relPath, root, file)))) return answer(403, 'Forbidden');
-    const stats = await fs.stat(file);
-    // A pipe would never end, and a few of them hold up every file of the application.
-    if (!stats.isFile() || stats.size > MAX_BYTES) return answer(404, 'Not found');
-    return answer(200, await fs.readFile(file), contentTypeFor(target.relPath));
+    const served = await withFileInside(root, file, async (handle, realFile) => {
+      if (page && (await isClosedTo(page.relPath, root, realFile))) return null;
+      const bytes = await readStart(handle, MAX_BYTES + 1);
+      return bytes.length > MAX_BYTES ? answer(404, 'Not found') : answer(200, bytes, contentTypeFor(target.relPath));
+    });
+    return served ?? answer(403, 'Forbidden');
   } catch {
     return answer(404, 'Not found');
   }
 }
 
-/** Hidden entries of the home folder hold keys and sign-ins. Only a page that lies in the same one gets files of it. */
+/**
+ * Hidden entries of the home folder hold keys and sign-ins. Only a page in the same entry gets files from it. The page's
+ * own path counts as it was opened: somebody may have put a link into the entry in its place since.
+ */
 async function isClosedTo(pagePath: string, root: string, realFile: string): Promise<boolean> {
   const entry = await hiddenHomeEntry(realFile);
-  if (entry === null) return false;
-  // The page's own file may have been deleted since.
-  const realPage = await realPathWithin(root, pagePath).catch(() => null);
-  return !realPage || entry !== (await hiddenHomeEntry(realPage));
+  return entry !== null && entry !== (await hiddenHomeEntry(path.join(await fs.realpath(root), pagePath)));
 }
 
 async function hiddenHomeEntry(realFile: string): Promise<string | null> {

@@ -2,9 +2,9 @@
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
+import { readStart, withFileInside } from '@/main/core/openFile';
 import { SUPPORTED_IMAGE_TYPES } from '@/shared/utils/attachments';
 import { type ArtifactSummary, getArtifactKind } from '@/shared/types/artifacts';
-import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import { listFiles, watchTree } from './artifactTree';
 
 export const READ_BYTE_LIMIT = 5 * 1024 * 1024;
@@ -41,14 +41,14 @@ export class ArtifactService {
     return root ? watchTree(root, onChange) : () => {};
   }
 
-  /** By the real path: what a page shows reaches its scripts, and a link could hand them any file. */
+  /** What a page shows reaches its scripts, and a link could hand them any file. */
   private async read(filePath: string): Promise<Buffer> {
-    const [file, artifactsDir] = await Promise.all([fs.realpath(filePath), fs.realpath(this.artifactsDir)]);
-    const stats = await fs.stat(file);
-    if (!stats.isFile() || workspaceRelativePath(artifactsDir, file) === null)
-      throw new Error(`Artifact path is not a file: ${filePath}`);
-    if (stats.size > READ_BYTE_LIMIT) throw new Error(`Artifact exceeds ${READ_BYTE_LIMIT} bytes: ${filePath}`);
-    return fs.readFile(file);
+    const bytes = await withFileInside(this.artifactsDir, filePath, async (handle) =>
+      (await handle.stat()).isFile() ? readStart(handle, READ_BYTE_LIMIT + 1) : null,
+    );
+    if (!bytes) throw new Error(`Artifact path is not a file: ${filePath}`);
+    if (bytes.length > READ_BYTE_LIMIT) throw new Error(`Artifact exceeds ${READ_BYTE_LIMIT} bytes: ${filePath}`);
+    return bytes;
   }
 }
 

@@ -2,11 +2,11 @@
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { inBatches } from '@/main/core/inBatches';
+import { readChunks, withRegularFile } from '@/main/core/openFile';
 import type { UntrackedLineCounts } from '@/shared/types/git';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 
 const MAX_CONCURRENT_READS = 32;
-const CHUNK_SIZE = 64 * 1024;
 /** A zero byte this early makes a file binary. */
 const BINARY_SNIFF_BYTES = 8 * 1024;
 const LINE_FEED = 0x0a;
@@ -28,22 +28,8 @@ async function countLines(cwd: string, relativePath: string): Promise<number | n
   const stats = await fs.lstat(file);
   // Git keeps the target of a link as the link's text.
   if (stats.isSymbolicLink()) return countFileLines([await fs.readlink(file, 'buffer')]);
-  return stats.isFile() ? countFileLines(readChunks(file)) : 0;
-}
-
-/** Each chunk is good until the next one is asked for. */
-async function* readChunks(file: string): AsyncGenerator<Buffer> {
-  const handle = await fs.open(file);
-  try {
-    const buffer = Buffer.allocUnsafe(CHUNK_SIZE);
-    for (;;) {
-      const { bytesRead } = await handle.read(buffer, 0, CHUNK_SIZE);
-      if (bytesRead === 0) return;
-      yield buffer.subarray(0, bytesRead);
-    }
-  } finally {
-    await handle.close();
-  }
+  if (!stats.isFile()) return 0;
+  return withRegularFile(file, fs.constants.O_RDONLY, (handle) => countFileLines(readChunks(handle)));
 }
 
 /** Null for a binary file. A last line counts with or without its line feed. */
