@@ -1,10 +1,11 @@
 // Session records as the page lists, reads, creates and changes them.
-import fs from 'node:fs/promises';
+import type { FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import type { ConfigManager } from '@/main/core/config/configManager';
 import { createLogger } from '@/main/core/logging';
+import { withFileInside } from '@/main/core/openFile';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import { emitSessionMetas, type SessionListServices, toMetaView } from '@/main/orchestration/sessionLists';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
@@ -26,6 +27,7 @@ import {
 } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import { baseRefSchema } from '@/shared/utils/gitRefs';
+import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import type { Channels } from '@/shell/contract';
 import { type AttachmentServices, withRecoveredAttachments } from './inlineAttachments';
 import { registerHandler, validate } from './registerHandler';
@@ -159,37 +161,24 @@ async function createSession(
 
 async function readSubagentTranscript(file: string): Promise<TranscriptItem[] | null> {
   try {
-    const log = await resolveSubagentTranscriptPath(file);
-    if (!log) return null;
-    const { messages, toolCallDurations, backgroundSettles } = parseSessionJsonl(await fs.readFile(log, 'utf8'));
+    const text = await withSubagentLog(file, (log) => log.readFile('utf8'));
+    if (text === null) return null;
+    const { messages, toolCallDurations, backgroundSettles } = parseSessionJsonl(text);
     return toTranscriptItems(messages, toolCallDurations, backgroundSettles);
   } catch {
     return null;
   }
 }
 
-async function subagentTranscriptVersion(file: string): Promise<string | null> {
-  try {
-    const log = await resolveSubagentTranscriptPath(file);
-    if (!log) return null;
-    const { ino, mtimeMs, size } = await fs.stat(log);
+const subagentTranscriptVersion = (file: string): Promise<string | null> =>
+  withSubagentLog(file, async (log) => {
+    const { ino, mtimeMs, size } = await log.stat();
     return `${ino} ${mtimeMs} ${size}`;
-  } catch {
-    return null;
-  }
-}
+  }).catch(() => null);
 
-/** Only the harness's own logs may be read this way, whatever links say. */
-async function resolveSubagentTranscriptPath(file: string): Promise<string | null> {
-  if (!/\.jsonl$/i.test(file)) return null;
+/** Only the harness's own logs may be read this way, wherever links lead. */
+async function withSubagentLog<T>(file: string, use: (log: FileHandle) => Promise<T>): Promise<T | null> {
   const root = harnessSessionsRoot();
-  if (!liesBelow(root, path.resolve(file))) return null;
-  const realPath = await fs.realpath(file);
-  const isLog = liesBelow(await fs.realpath(root), realPath) && (await fs.stat(realPath)).isFile();
-  return isLog ? realPath : null;
-}
-
-function liesBelow(root: string, file: string): boolean {
-  const relative = path.relative(root, file);
-  return relative !== '' && relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative);
+  const isLog = /\.jsonl$/i.test(file) && workspaceRelativePath(root, path.resolve(file)) !== null;
+  return isLog ? withFileInside(root, file, use) : null;
 }
