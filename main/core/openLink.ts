@@ -6,15 +6,20 @@ import type { SystemOpener } from '@/shell/contract';
 
 const PLAIN_DOCUMENTS = new Set(['.txt', '.text', '.md', '.markdown', '.rst', '.log']);
 
-/** Text that no usual program runs. Every other file is left for the user to open. */
-export const isPlainDocument = (file: string): boolean => PLAIN_DOCUMENTS.has(path.extname(file).toLowerCase());
+/**
+ * The document that a path leads to, and null for anything else: a document's name can be a link to a program, or a
+ * folder. The answer is text that no usual program runs. Every other file is left for the user to open.
+ */
+export async function findPlainDocument(file: string): Promise<string | null> {
+  const target = await fs.realpath(file);
+  const isDocument = PLAIN_DOCUMENTS.has(path.extname(target).toLowerCase()) && (await fs.stat(target)).isFile();
+  return isDocument ? target : null;
+}
 
 /** Of files, only a plain document is opened; any other is shown in its folder. */
 export async function openLink(system: SystemOpener, url: string): Promise<void> {
   if (new URL(url).protocol !== 'file:') return system.openUrl(url);
   const file = fileURLToPath(url);
-  // A document's name can be a symbolic link to a program, or a folder.
-  const target = await fs.realpath(file);
-  const opens = isPlainDocument(target) && (await fs.stat(target)).isFile();
-  return opens ? system.openPath(target) : system.revealItem(file);
+  const document = await findPlainDocument(file);
+  return document === null ? system.revealItem(file) : system.openPath(document);
 }

@@ -24,7 +24,6 @@ export interface HandlerHost {
   readonly runtime: { isPackaged: boolean };
   readonly paths: { tavrinSkillsDir(): string };
   readonly fs: {
-    readFile(path: string): Promise<Uint8Array>;
     writeFile(path: string, bytes: Uint8Array): Promise<void>;
     exists(path: string): Promise<boolean>;
   };

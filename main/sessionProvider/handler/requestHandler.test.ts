@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -39,7 +39,6 @@ beforeEach(() => {
       runtime: { isPackaged: false },
       paths: { tavrinSkillsDir: () => root },
       fs: {
-        readFile: (file) => fs.readFile(file),
         writeFile: (file, bytes) => fs.writeFile(file, bytes),
         exists: async (file) => existsSync(file),
       },
@@ -155,6 +154,14 @@ describe('files', () => {
     expect(await handler.onReadFile('acp-1', 'a.txt', line, limit)).toEqual({ content });
   });
 
+  it('gives some lines of a file that is too large to be sent whole', async () => {
+    const line = `${'a'.repeat(1023)}\n`;
+    writeFileSync(path.join(cwd, 'large.log'), `${line.repeat(11 * 1024)}the last`);
+    await expect(handler.onReadFile('acp-1', 'large.log')).rejects.toThrow('Read fewer lines at a time.');
+    expect(await handler.onReadFile('acp-1', 'large.log', 11 * 1024, 2)).toEqual({ content: `${line}the last` });
+    expect(await handler.onReadFile('acp-1', 'large.log', 65, 1)).toEqual({ content: line.trim() });
+  });
+
   it("takes a slash-rooted path for the project's, unless it names another place on the machine", async () => {
     const elsewhere = path.join(root, 'elsewhere.md');
     await handler.onWriteFile('acp-1', '/src/new.ts', 'in the project');
@@ -170,7 +177,8 @@ describe('files', () => {
   });
 
   it('opens only documents that cannot run', async () => {
-    for (const name of ['notes.MD', 'run.sh', 'page.html', 'start.desktop', 'evil.command', 'Makefile']) {
+    symlinkSync('run.sh', path.join(cwd, 'list.txt'));
+    for (const name of ['notes.MD', 'list.txt', 'run.sh', 'page.html', 'start.desktop', 'evil.command', 'Makefile']) {
       await handler.onWriteFile('acp-1', name, 'text');
     }
     expect(opened).toEqual([path.join(cwd, 'notes.MD')]);

@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { PermissionOption } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { lookAtFolder } from '@/main/core/lookAtFolder';
-import { isPlainDocument } from '@/main/core/openLink';
+import { findPlainDocument } from '@/main/core/openLink';
 import { readSubagentSessionLink } from '@/shared/acp/content';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
 import { permissionToolName } from '@/shared/tools/toolNames';
@@ -12,6 +12,7 @@ import type { AcpRequestHandler, PermissionToolCall, TerminalExit } from '../typ
 import type { ApprovalPrompt, HandlerHost, PendingApprovals } from './handlerTypes';
 import type { PermissionRequests } from './permissionRequests';
 import type { TerminalEntry, TerminalManager } from './terminalManager';
+import { readTextLines } from './textFile';
 
 const log = createLogger('acpHandler.requestHandler');
 
@@ -58,24 +59,17 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
     cancelPermissionRequests: (sessionId) => permissions.cancelSession(sessionId),
 
     async onReadFile(sessionId, file, line, limit) {
-      const bytes = await host.fs.readFile(await resolvePath(sessionId, file, false));
-      const content = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('utf8');
-      if (line === undefined && limit === undefined) return { content };
-      const start = Math.max(0, (line ?? 1) - 1);
-      return {
-        content: content
-          .split('\n')
-          .slice(start, limit === undefined ? undefined : start + limit)
-          .join('\n'),
-      };
+      const first = Math.max(0, (line ?? 1) - 1);
+      return { content: await readTextLines(await resolvePath(sessionId, file, false), first, limit ?? Infinity) };
     },
 
     async onWriteFile(sessionId, file, content) {
       const target = await resolvePath(sessionId, file, true);
       await host.fs.writeFile(target, Buffer.from(content, 'utf8'));
-      if (isPlainDocument(target)) {
+      const document = await findPlainDocument(target).catch(() => null);
+      if (document) {
         // The agent does not wait: some openers answer only when the user closes the document.
-        host.editor.openFile(target).catch((error: unknown) => {
+        host.editor.openFile(document).catch((error: unknown) => {
           log.warn('onWriteFile: failed to open editor', error);
         });
       }

@@ -3,6 +3,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { createLogger } from '@/main/core/logging';
 import { endWithApplication, OWN_GROUP, stopWithHelpers } from '@/main/core/processGroup';
 import type { TerminalExit } from '../types';
+import { MAX_TEXT_BYTES } from './textFile';
 
 const log = createLogger('terminalManager');
 
@@ -78,7 +79,7 @@ export class TerminalManager {
       output: '',
       outputBytes: 0,
       truncated: false,
-      byteLimit: params.outputByteLimit || DEFAULT_BYTE_LIMIT,
+      byteLimit: Math.min(params.outputByteLimit || DEFAULT_BYTE_LIMIT, MAX_TEXT_BYTES),
       exitCode: null,
       signal: null,
       exitResolvers: [],
