@@ -12,7 +12,7 @@ import {
   retryCopy,
 } from '@/main/core/remoteSessionErrors';
 import { adaptClientConnection } from '@/main/sessionProvider/client/acpPeer';
-import { inboundMessages, outboundMessages, type DescribeEnd } from '@/main/sessionProvider/client/acpStreams';
+import { messageStreams, type DescribeEnd } from '@/main/sessionProvider/client/acpStreams';
 import { CLIENT_INFO } from '@/main/sessionProvider/client/clientRequests';
 import type { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
 import { createAcpClassifier } from '@/main/sessionProvider/process/acpTrace';
@@ -195,9 +195,8 @@ function layProtocol(
       else stallDetector.outbound(message);
     },
   };
-  const readable = inboundMessages(stream.readable, observer, { describeEnd, counters });
-  const writable = outboundMessages(stream.writable, observer, describeEnd);
-  const connection = adaptClientConnection(provider.client.connect({ readable, writable }));
+  const streams = messageStreams(stream.readable, stream.writable, observer, { describeEnd, counters });
+  const connection = adaptClientConnection(provider.client.connect(streams));
   const end = () => {
     stallDetector.dispose();
     unregisterAcpTransportCounters(name);

@@ -21,7 +21,7 @@ import { registerAcpTransportCounters, unregisterAcpTransportCounters } from '@/
 import { createAcpClassifier, CredentialMask, maskCredentials, rawAcpDump } from '../process/acpTrace';
 import { spawnProcess, type HarnessProcess, type SpawnOptions } from '../process/harnessProcess';
 import type { AcpConnection } from '../types';
-import { inboundMessages, LineSplitter, outboundMessages } from './acpStreams';
+import { LineSplitter, messageStreams } from './acpStreams';
 
 export interface AcpPeer {
   process: HarnessProcess;
@@ -54,9 +54,9 @@ export async function createPeer(options: CreatePeerOptions): Promise<AcpPeer> {
     counters.stdoutBytes += chunk.length;
     echo(chunk);
   };
-  const readable = inboundMessages(child.stdout, classifier, { onChunk, counters });
+  const streams = messageStreams(child.stdout, child.stdin, classifier, { onChunk, counters });
   watchStandardError(child.stderr);
-  const connection = options.buildClient().connect({ readable, writable: outboundMessages(child.stdin, classifier) });
+  const connection = options.buildClient().connect(streams);
   return { process: child, connection: adaptClientConnection(connection) };
 }
 

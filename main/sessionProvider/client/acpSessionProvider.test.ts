@@ -130,6 +130,20 @@ describe('a running harness', () => {
     expect(provider.hasActiveWork()).toBe(false);
   });
 
+  it('fails only the request whose message cannot be written', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const { provider } = start();
+    const [one, two] = await Promise.all([provider.newSession(tempDir()), provider.newSession(tempDir())]);
+    // Like text whose JSON is longer than a string can be, and much quicker.
+    const unwritable = 1n as never;
+    provider.setRequestHandler(one.sessionId, handler({ onReadFile: async () => ({ content: unwritable }) }));
+    expect((await send(provider, one.sessionId, '/script [{"read":"a"},{"say":"Done"}]')).text).toContain('Done');
+    provider.setRequestHandler(one.sessionId, null);
+    const { errors } = await send(provider, one.sessionId, unwritable);
+    expect(errors).toEqual([['This is too large to be sent to the agent.', undefined]]);
+    expect((await send(provider, two.sessionId, '/script [{"say":"Still here"}]')).text).toBe('Still here');
+  });
+
   it('lets the words after a cancel reach the cancelled turn, not the session', async () => {
     const { provider } = start();
     const { sessionId } = await provider.newSession(tempDir());

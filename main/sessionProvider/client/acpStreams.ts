@@ -1,7 +1,7 @@
 // The two streams between the protocol library and a harness: one JSON message per line, traced in both directions.
 import { StringDecoder } from 'node:string_decoder';
 import type { Readable, Writable } from 'node:stream';
-import type { AnyMessage } from '@agentclientprotocol/sdk';
+import type { AnyMessage, AnyResponse } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { ACP_INTERNAL_ERROR_CODE, SESSION_UPDATE } from '@/shared/acp/protocol';
 import { ACP_CONNECTION_CLOSED_ERROR } from '@/shared/acp/connectionClosed';
@@ -59,9 +59,14 @@ function withoutContent({ id, method }: Record<string, unknown>): AnyMessage[] {
   log.warn(`skipped a line of the harness that is nested more than ${MAX_JSON_DEPTH} deep`);
   if (typeof id !== 'string' && typeof id !== 'number') return [];
   if (typeof method === 'string') return [{ jsonrpc: '2.0', id, method, params: {} }];
-  const error = { code: ACP_INTERNAL_ERROR_CODE, message: 'The answer of the agent is nested too deep to be read.' };
-  return [{ jsonrpc: '2.0', id, error }];
+  return [failedAnswer(id, 'The answer of the agent is nested too deep to be read.')];
 }
+
+const failedAnswer = (id: AnyResponse['id'], message: string): AnyResponse => ({
+  jsonrpc: '2.0',
+  id,
+  error: { code: ACP_INTERNAL_ERROR_CODE, message },
+});
 
 /**
  * Puts neighbouring session updates into one message, in their order; everything else stays as it is. Pieces of one text
@@ -117,23 +122,39 @@ export type DescribeEnd = (cause?: unknown) => Error;
 
 const harnessStopped: DescribeEnd = (cause) => new Error(HARNESS_STOPPED, { cause });
 
-export interface InboundOptions {
+export interface StreamOptions {
   onChunk?(chunk: Buffer): void;
   /** Gets the count of what was received. */
   counters?: { messages: number };
   describeEnd?: DescribeEnd;
 }
 
+type Inbound = ReadableStreamDefaultController<AnyMessage>;
+
+/** What the protocol library needs to speak with a harness. */
+export function messageStreams(
+  output: Readable,
+  input: Writable,
+  classifier: AcpClassifier,
+  options: StreamOptions = {},
+): { readable: ReadableStream<AnyMessage>; writable: WritableStream<AnyMessage> } {
+  let inbound: Inbound | undefined;
+  const readable = inboundMessages(output, classifier, options, (controller) => (inbound = controller));
+  const answer = (failure: AnyResponse) => inbound?.enqueue(failure);
+  return { readable, writable: outboundMessages(input, classifier, answer, options.describeEnd) };
+}
+
 /** The harness's output, read only as fast as the connection takes its messages. */
-export function inboundMessages(
+function inboundMessages(
   output: Readable,
   classifier: AcpClassifier,
-  { onChunk, counters, describeEnd = harnessStopped }: InboundOptions = {},
+  { onChunk, counters, describeEnd = harnessStopped }: StreamOptions,
+  start: (controller: Inbound) => void,
 ): ReadableStream<AnyMessage> {
   const lines = new LineSplitter();
   const chunks = output[Symbol.asyncIterator]() as AsyncIterator<Buffer>;
   let cause: unknown;
-  const accept = (received: string[], controller: ReadableStreamDefaultController<AnyMessage>): number => {
+  const accept = (received: string[], controller: Inbound): number => {
     const messages = received.flatMap(parseMessage);
     for (const message of messages) classifier.record('in', message);
     if (counters) counters.messages += messages.length;
@@ -143,6 +164,7 @@ export function inboundMessages(
   };
   return new ReadableStream<AnyMessage>(
     {
+      start,
       async pull(controller) {
         for (;;) {
           // A read error is the end too: the pipe is closed under the reader when a process is given up.
@@ -168,20 +190,33 @@ export function inboundMessages(
 }
 
 /** The harness's input. A broken pipe closes the connection, which fails whatever waits for an answer. */
-export function outboundMessages(
+function outboundMessages(
   input: Writable,
   classifier: AcpClassifier,
+  answer: (failure: AnyResponse) => void,
   describeEnd = harnessStopped,
 ): WritableStream<AnyMessage> {
+  const send = (message: AnyMessage): Promise<void> => {
+    const line = `${JSON.stringify(message)}\n`;
+    classifier.record('out', message);
+    return new Promise((resolve, reject) => {
+      input.write(line, (error) => {
+        if (error) reject(describeEnd(error));
+        else resolve();
+      });
+    });
+  };
   return new WritableStream<AnyMessage>({
     write(message) {
-      classifier.record('out', message);
-      return new Promise((resolve, reject) => {
-        input.write(`${JSON.stringify(message)}\n`, (error) => {
-          if (error) reject(describeEnd(error));
-          else resolve();
-        });
-      });
+      try {
+        return send(message);
+      } catch (error) {
+        // Its JSON is longer than a string can be. Only its own request fails: other sessions use the connection too.
+        log.error('a message to the harness could not be written', error);
+        if (!('id' in message)) return undefined;
+        if ('method' in message) return answer(failedAnswer(message.id, 'This is too large to be sent to the agent.'));
+        return send(failedAnswer(message.id, 'The answer is too large to be sent.'));
+      }
     },
   });
 }
