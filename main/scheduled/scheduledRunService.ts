@@ -84,8 +84,9 @@ export class ScheduledRunService {
     // The user may have changed it while the tasks before it were handled.
     const task = await scheduledTaskStore.getTask(id);
     if (!task?.enabled || task.schedule.frequency === 'manual') return;
-    // Far ahead when the machine's clock was wrong for a while; the task would wait until then.
-    if (task.lastHandledOccurrence === null || task.lastHandledOccurrence > now + DAY_MS) {
+    // The machine's clock was put back, and the task would wait until the old time. Small corrections, which every clock
+    // gets, must not repeat a run.
+    if (task.lastHandledOccurrence === null || task.lastHandledOccurrence > now + MISSED_GRACE_MS) {
       return this.moveCursor(id, now, 'scheduled run cursor repair failed');
     }
     const due = nextOccurrence(task.schedule, task.lastHandledOccurrence);

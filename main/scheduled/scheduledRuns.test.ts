@@ -121,13 +121,17 @@ describe('an occurrence', () => {
     expect(runs()).toEqual([]);
   });
 
-  it('comes again after a clock that was years ahead', async () => {
+  it.each(['2031-01-01T12:00', '2026-03-05T12:00'])('comes after a clock that was wrong, at %s', async (wrong) => {
     await start();
     await create();
-    await checkAt(new Date('2031-01-01T12:00').getTime());
+    await checkAt(new Date(wrong).getTime());
     await checkAt('08:30');
     await checkAt('09:00');
     expect(runs()).toMatchObject([{ scheduledRun: { scheduledFor: at('09:00') } }]);
+    // A small correction repeats nothing.
+    await checkAt('08:59:30');
+    await checkAt('09:00');
+    expect(runs()).toHaveLength(1);
   });
 });
 
