@@ -2,7 +2,6 @@
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { isEnoent } from '@/main/core/errors';
-import { isHiddenSkillName } from '@/shared/utils/skillCommands';
 
 export const unsafeSkillDir = (dirName: string) => new Error(`Unsafe or protected skill directory: ${dirName}`);
 const escapedSkillDir = (dirName: string) => new Error(`Skill directory escapes the skills root: ${dirName}`);
@@ -33,8 +32,7 @@ export function resolveDeletionTarget(root: string, dirName: string): string {
     (process.platform === 'win32' && dirName.includes('\\')) ||
     path.posix.isAbsolute(dirName) ||
     path.win32.isAbsolute(dirName);
-  if (isForeign || parts.some((part) => part === '' || part.startsWith('.')) || isHiddenSkillName(name))
-    throw unsafeSkillDir(dirName);
+  if (isForeign || parts.some((part) => part === '' || part.startsWith('.'))) throw unsafeSkillDir(dirName);
   const target = path.resolve(root, ...parts);
   if (!isContainedPath(path.resolve(root), target)) throw escapedSkillDir(dirName);
   return target;

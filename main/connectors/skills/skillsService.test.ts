@@ -136,6 +136,13 @@ describe('a deletion', () => {
     expect(await installed()).toEqual(['team/b']);
   });
 
+  it('takes away what is listed, also from a folder with a reserved name', async () => {
+    const dirName = `${CONNECTOR_PREFIX}mine`;
+    writeSkill(inSkills(dirName), 'mine');
+    await service.delete(dirName);
+    expect(await installed()).toEqual([]);
+  });
+
   it.each([
     ['../x', 'Unsafe or protected skill directory: ../x'],
     ['/etc', 'Unsafe or protected skill directory: /etc'],

@@ -4,11 +4,11 @@ import path from 'node:path';
 import { isEnoent } from '@/main/core/errors';
 import { inBatches } from '@/main/core/inBatches';
 import type { SkillInstallResult, SkillSummary } from '@/shared/types/skills';
-import { onlyUserInvocableSkills } from '@/shared/utils/skillCommands';
+import { isHiddenSkillName, onlyUserInvocableSkills } from '@/shared/utils/skillCommands';
 import { listInstalledSkillDirs, SKILL_FILENAME } from './skillDirs';
 import { unlockFolders } from './replaceFolder';
 import { parseFrontmatterFields } from './skillFile';
-import { resolveDeletionTarget, validateDeletionTarget } from './skillGuards';
+import { resolveDeletionTarget, unsafeSkillDir, validateDeletionTarget } from './skillGuards';
 import { SkillInstall } from './skillInstall';
 
 const READS_AT_ONCE = 16;
@@ -49,14 +49,13 @@ export class SkillsService {
   /** One that is already gone counts as deleted. */
   async delete(dirName: string): Promise<void> {
     const root = this.deps.skillsDir();
+    const isListed = onlyUserInvocableSkills(await this.list()).some((skill) => skill.dirName === dirName);
+    // The user may have given a folder a reserved name. What the settings list can be deleted there.
+    if (!isListed && isHiddenSkillName(path.posix.basename(dirName))) throw unsafeSkillDir(dirName);
     const target = resolveDeletionTarget(root, dirName);
     const isThere = () => validateDeletionTarget(root, target, dirName);
     if (!(await isThere())) return;
-    const deletable = onlyUserInvocableSkills(await this.list());
-    if (!deletable.some((skill) => skill.dirName === dirName))
-      throw new Error(`Skill is not user-deletable: ${dirName}`);
-    // Listing took time, in which a link may have taken the folder's place.
-    if (!(await isThere())) return;
+    if (!isListed) throw new Error(`Skill is not user-deletable: ${dirName}`);
     await unlockFolders(target);
     await fs.rm(target, { recursive: true }).catch(async (error: unknown) => {
       if (!isEnoent(error) || (await isThere())) throw error;
