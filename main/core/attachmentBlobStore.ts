@@ -6,7 +6,7 @@ import path from 'node:path';
 import { ATTACHMENT_SCHEME } from '@/shared/constants/schemes';
 import type { SchemeResponse, Schemes } from '@/shell/contract';
 import { atomicWriteFile } from './atomicWrite';
-import { loggedMessage } from './errors';
+import { loggedMessage, notStored } from './errors';
 import { KeyedWriteQueue } from './keyedWriteQueue';
 import { createLogger } from './logging';
 import { makePrivateDir } from './privateFiles';
@@ -44,7 +44,7 @@ export class AttachmentBlobStore {
     try {
       await this.queues.enqueue(blobId, () => this.write(blobId, bytes, meta));
     } catch (cause) {
-      throw new Error('The attachment could not be stored. Check that the disk has room, then try again.', { cause });
+      throw notStored('The attachment', cause);
     }
     return blobId;
   }

@@ -123,6 +123,12 @@ export function loggedMessage(value: unknown): string {
   return quoted ? message.replaceAll(quoted, loggedMessage(cause)) : message;
 }
 
+/** For the user, in place of the system's own words. `what` begins the sentence. */
+export const notStored = (what: string, cause?: unknown): Error =>
+  new Error(`${what} could not be stored. Check that the disk has room and can be written to, then try again.`, {
+    cause,
+  });
+
 /** Whether the system refused a call with one of these codes. */
 export const hasSystemCode = (value: unknown, ...codes: readonly string[]): boolean =>
   isRecord(value) && typeof value.code === 'string' && codes.includes(value.code);

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import type { ConfigManager } from '@/main/core/config/configManager';
+import { notStored } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { withFileInside } from '@/main/core/openFile';
 import type { MessageSender } from '@/main/messageSender/messageSender';
@@ -148,7 +149,7 @@ async function createSession(
   const codeMode = mode === 'code' ? configManager.getConfig().preferences.code?.defaultCodeMode : undefined;
   try {
     const created = await sessionStore.createSession({ ...input, scope: mode, codeMode }).catch((cause: unknown) => {
-      throw new Error('The session could not be stored. Check that the disk has room, then try again.', { cause });
+      throw notStored('The session', cause);
     });
     const session = await placeNewSession(services, created);
     await open?.(session);

@@ -3,6 +3,7 @@ import os from 'node:os';
 import { z } from 'zod';
 import type { Emit } from '@/bridge/events';
 import type { OperationName } from '@/bridge/operations';
+import { notStored } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
@@ -98,7 +99,7 @@ async function renameSession(services: TabHandlerServices, sessionId: string, ti
     if (session.acpSessionId && cwd) await appendCliSessionInfo(cwd, session.acpSessionId, title);
   }
   if (!(await sessionManager.renameSession(id, title))) {
-    throw new Error('The new title could not be stored. Check that the disk has room, then try again.');
+    throw notStored('The new title');
   }
 }
 

@@ -71,7 +71,10 @@ it('fails only the change that the disk did not take', async () => {
   const { id } = await store.createTask(input);
   vi.spyOn(fsp, 'rename').mockRejectedValueOnce(new Error('full'));
   const [lost, kept] = await Promise.allSettled([store.deleteTask(id), store.createTask({ ...input, name: 'Two' })]);
-  expect([lost.status, kept.status]).toEqual(['rejected', 'fulfilled']);
+  expect([lost, kept.status]).toMatchObject([
+    { reason: { message: expect.stringContaining('has room') } },
+    'fulfilled',
+  ]);
   expect([await names(), namesOnDisk()]).toEqual([
     ['One', 'Two'],
     ['One', 'Two'],
@@ -102,10 +105,10 @@ it('writes nothing while an unreadable file cannot be moved, and reads it once i
   expect([await names(), beside()]).toEqual([[], []]);
 });
 
-it('leaves the file alone when only too many files were open', async () => {
+it.each(['EMFILE', 'EACCES', 'EIO'])('leaves the file alone when a read fails with %s', async (code) => {
   await store.createTask(input);
   store.dispose();
-  vi.spyOn(fsp, 'readFile').mockRejectedValueOnce(Object.assign(new Error('too many'), { code: 'EMFILE' }));
-  await expect(store.listTasks()).rejects.toThrow('too many');
+  vi.spyOn(fsp, 'readFile').mockRejectedValueOnce(Object.assign(new Error('refused'), { code }));
+  await expect(store.listTasks()).rejects.toThrow('None will run until the file can be read again');
   expect([await names(), beside()]).toEqual([['One'], []]);
 });

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
-import { hasSystemCode, isEnoent } from '@/main/core/errors';
+import { isEnoent, notStored } from '@/main/core/errors';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
@@ -18,9 +18,6 @@ import {
 import { schedulesEqual } from '@/shared/utils/schedule';
 
 const log = createLogger('scheduledTasks');
-
-/** They say nothing about the file: the next read may well succeed. */
-const OUT_OF_HANDLES = ['EMFILE', 'ENFILE'];
 
 export const taskNotFound = (id: string): Error => new Error(`Scheduled task "${id}" not found`);
 
@@ -134,14 +131,28 @@ export class ScheduledTaskStore {
   }
 
   private async read(): Promise<ScheduledTask[]> {
-    try {
-      return scheduledTasksFileSchema.parse(JSON.parse(await fs.readFile(this.file, 'utf8'))).tasks;
-    } catch (error) {
-      if (hasSystemCode(error, ...OUT_OF_HANDLES)) throw error;
-      if (!isEnoent(error)) await this.setAside(error);
+    const stored = await this.readText();
+    if (stored !== null) {
+      try {
+        return scheduledTasksFileSchema.parse(JSON.parse(stored)).tasks;
+      } catch (error) {
+        await this.setAside(error);
+      }
     }
     await this.writeFile([]);
     return [];
+  }
+
+  /** Null when there is no file. One that cannot be read now may be sound, and the next read may well succeed. */
+  private async readText(): Promise<string | null> {
+    try {
+      return await fs.readFile(this.file, 'utf8');
+    } catch (cause) {
+      if (isEnoent(cause)) return null;
+      const notice = `The scheduled tasks in ${this.file} cannot be read. None will run until the file can be read again.`;
+      this.tellOnce(notice);
+      throw new Error(notice, { cause });
+    }
   }
 
   /** Fails when the file stays where it is: an empty list would then replace the only copy of the user's tasks. */
@@ -170,8 +181,12 @@ export class ScheduledTaskStore {
   }
 
   private async writeFile(tasks: ScheduledTask[]): Promise<void> {
-    await makePrivateDir(path.dirname(this.file));
-    await atomicWriteJson(this.file, { version: SCHEDULED_TASKS_SCHEMA_VERSION, tasks });
+    try {
+      await makePrivateDir(path.dirname(this.file));
+      await atomicWriteJson(this.file, { version: SCHEDULED_TASKS_SCHEMA_VERSION, tasks });
+    } catch (cause) {
+      throw notStored('The scheduled tasks', cause);
+    }
   }
 }
 

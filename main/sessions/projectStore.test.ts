@@ -86,6 +86,12 @@ it('completes an existing project from a creation under its name, and overwrites
   expect(fs.statSync(file).ino, 'nothing was written').toBe(written);
 });
 
+it('says what to do when even the first list cannot be stored', async () => {
+  vi.spyOn(fs.promises, 'rename').mockRejectedValueOnce(new Error('EROFS: read-only file system'));
+  await expect(store.createProject({ name: 'One' })).rejects.toThrow('The projects could not be stored. Check that');
+  expect(await ids('One')).toEqual(['one']);
+});
+
 it('updates, tells whether anything changed, and hands out copies', async () => {
   const { id, updatedAt } = await store.createProject({ name: 'App', instructions: 'x', contextFiles: ['/a.md'] });
   expect(await store.updateProject(id, { name: ' App ', contextFiles: ['/a.md', ' '] })).toMatchObject({

@@ -3,7 +3,7 @@
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
-import { isEnoent } from '@/main/core/errors';
+import { isEnoent, notStored } from '@/main/core/errors';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
@@ -123,16 +123,16 @@ export class ProjectStore {
   }
 
   private async writeFile(projects: readonly (Project | RawProject)[]): Promise<void> {
-    await makePrivateDir(path.dirname(this.projectsFile));
-    await atomicWriteJson(this.projectsFile, { version: PROJECTS_SCHEMA_VERSION, projects });
+    try {
+      await makePrivateDir(path.dirname(this.projectsFile));
+      await atomicWriteJson(this.projectsFile, { version: PROJECTS_SCHEMA_VERSION, projects });
+    } catch (cause) {
+      throw notStored('The projects', cause);
+    }
   }
 
   private async writeAll(projects: Project[]): Promise<void> {
-    try {
-      await this.writeFile(projects);
-    } catch (cause) {
-      throw new Error('The projects could not be stored. Check that the disk has room, then try again.', { cause });
-    }
+    await this.writeFile(projects);
     this.cache = Promise.resolve(projects);
   }
 

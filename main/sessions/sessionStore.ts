@@ -5,7 +5,7 @@
 // The store announces nothing else: its answers tell the callers whether anything has changed.
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { loggedMessage } from '@/main/core/errors';
+import { loggedMessage, notStored } from '@/main/core/errors';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
@@ -157,7 +157,7 @@ export class SessionStore {
     try {
       await this.records.writeSessionFile(next);
     } catch (cause) {
-      throw new Error('The session could not be stored. Check that the disk has room, then try again.', { cause });
+      throw notStored('The session', cause);
     }
     if (moved) {
       this.evict(id);
