@@ -6,6 +6,7 @@ import type { OperationName } from '@/bridge/operations';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { isEnoent } from '@/main/core/errors';
+import { readLineRange } from '@/main/core/lineRange';
 import type { PlatformHost } from '@/main/core/platformHost';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { FALLBACK_BINARY_MIME_TYPE, isBinaryFile, sniffBinaryMimeType, SNIFF_BYTES } from '@/main/workspace/mimeTypes';
@@ -18,8 +19,8 @@ import type { Channels } from '@/shell/contract';
 import { registerHandler, validate } from './registerHandler';
 import { resolveAndPersistSessionCwd, resolveDesignRoot, type WorkspaceServices } from './sessionWorkspace';
 
-/** Text that fills so many bytes is too long to travel in a message, whatever its characters. */
-const OVERSIZED_DECISION_READ_BYTES = 3 * MAX_ATTACHMENT_CONTENT_CHARS;
+/** Text that fills more bytes is too long to travel in a message, whatever its characters. */
+const INLINE_BYTES = 3 * MAX_ATTACHMENT_CONTENT_CHARS;
 
 export interface AttachmentHandlerServices extends WorkspaceServices {
   channels: Channels;
@@ -93,20 +94,13 @@ async function readFileAttachment(services: AttachmentHandlerServices, request: 
   if (await isBinaryFile(head)) {
     addAllocBytes('file_attachment', head.length);
     const mimeType = (await sniffBinaryMimeType(head)) ?? FALLBACK_BINARY_MIME_TYPE;
-    return routeReferenceAttachment(services, request, { mimeType });
+    return routeReferenceAttachment(services, request, mimeType);
   }
-  const hasRange = startLine !== undefined || endLine !== undefined;
-  const bytes = await (hasRange ? readFile(path) : readFile(path, OVERSIZED_DECISION_READ_BYTES));
-  const whole = new TextDecoder().decode(bytes);
-  const content = hasRange
-    ? whole
-        .split('\n')
-        .slice((startLine ?? 1) - 1, endLine)
-        .join('\n')
-    : whole;
-  const isComplete = hasRange || bytes.length < OVERSIZED_DECISION_READ_BYTES;
-  if (isComplete && content.length < MAX_ATTACHMENT_CONTENT_CHARS) return { path, ...lines(request), content };
-  return routeReferenceAttachment(services, request, { mimeType: 'text/plain', bytes: isComplete ? bytes : undefined });
+  const first = (startLine ?? 1) - 1;
+  const text = await readLineRange(path, INLINE_BYTES, first, endLine === undefined ? undefined : endLine - first);
+  const content = text && new TextDecoder().decode(text);
+  if (content !== null && content.length < MAX_ATTACHMENT_CONTENT_CHARS) return { path, ...lines(request), content };
+  return routeReferenceAttachment(services, request, 'text/plain');
 }
 
 const lines = ({ startLine, endLine }: FileRequest) => ({
@@ -118,7 +112,7 @@ const lines = ({ startLine, endLine }: FileRequest) => ({
 async function routeReferenceAttachment(
   services: AttachmentHandlerServices,
   request: FileRequest,
-  { mimeType, bytes }: { mimeType: string; bytes?: Uint8Array },
+  mimeType: string,
 ): Promise<FileAttachment> {
   const { sessionStore, host, attachmentBlobStore } = services;
   const { sessionId, path } = request;
@@ -129,7 +123,7 @@ async function routeReferenceAttachment(
     const { size } = await host.fs.stat(path);
     return { path, mimeType, name, size, ...lines(request) };
   }
-  const copied = bytes ?? (await host.fs.readFile(path));
+  const copied = await host.fs.readFile(path);
   addAllocBytes('file_attachment', copied.length);
   const blobId = await attachmentBlobStore.put(copied, { mimeType, name });
   return { path, mimeType, blobId, name, size: copied.length, ...lines(request) };
@@ -163,7 +157,7 @@ async function stageFile(
   { bytes, name }: z.output<typeof stageFileSchema>,
 ): Promise<FileAttachment> {
   const isBinary = await isBinaryFile(bytes);
-  if (!isBinary && bytes.length < OVERSIZED_DECISION_READ_BYTES) {
+  if (!isBinary && bytes.length < INLINE_BYTES) {
     const content = new TextDecoder().decode(bytes);
     if (content.length < MAX_ATTACHMENT_CONTENT_CHARS) return { path: name, content };
   }

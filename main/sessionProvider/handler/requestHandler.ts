@@ -1,6 +1,7 @@
 // Answers what the harness asks on behalf of a session while a turn runs: may it run a tool, files, terminals.
 import path from 'node:path';
 import type { PermissionOption } from '@agentclientprotocol/sdk';
+import { readLineRange } from '@/main/core/lineRange';
 import { createLogger } from '@/main/core/logging';
 import { lookAtFolder } from '@/main/core/lookAtFolder';
 import { findPlainDocument } from '@/main/core/openLink';
@@ -11,8 +12,7 @@ import { isRecord } from '@/shared/utils/unknownValues';
 import type { AcpRequestHandler, PermissionToolCall, TerminalExit } from '../types';
 import type { ApprovalPrompt, HandlerHost, PendingApprovals } from './handlerTypes';
 import type { PermissionRequests } from './permissionRequests';
-import type { TerminalEntry, TerminalManager } from './terminalManager';
-import { readTextLines } from './textFile';
+import { MAX_ANSWER_BYTES, type TerminalEntry, type TerminalManager } from './terminalManager';
 
 const log = createLogger('acpHandler.requestHandler');
 
@@ -60,7 +60,9 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
 
     async onReadFile(sessionId, file, line, limit) {
       const first = Math.max(0, (line ?? 1) - 1);
-      return { content: await readTextLines(await resolvePath(sessionId, file, false), first, limit ?? Infinity) };
+      const text = await readLineRange(await resolvePath(sessionId, file, false), MAX_ANSWER_BYTES, first, limit);
+      if (!text) throw new Error('This is more than 10 MB of text. Read fewer lines at a time.');
+      return { content: text.toString('utf8') };
     },
 
     async onWriteFile(sessionId, file, content) {

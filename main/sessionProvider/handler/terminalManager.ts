@@ -3,11 +3,12 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { createLogger } from '@/main/core/logging';
 import { endWithApplication, OWN_GROUP, stopWithHelpers } from '@/main/core/processGroup';
 import type { TerminalExit } from '../types';
-import { MAX_TEXT_BYTES } from './textFile';
 
 const log = createLogger('terminalManager');
 
 const DEFAULT_BYTE_LIMIT = 1_000_000;
+/** The agent gets no more text at once, from files either: writing a very long answer freezes the window. */
+export const MAX_ANSWER_BYTES = 10 * 1024 * 1024;
 /** What stays of the output, as a share of the limit, once it was crossed. */
 const KEPT_SHARE = 0.9;
 
@@ -79,7 +80,7 @@ export class TerminalManager {
       output: '',
       outputBytes: 0,
       truncated: false,
-      byteLimit: Math.min(params.outputByteLimit || DEFAULT_BYTE_LIMIT, MAX_TEXT_BYTES),
+      byteLimit: Math.min(params.outputByteLimit || DEFAULT_BYTE_LIMIT, MAX_ANSWER_BYTES),
       exitCode: null,
       signal: null,
       exitResolvers: [],

@@ -1,19 +1,19 @@
-// Reads a text file for the agent, or some of its lines, piece by piece. The file may be of any size, and the answer is
-// limited: a very long one freezes the window while it is written, and is more than the agent can use.
+// Reads some lines of a text file piece by piece, so that the file may be of any size.
 import { constants } from 'node:fs';
-import { readChunks, withRegularFile } from '@/main/core/openFile';
+import { readChunks, withRegularFile } from './openFile';
 
 const LINE_FEED = 0x0a;
-/** So much text goes into one answer, from files and from commands. */
-export const MAX_TEXT_BYTES = 10 * 1024 * 1024;
 
-/** `first` counts from 0. */
-export function readTextLines(file: string, first: number, count: number): Promise<string> {
+/**
+ * The text of `count` lines, and of all others by default. `first` counts from 0. The answer is null when it would be
+ * longer than `maxBytes`.
+ */
+export function readLineRange(file: string, maxBytes: number, first = 0, count = Infinity): Promise<Buffer | null> {
   return withRegularFile(file, constants.O_RDONLY, async (handle) => {
     const kept: Buffer[] = [];
     let size = 0;
     let toSkip = first;
-    let toTake = count;
+    let toTake = Math.max(0, count);
     for await (const chunk of readChunks(handle)) {
       const skipped = passLines(chunk, 0, toSkip);
       const taken = passLines(chunk, skipped.end, toTake);
@@ -21,12 +21,11 @@ export function readTextLines(file: string, first: number, count: number): Promi
       toTake = taken.left;
       kept.push(Buffer.from(chunk.subarray(skipped.end, taken.end)));
       size += taken.end - skipped.end;
-      if (size > MAX_TEXT_BYTES) throw new Error('This is more than 10 MB of text. Read fewer lines at a time.');
+      if (size > maxBytes) return null;
       if (toTake === 0) break;
     }
     // The last of the lines is given without its line feed.
-    const end = toTake === 0 && size > 0 ? size - 1 : size;
-    return Buffer.concat(kept).toString('utf8', 0, end);
+    return Buffer.concat(kept, toTake === 0 && size > 0 ? size - 1 : size);
   });
 }
 
