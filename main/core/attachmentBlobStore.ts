@@ -3,6 +3,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { ATTACHMENT_SCHEME } from '@/shared/constants/schemes';
 import type { SchemeResponse, Schemes } from '@/shell/contract';
 import { atomicWriteFile } from './atomicWrite';
@@ -22,6 +23,7 @@ export interface BlobMeta {
 }
 
 const UNKNOWN_TYPE = 'application/octet-stream';
+const HASHED_AT_ONCE = 4 * 1024 * 1024;
 /** Types that can do no harm in the page; everything else is served without a type. */
 const SAFE_MIME_TYPES = new Set(['image/png', 'image/jpeg', 'image/bmp', 'image/gif', 'image/tiff', 'image/webp']);
 
@@ -40,7 +42,7 @@ export class AttachmentBlobStore {
 
   async put(bytes: Uint8Array, meta: { mimeType: string; name?: string }): Promise<string> {
     this.writesBegun++;
-    const blobId = createHash('sha256').update(bytes).digest('hex');
+    const blobId = await hashOf(bytes);
     try {
       await this.queues.enqueue(blobId, () => this.write(blobId, bytes, meta));
     } catch (cause) {
@@ -114,6 +116,16 @@ export class AttachmentBlobStore {
   metaPath(blobId: string): string {
     return path.join(this.dir, `${blobId}.json`);
   }
+}
+
+/** The hash of a large file takes seconds, in which the window must go on. */
+async function hashOf(bytes: Uint8Array): Promise<string> {
+  const hash = createHash('sha256');
+  for (let start = 0; start < bytes.length; start += HASHED_AT_ONCE) {
+    if (start > 0) await setImmediate();
+    hash.update(bytes.subarray(start, start + HASHED_AT_ONCE));
+  }
+  return hash.digest('hex');
 }
 
 const temporarySuffix = (): string => `.${process.pid}.${randomUUID()}.tmp`;
