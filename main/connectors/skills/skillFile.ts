@@ -2,6 +2,8 @@
 // and read other names.
 import { readRegularFile } from '@/main/core/openFile';
 
+const FIELDS_END_BY = 64 * 1024;
+
 /** The candidate is no skill, or its name is taken. */
 export class SkillValidationError extends Error {}
 
@@ -26,8 +28,12 @@ function plainValue(value: string): string {
   return /^(["'])([^]*)\1$/.exec(value)?.[2] ?? value;
 }
 
+/** The rest of a long file is left alone: every change in the skills folder has all skills read again. */
+export const readSkillStart = async (file: string): Promise<string> =>
+  (await readRegularFile(file, FIELDS_END_BY)).toString('utf8');
+
 export async function readValidSkillFile(file: string): Promise<string> {
-  const text = (await readRegularFile(file)).toString('utf8');
+  const text = await readSkillStart(file);
   if (!text.startsWith('---')) throw new SkillValidationError('must start with a --- frontmatter block');
   if (!parseFrontmatterFields(text).name) throw new SkillValidationError('frontmatter is missing "name"');
   return text;

@@ -7,13 +7,11 @@ import type { SkillInstallResult, SkillSummary } from '@/shared/types/skills';
 import { isHiddenSkillName, onlyUserInvocableSkills } from '@/shared/utils/skillCommands';
 import { listInstalledSkillDirs, SKILL_FILENAME } from './skillDirs';
 import { unlockFolders } from './replaceFolder';
-import { parseFrontmatterFields } from './skillFile';
+import { parseFrontmatterFields, readSkillStart } from './skillFile';
 import { resolveDeletionTarget, unsafeSkillDir, validateDeletionTarget } from './skillGuards';
 import { SkillInstall } from './skillInstall';
 
 const READS_AT_ONCE = 16;
-/** Every change in the folder has all skills read again, so the rest of a long one is left alone. */
-const FIELDS_END_BY = 64 * 1024;
 
 interface SkillsServiceDeps {
   pickPaths(): Promise<string[]>;
@@ -65,13 +63,7 @@ export class SkillsService {
 
 async function readSummary(root: string, dirName: string): Promise<SkillSummary> {
   const skillFilePath = path.join(root, dirName, SKILL_FILENAME);
-  const file = await fs.open(skillFilePath);
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(FIELDS_END_BY), 0, FIELDS_END_BY, 0);
-    const { mtimeMs } = await file.stat();
-    const { name, description = '' } = parseFrontmatterFields(buffer.toString('utf8', 0, bytesRead));
-    return { dirName, name: name || dirName, description, updatedAt: mtimeMs, skillFilePath };
-  } finally {
-    await file.close();
-  }
+  const [text, { mtimeMs }] = await Promise.all([readSkillStart(skillFilePath), fs.stat(skillFilePath)]);
+  const { name, description = '' } = parseFrontmatterFields(text);
+  return { dirName, name: name || dirName, description, updatedAt: mtimeMs, skillFilePath };
 }
