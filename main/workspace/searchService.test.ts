@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
@@ -31,6 +32,12 @@ it("offers nothing that the fixed patterns or the root's .gitignore exclude, and
   fs.symlinkSync('kept.x', path.join(dir(), 'link'));
   fs.symlinkSync('.', path.join(dir(), 'circle'));
   expect(await search('')).toEqual(offered);
+});
+
+it('does not wait for a pipe that has the name of the .gitignore', async () => {
+  write('a.md');
+  execFileSync('mkfifo', [path.join(dir(), '.gitignore')]);
+  expect(await search('')).toEqual(['a.md']);
 });
 
 it('gives the thirty matches nearest to the top, and for a blank query the thirty newest', async () => {
