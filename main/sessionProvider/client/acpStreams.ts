@@ -1,4 +1,5 @@
 // The two streams between the protocol library and a harness: one JSON message per line, traced in both directions.
+import { constants } from 'node:buffer';
 import { StringDecoder } from 'node:string_decoder';
 import type { Readable, Writable } from 'node:stream';
 import type { AnyMessage, AnyResponse } from '@agentclientprotocol/sdk';
@@ -19,24 +20,33 @@ export class LineSplitter {
   private readonly decoder = new StringDecoder('utf8');
   /** The pieces of the line that isn't complete yet. A long one comes in hundreds, so they are joined once. */
   private pieces: string[] = [];
+  private length = 0;
 
   push(chunk: Buffer): string[] {
     const text = this.decoder.write(chunk);
     const lines: string[] = [];
     let start = 0;
     for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
-      this.pieces.push(text.slice(start, end));
+      this.add(text.slice(start, end), lines);
       lines.push(this.end());
       start = end + 1;
     }
-    if (start < text.length) this.pieces.push(text.slice(start));
+    if (start < text.length) this.add(text.slice(start), lines);
     return lines;
+  }
+
+  /** Output that never ends its line becomes several, or it would fill the memory. No message is longer than a string. */
+  private add(piece: string, lines: string[]): void {
+    if (this.length + piece.length > constants.MAX_STRING_LENGTH) lines.push(this.end());
+    this.pieces.push(piece);
+    this.length += piece.length;
   }
 
   /** What stands after the last line feed. */
   end(): string {
     const line = this.pieces.length === 1 ? this.pieces[0]! : this.pieces.join('');
     this.pieces = [];
+    this.length = 0;
     return line;
   }
 }
