@@ -106,7 +106,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     onIdentityChanged: () => {
       renewReportedAccount(norvex.account);
       organization.orgConnectorFlows.abandonSignIns();
-      void organization.orgConnectors.dropForeignKey();
+      void organization.orgConnectors.followIdentity();
     },
   });
   const uiStateStore = new UiStateStore(host.paths.uiStateFile());

@@ -4,8 +4,9 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { queueOrgConnectorCallbackUrl } from '@/main/core/schemes/callbackUrls';
+import { ORGANIZATION_HEADER } from '@/shared/constants/build';
 import { ORG_GATEWAY_MCP_SERVER_ID } from '@/shared/mcp/servers';
-import { readAccount } from '@/test/doubles/harness/accountFile';
+import { ORGANIZATIONS, readAccount } from '@/test/doubles/harness/accountFile';
 import { useScriptedMain } from '@/test/support/scriptedMain';
 
 const { dir, start } = useScriptedMain();
@@ -14,6 +15,10 @@ type Main = Awaited<ReturnType<typeof start>>;
 const mcpFile = () => path.join(dir(), 'data', 'harness', 'mcp.json');
 const gatewayEntry = () => JSON.parse(fs.readFileSync(mcpFile(), 'utf8')).mcpServers[ORG_GATEWAY_MCP_SERVER_ID];
 const restarts = ({ events }: Main) => events.filter(({ type }) => type === 'harnessRestarted').length;
+
+const keyHeaders = () => ({ Authorization: `Bearer ${readAccount().apiKey}` });
+
+const TIDES_CONNECTED = { 'tide-service': 'CONNECTION_STATE_CONNECTED' } as const;
 
 async function startSignedIn(): Promise<Main> {
   vi.stubEnv('VEXEL_TEST_CALLBACK_ROUTE', '1');
@@ -50,7 +55,7 @@ it('gives the agent the tools of a connector, and takes them away with the last 
   expect(gatewayEntry()).toEqual({
     type: 'http',
     url: `${main.api.url}/mcp`,
-    headers: { Authorization: `Bearer ${readAccount().apiKey}` },
+    headers: keyHeaders(),
   });
   await main.send(`/script mcp ${ORG_GATEWAY_MCP_SERVER_ID} berths_search`);
   expect(JSON.stringify(main.events)).toContain('Berth Register: all quiet in the harbour.');
@@ -73,31 +78,49 @@ it('gives the agent the tools of a connector, and takes them away with the last 
   expect(gatewayEntry()).toBeUndefined();
 });
 
-it('follows what was connected elsewhere, and leaves no key of somebody who has signed out', async () => {
+it('follows what was connected elsewhere', async () => {
   const main = await startSignedIn();
-  const authorization = () => gatewayEntry()?.headers.Authorization;
   await main.ask('getOrgConnectors');
-  main.api.setScript({ callerStates: { 'tide-service': 'CONNECTION_STATE_CONNECTED' } });
+  main.api.setScript({ callerStates: TIDES_CONNECTED });
   const before = restarts(main);
   await Promise.all([main.ask('getOrgConnectors'), main.ask('getOrgConnectors')]);
-  expect([authorization(), restarts(main)]).toEqual([`Bearer ${readAccount().apiKey}`, before + 1]);
+  expect([gatewayEntry().headers, restarts(main)]).toEqual([keyHeaders(), before + 1]);
+});
 
-  // Without a sign-out in between the status stays the same.
-  await main.ask('authenticate');
-  await expect.poll(gatewayEntry).toBeUndefined();
-  await main.ask('getOrgConnectors');
+it('gives the agent the tools of whoever has signed in, and leaves no key of somebody who has signed out', async () => {
+  const main = await start({ signedIn: false, sso: 'organizations' });
+  main.api.setScript({ callerStates: TIDES_CONNECTED });
+  const chooseOrganization = async (id: string) => {
+    const { requestId } = await main.ask('ssoBegin');
+    await main.ask('ssoAwait', requestId);
+    await main.ask('ssoSelectOrg', requestId, id);
+  };
+  const headers = () => (fs.existsSync(mcpFile()) ? gatewayEntry()?.headers : undefined);
+  for (const { id } of ORGANIZATIONS) {
+    await chooseOrganization(id);
+    await expect.poll(headers).toEqual({ [ORGANIZATION_HEADER]: id });
+  }
   await main.ask('logout');
-  await expect.poll(gatewayEntry).toBeUndefined();
+  for (let time = 0; time < 2; time += 1) {
+    await main.ask('authenticate');
+    await expect.poll(headers).toEqual(keyHeaders());
+  }
+  await main.ask('logout');
+  await expect.poll(headers).toBeUndefined();
+
   await main.ask('authenticate');
-  await main.ask('getOrgConnectors');
-  expect(authorization()).toBe(`Bearer ${readAccount().apiKey}`);
+  const listedTools = async () => {
+    await main.send(`/script mcp list ${ORG_GATEWAY_MCP_SERVER_ID}`);
+    return JSON.stringify(main.events);
+  };
+  await expect.poll(listedTools).toContain('tides_search');
 });
 
 it('leaves the file alone while a sign-in is under way', async () => {
   const main = await startSignedIn();
   const connected = main.ask('connectOrgConnector', 'dues');
   await expect.poll(() => main.opened).toHaveLength(1);
-  main.api.setScript({ callerStates: { 'tide-service': 'CONNECTION_STATE_CONNECTED' } });
+  main.api.setScript({ callerStates: TIDES_CONNECTED });
   expect(await main.ask('getOrgConnectors')).toMatchObject({ status: 'ok' });
   expect(fs.existsSync(mcpFile())).toBe(false);
   expect(await main.ask('disconnectOrgConnector', 'dues')).toMatchObject({ kind: 'flow-in-progress' });

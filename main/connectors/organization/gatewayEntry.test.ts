@@ -66,9 +66,12 @@ it.each<[string, unknown, Credential | undefined, boolean]>([
   ['the key before', ofKey, { type: 'apiKey', key: 'newer' }, true],
   ['a key after a sign-out', ofKey, undefined, true],
   ['a key before a single sign-on', ofKey, TOKEN, true],
-  ['no key', ofToken, undefined, false],
+  ['the current single sign-on', ofToken, TOKEN, false],
+  ['another organization', ofToken, { ...TOKEN, orgId: 'other' }, true],
+  ['a single sign-on before a key', ofToken, KEY, true],
+  ['no key after a sign-out', ofToken, undefined, false],
 ])('an entry with %s goes as foreign: %4$s', async (_name, stored, credential, changed) => {
-  expect(await entryOver(stored, credential).manager.removeForeignKey()).toEqual({ status: 'ok', changed });
+  expect(await entryOver(stored, credential).manager.removeForeign()).toEqual({ status: 'ok', changed });
 });
 
 it('says what keeps it from writing, the file first', async () => {
@@ -91,5 +94,5 @@ it('says what keeps it from writing, the file first', async () => {
   writeFileSync(file(), '{');
   const unreadable = expect.stringMatching(/^the harness MCP config is unreadable: malformed JSON: /);
   expect(await manager.reconcile(true)).toMatchObject({ kind: 'config-write', message: unreadable });
-  expect(await manager.removeForeignKey()).toEqual({ status: 'ok', changed: false });
+  expect(await manager.removeForeign()).toEqual({ status: 'ok', changed: false });
 });

@@ -77,9 +77,14 @@ const entryPresent = (view: HarnessMcpConfigView): boolean =>
 
 const removal = (view: HarnessMcpConfigView): HarnessMcpChange[] => (entryPresent(view) ? [REMOVAL] : []);
 
-function authorizationOf(server: unknown): unknown {
-  if (!isRecord(server) || !isRecord(server.headers)) return undefined;
-  return Object.entries(server.headers).find(([name]) => name.toLowerCase() === AUTHORIZATION)?.[1];
+/** Whose entry it is. */
+function credentialHeaders(server: unknown): Record<string, unknown> {
+  const headers = isRecord(server) && isRecord(server.headers) ? Object.entries(server.headers) : [];
+  return Object.fromEntries(
+    headers
+      .map(([name, value]) => [name.toLowerCase(), value] as const)
+      .filter(([name]) => CREDENTIAL_HEADERS.includes(name)),
+  );
 }
 
 export function createGatewayEntryManager({ config, credentials, emit }: GatewayEntryOptions) {
@@ -132,16 +137,21 @@ export function createGatewayEntryManager({ config, credentials, emit }: Gateway
       return bringInStep('reconciling', (view) => credential && gatewayEntryChanges(view, credential));
     },
 
-    /** Removes an entry that holds the key of somebody who is signed in no more. */
-    async removeForeignKey(): Promise<GatewayEntryResult> {
-      const storedKey = async () => authorizationOf(await config.getRawServer(ORG_GATEWAY_MCP_SERVER_ID));
-      // Nor is there one in a malformed file, of which the harness takes nothing either.
-      if ((await storedKey()) === undefined) return { status: 'ok', changed: false };
+    /** Removes an entry that was written for another identity than the current one. */
+    async removeForeign(): Promise<GatewayEntryResult> {
+      const stored = () => config.getRawServer(ORG_GATEWAY_MCP_SERVER_ID);
+      // A malformed file has no entry for the harness either.
+      if ((await stored()) === undefined) return { status: 'ok', changed: false };
       return bringInStep('removing', async () => {
-        const stored = await storedKey();
-        if (stored === undefined) return [];
+        const entry = await stored();
+        if (entry === undefined) return [];
         const credential = await credentials.current();
-        return credential && authorizationOf(gatewayServer(credential)) === stored ? [] : [REMOVAL];
+        const headers = credentialHeaders(entry);
+        // After a sign-out an entry without a key gives nobody access, and the same user may sign in again.
+        const isForeign = credential
+          ? !isDeepStrictEqual(headers, credentialHeaders(gatewayServer(credential)))
+          : AUTHORIZATION in headers;
+        return isForeign ? [REMOVAL] : [];
       });
     },
   };

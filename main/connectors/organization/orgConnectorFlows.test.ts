@@ -55,7 +55,7 @@ function organization(deps: Partial<OrgConnectorFlowDeps> = {}) {
     ensure: () => write(true),
     remove: () => write(false),
     reconcile: write,
-    removeForeignKey: () => write(false),
+    removeForeign: () => write(false),
   };
   const shared = {
     client,

@@ -20,7 +20,7 @@ export const NO_ORGANIZATION = {
 export interface OrgConnectorsDeps {
   client: Pick<OrgGatewayClient, 'listOrgConnectors'>;
   resolveOrganization(): Promise<Organization | undefined>;
-  gatewayEntry: Pick<GatewayEntryManager, 'reconcile' | 'removeForeignKey'>;
+  gatewayEntry: Pick<GatewayEntryManager, 'reconcile' | 'removeForeign'>;
   /** Lets the agent see the gateway as it is now. */
   reloadGateway(): Promise<void>;
   /** Whether the user is connecting or disconnecting a connector. */
@@ -37,7 +37,7 @@ export const connectedConnectorIds = (connectors: readonly OrgConnectorSummary[]
 
 export class OrgConnectorsService {
   private lastRead = 0;
-  private dropping: Promise<void> | undefined;
+  private following: Promise<void> | undefined;
 
   constructor(private readonly deps: OrgConnectorsDeps) {}
 
@@ -82,25 +82,27 @@ export class OrgConnectorsService {
   }
 
   /**
-   * After every sign-in and sign-out. The next list writes the entry anew for whoever is signed in then.
-   * Never fails.
+   * After every sign-in and sign-out: gives the agent the connectors of whoever is signed in now, and leaves it none of
+   * the identity before. Never fails.
    */
-  dropForeignKey(): Promise<void> {
-    // One sign-in or sign-out can be told of twice at once, and the user needs to read of its trouble only once.
-    this.dropping ??= Promise.resolve().then(() => {
-      this.dropping = undefined;
-      return this.dropForeignKeyNow();
+  followIdentity(): Promise<void> {
+    // One sign-in or sign-out can be reported twice at once, and the user needs to read of its trouble only once.
+    this.following ??= Promise.resolve().then(() => {
+      this.following = undefined;
+      return this.followIdentityNow();
     });
-    return this.dropping;
+    return this.following;
   }
 
-  private async dropForeignKeyNow(): Promise<void> {
+  private async followIdentityNow(): Promise<void> {
+    await this.listOrgConnectors().catch((error: unknown) => log.error('connectors not listed after sign-in', error));
     try {
-      const result = await this.deps.gatewayEntry.removeForeignKey();
+      // The list corrects the entry, unless it could not be read.
+      const result = await this.deps.gatewayEntry.removeForeign();
       if (result.status === 'error') throw new Error(result.message);
       if (result.changed) await this.deps.reloadGateway();
     } catch (error) {
-      log.error('the former key could not be taken out of use', error);
+      log.error('the entry of the former identity could not be removed', error);
       this.deps.notifyError(`The agent may still use your organization’s connectors as before: ${errorMessage(error)}`);
     }
   }
