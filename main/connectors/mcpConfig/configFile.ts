@@ -7,6 +7,7 @@ import { isEnoent } from '@/main/core/errors';
 import { PRIVATE_DIR_MODE, PRIVATE_FILE_MODE } from '@/main/core/privateFiles';
 import type { HarnessMcpConfigView } from '@/shared/mcp/config';
 import { isRecord } from '@/shared/utils/unknownValues';
+import { stringifyExact } from '../exactJson';
 import { describeJsonFault } from './jsonFault';
 import { redactServer } from './redaction';
 
@@ -16,6 +17,8 @@ export interface ConfigRead {
   view: HarnessMcpConfigView;
   /** With its secrets. Nothing when the file is absent or malformed. */
   parsed?: McpDocument;
+  /** What it was parsed from. */
+  text?: string;
 }
 
 export class AtomicWriteConflictError extends Error {
@@ -67,7 +70,7 @@ export async function readConfig(filePath: string): Promise<ConfigRead> {
   if (!isRecord(root)) return malformed('config root is not a JSON object');
   const key = serverMapKey(root);
   if (key in root && !isRecord(root[key])) return malformed(`\`${key}\` is not a JSON object`);
-  return { view: buildView(root, filePath, revision), parsed: root };
+  return { view: buildView(root, filePath, revision), parsed: root, text };
 }
 
 export function buildView(root: McpDocument, filePath: string, revision: string | null): HarnessMcpConfigView {
@@ -86,13 +89,13 @@ async function followLinks(file: string): Promise<string> {
   return link === null ? file : followLinks(path.resolve(await fs.realpath(path.dirname(file)), link));
 }
 
-/** Unlike the application's own files, this one is always closed to others, flushed, and compared before the rename. */
+/** `document` comes from `parseExact`. Unlike the application's own files, this one is always closed to others, flushed, and compared before the rename. */
 export async function writeAtomic(file: string, document: McpDocument, expectedRevision: string | null): Promise<void> {
   const target = await followLinks(file);
   await fs.mkdir(path.dirname(target), { recursive: true, mode: PRIVATE_DIR_MODE });
   const temporary = `${target}.${process.pid}.${randomBytes(8).toString('hex')}.tmp`;
   try {
-    await writeFlushed(temporary, JSON.stringify(document, null, 2));
+    await writeFlushed(temporary, stringifyExact(document, 2));
     await fs.chmod(temporary, PRIVATE_FILE_MODE);
     if (computeRevision(await readBytes(file)) !== expectedRevision) throw new AtomicWriteConflictError();
     await fs.rename(temporary, target);

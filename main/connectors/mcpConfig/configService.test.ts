@@ -157,6 +157,14 @@ describe('changing', () => {
     expect(text()).toBe(JSON.stringify(expected, null, 2));
   });
 
+  it('keeps every number as it was written', async () => {
+    const numbers = '"ids": [123456789012345678, -1.50, 2e400, 0, "\\\\", "\\"98765432109876543210"]';
+    write(`{"mcpServers": {"a": {"command": "run", ${numbers}}}, ${numbers}}`);
+    expect(await apply({ op: 'update', id: 'a', server: { command: 'stop' } })).toMatchObject({ status: 'applied' });
+    const compact = (json: string) => json.replace(/\s/g, '');
+    expect(compact(text())).toBe(compact(`{"mcpServers": {"a": {${numbers}, "command": "stop"}}, ${numbers}}`));
+  });
+
   const local = { command: 'run' };
   const remote = { url: 'u' };
   const signIns = { bearerToken: 't', bearerTokenEnv: 'T', oauth: { clientSecret: 's' } };

@@ -9,7 +9,15 @@ import type {
   LegacyMcpConnectorPreview,
 } from '@/shared/mcp/config';
 import { listInstalledSkillDirs } from '../skills/skillDirs';
-import { AtomicWriteConflictError, type ConfigRead, readConfig, serversOf, writeAtomic } from './configFile';
+import { parseExact } from '../exactJson';
+import {
+  AtomicWriteConflictError,
+  type ConfigRead,
+  type McpDocument,
+  readConfig,
+  serversOf,
+  writeAtomic,
+} from './configFile';
 import { detectLegacyMcpConnectors } from './legacyConnectors';
 import { applyOperations } from './operations';
 import { validateChange } from './validateChange';
@@ -69,7 +77,7 @@ export class HarnessMcpConfigService {
     if (current.view.error) return refused(current.view.error);
     if (current.view.revision !== baseRevision) return { status: 'conflict', view: current.view };
 
-    const outcome = applyOperations(current.parsed ?? {}, changes);
+    const outcome = applyOperations(parseExact(current.text ?? '{}') as McpDocument, changes);
     if ('error' in outcome) return refused(outcome.error);
     try {
       await writeAtomic(filePath, outcome.document, baseRevision);

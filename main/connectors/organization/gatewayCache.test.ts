@@ -13,6 +13,11 @@ it.each<[stored: unknown, outcome: string, left?: unknown]>([
     'evicted',
     { version: 1, servers: { other: { tools: [1] } } },
   ],
+  [
+    '{"version":1,"servers":{"vexel-mcp-gateway":{},"other":{"maximum":9223372036854775807}}}',
+    'evicted',
+    '{"version":1,"servers":{"other":{"maximum":9223372036854775807}}}',
+  ],
   [{ version: 1, servers: {}, more: 1 }, 'absent'],
   [{ version: 2, servers: gateway }, 'skipped'],
   [{ version: 1, servers: [gateway] }, 'skipped'],

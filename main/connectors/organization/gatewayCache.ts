@@ -6,6 +6,7 @@ import { atomicWriteFile } from '@/main/core/atomicWrite';
 import { isEnoent, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { ORG_GATEWAY_MCP_SERVER_ID } from '@/shared/mcp/servers';
+import { parseExact, stringifyExact } from '../exactJson';
 
 const log = createLogger('orgConnectors');
 
@@ -16,7 +17,7 @@ const cacheSchema = z.object({ version: z.literal(KNOWN_CACHE_VERSION), servers:
 export async function evictGatewayMetadataCache(cacheFile: string): Promise<'evicted' | 'absent' | 'skipped'> {
   let content: unknown;
   try {
-    content = JSON.parse(await readFile(cacheFile, 'utf8'));
+    content = parseExact(await readFile(cacheFile, 'utf8'));
   } catch (error) {
     if (isEnoent(error)) return 'absent';
     log.warn(`gateway metadata cache skipped: unreadable (${loggedMessage(error)})`);
@@ -29,7 +30,7 @@ export async function evictGatewayMetadataCache(cacheFile: string): Promise<'evi
   }
   const { [ORG_GATEWAY_MCP_SERVER_ID]: gateway, ...servers } = cache.servers;
   if (gateway === undefined) return 'absent';
-  await atomicWriteFile(cacheFile, JSON.stringify({ version: KNOWN_CACHE_VERSION, servers }), `.${process.pid}.tmp`);
+  await atomicWriteFile(cacheFile, stringifyExact({ version: KNOWN_CACHE_VERSION, servers }), `.${process.pid}.tmp`);
   log.info(`gateway metadata cache entry "${ORG_GATEWAY_MCP_SERVER_ID}" evicted`);
   return 'evicted';
 }

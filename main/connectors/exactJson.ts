@@ -1,0 +1,18 @@
+// Rewrites JSON files of other programs without changing their numbers. JavaScript would round an 18-digit id, so a
+// number that it would write differently is carried through the document as marked text.
+import { randomUUID } from 'node:crypto';
+
+const MARK = randomUUID();
+const STRING_OR_NUMBER = /"[^"\\]*(?:\\.[^"\\]*)*"|-?\d[\d.eE+-]*/g;
+const MARKED_NUMBER = new RegExp(`"${MARK}([^"]+)"`, 'g');
+
+/** The result is only for `stringifyExact`: some of its numbers are text. */
+export const parseExact = (json: string): unknown =>
+  JSON.parse(
+    json.replace(STRING_OR_NUMBER, (token) =>
+      token.startsWith('"') || String(Number(token)) === token ? token : `"${MARK}${token}"`,
+    ),
+  );
+
+export const stringifyExact = (document: unknown, indent?: number): string =>
+  JSON.stringify(document, null, indent).replace(MARKED_NUMBER, '$1');
