@@ -51,6 +51,8 @@ function keepKnownContexts(contexts: Record<string, unknown>): void {
 /** Changes the event in place, and never drops it. */
 export function beforeSend<E extends Event>(event: E): E {
   for (const exception of event.exception?.values ?? []) {
+    // Its words quote the text that could not be parsed.
+    if (exception.type === 'SyntaxError') delete exception.value;
     if (exception.value) exception.value = redactPaths(exception.value);
     exception.stacktrace?.frames?.forEach(redactFrame);
   }

@@ -17,6 +17,9 @@ export const isIpcError = (error: unknown): error is IpcError =>
 
 /**
  * A failure as the console may tell it. What the console says can leave with crash reports, and the words of a failure
- * are the user's to read: they may quote a title or a prompt.
+ * are the user's to read: they may quote a title, a prompt, or the text that could not be parsed.
  */
-export const withoutWords = (error: unknown): unknown => (isIpcError(error) ? error.code : error);
+export function withoutWords(error: unknown): unknown {
+  if (isIpcError(error)) return error.code;
+  return error instanceof SyntaxError ? error.name : error;
+}
