@@ -1,5 +1,6 @@
 // Lets a part of the conversation fail alone: what it throws while it is drawn takes nothing else off the screen.
 import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 
 export class RowBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
   override state = { failed: false };
@@ -7,7 +8,7 @@ export class RowBoundary extends Component<{ children: ReactNode }, { failed: bo
   static getDerivedStateFromError = () => ({ failed: true });
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
-    console.error('RowBoundary caught:', error, componentStack);
+    console.error('RowBoundary caught:', withoutWords(error), componentStack);
   }
 
   override render() {

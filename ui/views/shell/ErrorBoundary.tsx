@@ -1,5 +1,6 @@
 // Catches what a screen throws while it renders. Only a reload leads back: its state can't be trusted any more.
 import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { reportError } from '@/ui/foundation/telemetry/crashReporting';
 import { reloadPage } from './reloadPage';
 import { RootNotice } from './RootNotice';
@@ -15,7 +16,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
   static getDerivedStateFromError = (error: unknown): State => ({ error, failed: true });
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
-    console.error('ErrorBoundary caught:', error, componentStack);
+    console.error('ErrorBoundary caught:', withoutWords(error), componentStack);
     reportError(error, { component_stack: componentStack ?? null });
   }
 
