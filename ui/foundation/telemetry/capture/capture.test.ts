@@ -55,13 +55,19 @@ it.each([
     { Checked: 'true', 'Display Value': 'Logs' },
   ],
   ['a link that leaves', '<a href="https://a.example" id="at">Go</a>', 'Link Clicked', { 'Is External': 'Yes' }],
-  ['a link inside', '<a href="#x" id="at">Go</a>', 'Link Clicked', { 'Is External': 'No', Href: '#x' }],
+  ['a link inside', '<a href="#x" id="at">Go</a>', 'Link Clicked', { 'Is External': 'No' }],
   ['an anchor without address in a button', '<button><a id="at">Go</a></button>', 'Button Clicked', {}],
   [
     'a button in a dialog',
     '<div role="dialog" data-testid="rename-chat"><h2>Rename chat</h2><button data-testid="ok"><i id="at">Save</i>it</button></div>',
     'Button Clicked',
     { 'Dialog Name': 'Rename Chat', 'Dialog Header': 'Rename chat', 'Display Value': 'Save it', 'Test Id': 'ok' },
+  ],
+  [
+    'a button beside what the user wrote',
+    '<button id="at">Open <b data-user-content>The plan</b></button>',
+    'Button Clicked',
+    { 'Display Value': 'Open' },
   ],
   [
     'a long text',

@@ -1,4 +1,5 @@
 // What the page's elements say about themselves: their text, and names made of their marks.
+import { USER_CONTENT_SELECTOR } from './testIds';
 
 /** "dialogHeader" and "dialog-header" both read "Dialog Header". */
 export const attrNameToDisplayName = (name: string): string =>
@@ -28,13 +29,15 @@ function collectText(node: Node, budget: Budget): string {
     if (child instanceof Text) {
       text += `${child.data} `;
       budget.textsLeft--;
-    } else if (child instanceof Element) {
+    } else if (child instanceof Element && !child.matches(USER_CONTENT_SELECTOR)) {
       text += `${collectText(child, budget).trim()} `;
     }
   }
   return text;
 }
 
-/** The text that an element shows, of so many pieces at most. Nothing for one without any content. */
-export const getDisplayValue = (node: Node | null | undefined, maxElements = 50): string | undefined =>
-  node?.hasChildNodes() ? collectText(node, { textsLeft: maxElements, isOver: false }).trim() : undefined;
+/** The text of a control, of so many pieces at most. Nothing for one without any content, or with the user's own. */
+export const getDisplayValue = (element: Element | null | undefined, maxElements = 50): string | undefined =>
+  element?.hasChildNodes() && !element.closest(USER_CONTENT_SELECTOR)
+    ? collectText(element, { textsLeft: maxElements, isOver: false }).trim()
+    : undefined;

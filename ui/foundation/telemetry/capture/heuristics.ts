@@ -41,10 +41,10 @@ const checkboxClick = clickIn('[role="checkbox"], input[type="checkbox"]', 'Chec
 
 const tabClick = clickIn('[role="tab"]', 'Tab Clicked', (tab) => ({ selected: tab.getAttribute('aria-selected') }));
 
-const linkClick = clickIn('a[href]:not([href=""])', 'Link Clicked', (link) => {
-  const href = link.getAttribute('href') ?? '';
-  return { href, isExternal: href.startsWith('http') || link.getAttribute('target') === '_blank' };
-});
+/** Without the address: most links are in conversations, and lead to the user's files. */
+const linkClick = clickIn('a[href]:not([href=""])', 'Link Clicked', (link) => ({
+  isExternal: /^http/.test(link.getAttribute('href') ?? '') || link.getAttribute('target') === '_blank',
+}));
 
 const buttonClick = clickIn('button, [role="button"]', 'Button Clicked');
 
