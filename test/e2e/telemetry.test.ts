@@ -1,8 +1,9 @@
 // What the window reports and counts, and that it does neither unless it is told where to.
+import { writeFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { beforeEach, expect, it } from 'vitest';
 import { type IngestDouble, startIngest } from '@/test/doubles/ingest/start';
-import { beginChats, button, promptField, useChats } from './conversation';
+import { beginChats, button, promptField, send, useChats } from './conversation';
 
 const { dir, start } = useChats();
 let ingest: IngestDouble;
@@ -76,4 +77,21 @@ it('reports what fails before the client has loaded, and tells whose it is from 
   await page.addInitScript(() => (document.getElementById = () => null));
   await page.reload();
   await expect.poll(errors).toContain('Root element #root not found');
+});
+
+it('counts what is clicked in a conversation, without its words or the address of a file', async () => {
+  const { page } = await start({}, { env: ingest.env });
+  const plan = `${dir()}/harbour.md`;
+  writeFileSync(plan, '');
+  await send(page, `The lighthouse is in [the plan](${plan})`);
+  await page.getByRole('link', { name: 'the plan' }).last().click();
+  await page.keyboard.press('Escape');
+  await page.getByRole('navigation').getByRole('tab').click();
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('lighthouse');
+  await page.locator('[role=option]').click();
+  const clicks = () =>
+    ingest.events().flatMap(({ event }) => (/^(Link|Tab|Dropdown Option) Clicked/.test(event) ? [event] : []));
+  await expect.poll(clicks).toEqual(['Link Clicked', 'Tab Clicked', 'Dropdown Option Clicked']);
+  expect(JSON.stringify(ingest.events())).not.toMatch(/lighthouse|harbour/);
 });

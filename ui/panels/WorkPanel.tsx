@@ -10,6 +10,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { hydrateWorkPanelTabs, useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { visibleWorkTabs, workTabLabel, type WorkTabInstance } from '@/ui/foundation/panel/workTabs';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { BrowserPanel } from './browser/BrowserPanel';
 import { ChangesView } from './changes/ChangesView';
 import { WorkPanelCollapseButton } from './collapseButtons';
@@ -119,7 +120,7 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
   };
 
   return (
-    <div className="flex h-full min-w-0 flex-col bg-background">
+    <div {...USER_CONTENT} className="flex h-full min-w-0 flex-col bg-background">
       <div className="flex h-[39px] shrink-0 items-center gap-1 border-b px-1.5">
         <WorkPanelTabs key={tabKey} tabs={tabs} tabKey={tabKey} cwd={cwd} isRemote={isRemote} onPick={onPick} />
         {filesExplorer && <FilesOverlay session={session} sessionId={tabKey} container={body} dockFits={dockFits} />}

@@ -1,6 +1,7 @@
 // The conversation of the active session: its messages, and below them what waits for the user and the composer.
 import type { ReactNode } from 'react';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { useActiveSession } from './activeSession';
 import { ConfigStatusBanner } from './banners/ConfigStatusBanner';
 import { RestartPendingBanner } from './banners/RestartPendingBanner';
@@ -42,7 +43,10 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages, placeh
         footer={
           <div className="flex min-h-0 flex-col pb-5 [anchor-name:--conversation-footer]">
             {/* In a low window these scroll, so that the composer stays. Their shadows need the room at the sides. */}
-            <div className="-mx-4 flex min-h-0 shrink-1000 flex-col overflow-y-auto px-4 [scrollbar-width:none] *:mb-2 *:shrink-0">
+            <div
+              {...USER_CONTENT}
+              className="-mx-4 flex min-h-0 shrink-1000 flex-col overflow-y-auto px-4 [scrollbar-width:none] *:mb-2 *:shrink-0"
+            >
               <PermissionPrompt />
               <Elicitation />
               <TodosPanel />

@@ -1,12 +1,19 @@
 // One line that loses its middle where room is short: the ends of names and paths tell the most.
+import { USER_CONTENT } from '../telemetry/capture/testIds';
 
 const TAIL_CHARS = 20;
 const MIN_HEAD_CHARS = 8;
 
 export function MiddleEllipsisText({ text }: { text: string }) {
-  if (text.length <= TAIL_CHARS + MIN_HEAD_CHARS) return <span className="truncate">{text}</span>;
+  if (text.length <= TAIL_CHARS + MIN_HEAD_CHARS) {
+    return (
+      <span {...USER_CONTENT} className="truncate">
+        {text}
+      </span>
+    );
+  }
   return (
-    <span className="flex min-w-0">
+    <span {...USER_CONTENT} className="flex min-w-0">
       <span className="truncate">{text.slice(0, -TAIL_CHARS)}</span>
       <span className="shrink-0 whitespace-pre">{text.slice(-TAIL_CHARS)}</span>
     </span>

@@ -2,6 +2,7 @@
 import type { ReactNode } from 'react';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { cn } from './cn';
+import { USER_CONTENT } from '../telemetry/capture/testIds';
 
 interface PathTextProps {
   path: string;
@@ -13,7 +14,7 @@ interface PathTextProps {
 export function PathText({ path, className, children }: PathTextProps) {
   const shown = showDirectionMarks(path);
   return (
-    <span dir="rtl" title={shown} className={cn('block min-w-0 truncate text-left', className)}>
+    <span {...USER_CONTENT} dir="rtl" title={shown} className={cn('block min-w-0 truncate text-left', className)}>
       <bdi dir="ltr">{children ?? shown}</bdi>
     </span>
   );

@@ -1,6 +1,7 @@
 // The keyboard in a list of rows: the list is one stop for Tab, which then goes through what can be done with the row;
 // the arrow keys, Home and End go from row to row.
 import { useCallback, useLayoutEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react';
+import { USER_CONTENT } from '../telemetry/capture/testIds';
 
 interface RowFocusOptions {
   /** The rows stand side by side. */
@@ -87,7 +88,7 @@ export function useRowFocus(
     },
     [ids, index, horizontal, focusRow],
   );
-  return { stop, stopIndex: index, focusRow, listProps: { ref: listRef, onFocus, onBlur, onKeyDown } };
+  return { stop, stopIndex: index, focusRow, listProps: { ...USER_CONTENT, ref: listRef, onFocus, onBlur, onKeyDown } };
 }
 
 /** For the element that opens the row. */

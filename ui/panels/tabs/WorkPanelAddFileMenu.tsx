@@ -9,6 +9,7 @@ import type { WorkPanelStore } from '@/ui/foundation/panel/workPanelStore';
 import { useWorkPanelStore, useWorkPanelStoreApi } from '@/ui/foundation/panel/workPanelStores';
 import { workTabLabel, type WorkTabKind } from '@/ui/foundation/panel/workTabs';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { agentProducedFiles } from './agentProducedFiles';
 import { TAB_ICONS } from './tabKinds';
 
@@ -113,7 +114,7 @@ export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onOpen }: WorkPane
       <div role="menu" className="[&>[role=separator]+[role=separator]]:hidden">
         <DropdownMenuSeparator />
         {(files.length > 0 || query) && (
-          <div className="max-h-60 overflow-y-auto">
+          <div {...USER_CONTENT} className="max-h-60 overflow-y-auto">
             {(files.length === 0 || !query) && (
               <DropdownMenuLabel>{query ? 'No files match' : 'Recent'}</DropdownMenuLabel>
             )}

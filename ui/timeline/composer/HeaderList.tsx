@@ -2,6 +2,7 @@
 import { ChevronDown } from 'lucide-react';
 import { useId, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 
 interface HeaderListProps {
@@ -33,6 +34,7 @@ export function HeaderList({ summary, label, children }: HeaderListProps) {
       </button>
       {isOpen && (
         <ul
+          {...USER_CONTENT}
           ref={ref}
           id={listId}
           tabIndex={0}

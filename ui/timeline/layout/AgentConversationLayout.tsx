@@ -3,6 +3,7 @@ import { ArrowDown } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { CHAT_SCROLLER_ATTR } from '@/shared/constants/app';
 import { GUTTERED_COLUMN_CLASS } from '@/ui/composer/column';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { ThinkingBar } from './ThinkingBar';
 import { TimelineFade } from './TimelineFade';
 import { useStickyScroll, type ScrollControls, type StickyScrollOptions } from './useStickyScroll';
@@ -32,7 +33,7 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <div className="relative min-h-[20vh] flex-1 overflow-clip">
+      <div {...USER_CONTENT} className="relative min-h-[20vh] flex-1 overflow-clip">
         <div
           ref={ref}
           {...{ [CHAT_SCROLLER_ATTR]: 'true' }}

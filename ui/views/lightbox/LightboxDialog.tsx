@@ -8,6 +8,7 @@ import { useLightboxStore, type LightboxSession } from '@/ui/foundation/stores/l
 import { LightboxFilmstrip } from './LightboxFilmstrip';
 import { LightboxMedia } from './LightboxMedia';
 import { BUTTON_ZOOM_FACTOR, useLightboxViewport } from './useLightboxViewport';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 
 const FRAMES = {
   framed: 'w-[92vw] max-w-250',
@@ -78,7 +79,7 @@ export function LightboxDialog({ session, open }: { session: LightboxSession; op
 
 const LightboxHeader = ({ title, counter, onClose }: { title: string; counter?: string; onClose(): void }) => (
   <div className="flex h-12 shrink-0 items-center gap-2 border-b pr-2 pl-4">
-    <DialogTitle title={title} className="mr-auto max-w-[46vw] truncate text-sm font-medium">
+    <DialogTitle {...USER_CONTENT} title={title} className="mr-auto max-w-[46vw] truncate text-sm font-medium">
       {title}
     </DialogTitle>
     {counter && <span className="text-xs whitespace-nowrap text-muted-foreground tabular-nums">{counter}</span>}

@@ -5,6 +5,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { Dialog, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { useWayToConversation } from '@/ui/foundation/useWayToConversation';
 import { HitRow } from './HitRow';
 import { openSearchHit, type OpenGuards } from './openSearchHit';
@@ -119,7 +120,14 @@ function SearchPanel({ busyHit, ...guards }: OpenGuards & { busyHit: string | un
             {status === 'done' && hits.length === 0 && 'No results'}
           </p>
           {/* A press on a row leaves the caret in the field. */}
-          <div ref={list} id={id} role="listbox" aria-label="Sessions" onMouseDown={(event) => event.preventDefault()}>
+          <div
+            {...USER_CONTENT}
+            ref={list}
+            id={id}
+            role="listbox"
+            aria-label="Sessions"
+            onMouseDown={(event) => event.preventDefault()}
+          >
             {hits.map((hit, index) => (
               <HitRow
                 key={hit.harnessSessionId}
