@@ -4,7 +4,7 @@ import type { BackgroundWaitCommand, GeneratedArtifact, ModelAttribution } from 
 import type { AgentActivityEvent } from '@/shared/acp/notifications';
 import type { PermissionOptionKind, ToolCallStatus } from '@/shared/acp/protocol';
 import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification } from '@/shared/acp/subagents';
-import type { HarnessMcpConfigView } from '@/shared/mcp/config';
+import type { HarnessMcpConfigView, RestartHindrance } from '@/shared/mcp/config';
 import type { ConnectorAuthState, ConnectorForgetState } from '@/shared/mcp/connectors';
 import type { AgentStatus } from '@/shared/types/agentStatus';
 import type { ArtifactPreview, ArtifactSummary } from '@/shared/types/artifacts';
@@ -144,6 +144,7 @@ interface MainEvents {
   subagentDisconnected: { sessionId: string };
   harnessRestarted: { restartGeneration: number };
   harnessRestartFailed: { error: string };
+  harnessRestartDeferred: { waitsFor: RestartHindrance };
   acpReadiness: { ready: boolean };
   workspaceChanged: { cwd: string };
   /** A branch, the checked-out commit or what was fetched. Here and below, `cwd` is the folder as it was watched. */

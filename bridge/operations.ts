@@ -308,7 +308,8 @@ export interface Operations {
   getHarnessMcpConfig(): HarnessMcpConfigView;
   detectLegacyMcpConnectors(): LegacyMcpConnectorPreview[];
   applyHarnessMcpChanges(input: HarnessMcpApplyInput): HarnessMcpApplyResult;
-  reloadHarnessForMcpChanges(options?: { force?: boolean }): HarnessReloadResult;
+  /** Without an option the restart waits for all that is in flight; `endProbes` ends what only concerns MCP servers. */
+  reloadHarnessForMcpChanges(options?: { force?: boolean; endProbes?: boolean }): HarnessReloadResult;
   revealHarnessMcpConfig(): void;
   runHarnessMcpAction(input: { action: 'authenticate'; serverId: string }): { status: 'dispatched' | 'no-session' };
   probeMcpServer(input: { serverId: string; server: StoredMcpServer; skipAuth?: boolean }): ProbeMcpServerResult;

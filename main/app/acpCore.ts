@@ -94,6 +94,7 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
     onReadiness: (ready) => emit({ type: 'acpReadiness', ready }),
     onRestarted: () => emit({ type: 'harnessRestarted', restartGeneration: handler.getRestartGeneration() }),
     onRestartFailed: (error) => emit({ type: 'harnessRestartFailed', error }),
+    onRestartDeferred: (waitsFor) => emit({ type: 'harnessRestartDeferred', waitsFor }),
     // A page that loads later must not get the commands of a session that is gone.
     onDiscoveryInvalidated: (cwd) => webviewMessenger.clearAvailableCommands(cwd),
     onAuthenticationChanged: identityChanged,

@@ -124,6 +124,35 @@ it.each<[string, string, (main: Main) => Promise<unknown>]>([
   expect(await main.ask('getAcpReadiness')).toBe(false);
 });
 
+it('does not wait for a server that never answers when the user asks for the restart', async () => {
+  const gate = gateIn(dir());
+  const main = await start({ methods: { [PROBE]: { never: true }, 'session/prompt': { gate: gate.file } } });
+  const probed = main.ask('probeMcpServer', { serverId: 'a', server: remote });
+  await expect.poll(() => received(PROBE)).toHaveLength(1);
+  const turn = main.send('Hello');
+  await expect.poll(() => received('session/prompt')).toHaveLength(1);
+
+  expect(await main.ask('reloadHarnessForMcpChanges', { endProbes: true })).toMatchObject({ status: 'busy' });
+  expect(await main.next('harnessRestartDeferred')).toMatchObject({ waitsFor: 'task' });
+  gate.open();
+  expect(await turn).toBe('delivered');
+  await main.next('harnessRestartDeferred', ({ waitsFor }) => waitsFor === 'server');
+  expect(await main.ask('reloadHarnessForMcpChanges', { endProbes: true })).toMatchObject({ status: 'reloaded' });
+  expect(await probed).toMatchObject({ error: 'ACP connection closed' });
+});
+
+it('lets a server that never answers put off a restart for five minutes at most', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const main = await start({ methods: { [PROBE]: { never: true } } });
+  const probed = main.ask('probeMcpServer', { serverId: 'a', server: remote });
+  await expect.poll(() => received(PROBE)).toHaveLength(1);
+  expect(await main.ask('reloadHarnessForMcpChanges')).toMatchObject({ status: 'busy' });
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  await main.next('harnessRestarted');
+  expect(await probed).toMatchObject({ error: 'ACP connection closed' });
+});
+
 it('ends open probes with a result when the restart is forced, and drops the restart that waited', async () => {
   const { ask, events } = await start({ methods: { [PROBE]: { never: true } } });
   writeServers({ saved });

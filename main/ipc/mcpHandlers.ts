@@ -16,7 +16,7 @@ import { InvalidIpcPayloadError, registerHandler, registerPlainHandler, validate
 import type { IpcServices } from './services';
 
 const applySchema = z.object({ baseRevision: z.string().nullable(), changes: z.array(harnessMcpChangeSchema) });
-const reloadSchema = z.looseObject({ force: z.boolean().optional() });
+const reloadSchema = z.object({ force: z.boolean().optional(), endProbes: z.boolean().optional() });
 const actionSchema = z.object({ action: z.literal('authenticate'), serverId: z.string().min(1) });
 const probeSchema = z.object({
   serverId: harnessMcpSafeIdSchema,
@@ -49,7 +49,7 @@ export function registerMcpHandlers(services: IpcServices): OperationName[] {
       return config.applyChanges(input);
     }),
     registerHandler(channels, 'reloadHarnessForMcpChanges', (payload) =>
-      reloadHarness(services, validate('reloadHarnessForMcpChanges', reloadSchema, payload ?? {}).force),
+      reloadHarness(services, validate('reloadHarnessForMcpChanges', reloadSchema, payload ?? {})),
     ),
     registerPlainHandler(channels, 'revealHarnessMcpConfig', () => config.revealConfigFile()),
     // Lasts as long as the user needs in the browser; a forced restart ends a sign-in that was abandoned.

@@ -195,6 +195,8 @@ export function route(event: MainEvent): void {
       return useConnectorStore.getState().applyForgetState(event);
     case 'harnessRestartFailed':
       return useHarnessMcpStore.getState().markRestartFailed(event.error);
+    case 'harnessRestartDeferred':
+      return useHarnessMcpStore.setState({ restartWaitsFor: event.waitsFor });
     case 'harnessRestarted':
       useHarnessMcpStore.getState().markRestartComplete(event.restartGeneration);
       useConnectorStore.getState().noteRestart();

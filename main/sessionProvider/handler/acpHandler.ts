@@ -60,7 +60,7 @@ import { LocalHarness } from './localHarness';
 import { type McpProbeDeps, probeMcpServer } from './mcpProbe';
 import { PermissionRequests } from './permissionRequests';
 import { createRequestHandler } from './requestHandler';
-import { busyBreakdown, RestartGate, type RestartOutcome } from './restartGate';
+import { busyBreakdown, RestartGate, type RestartOptions, type RestartOutcome } from './restartGate';
 import { SessionBindings } from './sessionBindings';
 import { type SessionClosedListener, SessionEndings } from './sessionEndings';
 import { SessionOptions } from './sessionOptions';
@@ -91,7 +91,7 @@ export class AcpHandler {
     private readonly host: HandlerHost,
     private readonly options: AcpHandlerOptions,
   ) {
-    const { registry, onDiscoveryInvalidated, onRestarted, onRestartFailed } = options;
+    const { registry, onDiscoveryInvalidated, onRestarted, onRestartFailed, onRestartDeferred } = options;
     const { permissions } = this;
     const getProvider = () => harness.getProvider();
     const getCallbacks = () => harness.callbacks;
@@ -137,6 +137,7 @@ export class AcpHandler {
       trackedCount: () => registry.trackedCount(),
       onRestarted,
       onRestartFailed,
+      onRestartDeferred,
     });
     this.signIn = new SignIn({
       gate: this.gate,
@@ -544,7 +545,7 @@ export class AcpHandler {
   // ---- Restarts and the end
 
   /** Restarts the harness unless something is in flight; the next operation starts the new one. */
-  restart(options?: { force?: boolean }): Promise<RestartOutcome> {
+  restart(options?: RestartOptions): Promise<RestartOutcome> {
     return this.gate.restart(options);
   }
 

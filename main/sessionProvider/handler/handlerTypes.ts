@@ -2,6 +2,7 @@
 import type { McpServer, SessionConfigOption } from '@agentclientprotocol/sdk';
 import type { Emit } from '@/bridge/events';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
+import type { RestartHindrance } from '@/shared/mcp/config';
 import type { Organization } from '@/shared/types/account';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { DesktopConfig } from '@/shared/types/config';
@@ -55,6 +56,7 @@ export interface AcpHandlerOptions {
   /** A restart that had been put off has succeeded. */
   onRestarted?(): void;
   onRestartFailed?(message: string): void;
+  onRestartDeferred?(waitsFor: RestartHindrance): void;
   /** The discovery session of one folder, or of all of them, is gone. */
   onDiscoveryInvalidated?(cwd?: string): void;
   /** A sign-in or a sign-out has completed. */

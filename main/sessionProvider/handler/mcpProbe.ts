@@ -2,6 +2,7 @@
 // or HTTP library likes to quote them: they are hidden before a failure's text reaches the log or the caller.
 import { errorMessage, isHarnessGone, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { settledWithin } from '@/main/core/withDeadline';
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
 import { SECRET_MAP_KEYS, type StoredMcpServer } from '@/shared/mcp/servers';
 import { isRecord } from '@/shared/utils/unknownValues';
@@ -15,6 +16,9 @@ const MIN_SECRET_LENGTH = 6;
 
 /** A gateway answers with a whole page, which would fill the log and cover the window as a tooltip. */
 const MAX_REASON_LENGTH = 1000;
+
+/** A server may never answer, and a user never finish a sign-in. After this time a restart ends them. */
+const MAX_HOLD_MS = 5 * 60_000;
 
 export interface McpProbeDeps {
   gate: Pick<RestartGate, 'track' | 'isBusy'>;
@@ -52,7 +56,11 @@ export function probeMcpServer(
       throw message === errorMessage(error) ? error : new Error(message);
     }
   }
-  return onProvider((provider) => gate.track('inFlightProbes', () => probe(provider)));
+  return onProvider(async (provider) => {
+    const probing = probe(provider);
+    await gate.track('inFlightProbes', () => settledWithin(MAX_HOLD_MS, probing));
+    return probing;
+  });
 }
 
 function presentReason(text: string, server: StoredMcpServer): string {

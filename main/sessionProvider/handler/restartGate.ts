@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import type { RestartHindrance } from '@/shared/mcp/config';
 
 const log = createLogger('acpHandler.lifecycle');
 
@@ -61,6 +62,13 @@ const shortHash = (text: string): string => createHash('sha256').update(text).di
 
 export type RestartOutcome = 'reloaded' | 'busy';
 
+/** What a restart need not wait for. */
+export interface RestartOptions {
+  force?: boolean;
+  /** Connections to MCP servers that are being tried, and sign-ins to them, which may never end. */
+  endProbes?: boolean;
+}
+
 export interface RestartGateDeps {
   /** The busy sources besides the gate's own counts. */
   busyContext(): Omit<BusyContext, 'work'>;
@@ -72,6 +80,8 @@ export interface RestartGateDeps {
   trackedCount(): number;
   onRestarted?(): void;
   onRestartFailed?(message: string): void;
+  /** A restart waits. It is told again whenever some work has ended and other work has not. */
+  onRestartDeferred?(waitsFor: RestartHindrance): void;
 }
 
 export class RestartGate {
@@ -128,8 +138,8 @@ export class RestartGate {
   }
 
   /** One restart at a time. Starts no harness: the next operation that needs one does. */
-  restart(options: { force?: boolean } = {}): Promise<RestartOutcome> {
-    const restart = this.restartChain.then(() => this.doRestart(options.force === true));
+  restart(options: RestartOptions = {}): Promise<RestartOutcome> {
+    const restart = this.restartChain.then(() => this.doRestart(options));
     this.restartChain = restart.catch(() => 'failed');
     return restart;
   }
@@ -140,6 +150,16 @@ export class RestartGate {
 
   setPendingRestart(): void {
     this.pendingRestart = true;
+    if (this.isBusy()) this.tellDeferred();
+  }
+
+  private tellDeferred(): void {
+    this.deps.onRestartDeferred?.(this.isBusyBesidesProbes() ? 'task' : 'server');
+  }
+
+  private isBusyBesidesProbes(): boolean {
+    const context = this.busyContext();
+    return busyBreakdown({ ...context, work: new Map([...context.work, ['inFlightProbes', 0]]) }).length > 0;
   }
 
   resetRestartFailures(): void {
@@ -148,7 +168,8 @@ export class RestartGate {
 
   /** To be called whenever some work has ended. Never fails. */
   async maybeFirePendingRestart(): Promise<void> {
-    if (!this.pendingRestart || this.isBusy()) return;
+    if (!this.pendingRestart) return;
+    if (this.isBusy()) return this.tellDeferred();
     this.pendingRestart = false;
     try {
       if ((await this.restart()) === 'busy') {
@@ -181,19 +202,20 @@ export class RestartGate {
     log.error(`${failed} (attempt ${attempt}) — will retry at the next idle transition`, error);
   }
 
-  private async doRestart(force: boolean): Promise<RestartOutcome> {
+  private async doRestart({ force = false, endProbes = false }: RestartOptions): Promise<RestartOutcome> {
     const context = this.busyContext();
     const sources = busyBreakdown(context);
     const busy = sources.length > 0;
     const counts = `providers=${context.harness ? 1 : 0}, sessions=${this.deps.trackedCount()}`;
     log.info(`[mcp-diag] doRestartHandler called — isBusy=${busy}, ${counts}`);
-    if (busy && !force) {
+    const mayRestart = force || (endProbes && !this.isBusyBesidesProbes());
+    if (busy && !mayRestart) {
       log.info(`[mcp-diag] restart deferred — handler is busy (sources: ${sources.join(', ')})`);
       return 'busy';
     }
     if (busy) log.warn(`[mcp-diag] FORCE restart despite busy state (sources: ${sources.join(', ')})`);
     log.info('[mcp-diag] restart requested after MCP config change');
-    if (force) this.pendingRestart = false;
+    if (mayRestart) this.pendingRestart = false;
     const startedAt = performance.now();
     await this.deps.dispose();
     this.deps.onStopped();

@@ -10,6 +10,7 @@ import type {
   HarnessMcpServerView,
   HarnessReloadResult,
   LegacyMcpConnectorPreview,
+  RestartHindrance,
 } from '@/shared/mcp/config';
 import type { ConnectorOperationResult } from '@/shared/mcp/connectors';
 import { errorMessage } from '../errorMessage';
@@ -31,6 +32,8 @@ export interface HarnessMcpState {
   restartRequired: boolean;
   /** The main process restarts the agent once that is idle. */
   restartPending: boolean;
+  /** While `restartPending` is set. */
+  restartWaitsFor: RestartHindrance;
   lastCompletedRestartGeneration: number;
   reloadStatus: 'idle' | HarnessReloadResult['status'];
   legacyMcpPreview: LegacyMcpConnectorPreview[];
@@ -48,7 +51,7 @@ interface HarnessMcpActions {
   rebaseAndRetry(): Promise<HarnessMcpApplyResult>;
   applyChanges(): Promise<HarnessMcpApplyResult>;
   revealConfig(): Promise<void>;
-  /** `force` cancels whatever the agent is doing. */
+  /** Ends connections to MCP servers that are being tried; `force` cancels whatever else the agent is doing. */
   retryRestart(options?: { force?: boolean }): Promise<HarnessReloadResult>;
   markRestartComplete(restartGeneration?: number): void;
   markRestartFailed(error: string): void;
@@ -70,6 +73,7 @@ export const INITIAL_HARNESS_MCP_STATE: HarnessMcpState = {
   conflictMode: false,
   restartRequired: false,
   restartPending: false,
+  restartWaitsFor: 'task',
   lastCompletedRestartGeneration: 0,
   reloadStatus: 'idle',
   legacyMcpPreview: [],
@@ -127,7 +131,10 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
     connectorFlipWatch.observe(view.servers);
   }
 
-  async function reloadHarness(options: { force?: boolean }, whenThrown: string): Promise<HarnessReloadResult> {
+  async function reloadHarness(
+    options: { force?: boolean; endProbes?: boolean },
+    whenThrown: string,
+  ): Promise<HarnessReloadResult> {
     try {
       const result = await ipc.reloadHarnessForMcpChanges(options);
       set((state) => applyReloadResult(state, result));
@@ -210,7 +217,7 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
 
     retryRestart(options = {}) {
       set({ reloading: true, error: null });
-      return reloadHarness(options, 'Restart failed: ');
+      return reloadHarness({ endProbes: true, ...options }, 'Restart failed: ');
     },
 
     markRestartComplete: (restartGeneration = 0) =>

@@ -3,7 +3,13 @@ import type { ConnectorAuthState } from '@/shared/mcp/connectors';
 import type { ServerStatusResult } from '../mcp/probes/useServerStatus';
 import { connectorDotStatus, deriveConnectorStatus } from './connectorStatus';
 
-const IDLE = { saving: false, reloading: false, restartPending: false, reloadStatus: 'idle' } as const;
+const IDLE = {
+  saving: false,
+  reloading: false,
+  restartPending: false,
+  restartWaitsFor: 'task',
+  reloadStatus: 'idle',
+} as const;
 const BUSY = { ...IDLE, restartPending: true, reloadStatus: 'busy' } as const;
 const OWN = { authMode: 'server-managed', hasAuthCommand: true } as const;
 const HARNESS = { authMode: 'harness-managed', hasAuthCommand: true } as const;

@@ -39,7 +39,7 @@ interface ConnectorSignIn {
 
 interface ConnectorStatusInput extends ConnectorSignIn {
   server: ServerStatusResult;
-  harness: Pick<HarnessMcpState, 'saving' | 'reloading' | 'restartPending' | 'reloadStatus'>;
+  harness: Pick<HarnessMcpState, 'saving' | 'reloading' | 'restartPending' | 'restartWaitsFor' | 'reloadStatus'>;
   disconnecting: boolean;
 }
 
@@ -75,7 +75,7 @@ const working = (phase: ConnectorPhase, label: string, detail: string): Connecto
 
 /** A change of the file, or the restart of the agent that follows it. */
 function changeStatus(
-  { saving, reloading, restartPending, reloadStatus }: ConnectorStatusInput['harness'],
+  { saving, reloading, restartPending, restartWaitsFor, reloadStatus }: ConnectorStatusInput['harness'],
   disconnecting: boolean,
 ): ConnectorStatusInfo | undefined {
   if (saving) {
@@ -89,7 +89,11 @@ function changeStatus(
       : working('restarting', 'Restarting…', 'Restarting agent to load the connector…');
   }
   if (!restartPending || reloadStatus !== 'busy') return undefined;
-  const waiting = working('waiting', 'Restart pending', 'Waiting for the agent to finish its current task…');
+  const detail =
+    restartWaitsFor === 'server'
+      ? 'Waiting for an MCP server to answer, or for a sign-in to one…'
+      : 'Waiting for the agent to finish its current task…';
+  const waiting = working('waiting', 'Restart pending', detail);
   return { ...waiting, variant: 'warning' };
 }
 

@@ -8,7 +8,14 @@ const reload = vi.hoisted(() => vi.fn(async () => ({ status: 'reloaded', restart
 vi.mock('@/ui/foundation/ipc', () => ({ ipc: { reloadHarnessForMcpChanges: reload } }));
 
 const defer = () =>
-  act(() => useHarnessMcpStore.setState({ restartRequired: true, restartPending: true, reloadStatus: 'busy' }));
+  act(() =>
+    useHarnessMcpStore.setState({
+      restartRequired: true,
+      restartPending: true,
+      restartWaitsFor: 'task',
+      reloadStatus: 'busy',
+    }),
+  );
 const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
 
 beforeEach(() => {
@@ -25,7 +32,7 @@ it('cuts a turn short only after the question', async () => {
   expect(reload).not.toHaveBeenCalled();
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Restart now' }));
   await press('Restart now');
-  expect(reload.mock.calls).toEqual([[{ force: true }]]);
+  expect(reload.mock.calls).toEqual([[{ endProbes: true, force: true }]]);
   expect(screen.queryByRole('status')).toBeNull();
 });
 
@@ -40,5 +47,13 @@ it('tries a failed restart again without asking, and without force', async () =>
   act(() => route({ type: 'harnessRestartFailed', error: 'stuck' }));
   expect(screen.getByRole('status').textContent).toContain('The restart failed.');
   await press('Retry');
-  expect(reload.mock.calls).toEqual([[{}]]);
+  expect(reload.mock.calls).toEqual([[{ endProbes: true }]]);
+});
+
+it('names a server that the restart waits for, and ends that wait without a question', async () => {
+  act(() => route({ type: 'harnessRestartDeferred', waitsFor: 'server' }));
+  expect(screen.getByRole('status').textContent).toContain('once an MCP server has answered');
+  await press('Restart now');
+  expect(reload.mock.calls).toEqual([[{ endProbes: true }]]);
+  expect(screen.queryByRole('status')).toBeNull();
 });

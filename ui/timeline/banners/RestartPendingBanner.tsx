@@ -11,15 +11,21 @@ const EXPLANATION =
 const PHASES = {
   failed: { text: 'The restart failed.', caption: 'Retry' },
   pending: { text: 'The agent restarts automatically once your current task finishes.', caption: 'Restart now' },
+  waitsForServer: {
+    text: 'The agent restarts automatically once an MCP server has answered, or a sign-in to one has ended.',
+    caption: 'Restart now',
+  },
   required: { text: 'Click Restart to apply.', caption: 'Restart now' },
 } as const;
 
 type Phase = keyof typeof PHASES;
 
-function phaseOf({ restartRequired, restartPending, reloadStatus }: HarnessMcpState): Phase | undefined {
+function phaseOf(state: HarnessMcpState): Phase | undefined {
+  const { restartRequired, restartPending, restartWaitsFor, reloadStatus } = state;
   if (!restartRequired && !restartPending) return undefined;
   if (reloadStatus === 'failed') return 'failed';
-  return restartPending ? 'pending' : 'required';
+  if (!restartPending) return 'required';
+  return restartWaitsFor === 'server' ? 'waitsForServer' : 'pending';
 }
 
 function Banner({ phase }: { phase: Phase }) {
