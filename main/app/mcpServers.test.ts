@@ -87,13 +87,21 @@ it('keeps secrets that a failure quotes from the page, the log and the trace, an
   writeServers({ saved });
   const quote = `secret-of-header, secret-of-"team" and secret-of-bearer were refused for secret-of-client`;
   const hidden = '***, *** and *** were refused for ***';
+  const encoded = [
+    encodeURIComponent(saved.headers.Team),
+    Buffer.from(saved.bearerToken).toString('base64'),
+    'https://mcp.example/secret-of-path',
+  ].join(' ');
   const probeAnswered = (answer: object) => {
     setScript({ methods: { [PROBE]: answer } });
-    return ask('probeMcpServer', { serverId: 'saved', server: { ...remote, oauth: {} } });
+    return ask('probeMcpServer', { serverId: 'saved', server: { url: `${remote.url}/secret-of-path`, oauth: {} } });
   };
 
   expect(await probeAnswered({ result: { ...connected, error: quote } })).toMatchObject({ error: hidden });
   await expect(probeAnswered({ error: { code: -32603, message: quote } })).rejects.toThrow(hidden);
+  expect(await probeAnswered({ result: { ...connected, error: encoded } })).toMatchObject({
+    error: '*** *** https://mcp.example/secret-of-path',
+  });
   await expect(probeAnswered({ result: { quote } })).rejects.toThrow(`unexpected payload: {"quote":"${hidden}"}`);
   const page = await probeAnswered({ result: { ...connected, error: quote.repeat(10_000) } });
   expect(page).toMatchObject({ error: expect.stringMatching(/^.{1000}…$/) });

@@ -40,18 +40,22 @@ export function probeMcpServer(
   const startedAt = performance.now();
   const elapsed = () => `${Math.round(performance.now() - startedAt)}ms`;
 
+  const secrets = secretsOf(server);
+  const shown = (text: string) => shorten(hideSecrets(text, secrets));
+  const logged = (text: string) => shorten(hideSecrets(text, [...secrets, ...addressSecretsOf(server)]));
+
   async function probe(provider: LocalSessionProvider): Promise<ProbeMcpServerResult> {
     try {
       const result = await provider.probeMcpServer(server, serverName, skipAuth);
-      const error = result.error && presentReason(result.error, server);
-      const found = `tools=${result.tools.length}, needsAuth=${result.needsAuth}, error=${error ?? 'none'}`;
+      const error = result.error && shown(result.error);
+      const found = `tools=${result.tools.length}, needsAuth=${result.needsAuth}, error=${error ? logged(error) : 'none'}`;
       log.info(`[mcp-diag] probeMcpServer completed in ${elapsed()} — ${named}, ${found}`);
       return { ...result, error };
     } catch (error) {
-      const message = presentReason(errorMessage(error), server);
+      const message = shown(errorMessage(error));
       // A harness that was stopped meanwhile, as the quit does, says nothing about the server.
       log[isHarnessGone(error) ? 'info' : 'error'](
-        `[mcp-diag] probeMcpServer failed in ${elapsed()} — ${named}, error=${presentReason(loggedMessage(error), server)}`,
+        `[mcp-diag] probeMcpServer failed in ${elapsed()} — ${named}, error=${logged(loggedMessage(error))}`,
       );
       throw message === errorMessage(error) ? error : new Error(message);
     }
@@ -63,21 +67,51 @@ export function probeMcpServer(
   });
 }
 
-function presentReason(text: string, server: StoredMcpServer): string {
-  const reason = hideSecrets(text, server);
-  return reason.length > MAX_REASON_LENGTH ? `${reason.slice(0, MAX_REASON_LENGTH)}…` : reason;
-}
+const shorten = (text: string): string =>
+  text.length > MAX_REASON_LENGTH ? `${text.slice(0, MAX_REASON_LENGTH)}…` : text;
 
-function hideSecrets(text: string, server: StoredMcpServer): string {
+function secretsOf(server: StoredMcpServer): string[] {
   const maps = SECRET_MAP_KEYS.map((key) => server[key]).filter(isRecord);
   const clientSecret = isRecord(server.oauth) ? server.oauth.clientSecret : undefined;
-  return (
-    [...maps.flatMap((map) => Object.values(map)), server.bearerToken, clientSecret]
-      .filter((value) => typeof value === 'string')
-      // As it is, as JSON quotes it, and without a scheme such as "Bearer".
-      .flatMap((value) => [value.trim(), JSON.stringify(value).slice(1, -1), value.trim().replace(/^\w+ +/, '')])
-      .filter((secret) => secret.length >= MIN_SECRET_LENGTH)
-      .sort((a, b) => b.length - a.length)
-      .reduce((rest, secret) => rest.replaceAll(secret, '***'), text)
-  );
+  return [...maps.flatMap((map) => Object.values(map)), server.bearerToken, clientSecret]
+    .filter((value) => typeof value === 'string')
+    .map((value) => value.trim())
+    .flatMap((value) => [value, withoutScheme(value)]);
+}
+
+const withoutScheme = (value: string): string => value.replace(/^\w+ +/, '');
+
+/** The page shows the address as it is; in the log, keys that stand in it are out of place. */
+function addressSecretsOf({ url }: StoredMcpServer): string[] {
+  if (typeof url !== 'string' || !URL.canParse(url)) return [];
+  const { username, password, pathname, search, searchParams } = new URL(url);
+  return [username, password, pathname.replace(/\/$/, ''), search, ...searchParams.values()];
+}
+
+function hideSecrets(text: string, secrets: readonly string[]): string {
+  const patterns = secrets
+    .filter((secret) => secret.length >= MIN_SECRET_LENGTH)
+    .flatMap((secret) => [secret, ...inBase64(secret)])
+    .sort((a, b) => b.length - a.length)
+    .map((secret) => Array.from(secret, quotedCharacter).join(''));
+  return patterns.length > 0 ? text.replace(new RegExp(patterns.join('|'), 'gi'), '***') : text;
+}
+
+function inBase64(text: string): string[] {
+  const bytes = Buffer.from(text);
+  const encoded = bytes.toString('base64');
+  return [encoded, encoded.replace(/=+$/, ''), bytes.toString('base64url')];
+}
+
+/** Matches a character as it is, as JSON writes it, and as an address does. */
+function quotedCharacter(character: string): string {
+  const hex = (value: number, length: number) => value.toString(16).padStart(length, '0');
+  const forms = [
+    character,
+    JSON.stringify(character).slice(1, -1),
+    Array.from({ length: character.length }, (_, at) => `\\u${hex(character.charCodeAt(at), 4)}`).join(''),
+    Array.from(Buffer.from(character), (byte) => `%${hex(byte, 2)}`).join(''),
+    ...(character === ' ' ? ['+'] : []),
+  ];
+  return `(?:${forms.map((form) => form.replace(/[^\w\s]/g, '\\$&')).join('|')})`;
 }
