@@ -62,10 +62,11 @@ it.each([
   });
 });
 
-it('gives up a list whose pages lead in a circle', async () => {
+it('gives up a list that never ends', async () => {
   const { client, readJson } = gateway([], []);
-  readJson.mockImplementation(async (path) => ({ items: [], nextPageCursor: path.endsWith('=a') ? 'b' : 'a' }));
+  readJson.mockImplementation(async () => ({ items: [], nextPageCursor: String(readJson.mock.calls.length) }));
   await expect(client.listOAuthApps('o')).rejects.toMatchObject({ kind: 'invalid-response' });
+  expect(readJson).toHaveBeenCalledTimes(50);
 });
 
 it.each([

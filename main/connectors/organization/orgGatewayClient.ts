@@ -14,6 +14,8 @@ import {
 } from './gatewayRecords';
 
 const PAGE_SIZE = 100;
+/** A list that goes on after so many would never end. */
+const MAX_PAGES = 50;
 
 interface ListEndpoint<Row extends z.ZodType> {
   pathSuffix: string;
@@ -101,19 +103,16 @@ export class OrgGatewayClient {
 
   private async listAll(organizationId: string, pathSuffix: string): Promise<unknown[]> {
     const items: unknown[] = [];
-    const read = new Set<string | undefined>();
     let cursor: string | undefined;
-    do {
-      // Such a list would never end.
-      if (read.has(cursor)) throw malformed('pages repeat', pathSuffix);
-      read.add(cursor);
+    for (let page = 1; page <= MAX_PAGES; page += 1) {
       const query = new URLSearchParams({ 'page.limit': String(PAGE_SIZE), ...(cursor && { 'page.cursor': cursor }) });
       const path = `${organizationPath(organizationId)}${pathSuffix}?${query}`;
-      const page = listPageSchema.safeParse(await this.options.norvexApi.readJson(path)).data;
-      if (!page) throw malformed('items not a list', pathSuffix);
-      items.push(...page.items);
-      cursor = page.nextPageCursor;
-    } while (cursor);
-    return items;
+      const list = listPageSchema.safeParse(await this.options.norvexApi.readJson(path)).data;
+      if (!list) throw malformed('items not a list', pathSuffix);
+      items.push(...list.items);
+      cursor = list.nextPageCursor;
+      if (!cursor) return items;
+    }
+    throw malformed('pages without end', pathSuffix);
   }
 }
