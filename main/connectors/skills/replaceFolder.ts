@@ -19,7 +19,7 @@ export async function replaceFolder(target: string, copy: (fresh: string) => Pro
   await fs.mkdir(aside);
   try {
     await copy(fresh);
-    await Promise.all([fresh, target].map(unlockFolders));
+    await Promise.all([fresh, target].map(takeOwnership));
     await fs.rename(target, path.join(aside, path.basename(target))).catch((error: unknown) => {
       if (!isEnoent(error)) throw error;
     });
@@ -41,7 +41,7 @@ async function clearAside(aside: string): Promise<void> {
     const old = (await fs.readdir(aside)).find((name) => !name.startsWith('.'));
     const target = old && path.join(path.dirname(aside), old);
     if (target && !existsSync(target)) await fs.rename(path.join(aside, old), target);
-    await unlockFolders(aside);
+    await takeOwnership(aside);
     await fs.rm(aside, { recursive: true });
   } catch (error) {
     log.warn({ aside }, 'what is left of a replaced skill could not be removed', error);
@@ -49,16 +49,17 @@ async function clearAside(aside: string): Promise<void> {
 }
 
 /**
- * A copy of folders from a read-only place is read-only itself, and can be neither moved nor emptied. What stays locked
- * is told by whoever tries.
+ * A copy has the rights of its source: one from a read-only place could be neither moved nor emptied, and in one from a
+ * shared place everybody could change what the agent is told. Whoever then tries to use it reports what stays as it is.
  */
-export async function unlockFolders(dir: string): Promise<void> {
+export async function takeOwnership(copy: string): Promise<void> {
   try {
-    const stats = await fs.lstat(dir);
-    // What a link leads to is not ours.
-    if (!stats.isDirectory()) return;
-    await fs.chmod(dir, stats.mode | 0o700);
-    for (const name of await fs.readdir(dir)) await unlockFolders(path.join(dir, name));
+    const stats = await fs.lstat(copy);
+    const isFolder = stats.isDirectory();
+    // What a link leads to belongs to somebody else.
+    if (!isFolder && !stats.isFile()) return;
+    await fs.chmod(copy, (isFolder ? stats.mode | 0o700 : stats.mode) & ~0o022);
+    if (isFolder) for (const name of await fs.readdir(copy)) await takeOwnership(path.join(copy, name));
   } catch {
     // It is somebody else's, or gone.
   }

@@ -95,6 +95,17 @@ describe('an install', () => {
     fs.chmodSync(source, 0o700);
   });
 
+  it('from a shared place can be changed by nobody else', async () => {
+    const source = path.dirname(writeSkill(inHome('a')));
+    const loose = write(inHome('loose.md'), skill('loose'));
+    const shared = [source, `${source}/SKILL.md`, loose];
+    for (const file of shared) fs.chmodSync(file, 0o777);
+    await service.install([source, loose]);
+    const mode = (file: string) => fs.statSync(inSkills(file)).mode & 0o777;
+    expect(['a', 'a/SKILL.md', 'loose/SKILL.md'].map(mode)).toEqual([0o755, 0o755, 0o755]);
+    expect(shared.map((file) => fs.statSync(file).mode & 0o777)).toEqual([0o777, 0o777, 0o777]);
+  });
+
   it('that was cut off leaves one whole skill and nothing else', async () => {
     const aside = (name: string) => inSkills(`.${name.repeat(8)}-0000-4000-8000-000000000000.aside`);
     writeSkill(path.join(aside('a'), 'lost'));
