@@ -81,7 +81,8 @@ export class ViewRequests {
     ];
     await Promise.all([
       browser.send('Fetch.enable', { patterns }),
-      browser.send('Target.setDiscoverTargets', { discover: true }),
+      // Of pages alone: to tell of workers keeps the browser so busy that a page which starts many would stop all others.
+      browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
     ]);
   }
 
