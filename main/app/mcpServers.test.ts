@@ -64,6 +64,15 @@ it('fills the stored secrets into a probe, under those that were typed, and pass
   ]);
 });
 
+it('tells the page no more of a tool than it shows', async () => {
+  const tool = { name: 'search', title: 'Search', description: 'a'.repeat(1000), inputSchema: { type: 'object' } };
+  const { ask } = await start({ methods: { [PROBE]: { result: { ...connected, tools: [tool], other: 1 } } } });
+  expect(await ask('probeMcpServer', { serverId: 'a', server: remote })).toEqual({
+    ...connected,
+    tools: [{ name: 'search', title: 'Search', description: 'a'.repeat(300) }],
+  });
+});
+
 it('refuses a server that cannot be run, before the agent or the file is touched', async () => {
   const { ask } = await start();
   const both = { ...remote, command: 'run' };

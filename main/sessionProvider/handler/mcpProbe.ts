@@ -20,6 +20,10 @@ const MAX_REASON_LENGTH = 1000;
 /** A server may never answer, and a user never finish a sign-in. After this time a restart ends them. */
 const MAX_HOLD_MS = 5 * 60_000;
 
+const MAX_DESCRIPTION_LENGTH = 300;
+
+type ProbedTool = ProbeMcpServerResult['tools'][number];
+
 export interface McpProbeDeps {
   gate: Pick<RestartGate, 'track' | 'isBusy'>;
   /** Never creates one. */
@@ -50,7 +54,8 @@ export function probeMcpServer(
       const error = result.error && shown(result.error);
       const found = `tools=${result.tools.length}, needsAuth=${result.needsAuth}, error=${error ? logged(error) : 'none'}`;
       log.info(`[mcp-diag] probeMcpServer completed in ${elapsed()} — ${named}, ${found}`);
-      return { ...result, error };
+      const { needsAuth, keychainDenied } = result;
+      return { tools: result.tools.map(presentTool), needsAuth, error, ...(keychainDenied && { keychainDenied }) };
     } catch (error) {
       const message = shown(errorMessage(error));
       // A harness that was stopped meanwhile, as the quit does, says nothing about the server.
@@ -69,6 +74,13 @@ export function probeMcpServer(
 
 const shorten = (text: string): string =>
   text.length > MAX_REASON_LENGTH ? `${text.slice(0, MAX_REASON_LENGTH)}…` : text;
+
+/** Without its schema, and with the beginning of its description: an answer of many megabytes would freeze the window. */
+const presentTool = ({ name, title, description }: ProbedTool): ProbedTool => ({
+  name,
+  ...(typeof title === 'string' && { title }),
+  ...(typeof description === 'string' && { description: description.slice(0, MAX_DESCRIPTION_LENGTH) }),
+});
 
 function secretsOf(server: StoredMcpServer): string[] {
   const maps = SECRET_MAP_KEYS.map((key) => server[key]).filter(isRecord);
