@@ -25,19 +25,25 @@ interface DrawnBox {
 
 export function drawBoxes(port: Port, views: Map<number, DrawnView>): void {
   const drawn = new Map<number, DrawnBox>();
+  const close = (id: number) => {
+    drawn.get(id)?.close();
+    drawn.delete(id);
+  };
+  /** The box goes at once: a second press of a key would answer the page's next question before it can be read. */
+  const answer = (id: number, given: BoxAnswer) => {
+    close(id);
+    port.send(OWN_CHANNEL + boxChannel(id), given);
+  };
 
   port.subscribe('#view-box', (message) => {
     const { id, box } = message as { id: number; box?: ViewBox };
     const view = views.get(id);
-    if (!box) {
-      drawn.get(id)?.close();
-      drawn.delete(id);
-    } else if (view && !drawn.has(id)) {
+    if (!box) close(id);
+    else if (view && !drawn.has(id))
       drawn.set(
         id,
-        draw(view, box, (answer) => port.send(OWN_CHANNEL + boxChannel(id), answer)),
+        draw(view, box, (given) => answer(id, given)),
       );
-    }
   });
 
   // Heard before the page, whose shortcuts would act.
@@ -49,7 +55,7 @@ export function drawBoxes(port: Port, views: Map<number, DrawnView>): void {
       event.stopImmediatePropagation();
       if (event.key !== 'Escape' || event.isComposing) return;
       event.preventDefault();
-      port.send(OWN_CHANNEL + boxChannel(id), { accept: false } satisfies BoxAnswer);
+      answer(id, { accept: false });
     },
     true,
   );
