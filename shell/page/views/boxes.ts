@@ -38,12 +38,10 @@ export function drawBoxes(port: Port, views: Map<number, DrawnView>): void {
   port.subscribe('#view-box', (message) => {
     const { id, box } = message as { id: number; box?: ViewBox };
     const view = views.get(id);
-    if (!box) close(id);
-    else if (view && !drawn.has(id))
-      drawn.set(
-        id,
-        draw(view, box, (given) => answer(id, given)),
-      );
+    if (!box) return close(id);
+    if (!view || drawn.has(id)) return;
+    const question = draw(view, box, (given) => answer(id, given));
+    drawn.set(id, question);
   });
 
   // Heard before the page, whose shortcuts would act.
