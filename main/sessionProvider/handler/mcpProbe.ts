@@ -16,6 +16,8 @@ const MIN_SECRET_LENGTH = 6;
 
 /** A gateway answers with a whole page, which would fill the log and cover the window as a tooltip. */
 const MAX_REASON_LENGTH = 1000;
+/** Secrets are looked for in so much of it, which is much more than is shown, since they shrink. */
+const MAX_SEARCHED_LENGTH = 100 * MAX_REASON_LENGTH;
 
 /** A server may never answer, and a user never finish a sign-in. After this time a restart ends them. */
 const MAX_HOLD_MS = 5 * 60_000;
@@ -101,29 +103,24 @@ function addressSecretsOf({ url }: StoredMcpServer): string[] {
 }
 
 function hideSecrets(text: string, secrets: readonly string[]): string {
-  const patterns = secrets
+  return secrets
     .filter((secret) => secret.length >= MIN_SECRET_LENGTH)
-    .flatMap((secret) => [secret, ...inBase64(secret)])
+    .flatMap(quotedForms)
     .sort((a, b) => b.length - a.length)
-    .map((secret) => Array.from(secret, quotedCharacter).join(''));
-  return patterns.length > 0 ? text.replace(new RegExp(patterns.join('|'), 'gi'), '***') : text;
+    .reduce((rest, form) => rest.replaceAll(form, '***'), text.slice(0, MAX_SEARCHED_LENGTH));
 }
 
-function inBase64(text: string): string[] {
-  const bytes = Buffer.from(text);
-  const encoded = bytes.toString('base64');
-  return [encoded, encoded.replace(/=+$/, ''), bytes.toString('base64url')];
-}
-
-/** Matches a character as it is, as JSON writes it, and as an address does. */
-function quotedCharacter(character: string): string {
-  const hex = (value: number, length: number) => value.toString(16).padStart(length, '0');
-  const forms = [
-    character,
-    JSON.stringify(character).slice(1, -1),
-    Array.from({ length: character.length }, (_, at) => `\\u${hex(character.charCodeAt(at), 4)}`).join(''),
-    Array.from(Buffer.from(character), (byte) => `%${hex(byte, 2)}`).join(''),
-    ...(character === ' ' ? ['+'] : []),
+/** As it is, and as JSON, an address, a form and a header with a password write it. */
+function quotedForms(secret: string): string[] {
+  const bytes = Buffer.from(secret);
+  const base64 = bytes.toString('base64');
+  return [
+    secret,
+    JSON.stringify(secret).slice(1, -1),
+    encodeURIComponent(String(bytes)),
+    String(new URLSearchParams([['', secret]])).slice(1),
+    base64,
+    base64.replace(/=+$/, ''),
+    bytes.toString('base64url'),
   ];
-  return `(?:${forms.map((form) => form.replace(/[^\w\s]/g, '\\$&')).join('|')})`;
 }
