@@ -64,10 +64,10 @@ export type HarnessMcpApplyResult =
   | { status: 'applied' | 'conflict'; view: HarnessMcpConfigView }
   | { status: 'error'; error: string };
 
-/** "busy": the restart waits for the harness's work to end, and will have a greater generation than this one. */
 /** What a restart waits for: the agent's work, or just the answer of an MCP server or a sign-in to one. */
 export type RestartHindrance = 'task' | 'server';
 
+/** "busy": the restart waits for the harness's work to end, and will have a greater generation than this one. */
 export type HarnessReloadResult =
   | { status: 'reloaded' | 'busy'; restartGeneration: number }
   | { status: 'failed'; error: string };
