@@ -2,6 +2,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { EXT_AGENT_ACTIVITY_NOTIFICATION, EXT_COMPACT_ABORT_METHOD } from '@/shared/acp/vendor';
 import { harnessExecutable } from '@/test/doubles/harness/executable';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
@@ -157,6 +158,21 @@ describe('a running harness', () => {
     expect(seen.done).toEqual(['cancelled']);
     await expect.poll(() => seen.text).toMatch(/still come\.$/);
     expect(own).not.toHaveBeenCalled();
+  });
+
+  it('ends a compaction that is aborted, also when the agent knows nothing of it', async () => {
+    const methods = { [EXT_COMPACT_ABORT_METHOD]: { result: { status: 'notCompacting' } } };
+    const { provider, callbacks } = start({ compaction: { gate: gateIn(tempDir()).file }, methods });
+    const { sessionId } = await provider.newSession(tempDir());
+    const reports = () =>
+      callbacks.onExtNotification.mock.calls.flatMap(([id, method, { kind }]) =>
+        id === sessionId && method === EXT_AGENT_ACTIVITY_NOTIFICATION ? [kind] : [],
+      );
+    const compacting = provider.compact(sessionId);
+    await expect.poll(reports).toEqual(['compaction_start']);
+    expect(await provider.abortCompaction(sessionId)).toEqual({ status: 'notCompacting' });
+    expect(await compacting).toEqual({ status: 'cancelled' });
+    expect(reports()).toEqual(['compaction_start', 'compaction_end']);
   });
 
   it("takes a subagent's permission request to its parent's handler, with a link to the subagent", async () => {

@@ -19,6 +19,7 @@ import type {
   SessionCallbacks,
   StreamCallbacks,
 } from '../types';
+import { HARNESS_STOPPED } from './acpStreams';
 import { buildLocalClient } from './machineRequests';
 import { HarnessConnection, SHUT_DOWN } from './harnessConnection';
 import { cancelAllSessionTreeRequests, cancelSessionTreeRequests, rejectWaiting } from './pendingRequests';
@@ -102,6 +103,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     rejectWaiting(this.deps, new Error(SHUT_DOWN));
     this.deps.streamRouter.clearAll();
     this.deps.requestHandlersBySession.clear();
+    for (const id of this.compactions.sessionIds) this.compactions.forget(id, { errorMessage: HARNESS_STOPPED });
   }
 
   // ---- Sessions

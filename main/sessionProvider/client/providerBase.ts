@@ -4,7 +4,9 @@ import type { AgentCapabilities, SessionConfigOption, SetSessionConfigOptionResp
 import type { z } from 'zod';
 import { errorMessage, InvalidResultError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { withDeadline } from '@/main/core/withDeadline';
 import { isModelThinkingSupported } from '@/shared/acp/capabilities';
+import { parseAgentActivity } from '@/shared/acp/notifications';
 import {
   compactAbortResultSchema,
   compactResultSchema,
@@ -30,6 +32,7 @@ import type {
   StreamCallbacks,
   SubagentContext,
 } from '../types';
+import { Compactions } from './compactions';
 import {
   cancelAllSessionTreeRequests,
   cancelElicitations,
@@ -47,6 +50,8 @@ import type { TurnCompleteTracker } from './turnCompleteTracker';
 
 const log = createLogger('acp');
 
+const COMPACTION_ABORT_TIMEOUT_MS = 5_000;
+
 export const MEMORY_UNSUPPORTED_STATUS: MemoryStatus = {
   supported: false,
   canToggle: false,
@@ -60,6 +65,15 @@ export abstract class ProviderBase {
   /** What the harness's requests and notifications work on; it outlives each connection. */
   protected readonly deps: AcpClientDeps;
   protected readonly trackersBySession = new Map<string, TurnCompleteTracker>();
+  protected readonly compactions = new Compactions({
+    reportEnd: (sessionId, outcome) =>
+      this.deps.callbacks.onExtNotification(sessionId, vendor.EXT_AGENT_ACTIVITY_NOTIFICATION, {
+        sessionId,
+        kind: 'compaction_end',
+        ...outcome,
+      }),
+    isLinkLost: () => this.isLinkLost(),
+  });
 
   /** `providerName` stands in the errors about unusable answers. */
   constructor(
@@ -72,6 +86,11 @@ export abstract class ProviderBase {
         ...callbacks,
         onConfigOptionUpdate: (sessionId, configOptions) =>
           callbacks.onConfigOptionUpdate(sessionId, configOptions, isModelThinkingSupported(this.agentCapabilities)),
+        onExtNotification: (sessionId, method, params) => {
+          const activity = method === vendor.EXT_AGENT_ACTIVITY_NOTIFICATION && parseAgentActivity(params);
+          if (activity) this.compactions.reported(activity.sessionId, activity.event);
+          callbacks.onExtNotification(sessionId, method, params);
+        },
       },
       requestHandlersBySession: new Map(),
       streamRouter: new StreamCallbackRouter(),
@@ -91,6 +110,11 @@ export abstract class ProviderBase {
 
   get isRunning(): boolean {
     return this.connection !== null;
+  }
+
+  /** The connection is gone, and the harness is not. */
+  protected isLinkLost(): boolean {
+    return false;
   }
 
   // ---- Sessions
@@ -133,6 +157,7 @@ export abstract class ProviderBase {
     requestHandlersBySession.delete(sessionId);
     for (const id of [sessionId, ...subagents.childSessionIds(sessionId)]) this.releaseSessionRequests(id);
     subagents.clearParent(sessionId);
+    this.compactions.forget(sessionId);
   }
 
   attachSessionStream(sessionId: string, callbacks: StreamCallbacks): void {
@@ -234,12 +259,21 @@ export abstract class ProviderBase {
 
   compact(sessionId: string, instructions?: string): Promise<CompactResult> {
     const params = { sessionId, ...(instructions && { instructions }) } satisfies vendor.CompactParams;
-    return this.extMethodResult('compact', vendor.EXT_COMPACT_METHOD, params, compactResultSchema);
+    return this.compactions.request(sessionId, () =>
+      this.extMethodResult('compact', vendor.EXT_COMPACT_METHOD, params, compactResultSchema),
+    );
   }
 
-  abortCompaction(sessionId: string): Promise<CompactAbortResult> {
+  /** Whatever the agent answers, the session is free afterwards. */
+  async abortCompaction(sessionId: string): Promise<CompactAbortResult> {
     const method = vendor.EXT_COMPACT_ABORT_METHOD;
-    return this.extMethodResult('abortCompaction', method, { sessionId }, compactAbortResultSchema);
+    const answer = this.extMethodResult('abortCompaction', method, { sessionId }, compactAbortResultSchema);
+    const late = 'The agent does not answer. It may still be compacting the conversation.';
+    try {
+      return await withDeadline(COMPACTION_ABORT_TIMEOUT_MS, answer, late);
+    } finally {
+      this.compactions.end(sessionId, { aborted: true });
+    }
   }
 
   async submitFeedback(

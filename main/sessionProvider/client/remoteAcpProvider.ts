@@ -18,6 +18,8 @@ import { cancelSessionTreeRequests, rejectWaiting } from './pendingRequests';
 import { MEMORY_UNSUPPORTED_STATUS, ProviderBase } from './providerBase';
 import { RemoteTurn } from './remoteTurn';
 
+const RUN_ENDED = 'the remote session ended';
+
 export interface RemoteAcpProviderOptions {
   /** Read at every call: the record may be replaced at any time. */
   callbacks(): SessionCallbacks;
@@ -59,12 +61,16 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     throw new RemoteSessionError('the remote session is not connected — retry when it reconnects', cause);
   }
 
+  protected override isLinkLost(): boolean {
+    return this.connection?.signal.aborted !== false;
+  }
+
   /** The answers could go only over the link that is gone; the harness asks again over the next one. */
   private releaseRequests(): void {
     this.disconnectSubagents();
     this.deps.subagents.clear();
     this.remoteTurn.forget();
-    rejectWaiting(this.deps, new Error('the remote session ended'));
+    rejectWaiting(this.deps, new Error(RUN_ENDED));
   }
 
   /** There will be no further link for what runs there now. */
@@ -72,6 +78,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     this.releaseRequests();
     this.deps.requestHandlersBySession.clear();
     for (const sessionId of this.deps.streamRouter.sessionIds) this.tellRunEnd(sessionId, 'error');
+    for (const id of this.compactions.sessionIds) this.compactions.end(id, { errorMessage: RUN_ENDED });
   }
 
   // ---- A turn that has lost its link. It goes on as a run that the agent has begun by itself.
@@ -144,8 +151,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
 
   /** A turn that lost its link goes on over there, and needs its handler when the next link is up. */
   override setRequestHandler(sessionId: string, handler: AcpRequestHandler | null): void {
-    const isLinked = this.connection?.signal.aborted === false;
-    if (handler || isLinked) super.setRequestHandler(sessionId, handler);
+    if (handler || !this.isLinkLost()) super.setRequestHandler(sessionId, handler);
   }
 
   override detachSession(sessionId: string): void {
