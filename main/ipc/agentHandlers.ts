@@ -1,7 +1,6 @@
 // What the agent may use of a project's folder, and how a session is taken out of its hands.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
-import { settledWithin } from '@/main/core/withDeadline';
 import type { PathTrustInfo } from '@/shared/acp/results';
 import { projectFolder } from './projectFolder';
 import { registerHandler, validate } from './registerHandler';
@@ -12,8 +11,6 @@ type AcpServices = Pick<
   'acpHandler' | 'channels' | 'messageSender' | 'sessionManager' | 'sessionStatusPolicy'
 >;
 type TrustServices = Pick<IpcServices, 'acpHandler' | 'channels' | 'gitService' | 'projectStore' | 'worktreeService'>;
-
-const ABORT_COMPACTION_TIMEOUT_MS = 5_000;
 
 const sessionTargetSchema = z.object({ sessionId: z.string().min(1) });
 const projectSchema = z.strictObject({
@@ -35,8 +32,7 @@ export function registerAcpHandlers({
       // Also ends a send that is still starting, and hands back what the running turn has not taken up.
       if (messageSender.isBusy(sessionId)) await messageSender.abortSession(sessionId);
       // A cancel does not reach it, and it would write into the log that the terminal's agent goes on with.
-      if (sessionStatusPolicy.compactions.has(sessionId))
-        await settledWithin(ABORT_COMPACTION_TIMEOUT_MS, acpHandler.abortCompaction(sessionId));
+      if (sessionStatusPolicy.compactions.has(sessionId)) await acpHandler.abortCompaction(sessionId).catch(() => {});
       await acpHandler.cancelSession(sessionId);
     }),
     registerHandler(channels, 'invalidateAcpSession', async (payload) => {
