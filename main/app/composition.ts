@@ -93,6 +93,8 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     gitService,
     emit,
     createRemoteAcpProvider: () => new RemoteAcpProvider({ callbacks: () => core.acpCallbacks }),
+    onConnected: (sessionId) => sessionSwitch.remoteConnected(sessionId),
+    onAgentEnded: (sessionId) => acpHandler.remoteAgentEnded(sessionId),
   });
   const acpHandler: AcpHandler = makeAcpHandler({
     ...core,
@@ -144,7 +146,8 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     sessionManager,
     sessionStore,
     messageSender,
-    compactions: sessionStatusPolicy.compactions,
+    sessionStatusPolicy,
+    endCompaction: (sessionId) => acpHandler.endCompaction(sessionId),
     remoteShell: remoteSessions.shell,
     repeatStartProgress: (sessionId) => remoteSessions.start.repeatProgress(sessionId),
     prewarm: prewarmCommandDiscovery,

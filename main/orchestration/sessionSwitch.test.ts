@@ -3,9 +3,11 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Emit, MainEvent } from '@/bridge/events';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
+import { BASH_BACKGROUND_SETTLE } from '@/shared/acp/sessionLog';
 import { useTempDir } from '@/test/support/tempDir';
 import { subscribeToSessionMetaChanges } from './sessionLists';
 import { SessionManager } from './sessionManager';
+import { createSessionStatusPolicy, type SessionStatusPolicy } from './sessionStatusPolicy';
 import { SessionSwitchService } from './sessionSwitch';
 
 const dir = useTempDir();
@@ -20,6 +22,8 @@ let services: {
   messageSender: typeof messageSender;
 };
 let ids: string[];
+let sessionStatusPolicy: SessionStatusPolicy;
+const endCompaction = vi.fn();
 /** Lets a workspace answer the command that reads a log. */
 let answer: (log: string) => void;
 
@@ -42,6 +46,13 @@ beforeEach(async () => {
   sessionManager = new SessionManager(sessionStore, { get: () => undefined, set: async () => {} });
   const emit = (event: MainEvent) => void events.push(event);
   services = { emit, sessionManager, sessionStore, messageSender };
+  const unwritten = async () => null;
+  sessionStatusPolicy = createSessionStatusPolicy({
+    updateStatus: unwritten,
+    clearNeedsInput: unwritten,
+    notifySessionMetaChanged: () => {},
+  });
+  endCompaction.mockClear();
   const exec = new Promise<string>((resolve) => (answer = resolve)).then((stdout) => ({
     exitCode: 0,
     stdout,
@@ -49,7 +60,8 @@ beforeEach(async () => {
   }));
   sessionSwitch = new SessionSwitchService({
     ...services,
-    compactions: new Map(),
+    sessionStatusPolicy,
+    endCompaction,
     remoteShell: { exec: () => exec },
     repeatStartProgress: () => {},
     prewarm: async () => null,
@@ -135,9 +147,10 @@ describe('a remote session', () => {
   const timestamp = '2025-01-01T00:00:00.000Z';
   const says = (role: string, text: string) =>
     JSON.stringify({ type: 'message', timestamp, message: { role, content: [{ type: 'text', text }] } });
-  const logArrives = async () => {
+  const logArrives = async (...more: object[]) => {
     const enqueue = vi.spyOn(sessionSwitch, 'enqueue');
-    answer([says('user', 'Hi'), says('assistant', 'Hello')].join('\n'));
+    const lines = more.map((line) => JSON.stringify({ timestamp, ...line }));
+    answer([says('user', 'Hi'), says('assistant', 'Hello'), ...lines].join('\n'));
     await expect.poll(() => enqueue.mock.results).toHaveLength(1);
     await enqueue.mock.results[0]!.value;
   };
@@ -163,6 +176,22 @@ describe('a remote session', () => {
     await logArrives();
     expect(texts()).toEqual(['Hi', 'Hi', 'Hi Hello']);
     expect(events.at(-1)).not.toHaveProperty('context.cwd', expect.anything());
+  });
+
+  it('learns from its log what has ended while the link was lost', async () => {
+    const isHandedOff = true;
+    await sessionStatusPolicy.backgroundTaskUpdated(far, 'build', 'in_progress', isHandedOff);
+    await sessionStatusPolicy.backgroundTaskUpdated(far, 'serve', 'in_progress', isHandedOff);
+    await sessionStatusPolicy.compactionStarted(far, 'manual');
+    sessionSwitch.remoteConnected(far);
+    await logArrives(
+      { type: 'custom', customType: BASH_BACKGROUND_SETTLE, data: { toolCallId: 'build', isError: true } },
+      { type: 'compaction', tokensBefore: 9 },
+    );
+    await expect.poll(() => endCompaction.mock.calls).toEqual([[far]]);
+    const update = { type: 'toolCallUpdate', sessionId: far, toolCallId: 'build', status: 'failed', restored: true };
+    expect(events).toEqual([update]);
+    expect(sessionStatusPolicy.backgroundWork(far).toolCallIds).toEqual(['serve']);
   });
 
   it.each<[string, () => unknown]>([

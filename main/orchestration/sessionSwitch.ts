@@ -9,6 +9,7 @@ import {
   loadNonStreamingMessages,
   maybeSyncSessionTitle,
 } from '@/main/sessions/loadConversation';
+import type { ParsedSession } from '@/main/sessions/parseSessionLog';
 import { makeRemoteSessionTranscriptReader, type RemoteExec } from '@/main/sessions/remoteTranscript';
 import { IMPORTED_DESCRIPTION } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
@@ -18,6 +19,7 @@ import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import type { SessionContext } from './sessionCwd';
 import { emitTabState, emitTabStates, type SessionListServices } from './sessionLists';
 import type { ClosedTab } from './sessionManager';
+import type { SessionStatusPolicy } from './sessionStatusPolicy';
 
 const log = createLogger('sessionSwitch');
 
@@ -42,8 +44,9 @@ export interface LiveTurns {
 export interface SessionSwitchDeps extends SessionListServices {
   sessionStore: SessionStore;
   messageSender: LiveTurns;
-  /** The reason of each compaction that runs, by session. */
-  compactions: ReadonlyMap<string, string | undefined>;
+  sessionStatusPolicy: Pick<SessionStatusPolicy, 'compactions' | 'backgroundTaskUpdated' | 'backgroundWork'>;
+  /** The agent has finished the session's compaction and could not report that. */
+  endCompaction(sessionId: string): void;
   remoteShell: RemoteExec;
   /** Tells again how far the start of a session in its workspace is, if one runs. */
   repeatStartProgress(sessionId: string): void;
@@ -172,7 +175,8 @@ export class SessionSwitchService {
   }
 
   private async present(session: Session): Promise<void> {
-    const { emit, sessionManager, messageSender, compactions } = this.deps;
+    const { emit, sessionManager, messageSender } = this.deps;
+    const { compactions } = this.deps.sessionStatusPolicy;
     const { id, scope } = session;
     // In a remote workspace its own agent says what it offers.
     if (!isRemoteSession(session)) void this.deps.prewarm(session);
@@ -230,28 +234,58 @@ export class SessionSwitchService {
 
   /** The log of a remote session can take minutes to come, for which neither the user nor the next switch waits. */
   private showRemoteLog(session: Session): void {
-    this.readRemoteLog(session).catch((error: unknown) =>
-      log.warn({ sessionId: session.id }, 'the log of the remote session could not be shown', error),
-    );
+    const key = `${session.id} ${session.lastUserPromptAt}`;
+    if (this.remoteReads.has(key) || this.deps.messageSender.isBusy(session.id)) return;
+    this.remoteReads.add(key);
+    readRemoteLog(this.deps.remoteShell, session)
+      .finally(() => this.remoteReads.delete(key))
+      .then((parsed) => parsed && this.showLog(session, parsed))
+      .catch(logUnshown(session.id));
   }
 
   /** Shown only while the session is on the screen as it was: a turn that has begun since tells more than the log. */
-  private async readRemoteLog({ id, environment, cwd, acpSessionId, lastUserPromptAt }: Session): Promise<void> {
-    const { emit, messageSender, remoteShell, sessionManager, sessionStore } = this.deps;
-    const key = `${id} ${lastUserPromptAt}`;
-    if (environment.kind !== 'remote' || !cwd || !acpSessionId) return;
-    if (messageSender.isBusy(id) || this.remoteReads.has(key)) return;
-    this.remoteReads.add(key);
-    const reader = makeRemoteSessionTranscriptReader(remoteShell, environment.workspaceId);
-    const parsed = await reader.read(cwd, acpSessionId).finally(() => this.remoteReads.delete(key));
-    if (!parsed) return;
-    await this.enqueue(async () => {
-      const session = await sessionStore.get(id);
-      if (!session || sessionManager.activeSessionIdForScope(session.scope) !== id) return;
-      if (messageSender.isBusy(id) || session.lastUserPromptAt !== lastUserPromptAt) return;
+  private showLog({ id, lastUserPromptAt }: Session, parsed: ParsedSession): Promise<void> {
+    return this.enqueue(async () => {
+      const session = await this.deps.sessionStore.get(id);
+      if (!session || !this.canShowLog(session) || session.lastUserPromptAt !== lastUserPromptAt) return;
       // Its title stays: one that the user chose while the session was not connected is not in the log.
-      emit({ ...toConversation(session, joinWithLog(session, parsed)), source: 'workspace' });
+      this.deps.emit({ ...toConversation(session, joinWithLog(session, parsed)), source: 'workspace' });
     });
+  }
+
+  /** The session is connected with its workspace again. What the agent said and finished meanwhile is in its log. */
+  remoteConnected(sessionId: string): void {
+    this.catchUp(sessionId).catch(logUnshown(sessionId));
+  }
+
+  private async catchUp(sessionId: string): Promise<void> {
+    const { remoteShell, sessionStatusPolicy, sessionStore, endCompaction } = this.deps;
+    const { toolCallIds, isCompacting } = sessionStatusPolicy.backgroundWork(sessionId);
+    const session = await sessionStore.get(sessionId);
+    if (!session || !(isCompacting || toolCallIds.length > 0 || this.canShowLog(session))) return;
+    const parsed = await readRemoteLog(remoteShell, session);
+    if (!parsed) return;
+    this.endBackgroundTasks(sessionId, parsed);
+    await this.showLog(session, parsed);
+    // Last, since the prompts that wait for it are sent at once.
+    if (isCompacting && endsCompacted(parsed)) endCompaction(sessionId);
+  }
+
+  private canShowLog({ id, scope }: Session): boolean {
+    const { messageSender, sessionManager } = this.deps;
+    return sessionManager.activeSessionIdForScope(scope) === id && !messageSender.isBusy(id);
+  }
+
+  /** Those that have ended while the link was down. */
+  private endBackgroundTasks(sessionId: string, { backgroundSettles }: ParsedSession): void {
+    const { emit, sessionStatusPolicy } = this.deps;
+    for (const toolCallId of sessionStatusPolicy.backgroundWork(sessionId).toolCallIds) {
+      const settle = backgroundSettles.get(toolCallId);
+      if (!settle) continue;
+      const status = settle.isError ? 'failed' : 'completed';
+      emit({ type: 'toolCallUpdate', sessionId, toolCallId, status, restored: true });
+      void sessionStatusPolicy.backgroundTaskUpdated(sessionId, toolCallId, status);
+    }
   }
 
   pageReplaced(): void {
@@ -267,7 +301,7 @@ export class SessionSwitchService {
     this.isPageNew = false;
     const { emit, messageSender } = this.deps;
     this.unseenTurns = new Set([...messageSender.streamingSessionIds, ...messageSender.startingSessionIds]);
-    this.unseenCompactions = new Set(this.deps.compactions.keys());
+    this.unseenCompactions = new Set(this.deps.sessionStatusPolicy.compactions.keys());
     // What subagents ask shows above every conversation, not only above their parent's.
     for (const event of messageSender.getPendingSubagentMessages()) emit(event);
   }
@@ -285,6 +319,20 @@ export class SessionSwitchService {
     }).catch((error: unknown) => log.warn({ sessionId }, 'the conversation could not be completed', error));
   }
 }
+
+const logUnshown = (sessionId: string) => (error: unknown) =>
+  log.warn({ sessionId }, 'the log of the remote session could not be shown', error);
+
+/** Null when the log cannot be had, and for a session of this machine. */
+async function readRemoteLog(shell: RemoteExec, session: Session): Promise<ParsedSession | null> {
+  const { environment, cwd, acpSessionId } = session;
+  if (environment.kind !== 'remote' || !cwd || !acpSessionId) return null;
+  return makeRemoteSessionTranscriptReader(shell, environment.workspaceId).read(cwd, acpSessionId);
+}
+
+/** The conversation was compacted after its last prompt. */
+const endsCompacted = ({ messages }: ParsedSession): boolean =>
+  messages.findLastIndex(({ role }) => role === 'compaction') > messages.findLastIndex(({ role }) => role === 'user');
 
 const toConversation = ({ id, scope }: Session, loaded: LoadedTranscript): MainEventOf<'loadMessages'> => ({
   type: 'loadMessages',

@@ -29,12 +29,25 @@ export interface RemoteSessionServicesDeps {
   gitService: GitService;
   emit: Emit;
   createRemoteAcpProvider(): RemoteAcpProvider;
+  /** A session has got a link to its workspace, its first one or another. */
+  onConnected(sessionId: string): void;
+  /** The agent of a session has ended in its workspace. */
+  onAgentEnded(sessionId: string): void;
 }
 
 export type RemoteSessionServices = ReturnType<typeof createRemoteSessionServices>;
 
 export function createRemoteSessionServices(deps: RemoteSessionServicesDeps) {
-  const { norvexApiClient, account, sessionStore, gitService, emit, createRemoteAcpProvider } = deps;
+  const {
+    norvexApiClient,
+    account,
+    sessionStore,
+    gitService,
+    emit,
+    createRemoteAcpProvider,
+    onConnected,
+    onAgentEnded,
+  } = deps;
   const simulation = simulatedWorkspaces();
   const workspaces = new RemoteWorkspacesClient(norvexApiClient);
   const workerClient = new RemoteWorkspaceWorkerClient(
@@ -73,10 +86,14 @@ export function createRemoteSessionServices(deps: RemoteSessionServicesDeps) {
     attach: new RemoteSessionAttachService({
       ...common,
       createRemoteAcpProvider,
+      onConnected,
       dial: async (args) =>
         dialSessionConnection({ ...common, webSocketFactory: await simulation?.webSocketFactory }, args),
-      onTerminal: ({ id }, error) =>
-        emit({ type: 'error', sessionId: id, kind: remoteErrorKind(error), text: error.message }),
+      onTerminal({ id }, error) {
+        const kind = remoteErrorKind(error);
+        if (kind === 'remote_dead') onAgentEnded(id);
+        emit({ type: 'error', sessionId: id, kind, text: error.message });
+      },
     }),
   };
 }

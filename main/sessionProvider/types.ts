@@ -317,6 +317,8 @@ export interface SessionProvider {
   steer(sessionId: string, prompt: string, attachments?: unknown[]): Promise<SteerResult>;
   compact(sessionId: string, instructions?: string): Promise<CompactResult>;
   abortCompaction(sessionId: string): Promise<CompactAbortResult>;
+  /** The agent has finished it and could not report that. */
+  endCompaction(sessionId: string): void;
   getMemoryStatus(sessionId: string): Promise<MemoryStatus>;
   setMemoryEnabled(sessionId: string, enabled: boolean): Promise<SetMemoryEnabledResult>;
   submitFeedback(

@@ -58,15 +58,38 @@ it('works in a worktree of its own there, through a lost link and a restart', as
   expect(await page.getByText('Begun.').count()).toBe(1);
   await turnEnded(page);
 
+  // What it finishes while the link is down holds nothing up afterwards.
+  const [command, compaction] = [gateIn(dir()), gateIn(dir())];
+  await send(page, `/script background ${command.file}`);
+  await turnEnded(page);
+  workspaces().setAgentScript({ compaction: { gate: compaction.file } });
+  await send(page, '/compact');
+  await page.getByText('Compacting…').waitFor();
+  await send(page, 'Is there room?');
+  const failedDials = () => first.output().split('event=dial-failed').length - 1;
+  const failedBefore = failedDials();
+  workspaces().setScript({ session: 'down', now: 'cut' });
+  await expect.poll(failedDials).toBeGreaterThan(failedBefore);
+  command.open();
+  compaction.open();
+  const logs = path.join(workspaces().homeOf('harbour'), '.config/vexel/harness/sessions', encodeCwdDir(cwd));
+  const log = path.join(logs, readdirSync(logs)[0]!);
+  const logged = () => readFileSync(log, 'utf8');
+  await expect.poll(logged).toContain('"type":"compaction"');
+  await expect.poll(logged).toContain('The command in the background is done.');
+  workspaces().setScript({});
+  await replyTo(page, 'Is there room?').waitFor();
+  await page.getByText('The command in the background is done.').waitFor();
+  expect(await page.getByText(/Compacting…|background task running|Compaction failed/).count()).toBe(0);
+  await turnEnded(page);
+
   // The agent goes on while the application is closed.
   const later = gateIn(dir());
   await send(page, `/script [{"say":"Half"},{"gate":"${later.file}"},{"say":" and whole."}]`);
   await page.getByText('Half', { exact: true }).waitFor();
   await first.quit();
   later.open();
-  const logs = path.join(workspaces().homeOf('harbour'), '.config/vexel/harness/sessions', encodeCwdDir(cwd));
-  const log = path.join(logs, readdirSync(logs)[0]!);
-  await expect.poll(() => readFileSync(log, 'utf8')).toContain('Half and whole.');
+  await expect.poll(logged).toContain('Half and whole.');
 
   const second = await start();
   await second.page.getByRole('tab', { name: 'Code', exact: true }).click();
@@ -80,7 +103,7 @@ it('works in a worktree of its own there, through a lost link and a restart', as
       .received()
       .filter(({ method }) => method === 'session/new'),
   ).toHaveLength(1);
-  expect(loads()).toHaveLength(3);
+  expect(loads()).toHaveLength(4);
   const sessionIn = (list: string) =>
     second.page.getByRole('list', { name: list, exact: true }).getByTitle('Write a story', { exact: true });
   await sessionIn('Shop').hover();

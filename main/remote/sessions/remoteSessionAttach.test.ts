@@ -58,6 +58,7 @@ beforeEach(() => {
         supervisorConnection: { closed, close },
       };
     },
+    onConnected: () => {},
     onTerminal: (_session, error) => ended.push(error),
   });
 });

@@ -36,6 +36,7 @@ export interface RemoteSessionAttachDeps extends WorkspaceLegDeps {
   sessionStore: Pick<SessionStore, 'get'>;
   dial(args: SessionDialArgs): Promise<SessionConnection>;
   createRemoteAcpProvider(): RemoteAcpProvider;
+  onConnected(sessionId: string): void;
   /** The session's connection has ended for good, and not from here. */
   onTerminal(session: Session, error: Error): void;
 }
@@ -105,7 +106,7 @@ export class RemoteSessionAttachService {
   }
 
   private async connect(session: Session, workspaceId: string, signal: AbortSignal): Promise<Connected> {
-    const { readiness, createRemoteAcpProvider } = this.deps;
+    const { readiness, createRemoteAcpProvider, onConnected } = this.deps;
     const legs = await this.resolveLegs(session, workspaceId);
     const { workspace, token } = legs;
     await readiness.waitForReady({ workspaceUri: workspace.uri, workspaceId, token, sessionId: session.id, signal });
@@ -113,8 +114,11 @@ export class RemoteSessionAttachService {
 
     const provider = createRemoteAcpProvider();
     const name = remoteSessionName(session.id);
-    const dial = (attempt: number, { workspace: { uri: workspaceUri }, token }: WorkspaceLegs) =>
-      this.deps.dial({ session, workspaceId, name, workspaceUri, token, provider, attempt });
+    const dial = async (attempt: number, { workspace: { uri: workspaceUri }, token }: WorkspaceLegs) => {
+      const connection = await this.deps.dial({ session, workspaceId, name, workspaceUri, token, provider, attempt });
+      onConnected(session.id);
+      return connection;
+    };
     const supervisor = new ReconnectSupervisor({
       connect: async (attempt) => {
         const { state, supervisorConnection } = await dial(attempt, await this.resolveLegs(session, workspaceId));

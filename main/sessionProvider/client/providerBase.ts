@@ -276,6 +276,10 @@ export abstract class ProviderBase {
     }
   }
 
+  endCompaction(sessionId: string): void {
+    this.compactions.end(sessionId, {});
+  }
+
   async submitFeedback(
     sessionId: string,
     sentiment: vendor.FeedbackParams['sentiment'],

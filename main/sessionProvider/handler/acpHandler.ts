@@ -418,6 +418,12 @@ export class AcpHandler {
     return this.gate.track('inFlightCompacts', () => provider.abortCompaction(acpSessionId));
   }
 
+  /** The agent has finished it and could not report that. */
+  endCompaction(sessionId: string): void {
+    const acpSessionId = this.bindings.resolveAcpSessionId(sessionId);
+    if (acpSessionId) this.bindings.sessionProvider(acpSessionId)?.endCompaction(acpSessionId);
+  }
+
   /** Gives the conversation its title in the harness's own log. Takes either id. */
   async setSessionTitle(id: string, title: string): Promise<void> {
     const { acpSessionId, provider } = this.bindings.requireSession('setSessionTitle', id, 'rename');
@@ -442,6 +448,12 @@ export class AcpHandler {
   /** Closes the conversation in the harness and forgets the binding; it can be loaded again later. */
   closeSession(sessionId: string, acpSessionId?: string): Promise<void> {
     return this.endings.closeSession(sessionId, acpSessionId);
+  }
+
+  /** The session's agent has ended in its workspace, and with it everything that it still did. */
+  remoteAgentEnded(sessionId: string): void {
+    const acpSessionId = this.bindings.resolveAcpSessionId(sessionId);
+    if (acpSessionId) this.endings.releaseAdoptedRuns([acpSessionId]);
   }
 
   // ---- What the harness offers in a folder
