@@ -194,6 +194,16 @@ describe('a remote session', () => {
     expect(sessionStatusPolicy.backgroundWork(far).toolCallIds).toEqual(['serve']);
   });
 
+  it('completes a reply that went on while the link was lost', async () => {
+    await sessionSwitch.switch(far);
+    await logArrives();
+    vi.spyOn(messageSender, 'isStreaming').mockReturnValueOnce(true);
+    sessionSwitch.remoteConnected(far);
+    events = [];
+    sessionSwitch.turnEnded(far);
+    await expect.poll(texts).toEqual(['Hi', 'Hi Hello']);
+  });
+
   it.each<[string, () => unknown]>([
     ['another session is on the screen', () => sessionSwitch.switch(ids[0]!)],
     ['it was closed', () => sessionSwitch.leave(() => sessionManager.closeTab(far))],

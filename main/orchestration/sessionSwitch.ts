@@ -76,7 +76,7 @@ export class SessionSwitchService {
   private wishCount = 0;
   /** What an earlier page has asked for, nobody waits for any more. */
   pageCount = 0;
-  /** Conversations that a page got in the middle of a turn: it lacks what came between reading and showing. */
+  /** Conversations on the page that lack a part of their running turn, which came while nobody could show it. */
   private readonly incomplete = new Set<string>();
   /** Logs that are being read in their workspaces, each by its session and the last prompt that it can have. */
   private readonly remoteReads = new Set<string>();
@@ -184,7 +184,7 @@ export class SessionSwitchService {
     const isResumed = this.unseenTurns.delete(id) && isRunning();
     const conversation = await this.readConversation(isResumed ? await this.withRunningTurn(session) : session);
     if (isResumed && isRunning()) this.resume(id, conversation);
-    else emit(isRemoteSession(session) ? { ...conversation, source: 'record' } : conversation);
+    else emit(conversation);
     this.showRemoteLog(session);
     if (isResumed) this.deps.repeatStartProgress(id);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
@@ -259,10 +259,15 @@ export class SessionSwitchService {
   }
 
   private async catchUp(sessionId: string): Promise<void> {
-    const { remoteShell, sessionStatusPolicy, sessionStore, endCompaction } = this.deps;
+    const { messageSender, remoteShell, sessionStatusPolicy, sessionStore, endCompaction } = this.deps;
     const { toolCallIds, isCompacting } = sessionStatusPolicy.backgroundWork(sessionId);
+    const hasBackgroundWork = isCompacting || toolCallIds.length > 0;
+    if (messageSender.isStreaming(sessionId)) {
+      this.incomplete.add(sessionId);
+      if (!hasBackgroundWork) return;
+    }
     const session = await sessionStore.get(sessionId);
-    if (!session || !(isCompacting || toolCallIds.length > 0 || this.canShowLog(session))) return;
+    if (!session || !(hasBackgroundWork || this.canShowLog(session))) return;
     const parsed = await readRemoteLog(remoteShell, session);
     if (!parsed) return;
     this.endBackgroundTasks(sessionId, parsed);
@@ -306,7 +311,7 @@ export class SessionSwitchService {
     for (const event of messageSender.getPendingSubagentMessages()) emit(event);
   }
 
-  /** Completes a conversation that was shown in the middle of its turn, unless its next turn has begun already. */
+  /** Completes a conversation that lacks a part of the turn, unless its next turn has begun already. */
   turnEnded(sessionId: string): void {
     if (!this.incomplete.has(sessionId)) return;
     this.enqueue(async () => {
@@ -334,10 +339,11 @@ async function readRemoteLog(shell: RemoteExec, session: Session): Promise<Parse
 const endsCompacted = ({ messages }: ParsedSession): boolean =>
   messages.findLastIndex(({ role }) => role === 'compaction') > messages.findLastIndex(({ role }) => role === 'user');
 
-const toConversation = ({ id, scope }: Session, loaded: LoadedTranscript): MainEventOf<'loadMessages'> => ({
+const toConversation = (session: Session, loaded: LoadedTranscript): MainEventOf<'loadMessages'> => ({
   type: 'loadMessages',
-  sessionId: id,
-  scope,
+  sessionId: session.id,
+  scope: session.scope,
   messages: loaded.messages,
   context: buildEmitContext(loaded),
+  ...(isRemoteSession(session) && { source: 'record' }),
 });
