@@ -34,6 +34,7 @@ beforeEach(() => {
   const acpHandler: Partial<TurnHarness> = {
     onSessionClosed: (listener) => (closed = listener),
     getSessionState: () => null,
+    isRemoteSession: () => false,
     beginAdoptedSessionRun: () => {},
     endAdoptedSessionRun: () => new Promise((resolve) => (releaseRun = resolve)),
     cancelTurn: async () => {},

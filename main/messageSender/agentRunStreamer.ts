@@ -14,6 +14,8 @@ const log = createLogger('agentRun');
 interface AdoptedRun {
   sessionId: string;
   acpSessionId: string;
+  /** Its agent works in a remote workspace, and restarts of the local one do not wait for it. */
+  isRemote: boolean;
   aborted: boolean;
   thought?: { messageId: string; startedAt: number };
   seenToolCallIds: Set<string>;
@@ -70,6 +72,7 @@ export class AgentRunStreamer implements RunBoundary {
     const run: AdoptedRun = {
       sessionId,
       acpSessionId,
+      isRemote: this.deps.acpHandler.isRemoteSession(acpSessionId),
       aborted: false,
       seenToolCallIds: new Set(),
       pendingSteers: [],
@@ -77,7 +80,7 @@ export class AgentRunStreamer implements RunBoundary {
     };
     this.runs.set(sessionId, run);
     log.info({ sessionId, acpSessionId }, 'adopted agent-initiated run');
-    this.deps.acpHandler.beginAdoptedSessionRun();
+    if (!run.isRemote) this.deps.acpHandler.beginAdoptedSessionRun();
     this.deps.webviewMessenger.streamStart(sessionId);
     void this.deps.sessionStatusPolicy.sendAccepted(sessionId);
     return run;
@@ -140,7 +143,7 @@ export class AgentRunStreamer implements RunBoundary {
     else void sessionStatusPolicy.turnCompleted(sessionId);
     log.info({ sessionId, aborted }, 'adopted run settled');
     try {
-      await acpHandler.endAdoptedSessionRun();
+      if (!run.isRemote) await acpHandler.endAdoptedSessionRun();
     } catch (error) {
       log.error({ sessionId }, 'ending the adopted run failed', error);
     }

@@ -53,6 +53,7 @@ export type TurnHarness = Pick<
   | 'getSessionState'
   | 'getSubagentTitle'
   | 'holdRestarts'
+  | 'isRemoteSession'
   | 'ingestTodoToolCall'
   | 'maybeFirePendingRestart'
   | 'onSessionClosed'

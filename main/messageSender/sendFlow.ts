@@ -208,7 +208,7 @@ async function bootstrapSendSession(
     const appendSystemPrompt = await systemPromptFor?.(record);
     await acpHandler.followConfig();
     if (signal.aborted) return undefined;
-    pending.allowRestarts = acpHandler.holdRestarts();
+    if (!isRemoteSession(record)) pending.allowRestarts = acpHandler.holdRestarts();
     const request = {
       ...sessionStartRequest(record, cwd, mcpServersFor?.(record)),
       ...(appendSystemPrompt && { appendSystemPrompt }),

@@ -79,7 +79,13 @@ const harnessPids = () =>
     .map(({ pid }) => Number(pid));
 
 /** What a stop of the harness asks of its provider. */
-const stoppable = { cancel: async () => {}, disconnectSubagents: () => {}, dispose: async () => true };
+const stoppable = {
+  cancel: async () => {},
+  disconnectSubagents: () => {},
+  dispose: async () => true,
+  getSubagentContext: () => undefined,
+  hasActiveWork: () => false,
+};
 
 function startHandler(rest: Partial<AcpHandlerOptions> = {}): void {
   const createSessionStart = (deps: SessionStartDeps): ReturnType<AcpHandlerOptions['createSessionStart']> => ({
@@ -374,10 +380,15 @@ it('compacts, renames and sets the thinking level, where the harness offers it',
   expect(await handler.readModelThinking(plain.acpSessionId)).toBe(false);
 });
 
-it('closes a remote session in its workspace only, also while it is still being attached', async () => {
+it('leaves a remote session alone when the harness restarts, and closes it in its workspace only', async () => {
   const remoteSessionAttach = { stopSession: vi.fn(), stopAll: vi.fn() };
   const local = { closeSession: vi.fn(), ...stoppable } as unknown as LocalSessionProvider;
-  const provider = { detachSession: vi.fn(), attachSessionStream: vi.fn() } as unknown as RemoteSessionProvider;
+  const provider = {
+    attachSessionStream: () => {},
+    compact: () => new Promise(() => {}),
+    detachSession: vi.fn(),
+    getSubagentContext: () => undefined,
+  } as unknown as RemoteSessionProvider;
   const state = { id: 'attached', acpSessionId: 'there', configOptions: [] as unknown[] } as SessionState;
   const environments: Record<string, Session['environment']> = {
     attaching: { kind: 'remote', workspaceId: 'w' },
@@ -400,8 +411,13 @@ it('closes a remote session in its workspace only, also while it is still being 
       },
     }),
   });
-  await handler.ensureSession({ cwd: '', sessionId: 'attached', applyMemoryDefault: false });
+  const attach = () => handler.ensureSession({ cwd: '', sessionId: 'attached', applyMemoryDefault: false });
+  await attach();
+  void handler.compactSession('attached');
+  expect(await handler.restart()).toBe('reloaded');
+  expect(remoteSessionAttach.stopAll).not.toHaveBeenCalled();
   expect(handler.getSessionState('attached')).toBe(state);
+  await attach();
 
   await handler.closeSession('attached', 'there');
   await handler.closeSession('attaching', 'its conversation');

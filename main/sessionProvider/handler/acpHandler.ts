@@ -60,7 +60,7 @@ import { LocalHarness } from './localHarness';
 import { type McpProbeDeps, probeMcpServer } from './mcpProbe';
 import { PermissionRequests } from './permissionRequests';
 import { createRequestHandler } from './requestHandler';
-import { busyBreakdown, RestartGate, type RestartOptions, type RestartOutcome } from './restartGate';
+import { busyBreakdown, type BusyWork, RestartGate, type RestartOptions, type RestartOutcome } from './restartGate';
 import { SessionBindings } from './sessionBindings';
 import { type SessionClosedListener, SessionEndings } from './sessionEndings';
 import { SessionOptions } from './sessionOptions';
@@ -80,7 +80,7 @@ export class AcpHandler {
   private readonly discovery: DiscoverySessions;
   private readonly gate: RestartGate;
   private readonly signIn: SignIn;
-  private readonly permissions = new PermissionRequests();
+  private readonly permissions = new PermissionRequests((acpSessionId) => this.isRemoteSession(acpSessionId));
   private readonly steering = new Steering();
   private sessionStreamFactory: SessionStreamFactory | null = null;
   private waitingForStop: (() => void)[] = [];
@@ -123,13 +123,13 @@ export class AcpHandler {
     this.discovery = new DiscoverySessions({ registry, harness, onDiscoveryInvalidated });
     this.gate = new RestartGate({
       busyContext: () => ({
-        pendingPermissions: permissions.size,
+        pendingPermissions: permissions.localCount,
         inFlightSessions: registry.inFlightCount(),
         unawaitedSsoRequest: this.signIn.ssoFlow.hasUnawaitedSsoRequest(),
         parkedSsoOrgSelection: this.signIn.ssoFlow.hasLiveSsoOrgSelection(),
         harness: harness.current,
       }),
-      dispose: () => this.dispose(),
+      dispose: () => this.stopHarness(),
       onStopped: () => {
         registry.clearDiscovery();
         onDiscoveryInvalidated?.();
@@ -229,6 +229,10 @@ export class AcpHandler {
   /** The same, but never a session that runs in a remote workspace. */
   getLocalSessionState(id: string): SessionState | null {
     return this.bindings.getLocalSessionState(id);
+  }
+
+  isRemoteSession(acpSessionId: string): boolean {
+    return this.bindings.isRemote(acpSessionId);
   }
 
   /** Where the session would run. */
@@ -375,11 +379,11 @@ export class AcpHandler {
 
   /** False when the session already has the model, or the change did not reach the harness. */
   setModel(acpSessionId: string, modelId: string): Promise<boolean> {
-    return this.gate.track('inFlightOptions', () => this.sessionOptions.setModel(acpSessionId, modelId));
+    return this.track('inFlightOptions', acpSessionId, () => this.sessionOptions.setModel(acpSessionId, modelId));
   }
 
   setSessionConfigOption(acpSessionId: string, option: ConfigOptionChange): Promise<boolean> {
-    return this.gate.track('inFlightOptions', () => this.sessionOptions.set(acpSessionId, option));
+    return this.track('inFlightOptions', acpSessionId, () => this.sessionOptions.set(acpSessionId, option));
   }
 
   /** True when the session's options were brought up to date. */
@@ -409,13 +413,13 @@ export class AcpHandler {
   /** Takes either id. */
   async compactSession(id: string, instructions?: string): Promise<CompactResult> {
     const { acpSessionId, provider } = this.bindings.requireSession('compactSession', id, 'compact');
-    return this.gate.track('inFlightCompacts', () => provider.compact(acpSessionId, instructions));
+    return this.track('inFlightCompacts', acpSessionId, () => provider.compact(acpSessionId, instructions));
   }
 
   /** Takes either id. */
   async abortCompaction(id: string): Promise<CompactAbortResult> {
     const { acpSessionId, provider } = this.bindings.requireSession('abortCompaction', id, 'abort');
-    return this.gate.track('inFlightCompacts', () => provider.abortCompaction(acpSessionId));
+    return this.track('inFlightCompacts', acpSessionId, () => provider.abortCompaction(acpSessionId));
   }
 
   /** The agent has finished it and could not report that. */
@@ -430,7 +434,7 @@ export class AcpHandler {
     if (!this.bindings.remoteProvider(acpSessionId) && !isSetSessionTitleSupported(provider.agentCapabilities)) {
       throw new Error(`setSessionTitle: agent does not advertise ${EXT_SET_SESSION_TITLE_METHOD} (sessionId=${id})`);
     }
-    await this.gate.track('inFlightRenames', () => provider.setSessionTitle(acpSessionId, title));
+    await this.track('inFlightRenames', acpSessionId, () => provider.setSessionTitle(acpSessionId, title));
   }
 
   // ---- Ending a session's work
@@ -568,6 +572,11 @@ export class AcpHandler {
     await this.gate.maybeFirePendingRestart();
   }
 
+  /** Restarts wait for what a session asks of the harness, and not for what one asks of an agent in a workspace. */
+  private track<T>(kind: BusyWork, acpSessionId: string, step: () => Promise<T>): Promise<T> {
+    return this.isRemoteSession(acpSessionId) ? step() : this.gate.track(kind, step);
+  }
+
   /** Keeps restarts away from a send between its binding and its prompt, until the returned function is called. */
   holdRestarts(): () => void {
     return this.gate.hold('startingSends');
@@ -616,8 +625,16 @@ export class AcpHandler {
     return new Promise((resolve) => this.waitingForStop.push(resolve));
   }
 
-  /** Stops the harness and forgets every binding; what is needed afterwards starts anew. */
+  /** For the end of the application. The agents in remote workspaces go on there. */
   async dispose(): Promise<void> {
+    const { registry, remoteSessionAttach } = this.options;
+    this.endings.releaseAdoptedRuns(registry.remoteIds());
+    remoteSessionAttach?.stopAll();
+    await this.stopHarness();
+  }
+
+  /** What is needed afterwards starts anew. */
+  private async stopHarness(): Promise<void> {
     // At once: a single sign-on that begins while the process ends belongs to the next one.
     this.signIn.ssoFlow.clear();
     try {

@@ -143,18 +143,17 @@ export class LocalHarness {
   }
 
   private async tearDown(): Promise<void> {
-    const { registry, remoteSessionAttach, endings, permissions, terminalManager } = this.deps;
+    const { registry, endings, permissions, terminalManager } = this.deps;
     this.generation += 1;
     this.wasLost = false;
-    endings.releaseAdoptedRuns();
-    remoteSessionAttach?.stopAll();
+    endings.releaseAdoptedRuns(registry.trackedIds());
     const provider = this.getProvider();
     if (!provider) return;
 
     const acpSessionIds = registry.trackedIds();
     log.info(
       `[mcp-diag] disposeHandler: cancelling ${acpSessionIds.length} session(s) across 1 provider(s), ` +
-        `pendingPermissionResolvers=${permissions.size}, inFlightSessionPromises=${registry.inFlightCount()}`,
+        `pendingPermissionResolvers=${permissions.localCount}, inFlightSessionPromises=${registry.inFlightCount()}`,
     );
     // All of this happens before the first wait, so that new work finds nothing of the old. What waits for the user
     // leaves the screen while its session can still be told.
@@ -167,7 +166,7 @@ export class LocalHarness {
     this.current = null;
     clearCliMemoryProviders();
     clearAcpTransportCounters();
-    permissions.cancelAll();
+    permissions.cancelLocal();
 
     const cancels = acpSessionIds.map((id) => settledWithin(DISPOSE_TIMEOUT_MS, provider.cancel(id)));
     // Its commands end with it, and before the next harness can have begun any.

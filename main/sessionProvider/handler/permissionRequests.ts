@@ -27,8 +27,16 @@ export class PermissionRequests {
   /** By approval id. */
   private readonly open = new Map<string, OpenRequest>();
 
-  get size(): number {
-    return this.open.size;
+  /** `isRemote` tells whether the agent of a session works in a remote workspace. */
+  constructor(private readonly isRemote: (acpSessionId: string) => boolean) {}
+
+  /** Those of the harness on this machine. */
+  private get local(): OpenRequest[] {
+    return [...this.open.values()].filter(({ acpSessionId }) => !this.isRemote(acpSessionId));
+  }
+
+  get localCount(): number {
+    return this.local.length;
   }
 
   /** Shows the prompt and waits until it is answered or cancelled. */
@@ -82,8 +90,8 @@ export class PermissionRequests {
     return { toolCallIds, childToolCallIds };
   }
 
-  cancelAll(): void {
-    for (const request of [...this.open.values()]) request.settle();
+  cancelLocal(): void {
+    for (const request of this.local) request.settle();
   }
 }
 

@@ -26,7 +26,7 @@ beforeEach(() => {
   root = mkdtempSync(path.join(tmpdir(), 'request-handler-'));
   cwd = path.join(root, 'project');
   mkdirSync(path.join(cwd, 'src'), { recursive: true });
-  permissions = new PermissionRequests();
+  permissions = new PermissionRequests(() => false);
   approvals = new Map();
   prompts = [];
   events = [];
@@ -75,7 +75,7 @@ describe('permission requests', () => {
     expect(await outcome).toEqual(
       expected === 'cancelled' ? { outcome: 'cancelled' } : { outcome: 'selected', optionId: expected },
     );
-    expect([approvals.size, permissions.size]).toEqual([0, 0]);
+    expect([approvals.size, permissions.localCount]).toEqual([0, 0]);
   });
 
   it("shows each request with the harness's own labels, and keeps the sessions apart", async () => {
@@ -98,8 +98,8 @@ describe('permission requests', () => {
     ]);
     approvals.get('["acp-2","t1"]')?.('allow_once');
     expect(await second).toMatchObject({ outcome: 'selected' });
-    expect(permissions.size).toBe(1);
-    permissions.cancelAll();
+    expect(permissions.localCount).toBe(1);
+    permissions.cancelLocal();
     expect(await first).toEqual({ outcome: 'cancelled' });
   });
 
@@ -125,7 +125,7 @@ describe('permission requests', () => {
     const outcomes = [ask('acp-1', 't1', ['allow_once']), ask('acp-1', 't1', ['allow_once'])];
     approvals.get('["acp-1","t1"]')?.('allow_once');
     expect(await Promise.all(outcomes)).toEqual(Array(2).fill({ outcome: 'selected', optionId: 'id-allow_once' }));
-    expect(permissions.size).toBe(0);
+    expect(permissions.localCount).toBe(0);
   });
 
   it('cancels those of one session and groups them by the subagent that they belong to', async () => {
@@ -138,7 +138,7 @@ describe('permission requests', () => {
     });
     expect(await Promise.all([own, child])).toEqual(Array(2).fill({ outcome: 'cancelled' }));
     expect(handler.cancelPermissionRequests('acp-1').toolCallIds).toEqual([]);
-    expect(permissions.size).toBe(1);
+    expect(permissions.localCount).toBe(1);
   });
 });
 

@@ -64,6 +64,11 @@ export class SessionBindings {
     return this.remoteProviders.get(acpSessionId);
   }
 
+  /** Takes a subagent's id too. */
+  isRemote(acpSessionId: string): boolean {
+    return this.remoteProviders.has(this.findSubagentContext(acpSessionId)?.parentSessionId ?? acpSessionId);
+  }
+
   /** A remote session with a live connection. */
   remoteTracked(acpSessionId: string): { state: SessionState; provider: RemoteSessionProvider } | null {
     const state = this.registry.getRemote(acpSessionId);

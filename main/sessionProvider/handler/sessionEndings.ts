@@ -95,11 +95,10 @@ export class SessionEndings {
     );
   }
 
-  /** Ends the runs that agents had started by themselves: of these sessions, or of all. */
-  releaseAdoptedRuns(acpSessionIds?: string[]): void {
-    const { registry } = this.deps;
-    for (const acpSessionId of acpSessionIds ?? [...registry.trackedIds(), ...registry.remoteIds()]) {
-      const sessionId = registry.getSessionId(acpSessionId);
+  /** Ends the runs that agents had started by themselves. */
+  releaseAdoptedRuns(acpSessionIds: string[]): void {
+    for (const acpSessionId of acpSessionIds) {
+      const sessionId = this.deps.registry.getSessionId(acpSessionId);
       if (sessionId !== null) this.notifySessionClosed(sessionId);
     }
   }
