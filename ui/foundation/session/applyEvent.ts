@@ -4,7 +4,7 @@ import { maybeShowMemoryNotice } from '../memoryNotice';
 import { forgetGoneSessions } from '../stores/goneSessions';
 import { useSessionConfigStore } from '../stores/sessionConfigStore';
 import { changesOf } from '../stores/storeUpdates';
-import { authoritativeDraft, markDraftAuthoritative } from './drafts';
+import { authoritativeDraft, isSentDraft, markDraftAuthoritative } from './drafts';
 import { closeDrainWindow } from './drainWindows';
 import type { StoreAccess } from './messageQueue';
 import { askApproval, askElicitation, withoutApprovals, withoutElicitations } from './prompts';
@@ -15,7 +15,7 @@ import * as steering from './steering';
 import * as tools from './toolCallEvents';
 import * as turn from './turnEvents';
 import { agentActivity, turnFailed } from './turnProblems';
-import type { SessionViewState } from './types';
+import type { SessionStoreState, SessionViewState } from './types';
 import { takeLostPrompts } from './unwritten';
 
 type Applier<T extends MainEventType> = (session: SessionViewState, event: MainEventOf<T>) => SessionViewState;
@@ -105,6 +105,7 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
         .getState()
         .hydrateSession(sessionId, event.context, { preserveExisting: session?.streamPhase === 'streaming' });
       setState((state) => changesOf(state, around.loadMessages(state, sessionId, event)));
+      dropSentDrafts(getState(), sessionId, event);
       for (const lost of takeLostPrompts(event).toReversed()) before.recoverBouncedDraft(sessionId, lost);
       break;
     case 'addAttachment':
@@ -120,6 +121,21 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
 function applyToRecord({ setState }: StoreAccess, sessionId: string, event: MainEvent): void {
   const apply = APPLIERS[event.type] as Applier<MainEventType> | undefined;
   if (apply) setState((state) => updateSession(state, sessionId, (session) => apply(session, event)));
+}
+
+function dropSentDrafts(
+  { scope, sessions, composeDrafts, setDraft, clearAttachments, clearComposeDraft }: SessionStoreState,
+  sessionId: string,
+  event: MainEventOf<'loadMessages'>,
+): void {
+  if (isSentDraft(sessionId, sessions[sessionId]?.draft ?? '', event)) {
+    setDraft(sessionId, '');
+    clearAttachments(sessionId);
+  }
+  // A new session began with its first prompt.
+  const beginning = { ...event, messages: event.messages.slice(0, 1) };
+  const sent = Object.keys(composeDrafts).filter((key) => isSentDraft(scope, composeDrafts[key]!, beginning));
+  for (const key of sent) clearComposeDraft(key);
 }
 
 function applySavedSessions({ getState, setState }: StoreAccess, event: MainEventOf<'sessionMetasChanged'>): void {

@@ -1,4 +1,9 @@
-import { expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
+
+afterEach(() => {
+  localStorage.clear();
+  vi.useRealTimers();
+});
 
 const newPage = () => {
   vi.resetModules();
@@ -21,6 +26,28 @@ const newStores = async () => {
   vi.resetModules();
   return import('./sessionStore');
 };
+
+it.each([
+  { what: 'what was sent and came back', sentAt: 3000, drafts: ['', undefined] },
+  { what: 'what was queued and came back', queuedAt: 3000, drafts: ['', undefined] },
+  { what: 'nothing that was typed again', sentAt: 1000, queuedAt: 1000, drafts: ['Tell me', 'Tell'] },
+])('drops $what', async ({ sentAt, queuedAt, drafts }) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 2000 });
+  const { useChatStore: earlier } = await newStores();
+  earlier.getState().setComposeDraft('chat', 'Tell');
+  earlier.getState().setActiveSession('s');
+  earlier.getState().setDraft('s', 'Tell me');
+
+  vi.setSystemTime(4000);
+  const { useChatStore } = await newStores();
+  const [text, permissionMode] = ['Tell me more', 'default' as const];
+  const messages = sentAt ? [{ type: 'user' as const, content: text, timestamp: sentAt }] : [];
+  const queued = { id: 'q', prompt: text, attachments: [], modelId: 'm', permissionMode };
+  const context = { permissionMode, modelHistory: [], queuedMessages: queuedAt ? [{ ...queued, queuedAt }] : [] };
+  useChatStore.getState().applyEvent({ type: 'loadMessages', sessionId: 's', messages, context });
+  const { sessions, composeDrafts } = useChatStore.getState();
+  expect([sessions.s?.draft, composeDrafts.chat]).toEqual(drafts);
+});
 
 it('keeps the attachments of a prompt that comes back to a session which is not open', async () => {
   const attachments = [{ path: 'plan.png' }];

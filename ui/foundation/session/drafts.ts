@@ -2,20 +2,55 @@
 // each session, and the texts for new ones. When a session is opened, its draft goes to the main process, whose own copy
 // is older and never replaces it.
 import { z } from 'zod';
+import type { MainEventOf } from '@/bridge/events';
 import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
 import type { SessionScope } from '@/shared/types/session';
+import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { keepStored, readStored } from '../storedRecord';
 
 const STORAGE_PREFIX = 'vexel-draft:';
 const NEW_SESSIONS_PREFIX = 'vexel-new-session-drafts:';
 const ATTACHMENTS_PREFIX = 'vexel-draft-attachments:';
 
+/** When a draft was last changed. */
+const CHANGED_KEY = 'vexel-drafts-changed';
+
 const newSessionDraftsSchema = z.record(z.string(), z.string());
 
 const drafts = new Map<string, string>();
 
+/** The sessions, and the modes for new ones, whose drafts are this page's own. */
+const changedHere = new Set<string>();
+const pageBegan = Date.now();
+const lastChange = Number(localStorage.getItem(CHANGED_KEY) ?? NaN);
+
+function noteChange(owner: string): void {
+  changedHere.add(owner);
+  keepStored(CHANGED_KEY, Date.now());
+}
+
+/**
+ * The browser writes the storage to the disk seconds later. When everything ends in between, a draft comes back that was
+ * sent or queued meanwhile, or its beginning. `owner` is its session, or the mode for a new one.
+ */
+export function isSentDraft(
+  owner: string,
+  draft: string,
+  { messages, context: { queuedMessages = [] } }: MainEventOf<'loadMessages'>,
+): boolean {
+  const beginning = imageReferenceWireText(draft.trim());
+  if (beginning === '' || changedHere.has(owner)) return false;
+  const isLater = (text: string, time = 0) =>
+    time >= lastChange && time < pageBegan && imageReferenceWireText(text).startsWith(beginning);
+  return (
+    messages.some((item) => item.type === 'user' && isLater(item.content, item.timestamp)) ||
+    queuedMessages.some(({ prompt, queuedAt }) => isLater(prompt, queuedAt))
+  );
+}
+
 export function markDraftAuthoritative(sessionId: string, text: string): void {
   drafts.set(sessionId, text);
+  noteChange(sessionId);
   try {
     localStorage.setItem(STORAGE_PREFIX + sessionId, text);
   } catch {
@@ -41,5 +76,7 @@ export const storeAttachments = (sessionId: string, attachments: readonly FileAt
 export const storedComposeDrafts = (scope: SessionScope): Readonly<Record<string, string>> =>
   readStored(NEW_SESSIONS_PREFIX + scope, newSessionDraftsSchema) ?? {};
 
-export const storeComposeDrafts = (scope: SessionScope, drafts: Readonly<Record<string, string>>): void =>
+export function storeComposeDrafts(scope: SessionScope, drafts: Readonly<Record<string, string>>): void {
+  noteChange(scope);
   keepStored(NEW_SESSIONS_PREFIX + scope, drafts);
+}
