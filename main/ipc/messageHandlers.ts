@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
+import { withDeadline } from '@/main/core/withDeadline';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
@@ -56,6 +57,8 @@ export interface MessageServices extends PlacementServices, AttachmentServices {
   sessionSwitch: Pick<SessionSwitchService, 'enqueue' | 'pageCount' | 'switch'>;
   sessionStatusPolicy: { markSeen(sessionId: string): Promise<void> };
 }
+
+const COMPACT_OPEN_TIMEOUT_MS = 60_000;
 
 // ---- Payloads
 
@@ -184,7 +187,10 @@ export function registerCompactHandlers(services: MessageServices): OperationNam
   return [
     registerHandler(channels, 'compactSession', async (payload) => {
       const { sessionId, instructions } = validate('compactSession', compactSessionSchema, payload);
-      return acpHandler.compactSession(await resolveBoundAcpSessionId(services, sessionId), instructions);
+      // Meanwhile the session takes no prompt, and there is nothing to stop.
+      const opening = resolveBoundAcpSessionId(services, sessionId);
+      const late = 'The agent did not open the conversation in time.';
+      return acpHandler.compactSession(await withDeadline(COMPACT_OPEN_TIMEOUT_MS, opening, late), instructions);
     }),
     registerHandler(channels, 'abortCompaction', async (payload) => {
       const { sessionId } = validate('abortCompaction', sessionTargetSchema, payload);
