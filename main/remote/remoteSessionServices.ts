@@ -29,7 +29,7 @@ export interface RemoteSessionServicesDeps {
   gitService: GitService;
   emit: Emit;
   createRemoteAcpProvider(): RemoteAcpProvider;
-  /** A session has got a link to its workspace, its first one or another. */
+  /** A session has a new link to its workspace. */
   onConnected(sessionId: string): void;
   /** The agent of a session has ended in its workspace. */
   onAgentEnded(sessionId: string): void;

@@ -61,10 +61,10 @@ it('works in a worktree of its own there, through a lost link and a restart', as
   // What it finishes while the link is down holds nothing up afterwards.
   const [command, compaction] = [gateIn(dir()), gateIn(dir())];
   await send(page, `/script background ${command.file}`);
-  await turnEnded(page);
+  await page.getByText('1 background task running').waitFor();
   workspaces().setAgentScript({ compaction: { gate: compaction.file } });
   await send(page, '/compact');
-  await page.getByText('Compacting…').waitFor();
+  await page.getByText('Compacting…').first().waitFor();
   await send(page, 'Is there room?');
   const failedDials = () => first.output().split('event=dial-failed').length - 1;
   const failedBefore = failedDials();

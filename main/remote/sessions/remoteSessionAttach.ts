@@ -36,6 +36,7 @@ export interface RemoteSessionAttachDeps extends WorkspaceLegDeps {
   sessionStore: Pick<SessionStore, 'get'>;
   dial(args: SessionDialArgs): Promise<SessionConnection>;
   createRemoteAcpProvider(): RemoteAcpProvider;
+  /** With each new link. */
   onConnected(sessionId: string): void;
   /** The session's connection has ended for good, and not from here. */
   onTerminal(session: Session, error: Error): void;

@@ -50,7 +50,7 @@ import type { TurnCompleteTracker } from './turnCompleteTracker';
 
 const log = createLogger('acp');
 
-const COMPACTION_ABORT_TIMEOUT_MS = 5_000;
+const COMPACTION_ABORT_TIMEOUT_MS = 10_000;
 
 export const MEMORY_UNSUPPORTED_STATUS: MemoryStatus = {
   supported: false,

@@ -625,7 +625,7 @@ export class AcpHandler {
     return new Promise((resolve) => this.waitingForStop.push(resolve));
   }
 
-  /** For the end of the application. The agents in remote workspaces go on there. */
+  /** Disconnects the remote sessions, whose agents go on working, and stops the harness: the application ends. */
   async dispose(): Promise<void> {
     const { registry, remoteSessionAttach } = this.options;
     this.endings.releaseAdoptedRuns(registry.remoteIds());
@@ -633,7 +633,7 @@ export class AcpHandler {
     await this.stopHarness();
   }
 
-  /** What is needed afterwards starts anew. */
+  /** Forgets every session that it had open; what is needed afterwards starts anew. */
   private async stopHarness(): Promise<void> {
     // At once: a single sign-on that begins while the process ends belongs to the next one.
     this.signIn.ssoFlow.clear();
