@@ -1,4 +1,5 @@
 // Questions to git that change nothing. One that it cannot answer has no answer, and is no failure.
+import path from 'node:path';
 import { type GitRunOptions, runGit } from './runGit';
 
 /**
@@ -24,3 +25,18 @@ export const askLine = async (cwd: string, ...args: string[]): Promise<string | 
 /** False for a bare repository, which has no files to work on. */
 export const isInWorkingTree = async (cwd: string): Promise<boolean> =>
   (await askLine(cwd, 'rev-parse', '--is-inside-work-tree')) === 'true';
+
+interface GitDir {
+  /** HEAD and what was fetched last. */
+  gitDir: string;
+  /** The branches, which all worktrees of a repository share. */
+  refsDir: string;
+}
+
+/** Undefined unless the folder is the top of a checkout. */
+export async function findGitDir(cwd: string): Promise<GitDir | undefined> {
+  const answer = await ask(cwd, 'rev-parse', '--show-cdup', '--git-dir', '--git-common-dir');
+  const [pathToTop, gitDir, commonDir] = answer?.split('\n') ?? [];
+  if (pathToTop !== '' || !gitDir || !commonDir) return undefined;
+  return { gitDir: path.resolve(cwd, gitDir), refsDir: path.resolve(cwd, commonDir) };
+}

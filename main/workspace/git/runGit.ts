@@ -1,5 +1,7 @@
 // Runs the `git` program. Every git command of this machine passes through here.
 import { spawn } from 'node:child_process';
+import path from 'node:path';
+import { requireAnswer } from '@/main/core/answeringFolder';
 import { endWithApplication, endWithHelpers, OWN_GROUP } from '@/main/core/processGroup';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 
@@ -31,21 +33,23 @@ export interface GitRunResult extends GitRunEnd {
   stdout: string;
 }
 
-/** Rejects only when git cannot be started or takes too long. It never asks for a password on a terminal. */
+/** Rejects only when git cannot be started, the folder doesn't answer or git takes too long. It never asks for a password on a terminal. */
 export async function runGit(cwd: string, args: readonly string[], options?: GitRunOptions): Promise<GitRunResult> {
   const { bytes, isCut, ...end } = await runGitForBytes(cwd, args, options);
   return { stdout: bytes.toString() + (isCut ? GIT_OUTPUT_CUT_MARK : ''), ...end };
 }
 
 /** The same with the standard output as it comes, for a format that counts bytes. */
-export function runGitForBytes(
+export async function runGitForBytes(
   cwd: string,
   args: readonly string[],
   { timeoutMs, input = '' }: GitRunOptions = {},
 ): Promise<GitRunEnd & { bytes: Buffer; isCut: boolean }> {
+  await requireAnswer(cwd);
   return new Promise((resolve, reject) => {
-    const child = spawn('git', args, {
-      cwd,
+    const child = spawn('git', ['-C', cwd, ...args], {
+      // Node.js waits until a new process has entered its folder. Git enters the repository's by itself.
+      cwd: path.parse(process.execPath).root,
       env: {
         ...process.env,
         ...Object.fromEntries(UNSET_VARIABLES.map((name) => [name, undefined])),

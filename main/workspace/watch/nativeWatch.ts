@@ -2,6 +2,7 @@
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { AsyncSubscription, BackendType, Options, SubscribeCallback } from '@parcel/watcher';
+import { requireAnswer } from '@/main/core/answeringFolder';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { withDeadline } from '@/main/core/withDeadline';
@@ -44,8 +45,10 @@ interface TreeWatch {
 const running = new Set<TreeWatch>();
 
 /** The folder may be given by a link: its events come under the path that was given. */
-export const subscribeToTree: Subscribe = (dir, callback, { backend, ignore = [] }) =>
-  inTurn(async () => {
+export const subscribeToTree: Subscribe = async (dir, callback, { backend, ignore = [] }) => {
+  // Not in turn: the others need not wait for that.
+  await requireAnswer(dir);
+  return inTurn(async () => {
     const { subscribe } = await import('@parcel/watcher');
     // The service itself refuses links.
     const tree = await fs.realpath(dir);
@@ -68,6 +71,7 @@ export const subscribeToTree: Subscribe = (dir, callback, { backend, ignore = []
         }),
     };
   });
+};
 
 /**
  * What the service keeps of a watch that failed, only its own end takes away, and that comes when no watch is left: so

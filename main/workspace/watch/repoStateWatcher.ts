@@ -1,9 +1,9 @@
 // Tells the page when a repository's branches, its checked-out commit or what was fetched have changed.
-import fs from 'node:fs';
+import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { Event } from '@parcel/watcher';
 import { createLogger } from '@/main/core/logging';
-import { readPackedRefNames, resolveGitDir } from './gitDir';
+import { findGitDir } from '../git/askGit';
 import { backendForPlatform } from './nativeWatch';
 import { type AttachContext, WatcherBase, type WatcherDeps } from './watcherBase';
 
@@ -17,41 +17,51 @@ export class RepoStateWatcher extends WatcherBase {
     super(deps, createLogger('repoStateWatcher'));
   }
 
-  protected override attachSubscriptions(cwd: string, context: AttachContext): void {
-    const found = resolveGitDir(cwd);
+  protected override async attachSubscriptions(cwd: string, context: AttachContext): Promise<void> {
+    const found = await findGitDir(cwd);
     if (!found) return this.log.debug({ cwd }, 'no .git dir, not watching');
     const { gitDir, refsDir } = found;
     const onGitDir = (events: Event[]) => {
       const changed = new Set(events.map((event) => path.relative(gitDir, path.resolve(gitDir, event.path))));
       if (events.length === 0 || changed.has('HEAD') || changed.has('FETCH_HEAD')) context.schedule();
       // The first fetch brings this folder.
-      if (changed.has('FETCH_HEAD')) this.watchRefsDir(refsDir, 'refs/remotes', context);
+      if (changed.has('FETCH_HEAD')) void this.watchRefsDir(refsDir, 'refs/remotes', context);
     };
     context.subscribeTo(gitDir, (_error, events) => onGitDir(events), this.gitDirOptions);
-    this.watchRefsDir(refsDir, 'refs/heads', context);
-    this.watchRefsDir(refsDir, 'refs/remotes', context);
+    await this.watchRefsDir(refsDir, 'refs/heads', context);
+    await this.watchRefsDir(refsDir, 'refs/remotes', context);
   }
 
   protected override emitEvent(cwd: string): void {
     this.deps.emit({ type: 'repoStateChanged', cwd });
   }
 
-  private watchRefsDir(refsDir: string, name: string, { schedule, subscribeTo }: AttachContext): void {
+  private async watchRefsDir(refsDir: string, name: string, { schedule, subscribeTo }: AttachContext): Promise<void> {
     const dir = path.join(refsDir, name);
-    if (!fs.statSync(dir, { throwIfNoEntry: false })?.isDirectory())
-      return this.log.debug({ dir }, 'refs dir missing, skipping');
-    const onRefs = (events: Event[]) => {
-      if (refsShouldEmit(refsDir, dir, events)) schedule();
+    const stats = await fs.stat(dir).catch(() => undefined);
+    if (!stats?.isDirectory()) return this.log.debug({ dir }, 'refs dir missing, skipping');
+    const onRefs = async (events: Event[]) => {
+      if (await refsShouldEmit(refsDir, dir, events)) schedule();
     };
-    subscribeTo(dir, (_error, events) => onRefs(events), this.options);
+    subscribeTo(dir, (_error, events) => void onRefs(events), this.options);
   }
 }
 
 /** Git packs branches into one file at times and deletes their own files, which changes none of them. */
-function refsShouldEmit(refsDir: string, watchedDir: string, events: Event[]): boolean {
+async function refsShouldEmit(refsDir: string, watchedDir: string, events: Event[]): Promise<boolean> {
   const refs = events.filter((event) => !event.path.endsWith('.lock'));
   if (!refs.some(({ type }) => type === 'delete')) return refs.length > 0 || events.length === 0;
-  const packed = readPackedRefNames(refsDir);
+  const packed = await readPackedRefNames(refsDir);
   const refName = (file: string) => path.relative(refsDir, path.resolve(watchedDir, file)).split(path.sep).join('/');
   return refs.some(({ type, path: file }) => type !== 'delete' || !packed?.has(refName(file)));
+}
+
+/** The full names of the branches that git has packed into one file, when it has. */
+async function readPackedRefNames(refsDir: string): Promise<Set<string> | undefined> {
+  try {
+    const lines = (await fs.readFile(path.join(refsDir, 'packed-refs'), 'utf8')).split('\n');
+    return new Set(lines.flatMap((line) => line.trim().split(/\s+/)[1] ?? []));
+  } catch {
+    return undefined;
+  }
 }

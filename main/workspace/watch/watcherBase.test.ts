@@ -133,19 +133,22 @@ describe('a watched folder', () => {
 it('branches that git only packs have not changed, those that it deletes have', async () => {
   await git('commit', '--allow-empty', '--message=first');
   await git('branch', 'feature/one');
+  const heads = path.join(root(), '.git/refs/heads');
   new RepoStateWatcher({ emit, subscribe }).watch(root());
+  await expect.poll(() => native.has(heads)).toBe(true);
   await vi.advanceTimersByTimeAsync(300);
   events = [];
   await git('pack-refs', '--all');
-  const heads = path.join(root(), '.git/refs/heads');
   expect(fs.existsSync(path.join(heads, 'main'))).toBe(false);
-  const deleted = async (name: string) => {
-    native.get(heads)!(null, [{ type: 'delete', path: path.join(heads, name) }]);
+  const remove = (name: string) => native.get(heads)!(null, [{ type: 'delete', path: path.join(heads, name) }]);
+  for (const name of ['main', 'feature/one', 'main.lock']) {
+    remove(name);
+    // The watcher reads it, too.
+    await fs.promises.readFile(path.join(root(), '.git/packed-refs'));
     await vi.advanceTimersByTimeAsync(200);
-    return events.length;
-  };
-  expect([await deleted('main'), await deleted('feature/one'), await deleted('main.lock')]).toEqual([0, 0, 0]);
-  expect(await deleted('gone')).toBe(1);
+  }
+  remove('gone');
+  await expect.poll(() => events.length).toBe(1);
 });
 
 it('a watch that does not end holds up the quit for a second at most', async () => {

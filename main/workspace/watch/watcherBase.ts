@@ -50,7 +50,8 @@ export abstract class WatcherBase {
     protected readonly log: Logger,
   ) {}
 
-  protected abstract attachSubscriptions(cwd: string, context: AttachContext): void;
+  /** Must not reject. */
+  protected abstract attachSubscriptions(cwd: string, context: AttachContext): void | Promise<void>;
   protected abstract emitEvent(cwd: string, paths?: string[]): void;
 
   /** Each watch wants one `stop`. */
@@ -80,7 +81,7 @@ export abstract class WatcherBase {
     };
     this.entries.set(cwd, entry);
     this.log.debug({ cwd }, 'watch start');
-    this.attachSubscriptions(cwd, {
+    void this.attachSubscriptions(cwd, {
       schedule: (paths) => emitter.schedule(paths),
       subscribeTo: (dir, callback, options) => this.registerSubscription(entry, dir, callback, options),
     });

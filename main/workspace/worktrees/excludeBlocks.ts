@@ -5,7 +5,7 @@ import fsp from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteFile } from '@/main/core/atomicWrite';
 import { isEnoent } from '@/main/core/errors';
-import { resolveGitDir } from '../watch/gitDir';
+import { findGitDir } from '../git/askGit';
 import type { IgnoredPath } from './ignoredPaths';
 import { lockDirFor, withLock } from './repoLock';
 
@@ -23,7 +23,7 @@ export async function writeManagedExclude(
   worktreePath: string,
   links: readonly IgnoredPath[],
 ): Promise<void> {
-  const git = resolveGitDir(worktreePath);
+  const git = await findGitDir(worktreePath);
   if (!git || links.length === 0) return;
   const file = path.join(git.gitDir, 'info/exclude');
   // The links from before still stand, whatever the user's checkout holds or ignores by now.

@@ -75,8 +75,6 @@ async function reclaimStaleLock(lockPath: string, staleMs: number): Promise<numb
 
 /** The git directory that all checkouts of the repository share. */
 export async function lockDirFor(repoPath: string): Promise<string> {
-  const dotGit = path.join(repoPath, '.git');
-  if (await isDirectory(dotGit)) return dotGit;
   const fail = (reason: string) => new Error(`unable to resolve git common dir for ${repoPath}: ${reason}`);
   const { stdout, stderr, exitCode } = await runGit(repoPath, ['rev-parse', '--git-common-dir']).catch((error) => {
     throw fail(errorMessage(error));
@@ -86,9 +84,3 @@ export async function lockDirFor(repoPath: string): Promise<string> {
   if (exitCode === 0 && commonDir) return path.resolve(await fsp.realpath(repoPath), commonDir);
   throw fail(stderr.trim() || (exitCode === 0 ? 'git printed no path' : `git exited ${exitCode}`));
 }
-
-const isDirectory = (file: string): Promise<boolean> =>
-  fsp.stat(file).then(
-    (stats) => stats.isDirectory(),
-    () => false,
-  );

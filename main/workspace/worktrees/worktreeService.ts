@@ -71,7 +71,7 @@ export class WorktreeService {
 
   private async createWorktree(repoPath: string, worktreePath: string, baseRef: string): Promise<void> {
     const commit = await findBaseCommit(repoPath, baseRef, this.options);
-    if (holdsFiles(worktreePath)) throw new GitWorktreeError(`Worktree already exists at ${worktreePath}`);
+    if (await holdsFiles(worktreePath)) throw new GitWorktreeError(`Worktree already exists at ${worktreePath}`);
     await this.remove(repoPath, worktreePath);
     await makePrivateDir(path.dirname(worktreePath));
     const ignored = listIgnoredPaths(repoPath);
