@@ -1,54 +1,85 @@
 // A folder on a network drive whose server is gone doesn't answer, and whoever looks into it waits until the server is
 // back: the whole application when it does so synchronously or starts a program there, and otherwise one of the few
-// threads that all file access shares. So a child process looks first, because that can be killed.
-import { spawn } from 'node:child_process';
-import { endWithApplication, endWithHelpers, OWN_GROUP } from './processGroup';
+// threads that all file access shares. So a helper process looks first, where nobody else has to wait.
+import { type ChildProcess, spawn } from 'node:child_process';
+import fs from 'node:fs/promises';
+import type { Socket } from 'node:net';
+import { createInterface } from 'node:readline';
+import { workspaceRelativePath } from '@/shared/utils/workspacePath';
+import { endWithApplication, OWN_GROUP } from './processGroup';
+import { settledWithin } from './withDeadline';
 
 /** A disk that has to spin up, or a drive that is mounted on first use, takes a few seconds. */
 const LOOK_TIMEOUT_MS = 15_000;
-const MIN_MEMORY_MS = 1000;
 
-/** The system may remember the folder itself. A name that nobody has asked for makes it ask the server. */
-const LOOK = '[ -e "$1/.$$" ]';
+/**
+ * Reads a folder and a number, and prints the number when the folder has answered. The system may remember the folder
+ * itself, so the helper asks for a name in it that nobody has asked for.
+ */
+const HELPER_SCRIPT = `while IFS= read -r folder && read -r id; do
+  { [ -e "$folder/.$$.$id" ]; echo "$id"; } &
+done`;
 
-const looks = new Map<string, Promise<boolean>>();
-
-/** Also true for a folder that doesn't exist: the system has said so. */
-export function doesAnswer(folder: string): Promise<boolean> {
-  // Windows gives up by itself after a while.
-  if (process.platform === 'win32') return Promise.resolve(true);
-  const known = looks.get(folder);
-  if (known) return known;
-  const startedAt = performance.now();
-  const answer = look(folder).finally(() => {
-    // The longer it took, the longer others are spared the same wait.
-    const memoryMs = Math.max(MIN_MEMORY_MS, performance.now() - startedAt);
-    setTimeout(() => looks.delete(folder), memoryMs).unref();
-  });
-  looks.set(folder, answer);
-  return answer;
+interface Look {
+  startedAt: number;
+  answered: Promise<void>;
 }
 
-/** Call this before looking into a folder that the user has chosen. */
+/** Those without an answer so far, by their folders. */
+const looks = new Map<string, Look>();
+const onAnswer = new Map<string, () => void>();
+let lastId = 0;
+let helper: ChildProcess | undefined;
+
+/** Fails when the folder doesn't answer. Call it before looking into a folder that the user has chosen. */
 export async function requireAnswer(folder: string): Promise<void> {
-  if (await doesAnswer(folder)) return;
-  throw new Error(`${folder} does not answer. Check the connection to its drive, then try again.`);
+  // Windows gives up by itself after a while, and the helper reads lines.
+  if (process.platform === 'win32' || folder.includes('\n')) return;
+  const { startedAt, answered } = looks.get(folder) ?? startLook(folder);
+  await settledWithin(startedAt + LOOK_TIMEOUT_MS - performance.now(), answered);
+  if (looks.has(folder))
+    throw new Error(`${folder} does not answer. Check the connection to its drive, then try again.`);
 }
 
-function look(folder: string): Promise<boolean> {
-  return new Promise((resolve) => {
-    const child = spawn('/bin/sh', ['-c', LOOK, 'sh', folder], { cwd: '/', stdio: 'ignore', ...OWN_GROUP });
-    endWithApplication(child);
-    const timer = setTimeout(() => {
-      endWithHelpers(child, 'SIGKILL');
-      resolve(false);
-    }, LOOK_TIMEOUT_MS);
-    const finish = () => {
-      clearTimeout(timer);
-      resolve(true);
-    };
-    child.on('exit', finish);
-    // Nothing is known against the folder.
-    child.on('error', finish);
-  });
+/** The same for a file. Those in the working directory share one look. */
+export const requireFileAnswer = (file: string, cwd = ''): Promise<void> =>
+  requireAnswer(workspaceRelativePath(cwd, file) === null ? file : cwd);
+
+export const folderExists = (folder: string): Promise<boolean> =>
+  requireAnswer(folder)
+    .then(() => fs.access(folder))
+    .then(
+      () => true,
+      () => false,
+    );
+
+function startLook(folder: string): Look {
+  const id = String(++lastId);
+  const answered = new Promise<void>((resolve) => onAnswer.set(id, resolve)).then(() => void looks.delete(folder));
+  const look = { startedAt: performance.now(), answered };
+  looks.set(folder, look);
+  helper ??= startHelper();
+  helper.stdin?.write(`${folder}\n${id}\n`);
+  return look;
+}
+
+function startHelper(): ChildProcess {
+  const child = spawn('/bin/sh', ['-c', HELPER_SCRIPT], { cwd: '/', stdio: ['pipe', 'pipe', 'ignore'], ...OWN_GROUP });
+  endWithApplication(child);
+  const answer = (id: string) => {
+    onAnswer.get(id)?.();
+    onAnswer.delete(id);
+  };
+  const end = () => {
+    if (helper === child) helper = undefined;
+    // Nothing is known against these folders.
+    for (const id of [...onAnswer.keys()]) answer(id);
+  };
+  child.on('error', end);
+  child.on('exit', end);
+  child.stdin?.on('error', () => {});
+  if (child.stdout) createInterface(child.stdout).on('line', answer);
+  child.unref();
+  (child.stdout as Socket | null)?.unref();
+  return child;
 }

@@ -1,6 +1,6 @@
 // Asks the harness early what it offers in a session's folder, so that commands and models are there before the first
 // message.
-import { existsSync } from 'node:fs';
+import { folderExists } from '@/main/core/answeringFolder';
 import { unansweredLevel } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
@@ -10,20 +10,19 @@ const log = createLogger('commandDiscoveryPrewarm');
 
 interface DiscoveryCwdDeps {
   sessionCwdResolver: Pick<SessionCwdResolver, 'predictCwd'>;
-  dirExists?(path: string): boolean;
 }
 
 /** The folder in which the session will work; null when it is not there yet. */
-export function makeResolveDiscoveryCwd({ sessionCwdResolver, dirExists = existsSync }: DiscoveryCwdDeps) {
+export function makeResolveDiscoveryCwd({ sessionCwdResolver }: DiscoveryCwdDeps) {
   return async (context: SessionContext): Promise<string | null> => {
     const cwd = await sessionCwdResolver.predictCwd(context);
-    if (dirExists(cwd)) return cwd;
+    if (await folderExists(cwd)) return cwd;
     if (!context.cwd) {
       log.info({ cwd }, 'predicted discovery cwd does not exist — skipping');
       return null;
     }
     const withoutStored = await sessionCwdResolver.predictCwd({ ...context, cwd: undefined });
-    return dirExists(withoutStored) ? withoutStored : null;
+    return (await folderExists(withoutStored)) ? withoutStored : null;
   };
 }
 

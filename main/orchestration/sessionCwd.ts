@@ -2,6 +2,7 @@
 // checkout; `predictCwd` tells beforehand where it will be and changes nothing.
 import fs from 'node:fs/promises';
 import os from 'node:os';
+import { requireAnswer } from '@/main/core/answeringFolder';
 import { errorMessage, GitCheckoutError, GitWorktreeError, isEnoent, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
@@ -134,6 +135,7 @@ export class SessionCwdResolver {
 
 /** A folder on a disk that is not plugged in must not pass for one without a repository: the session would keep that. */
 async function requireFolder({ name, folderPath }: Project): Promise<void> {
+  await requireAnswer(folderPath);
   await fs.access(folderPath).catch((cause: unknown) => {
     if (!isEnoent(cause)) return;
     throw new Error(`The folder of “${name}” is not there: ${folderPath}. Put it back, then try again.`, { cause });

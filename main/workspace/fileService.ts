@@ -4,6 +4,7 @@ import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import os from 'node:os';
 import path from 'node:path';
+import { requireFileAnswer } from '@/main/core/answeringFolder';
 import { readRegularFile } from '@/main/core/openFile';
 import {
   MAX_PREVIEW_BYTES,
@@ -52,7 +53,7 @@ export class FileService {
   async listDir(cwd: string, dirPath?: string): Promise<DirEntry[]> {
     if (!cwd) return [];
     try {
-      const dir = resolveWithinCwd(cwd, dirPath || '.');
+      const dir = await resolveWithinCwd(cwd, dirPath || '.');
       const found = await fs.readdir(dir, { withFileTypes: true });
       const entries = await Promise.all(found.map((entry) => toDirEntry(cwd, dir, entry)));
       return entries.filter((entry) => entry !== undefined).sort(foldersFirst);
@@ -62,7 +63,7 @@ export class FileService {
   }
 
   async readFile(cwd: string, filePath: string): Promise<FileReadResult> {
-    const file = resolveWithinCwd(cwd, filePath);
+    const file = await resolveWithinCwd(cwd, filePath);
     const link = await fs.readlink(file).then(
       (linkTarget) => ({ linkTarget }),
       () => ({}),
@@ -92,11 +93,12 @@ export class FileService {
   }
 }
 
-function resolveWithinCwd(cwd: string, given: string): string {
+async function resolveWithinCwd(cwd: string, given: string): Promise<string> {
   const expanded = expandHomeAnchor(given, os.homedir());
-  if (path.isAbsolute(expanded)) return path.normalize(expanded);
   const resolved = path.resolve(cwd, expanded);
-  if (workspaceRelativePath(cwd, resolved) === null) throw new Error(`Path traversal blocked: ${given} escapes ${cwd}`);
+  if (!path.isAbsolute(expanded) && workspaceRelativePath(cwd, resolved) === null)
+    throw new Error(`Path traversal blocked: ${given} escapes ${cwd}`);
+  await requireFileAnswer(resolved, cwd);
   return resolved;
 }
 
@@ -124,7 +126,7 @@ async function serveBytes(
   qualifies: (file: string, mimeType: string) => boolean,
 ): Promise<BytesReadResult> {
   try {
-    const file = resolveWithinCwd(cwd, filePath);
+    const file = await resolveWithinCwd(cwd, filePath);
     const stats = await fs.stat(file);
     if (!stats.isFile() || stats.size > MAX_PREVIEW_BYTES) return NO_BYTES;
     const head = await readFileHead(file);

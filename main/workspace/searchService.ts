@@ -3,6 +3,7 @@
 import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { folderExists } from '@/main/core/answeringFolder';
 import { readRegularFile } from '@/main/core/openFile';
 
 const MAX_DEPTH = 12;
@@ -37,6 +38,7 @@ export class SearchService {
   /** Paths relative to the folder; for a blank query those that changed last. What cannot be read is skipped. */
   async searchFiles(query: string, cwd?: string): Promise<string[]> {
     const root = cwd || this.getDefaultCwd();
+    if (!(await folderExists(root))) return [];
     const needle = query.trim().toLowerCase();
     const exclude = await createExcludeMatcher([...DEFAULT_EXCLUDES, await loadGitignore(root)]);
     if (needle) return (await walkAndCollect({ root, needle, exclude })).sort(byPath);

@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { findBrowser } from '@/shell/chromium/findBrowser.mjs';
 import { debugAddress } from '@/shell/chromium/testing/debugAddress';
+import { withDeadFolder } from './deadFolder';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
 export const SCRIPTED_AGENT = path.join(root, 'dist/doubles/harness.js');
@@ -19,6 +20,8 @@ export interface LaunchOptions {
   firstRun?: boolean;
   /** So many files may be open at once. */
   maxOpenFiles?: number;
+  /** It exists, and doesn't answer. */
+  deadFolder?: string;
   /** An installed application's launcher, in place of the build in dist/. */
   program?: string;
 }
@@ -59,7 +62,7 @@ function packagedEnv(dir: string) {
   return { DISPLAY: ':none', VEXEL_BROWSER_PATH: browser };
 }
 
-export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles, program }: LaunchOptions) {
+export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles, deadFolder, program }: LaunchOptions) {
   const home = path.join(dir, 'home');
   const userData = path.join(dir, 'data');
   const dataDir = path.join(userData, 'app-data');
@@ -73,6 +76,7 @@ export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles, prog
   }
   const command = [...(program ? [program] : [process.execPath, path.join(root, 'dist/main/main.js')]), ...args];
   if (maxOpenFiles) command.unshift('sh', '-c', `ulimit -n ${maxOpenFiles} && exec "$0" "$@"`);
+  if (deadFolder) command.unshift(...withDeadFolder(deadFolder));
   const child = spawn(command[0]!, command.slice(1), {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {

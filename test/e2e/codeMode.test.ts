@@ -1,10 +1,12 @@
 // The Code tab of the real window: its sessions go on while the chats are on screen, and what of them a new page finds.
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import { gateIn } from '@/test/doubles/harness/gate';
+import { canMount } from './deadFolder';
 import { button, messages, replyTo, send, turnEnded, useChats } from './conversation';
 
 const { dir, start } = useChats();
@@ -14,20 +16,21 @@ const row = (page: Page, title: string) =>
   page.getByRole('navigation', { name: 'Sessions' }).getByTitle(title, { exact: true });
 const lastMessage = (page: Page) => messages(page).last().textContent();
 
-async function storeSessions(...titles: string[]): Promise<void> {
-  const dataDir = path.join(dir(), 'data', 'app-data');
-  const projects = new ProjectStore(path.join(dataDir, 'projects.json'));
-  const store = new SessionStore(path.join(dataDir, 'sessions'), projects);
+const dataDir = () => path.join(dir(), 'data', 'app-data');
+
+async function storeSessions(titles: string[], folderPath = dir()): Promise<void> {
+  const projects = new ProjectStore(path.join(dataDir(), 'projects.json'));
+  const store = new SessionStore(path.join(dataDir(), 'sessions'), projects);
   await store.ensureDir();
-  const { id: projectId } = await projects.createProject({ name: 'Shop', folderPath: dir() });
+  const { id: projectId } = await projects.createProject({ name: 'Shop', folderPath });
   for (const title of titles) {
     const session = await store.createSession({ scope: 'code', title, projectId });
-    await store.save({ ...session, cwd: dir(), messages: [{ role: 'user', content: `About ${title}` }] });
+    await store.save({ ...session, cwd: folderPath, messages: [{ role: 'user', content: `About ${title}` }] });
   }
 }
 
 it('finishes a turn while a chat is on screen, and shows it whole there and in a new page', async () => {
-  await storeSessions('One', 'Two');
+  await storeSessions(['One', 'Two']);
   const [left, reloaded] = [gateIn(dir()), gateIn(dir())];
   const steps = [
     { say: 'Begun, ' },
@@ -71,7 +74,7 @@ it('finishes a turn while a chat is on screen, and shows it whole there and in a
 });
 
 it('keeps names, pins, the archive and folded projects over a restart', async () => {
-  await storeSessions('One', 'Two', 'Three');
+  await storeSessions(['One', 'Two', 'Three']);
   const app = await start();
   let { page } = app;
   const list = (name: string) => page.getByRole('list', { name, exact: true }).getByRole('listitem').allTextContents();
@@ -100,4 +103,30 @@ it('keeps names, pins, the archive and folded projects over a restart', async ()
   await send(page, 'Look around');
   await expect.poll(() => list('Shop')).toEqual(['One', 'Look around', 'Better name']);
   expect(await list('Archive')).toEqual(['Two']);
+});
+
+it.runIf(canMount())('starts, works and ends while the folder of its project does not answer', async () => {
+  const folder = path.join(dir(), 'network');
+  mkdirSync(folder);
+  await storeSessions(['One', 'Two'], folder);
+  writeFileSync(
+    path.join(dataDir(), 'config.json'),
+    JSON.stringify({ configVersion: 6, preferences: { general: { defaultMode: 'code' } } }),
+  );
+  const { page, quit } = await start({}, { deadFolder: folder });
+  await page.getByText('About Two').waitFor();
+  await row(page, 'One').click();
+  await page.getByText('About One').waitFor();
+  // Each looks into the folder, and there are more of them than threads for files.
+  await page.evaluate(`{
+    const cwd = ${JSON.stringify(folder)};
+    for (const ask of ['gitStatus', 'watchRepoState', 'watchFiles']) void vexel[ask](cwd);
+    for (const name of ['a', 'b', 'c', 'd', 'e']) {
+      for (const ask of ['fsListDir', 'fsReadFile', 'searchFiles', 'probePath']) void vexel[ask](cwd + '/' + name, cwd);
+    }
+  }`);
+  await turnTo(page, 'Chat');
+  await send(page, 'Hello');
+  await replyTo(page, 'Hello').waitFor();
+  expect(await quit()).toEqual({ code: 0, signal: null });
 });

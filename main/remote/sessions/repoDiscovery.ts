@@ -1,5 +1,5 @@
 // Which repository a project is a checkout of, so that its workspace can clone the same.
-import { existsSync } from 'node:fs';
+import { folderExists } from '@/main/core/answeringFolder';
 import type { GitService } from '@/main/workspace/git/gitService';
 import { parseRemoteRef } from '@/shared/utils/gitRefs';
 import { ProjectRepoRefusal } from '../provisioning/repoIdentity';
@@ -15,7 +15,7 @@ export class RepoDiscoveryService {
   async discover(localRoot: string): Promise<ProjectRepo> {
     const { isRepo, originUrl, defaultBranch } = await this.gitService.getOriginInfo(localRoot);
     // On a disk that is not plugged in, it must not pass for one without a repository: the session would keep that.
-    if (!isRepo && !existsSync(localRoot)) {
+    if (!isRepo && !(await folderExists(localRoot))) {
       throw new ProjectRepoRefusal(
         'no-folder',
         `The project folder '${localRoot}' is not there. Put it back, then retry.`,

@@ -1,6 +1,7 @@
 // Answers what the harness asks on behalf of a session while a turn runs: may it run a tool, files, terminals.
 import path from 'node:path';
 import type { PermissionOption } from '@agentclientprotocol/sdk';
+import { requireAnswer, requireFileAnswer } from '@/main/core/answeringFolder';
 import { readLineRange } from '@/main/core/lineRange';
 import { createLogger } from '@/main/core/logging';
 import { lookAtFolder } from '@/main/core/lookAtFolder';
@@ -36,6 +37,7 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
     const cwd = getSessionCwd(sessionId);
     if (cwd === null) throw new Error(`Failed to resolve file path: ${sessionId} was not found`);
     const rooted = /^[\\/]/.test(file);
+    await requireFileAnswer(rooted ? file : cwd, cwd);
     if (rooted && (await host.fs.exists(file))) return file;
     // An agent's "/src/main.ts" usually means the project's.
     const inProject = path.join(cwd, file.replace(/^[\\/]+/, '').replaceAll('\\', '/'));
@@ -83,6 +85,8 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
     async onTerminalCreate(sessionId, command, args, env, cwd, outputByteLimit) {
       const directory = cwd ?? getSessionCwd(sessionId);
       if (directory === null) throw new Error(`Failed to create terminal: session ${sessionId} was not found`);
+      // Node.js waits until a new process has entered its folder.
+      await requireAnswer(directory);
       const owner = getSessionId(sessionId);
       // Starting a command in a folder that never answers would block the whole application.
       await lookAtFolder(directory);
