@@ -2,10 +2,13 @@
 // stop, then the last writes reach the disk. Whatever fails on the way, the process ends with status 0.
 import { stopMemoryMonitor } from '@/main/core/diagnostics/memory/memoryMonitor';
 import { markAppQuitting } from '@/main/core/quitting';
+import { withDeadline } from '@/main/core/withDeadline';
 import { drainPendingUnsubscribes } from '@/main/workspace/watch/nativeWatch';
 import type { CompositionRoot } from './composition';
 
 const WATCHER_DRAIN_TIMEOUT_MS = 1000;
+/** Only a disk that no longer answers takes longer, and that must not keep the application open. */
+const WRITE_TIMEOUT_MS = 20_000;
 
 type ShutdownStep = () => unknown;
 
@@ -31,7 +34,20 @@ export async function runGracefulShutdown(
  * left end with this one. Whoever asks once more to quit waits no longer for the agent.
  */
 export function shutdownSteps(root: CompositionRoot, { isRepeated = false } = {}): ShutdownStep[] {
-  const saveTurns = () => root.messageSender.saveStreamContexts(true);
+  // Once the disk has let one write wait so long, the next ones need not wait again.
+  let writeTimeoutMs = WRITE_TIMEOUT_MS;
+  const written = (...writes: Promise<unknown>[]) =>
+    withDeadline(writeTimeoutMs, Promise.allSettled(writes), 'no answer').catch(() => {
+      writeTimeoutMs = 0;
+    });
+  const saveTurns = () => written(root.messageSender.saveStreamContexts(true));
+  const stores = [
+    root.sessionStore,
+    root.configManager,
+    root.projectStore,
+    root.scheduledTaskStore,
+    root.harnessMcpConfigService,
+  ];
   return [
     saveTurns,
     () => isRepeated || root.acpHandler.dispose(),
@@ -51,11 +67,7 @@ export function shutdownSteps(root: CompositionRoot, { isRepeated = false } = {}
     () => root.browserViewManager.disposePreviewWatches(),
     // With what the harness still said as it went.
     saveTurns,
-    () => root.sessionStore.whenWritten(),
-    () => root.configManager.whenWritten(),
-    () => root.projectStore.whenWritten(),
-    () => root.scheduledTaskStore.whenWritten(),
-    () => root.harnessMcpConfigService.whenWritten(),
+    () => written(...stores.map((store) => store.whenWritten())),
     () => drainPendingUnsubscribes(WATCHER_DRAIN_TIMEOUT_MS),
   ];
 }

@@ -12,6 +12,8 @@ import { isDefaultHandler } from './system';
 const SAME_REQUEST_MS = 1000;
 /** However badly the windows end, the process does. */
 const LAST_EXIT_MS = 6000;
+/** `process.exit` waits for every thread, also for one that reads a disk that no longer answers. Only a signal ends that. */
+const KILLER_SCRIPT = '(sleep 2; kill -s KILL "$1") & read -r _; kill $!';
 
 export interface LifecycleContext {
   appName: string;
@@ -78,10 +80,10 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
   async exit(code: number): Promise<never> {
     if (!this.exiting) {
       this.exiting = true;
-      setTimeout(() => process.exit(code), LAST_EXIT_MS);
+      setTimeout(() => endProcess(code), LAST_EXIT_MS);
       await this.context.finish().catch(() => {});
       this.lock.release();
-      process.exit(code);
+      endProcess(code);
     }
     return new Promise<never>(() => {});
   }
@@ -123,6 +125,19 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
 }
 
 export const defaultUserDataDir = (appName: string): string => join(configHome(), appName);
+
+function endProcess(code: number): never {
+  if (process.platform !== 'win32') {
+    // Its input closes when this process has ended, and nobody is killed then.
+    const killer = spawn('/bin/sh', ['-c', KILLER_SCRIPT, 'sh', String(process.pid)], {
+      cwd: '/',
+      detached: true,
+      stdio: ['pipe', 'ignore', 'ignore'],
+    });
+    killer.once('error', () => {});
+  }
+  process.exit(code);
+}
 
 function configHome(): string {
   if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support');

@@ -1,4 +1,5 @@
 // The application ends in the middle of everything, and whatever it has started ends with it.
+import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -74,6 +75,24 @@ it('ends while the login shell hangs in which it looks for the PATH', async () =
   await isStarted(path.join(dir(), 'data/window'));
   app.child.kill('SIGTERM');
   expect(await app.ended).toEqual(clean);
+  await nothingIsLeft();
+});
+
+it('ends while files are read from a disk that no longer answers', async () => {
+  // Opened for reading, a pipe without a writer never answers either.
+  const pipe = path.join(dir(), 'pipe');
+  execFileSync('mkfifo', [pipe]);
+  const preload = path.join(dir(), 'preload.mjs');
+  writeFileSync(
+    preload,
+    `import { readFile } from 'node:fs/promises';
+    process.on('SIGUSR2', () => void readFile(${JSON.stringify(pipe)}));`,
+  );
+  const app = await start({}, { env: { NODE_OPTIONS: `--import=${preload}` } });
+  await send(app.page, 'Hello');
+  await replyTo(app.page, 'Hello').waitFor();
+  app.process.kill('SIGUSR2');
+  expect(await app.quit()).toEqual({ code: null, signal: 'SIGKILL' });
   await nothingIsLeft();
 });
 
