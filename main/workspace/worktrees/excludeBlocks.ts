@@ -1,6 +1,6 @@
-// Keeps the links of the worktrees out of what git lists and adds. Rules such as "node_modules/" match folders only,
-// and git reads no exclude file of a single worktree. So each worktree notes its own links in its own git directory,
-// and the repository's exclude file, which counts in every checkout, gets a block made of all these notes.
+// Keeps the links to folders out of what git lists and adds in a worktree. Rules such as "node_modules/" match folders
+// only, and git reads no exclude file of a single worktree. So each worktree notes its own links in its own git
+// directory, and the repository's exclude file, which counts in every checkout, gets a block made of all these notes.
 import fsp from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteFile } from '@/main/core/atomicWrite';
@@ -61,13 +61,24 @@ async function worktreeNotes(worktreesDir: string): Promise<string[][]> {
     names.map(async (name) => {
       const gitDir = path.join(worktreesDir, name);
       try {
-        const dotGit = await fsp.readFile(path.join(gitDir, 'gitdir'), 'utf8');
-        await fsp.access(path.resolve(gitDir, dotGit.trimEnd()));
-        return blockLines(await readBytes(path.join(gitDir, 'info/exclude')));
+        const dotGit = path.resolve(gitDir, (await fsp.readFile(path.join(gitDir, 'gitdir'), 'utf8')).trimEnd());
+        await fsp.access(dotGit);
+        const patterns = blockLines(await readBytes(path.join(gitDir, 'info/exclude')));
+        // Earlier versions noted files, too, and hid those of the same name in the user's checkout.
+        const isFile = await Promise.all(patterns.map((pattern) => leadsToFile(path.dirname(dotGit), pattern)));
+        return patterns.filter((_pattern, index) => !isFile[index]);
       } catch {
         return [];
       }
     }),
+  );
+}
+
+function leadsToFile(worktreePath: string, pattern: string): Promise<boolean> {
+  const entry = Buffer.from(pattern.replace(/\\(.)/g, '$1'), 'latin1').toString();
+  return fsp.stat(path.join(worktreePath, entry)).then(
+    (stats) => stats.isFile(),
+    () => false,
   );
 }
 

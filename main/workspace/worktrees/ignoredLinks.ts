@@ -6,7 +6,7 @@ import { inBatches } from '@/main/core/inBatches';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import { ask } from '../git/askGit';
 import { writeManagedExclude } from './excludeBlocks';
-import type { IgnoredPath, IgnoredPaths } from './ignoredPaths';
+import { findIgnoreRules, type IgnoredPath, type IgnoredPaths } from './ignoredPaths';
 
 /** Never linked, nor anything below them. A build tool fails on links in its cache. */
 const SYMLINK_BLACKLIST = ['.git', '.DS_Store', '.gitmodules', 'node_modules/.cache'];
@@ -26,25 +26,31 @@ export async function syncIgnoredPaths(
 ): Promise<void> {
   if (paths.length === 0) return;
   const root = await fsp.realpath(worktreesRoot);
-  const link = async ({ entry }: IgnoredPath): Promise<boolean> => {
+  const hasPlace = await inBatches(MAX_CONCURRENT_LINKS, paths, ({ entry }) => hasOwnParents(worktreePath, entry));
+  const placed = paths.filter((_path, index) => hasPlace[index]);
+  const files = placed.filter(({ isFolder }) => !isFolder).map(({ entry }) => entry);
+  const ignoredFiles = await findIgnoreRules(worktreePath, files);
+  const link = async ({ entry, isFolder }: IgnoredPath): Promise<boolean> => {
     if (SYMLINK_BLACKLIST.some((name) => entry === name || entry.startsWith(`${name}/`))) return false;
+    // On a branch with other rules the link would count as a change. No rule could hide it there without hiding the
+    // user's own file, too.
+    if (!isFolder && !ignoredFiles.has(entry)) return false;
     const source = await fsp.realpath(path.join(checkout, entry)).catch(() => path.join(checkout, entry));
     // A worktree with a link to itself would have no end.
     if (workspaceRelativePath(source, root) !== null) return false;
     return linkEntry(worktreePath, entry, source, [root, worktreesRoot]);
   };
-  const isLinked = await inBatches(MAX_CONCURRENT_LINKS, paths, link);
+  const isLinked = await inBatches(MAX_CONCURRENT_LINKS, placed, link);
   await writeManagedExclude(
     repoPath,
     worktreePath,
-    paths.filter((_path, index) => isLinked[index]),
+    placed.filter(({ isFolder }, index) => isFolder && isLinked[index]),
   );
 }
 
 /** True when the worktree has the link afterwards. */
 async function linkEntry(worktreePath: string, entry: string, source: string, roots: string[]): Promise<boolean> {
   const link = path.join(worktreePath, entry);
-  if (!(await hasOwnParents(worktreePath, entry))) return false;
   const state = await healOrKeepLink(link, source, roots);
   if (state === 'healed') return true;
   if (state === 'skip') return (await readLink(link)) === source;

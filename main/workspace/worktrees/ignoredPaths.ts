@@ -7,6 +7,7 @@ import { runGit } from '../git/runGit';
 export interface IgnoredPath {
   /** Relative to the top of the checkout, with forward slashes. */
   entry: string;
+  isFolder: boolean;
   /** A folder by rule of a `.gitignore`. Another branch may have other rules, while those of the user count on all. */
   isBranchFolder: boolean;
 }
@@ -25,26 +26,30 @@ export async function listIgnoredPaths(repoPath: string): Promise<IgnoredPaths> 
   const names = parsePorcelain((await ask(checkout, 'status', ...options)) ?? '', '')
     // Names that are not UTF-8 cannot be given back to the disk.
     .flatMap(({ index, path: name }) => (index === '!' && !name.includes('\uFFFD') ? name : []));
-  const ofBranch = await matchedByGitignore(
-    checkout,
-    names.filter((name) => name.endsWith('/')),
-  );
-  const paths = names.map((name) => ({ entry: name.replace(/\/$/, ''), isBranchFolder: ofBranch.has(name) }));
+  const isFolder = (name: string) => name.endsWith('/');
+  const rules = await findIgnoreRules(checkout, names.filter(isFolder));
+  const isOfBranch = (file = '/') => path.basename(file) === '.gitignore' && !path.isAbsolute(file);
+  const paths = names.map((name) => ({
+    entry: name.replace(/\/$/, ''),
+    isFolder: isFolder(name),
+    isBranchFolder: isOfBranch(rules.get(name)),
+  }));
   return { checkout, paths };
 }
 
-async function matchedByGitignore(checkout: string, names: string[]): Promise<Set<string | undefined>> {
-  if (names.length === 0) return new Set();
+/** For each of the names that the checkout ignores, the file that says so. */
+export async function findIgnoreRules(checkout: string, names: string[]): Promise<Map<string, string>> {
+  if (names.length === 0) return new Map();
   // The command knows no literal names, and one may begin with a colon.
   const input = names.map((name) => `./${name}`).join('\0');
   const args = ['-c', 'core.fsmonitor=', 'check-ignore', '--verbose', '-z', '--stdin'];
   const result = await runGit(checkout, args, { ...QUERY_OPTIONS, input }).catch(() => null);
   // Each name comes after its rule's file, line and text.
   const fields = result?.stdout.split('\0') ?? [];
-  const isGitignore = (file: string) => path.basename(file) === '.gitignore' && !path.isAbsolute(file);
-  return new Set(
-    fields.flatMap((file, index) =>
-      index % 4 === 0 && isGitignore(file) ? fields[index + 3]?.slice('./'.length) : [],
-    ),
-  );
+  const rules = new Map<string, string>();
+  for (let at = 0; at + 3 < fields.length; at += 4) {
+    const [file = '', , rule = '', name = ''] = fields.slice(at, at + 4);
+    if (!rule.startsWith('!')) rules.set(name.slice('./'.length), file);
+  }
+  return rules;
 }

@@ -84,6 +84,27 @@ it('hides nothing that the user keeps on a branch with other rules', async () =>
   expect(fs.existsSync(onBare)).toBe(false);
 });
 
+it('hides no file that the user stops ignoring, and links none that the branch does not ignore', async () => {
+  const env = write('.env', '');
+  await git('branch', 'bare');
+  write('.gitignore', '.env\n');
+  await commit('.env is ignored');
+  const worktree = await start('s1');
+  const onBare = await start('s2', 'bare');
+  expect(fs.readlinkSync(path.join(worktree, '.env'))).toBe(env);
+  expect([await status(worktree), await status(onBare)]).toEqual(['', '']);
+  write('.gitignore', '');
+  const changes = ' M .gitignore\n?? .env\n';
+  expect(await status(root())).toBe(changes);
+
+  // As earlier versions noted it.
+  const marker = '# vexel-tavrin: worktree ignored paths (managed)\n';
+  for (const gitDir of ['.git', '.git/worktrees/s1']) write(`${gitDir}/info/exclude`, `${marker}/.env\n${marker}`);
+  await remove('s2');
+  expect(await status(root())).toBe(changes);
+  expect(await status(worktree)).toBe('');
+});
+
 it('links from the top of the checkout for a project below it, and never to where the worktrees are', async () => {
   write('.gitignore', 'node_modules/\n/home/\n');
   write('node_modules/file', '');
