@@ -86,7 +86,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   });
   const core = createAcpCore({ host, sessionStore, nativeNotifications });
   const { sessionManager, webviewMessenger, sessionStatusPolicy, terminalAttention } = core;
-  const gitService = new GitService();
+  const gitService = new GitService((cwd) => sessionStore.listMeta().some((session) => localCwd(session) === cwd));
   const remoteSessions = createRemoteSessionServices({
     ...norvex,
     sessionStore,

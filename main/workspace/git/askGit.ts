@@ -2,14 +2,11 @@
 import path from 'node:path';
 import { type GitRunOptions, runGit } from './runGit';
 
-/**
- * A question takes no lock that the agent's own git may want, takes names for names, and does not run the program that
- * a repository may name as its file monitor.
- */
-export const QUERY = ['--no-optional-locks', '--literal-pathspecs', '-c', 'core.fsmonitor='];
+/** A question takes no lock that the agent's own git may want, and takes names for names. */
+export const QUERY = ['--no-optional-locks', '--literal-pathspecs'];
 
 /** On a dead network drive git hangs for good, and what waits for its answer would too. */
-export const QUERY_OPTIONS: GitRunOptions = { timeoutMs: 120_000 };
+export const QUERY_OPTIONS: GitRunOptions = { timeoutMs: 120_000, isOffline: true };
 
 /** What git prints; null when it fails or cannot run. */
 export async function ask(cwd: string, ...args: string[]): Promise<string | null> {

@@ -2,8 +2,8 @@
 // everything else in this process. So one git reads for all who ask, and those who ask meanwhile share the next.
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
-import { ask, isInWorkingTree, QUERY, QUERY_OPTIONS } from './askGit';
-import { runGitForBytes } from './runGit';
+import { ask, isInWorkingTree, QUERY } from './askGit';
+import { type GitRunOptions, runGitForBytes } from './runGit';
 
 interface Batch {
   names: string[];
@@ -14,6 +14,8 @@ export class FileTexts {
   private readonly queue = new KeyedWriteQueue();
   /** By folder: those that have not begun to read. */
   private readonly waiting = new Map<string, Batch>();
+
+  constructor(private readonly optionsFor: (cwd: string) => GitRunOptions) {}
 
   /** The name is one that git knows, such as `HEAD:./a.ts`. Empty for what is no file. */
   async read(cwd: string, name: string): Promise<string> {
@@ -29,7 +31,7 @@ export class FileTexts {
     const names: string[] = [];
     const texts = this.queue.enqueue(cwd, () => {
       this.waiting.delete(cwd);
-      return readTexts(cwd, names).catch(() => names.map(() => ''));
+      return readTexts(cwd, names, this.optionsFor(cwd)).catch(() => names.map(() => ''));
     });
     const batch = { names, texts };
     this.waiting.set(cwd, batch);
@@ -38,13 +40,12 @@ export class FileTexts {
 }
 
 /** As many texts as names. */
-async function readTexts(cwd: string, names: readonly string[]): Promise<string[]> {
+async function readTexts(cwd: string, names: readonly string[], options: GitRunOptions): Promise<string[]> {
   if (!(await isInWorkingTree(cwd))) return names.map(() => '');
   const texts: string[] = [];
   while (texts.length < names.length) {
     const input = names.slice(texts.length).join('\n') + '\n';
-    const options = { ...QUERY_OPTIONS, input };
-    const { bytes, isCut } = await runGitForBytes(cwd, [...QUERY, 'cat-file', '--batch'], options);
+    const { bytes, isCut } = await runGitForBytes(cwd, [...QUERY, 'cat-file', '--batch'], { ...options, input });
     const read = parseObjects(bytes, isCut);
     // Git gives up at an object that it cannot read. The others have not been asked for then.
     texts.push(...(read.length > 0 ? read : ['']));

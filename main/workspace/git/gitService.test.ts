@@ -77,6 +77,46 @@ it('answers the same whatever the user, the shell or the repository has set, and
   expect(fs.existsSync(trace)).toBe(false);
 });
 
+it('runs nothing that a repository brings along before the user has begun to work there', async () => {
+  const trace = path.join(dir(), 'trace');
+  const program = write('../program', `#!/bin/sh\necho "ran $1" >> '${trace}'\n[ "$1" = clean ] && cat\n`, 0o755);
+  const inner = (...args: string[]) => runGitStrict(path.join(root(), 'inner'), args);
+  write('inner/b.txt', 'inner\n');
+  write('inner/.gitattributes', '* filter=own\n');
+  await inner('init', '--quiet');
+  await inner('add', '.');
+  await inner('commit', '--quiet', '--message=inner');
+  write('.gitattributes', '*.txt filter=own\n*.bin filter=user\n');
+  await git('config', '--global', 'filter.user.clean', 'tr a-z A-Z');
+  for (const name of ['a.txt', 'missing.txt', 'a.bin']) write(name, `${name}\n`);
+  await commit('first');
+  await git('commit', '--quiet', '--allow-empty', '--message=second');
+  write('../included', `[filter "own"]\nprocess = ${program}\nclean = ${program} clean\nrequired\n`);
+  for (const run of [git, inner]) await run('config', 'include.path', path.join(dir(), 'included'));
+  // What a partial clone lacks comes from its remote, whose address may be a program.
+  const id = (await git('rev-parse', 'HEAD:missing.txt')).trim();
+  fs.rmSync(path.join(root(), '.git/objects', id.slice(0, 2), id.slice(2)));
+  const remote = { 'remote.origin.url': `ext::${program} fetch`, 'remote.origin.promisor': 'true' };
+  const clone = { 'core.repositoryFormatVersion': '1', 'extensions.partialClone': 'origin' };
+  for (const [name, value] of Object.entries({ ...remote, ...clone, 'protocol.ext.allow': 'always' }))
+    await git('config', name, value);
+  for (const name of ['a.txt', 'missing.txt', 'inner/b.txt']) write(name, 'changed\n');
+  write('a.bin', 'A.bin\n');
+
+  const stranger = new GitService(() => false);
+  const questions = (asked: GitService) =>
+    Promise.allSettled([
+      asked.status(root()),
+      ...GIT_DIFF_SCOPES.map((scope) => asked.diff(root(), scope)),
+      asked.showFile(root(), 'HEAD', 'missing.txt'),
+    ]);
+  const [status] = await questions(stranger);
+  expect(fs.existsSync(trace)).toBe(false);
+  expect(status).toMatchObject({ value: [{ path: 'a.txt' }, { path: 'missing.txt' }] });
+  await questions(service);
+  expect(fs.readFileSync(trace, 'utf8')).toMatch(/ran fetch/);
+});
+
 it('leaves the index alone, which the agent may be writing', async () => {
   const file = write('a.txt', 'one\n');
   await commit('first');

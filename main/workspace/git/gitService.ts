@@ -25,7 +25,8 @@ import {
   parseRemoteToOwnerRepo,
   REMOTE_BRANCH_FORMAT,
 } from './gitOutput';
-import { gitFailure, type GitRunOptions, runGit } from './runGit';
+import { gitFailure, type GitRunOptions, type GitRunResult, runGit } from './runGit';
+import { withoutOwnFilters } from './ownFilters';
 import { countUntrackedLines } from './untrackedLines';
 
 const NETWORK_OPTIONS: GitRunOptions = { timeoutMs: 120_000 };
@@ -56,10 +57,16 @@ interface OriginInfo {
 }
 
 export class GitService {
-  private readonly fileTexts = new FileTexts();
+  private readonly fileTexts = new FileTexts((cwd) => this.optionsFor(cwd));
   private readonly diffQueue = new KeyedWriteQueue();
   /** Those that have not begun to read. */
   private readonly waitingDiffs = new Map<string, Promise<string>>();
+
+  /**
+   * A repository can name programs that git runs when it compares files or fetches what a partial clone lacks. They run
+   * only in a folder where the user has begun to work: just looking at one must not run anything from it.
+   */
+  constructor(private readonly isWorkedIn: (cwd: string) => boolean = () => true) {}
 
   isRepo(cwd: string): Promise<boolean> {
     return isInWorkingTree(cwd);
@@ -74,9 +81,10 @@ export class GitService {
   async status(cwd: string): Promise<GitFileStatus[]> {
     const [folder, output] = await Promise.all([
       ask(cwd, 'rev-parse', '--show-prefix'),
-      ask(cwd, 'status', '--porcelain=v1', '-z', '--untracked-files=all', '--', '.'),
+      this.compareFiles(cwd, ['status', '--porcelain=v1', '-z', '--untracked-files=all'], '.').catch(() => null),
     ]);
-    return folder === null || output === null ? [] : parsePorcelain(output, folder.replace(/\n$/, ''));
+    if (folder === null || output?.exitCode !== 0) return [];
+    return parsePorcelain(output.stdout, folder.replace(/\n$/, ''));
   }
 
   /**
@@ -98,11 +106,25 @@ export class GitService {
   private async readDiff(cwd: string, scope: GitDiffScope, file?: string): Promise<string> {
     const compared = (await this.isRepo(cwd)) && (await this.compared(cwd, scope));
     if (!compared) return '';
-    const args = [...QUERY, ...DIFF, compared, '--', ...(file ? [file] : [])];
-    const result = await runGit(cwd, args, QUERY_OPTIONS);
+    const result = await this.compareFiles(cwd, [...DIFF, compared], ...(file ? [file] : []));
     // Git gives up at the first file that it cannot compare.
     if (result.exitCode !== 0) throw new Error(gitFailure(result, 'diff').split('\n').at(-1));
     return result.stdout;
+  }
+
+  private optionsFor(cwd: string): GitRunOptions {
+    return { ...QUERY_OPTIONS, isOffline: !this.isWorkedIn(cwd) };
+  }
+
+  private async compareFiles(cwd: string, command: readonly string[], ...paths: string[]): Promise<GitRunResult> {
+    const restricted = async () => [
+      ...(await withoutOwnFilters(cwd)),
+      ...command,
+      // A submodule has settings of its own.
+      '--ignore-submodules=dirty',
+    ];
+    const args = this.isWorkedIn(cwd) ? command : await restricted();
+    return runGit(cwd, [...QUERY, ...args, '--', ...paths], this.optionsFor(cwd));
   }
 
   /** Null for a branch without a base, such as one with a single commit. */

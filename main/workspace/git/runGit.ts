@@ -20,6 +20,8 @@ export interface GitRunOptions {
   timeoutMs?: number;
   /** What git reads from its standard input. */
   input?: string;
+  /** Git fetches what a partial clone lacks, and that can run any program that the repository names as its remote. */
+  isOffline?: boolean;
 }
 
 interface GitRunEnd {
@@ -43,17 +45,19 @@ export async function runGit(cwd: string, args: readonly string[], options?: Git
 export async function runGitForBytes(
   cwd: string,
   args: readonly string[],
-  { timeoutMs, input = '' }: GitRunOptions = {},
+  { timeoutMs, input = '', isOffline }: GitRunOptions = {},
 ): Promise<GitRunEnd & { bytes: Buffer; isCut: boolean }> {
   await requireAnswer(cwd);
   return new Promise((resolve, reject) => {
-    const child = spawn('git', ['-C', cwd, ...args], {
+    // A repository may name a program as its file monitor, and nobody has agreed to run that.
+    const child = spawn('git', ['-C', cwd, '-c', 'core.fsmonitor=', ...args], {
       // Node.js waits until a new process has entered its folder. Git enters the repository's by itself.
       cwd: path.parse(process.execPath).root,
       env: {
         ...process.env,
         ...Object.fromEntries(UNSET_VARIABLES.map((name) => [name, undefined])),
         GIT_TERMINAL_PROMPT: '0',
+        ...(isOffline && { GIT_ALLOW_PROTOCOL: 'none' }),
       },
       windowsHide: true,
       // A session of its own: ssh finds no terminal to ask on, and a kill reaches the helpers that git has started.

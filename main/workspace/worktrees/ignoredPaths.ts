@@ -42,8 +42,10 @@ export async function findIgnoreRules(checkout: string, names: string[]): Promis
   if (names.length === 0) return new Map();
   // The command knows no literal names, and one may begin with a colon.
   const input = names.map((name) => `./${name}`).join('\0');
-  const args = ['-c', 'core.fsmonitor=', 'check-ignore', '--verbose', '-z', '--stdin'];
-  const result = await runGit(checkout, args, { ...QUERY_OPTIONS, input }).catch(() => null);
+  const result = await runGit(checkout, ['check-ignore', '--verbose', '-z', '--stdin'], {
+    ...QUERY_OPTIONS,
+    input,
+  }).catch(() => null);
   // Each name comes after its rule's file, line and text.
   const fields = result?.stdout.split('\0') ?? [];
   const rules = new Map<string, string>();

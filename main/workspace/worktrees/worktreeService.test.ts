@@ -32,6 +32,8 @@ it('gives each session its own checkout, with links that no git lists or adds, a
   fs.writeFileSync(rules, `${names.map((name) => `/${name.replace(/[\\*?[\n ]/g, '?')}/`).join('\n')}\n*.log\n`);
   await git('config', 'core.excludesFile', rules);
   await git('config', 'status.showUntrackedFiles', 'no');
+  const trace = path.join(dir(), 'trace');
+  await git('config', 'core.fsmonitor', write('../monitor', `#!/bin/sh\ntouch '${trace}'\n`, 0o755));
   const exclude = path.join(root(), '.git/info/exclude');
   const own = Buffer.from('# gr\xfcn\n\n\n/mine', 'latin1');
   fs.writeFileSync(exclude, own);
@@ -57,6 +59,8 @@ it('gives each session its own checkout, with links that no git lists or adds, a
     expect(await at(cwd, 'diff', '--cached', '--name-only')).toBe('new.txt\n');
   }
   expect(await status(root())).toBe('');
+
+  expect(fs.existsSync(trace)).toBe(false);
 
   await remove('s1');
   expect(await status(worktrees[1])).toBe('A  new.txt\n');
