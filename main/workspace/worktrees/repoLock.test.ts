@@ -26,10 +26,16 @@ it('lets one at a time work on a repository, whichever of its folders they start
   await expect(withRepoLock(root(), () => Promise.reject(new Error('failed')))).rejects.toThrow('failed');
   expect(fs.existsSync(lock)).toBe(false);
 
+  // A process that was killed leaves its lock behind. One that lives renews it.
+  const before = Date.now() / 1000 - 15;
+  const age = () => fs.utimesSync(lock, before, before);
   fs.writeFileSync(lock, '');
-  const longAgo = Date.now() / 1000 - 660;
-  fs.utimesSync(lock, longAgo, longAgo);
+  age();
   await withRepoLock(root(), work);
+  await withRepoLock(root(), async () => {
+    age();
+    await expect.poll(() => fs.statSync(lock).mtimeMs / 1000).toBeGreaterThan(before + 1);
+  });
   await expect(withRepoLock(dir(), work)).rejects.toThrow(
     `unable to resolve git common dir for ${dir()}: fatal: not a git repository`,
   );

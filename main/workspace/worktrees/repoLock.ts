@@ -8,13 +8,12 @@ import { errorMessage } from '@/main/core/errors';
 import { runGit } from '../git/runGit';
 
 const LOCK_FILE_NAME = 'vexel-task-worktree-setup.lock';
-/** A creation may fetch and check out for minutes. */
-const LOCK_STALE_MS = 600_000;
+const LOCK_STALE_MS = 10_000;
 const LOCK_WAIT_MS = 30_000;
 const LOCK_POLL_MS = 200;
 
 interface LockTimes {
-  /** The file of a process that has died is taken away after this time. */
+  /** Whoever holds a lock renews its file. One that is older than this belongs to a process that has died. */
   staleMs: number;
   pollMs: number;
 }
@@ -30,26 +29,23 @@ export async function withLock<T>(lockPath: string, times: LockTimes, work: () =
   // An application that ends in the middle leaves no lock for which the next start would wait.
   const release = () => fs.rmSync(lockPath, { force: true });
   process.once('exit', release);
+  const renewal = setInterval(() => {
+    const now = new Date();
+    fsp.utimes(lockPath, now, now).catch(() => {});
+  }, times.staleMs / 5);
   try {
     return await work();
   } finally {
+    clearInterval(renewal);
     process.off('exit', release);
     await fsp.rm(lockPath, { force: true }).catch(() => {});
   }
 }
 
-/**
- * When the locks were made that somebody has waited for in vain. Their process has died or is very slow, and the next
- * one need not wait as long for the same.
- */
-const givenUp = new Map<string, number>();
-
 /** True when this call has made the file. */
 async function acquireLockWithTimeout(lockPath: string, { staleMs, pollMs }: LockTimes): Promise<boolean> {
-  let madeAt = NaN;
   for (let waited = 0; waited < LOCK_WAIT_MS; waited += pollMs) {
-    madeAt = await reclaimStaleLock(lockPath, staleMs);
-    if (madeAt === givenUp.get(lockPath)) return false;
+    await reclaimStaleLock(lockPath, staleMs);
     try {
       const lock = await fsp.open(lockPath, 'wx');
       // Only its age is read. On a full disk an empty file does, and must not stay as a lock that nobody holds.
@@ -61,16 +57,13 @@ async function acquireLockWithTimeout(lockPath: string, { staleMs, pollMs }: Loc
     }
     await delay(pollMs);
   }
-  givenUp.set(lockPath, madeAt);
   return false;
 }
 
-/** Gives the time at which a lock was made that still counts. */
-async function reclaimStaleLock(lockPath: string, staleMs: number): Promise<number> {
+async function reclaimStaleLock(lockPath: string, staleMs: number): Promise<void> {
   const { mtimeMs } = await fsp.stat(lockPath).catch(() => ({ mtimeMs: NaN }));
-  if (!(Date.now() - mtimeMs > staleMs)) return mtimeMs;
-  await fsp.rm(lockPath, { force: true }).catch(() => {});
-  return NaN;
+  // The clock may have been put back since.
+  if (Math.abs(Date.now() - mtimeMs) > staleMs) await fsp.rm(lockPath, { force: true }).catch(() => {});
 }
 
 /** The git directory that all checkouts of the repository share. */
