@@ -5,6 +5,7 @@ import type { Emit, MainEvent } from '@/bridge/events';
 import { IS_PACKAGED } from '@/shared/constants/build';
 import type { PathTable } from '@/shared/constants/paths';
 import type { Dialogs, KeyValueStore, SystemOpener } from '@/shell/contract';
+import { folderExists } from './answeringFolder';
 import { readRegularFile, withRegularFile } from './openFile';
 import { openLink } from './openLink';
 import { desktopPaths } from './paths';
@@ -83,8 +84,10 @@ export class PlatformHost {
         multiple: true,
         filters: [{ name: 'Markdown', extensions: ['md'] }],
       }),
-    pickFiles: (defaultPath?: string): Promise<string[]> =>
-      this.parts.dialog.showOpenDialog({ files: true, multiple: true, ...(defaultPath && { defaultPath }) }),
+    pickFiles: async (defaultPath?: string): Promise<string[]> => {
+      const start = defaultPath && (await folderExists(defaultPath)) ? { defaultPath } : {};
+      return this.parts.dialog.showOpenDialog({ files: true, multiple: true, ...start });
+    },
   };
 
   readonly state = {

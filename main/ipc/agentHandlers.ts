@@ -1,6 +1,7 @@
 // What the agent may use of a project's folder, and how a session is taken out of its hands.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
+import { requireAnswer } from '@/main/core/answeringFolder';
 import type { PathTrustInfo } from '@/shared/acp/results';
 import { projectFolder } from './projectFolder';
 import { registerHandler, validate } from './registerHandler';
@@ -64,6 +65,8 @@ async function trustPaths(
 ): Promise<string[]> {
   const folder = await projectFolder(projectStore, projectId);
   if (!folder) throw new Error(`Project not found or has no folderPath: ${projectId}`);
+  // The harness looks into it, and every chat would wait with it.
+  await requireAnswer(folder);
   return (await gitService.isRepo(folder)) ? [folder, worktreeService.worktreeAnchorFor(folder)] : [folder];
 }
 

@@ -3,6 +3,7 @@
 import fs from 'node:fs/promises';
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
+import { requireAnswer } from '@/main/core/answeringFolder';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { isEnoent } from '@/main/core/errors';
@@ -63,6 +64,7 @@ export function registerFileSearchHandlers(services: AttachmentHandlerServices):
     }),
     registerHandler(channels, 'readImageForAttachment', async (payload) => {
       const { sessionId, path } = validate('readImageForAttachment', readImageSchema, payload);
+      await requireAnswer(path);
       const bytes = await host.fs.readFile(path);
       addAllocBytes('image_attachment', bytes.length);
       const mimeType = getImageMimeType(path);
@@ -86,6 +88,7 @@ export function registerFileSearchHandlers(services: AttachmentHandlerServices):
 async function readFileAttachment(services: AttachmentHandlerServices, request: FileRequest): Promise<FileAttachment> {
   const { path, startLine, endLine } = request;
   const { readFile, stat } = services.host.fs;
+  await requireAnswer(path);
   const { type } = await stat(path).catch((error: unknown) => {
     throw isEnoent(error) ? new Error('The file is no longer there.', { cause: error }) : error;
   });

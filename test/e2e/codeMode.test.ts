@@ -7,7 +7,7 @@ import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { canMount } from './deadFolder';
-import { button, messages, replyTo, send, turnEnded, useChats } from './conversation';
+import { button, messages, promptField, replyTo, send, turnEnded, useChats } from './conversation';
 
 const { dir, start } = useChats();
 
@@ -125,6 +125,9 @@ it.runIf(canMount())('starts, works and ends while the folder of its project doe
       for (const ask of ['fsListDir', 'fsReadFile', 'searchFiles', 'probePath']) void vexel[ask](cwd + '/' + name, cwd);
     }
   }`);
+  // For a new session there, the agent would be asked whether the folder is trusted.
+  await button(page, 'New session').click();
+  await promptField(page).waitFor();
   await turnTo(page, 'Chat');
   await send(page, 'Hello');
   await replyTo(page, 'Hello').waitFor();

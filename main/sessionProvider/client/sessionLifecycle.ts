@@ -1,5 +1,7 @@
-// Opens, loads and closes the sessions of one local connection.
+// Opens, loads and closes the sessions of one local connection. All of them share one harness, which must not be sent to
+// a folder that doesn't answer: the others would wait with it.
 import type { LoadSessionResponse, McpServer, NewSessionResponse } from '@agentclientprotocol/sdk';
+import { requireAnswer } from '@/main/core/answeringFolder';
 import { createLogger } from '@/main/core/logging';
 import { settledWithin } from '@/main/core/withDeadline';
 import { VENDOR_KEY } from '@/shared/acp/vendor';
@@ -20,6 +22,7 @@ export class SessionLifecycle {
 
   async newSession(cwd: string, options: OpenSessionOptions = {}): Promise<NewSessionResponse> {
     const startedAt = Date.now();
+    await requireAnswer(cwd);
     const connection = await this.harness.connect();
     const response = await connection.newSession({ cwd, ...this.openingParams(options) });
     log.info({ acpSessionId: response.sessionId }, `session created (${Date.now() - startedAt}ms)`);
@@ -34,6 +37,7 @@ export class SessionLifecycle {
   ): Promise<LoadSessionResponse> {
     const startedAt = Date.now();
     const load = async (): Promise<LoadSessionResponse> => {
+      await requireAnswer(cwd);
       const connection = await this.harness.connect();
       if (!this.harness.agentCapabilities?.loadSession) throw new Error('Agent does not support session loading');
       const response = await connection.loadSession({ sessionId, cwd, ...this.openingParams(options) });

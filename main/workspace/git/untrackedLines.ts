@@ -1,6 +1,7 @@
 // Counts the lines of files that git does not know yet, so that they can be listed like changed ones.
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { folderExists } from '@/main/core/answeringFolder';
 import { inBatches } from '@/main/core/inBatches';
 import { readChunks, withRegularFile } from '@/main/core/openFile';
 import type { UntrackedLineCounts } from '@/shared/types/git';
@@ -13,6 +14,7 @@ const LINE_FEED = 0x0a;
 
 /** The paths are relative to the folder. Those that lead out of it or cannot be read are left out. */
 export async function countUntrackedLines(cwd: string, paths: readonly string[]): Promise<UntrackedLineCounts> {
+  if (!(await folderExists(cwd))) return {};
   const counts = await inBatches(MAX_CONCURRENT_READS, paths, (file) =>
     countLines(cwd, file).then(
       (count) => [[file, count] as const],
