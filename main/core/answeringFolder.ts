@@ -14,10 +14,15 @@ const LOOK_TIMEOUT_MS = 15_000;
 
 /**
  * Reads a folder and a number, and prints the number when the folder has answered. The system may remember the folder
- * itself, so the helper asks for a name in it that nobody has asked for.
+ * itself, so the helper asks for a name in it that nobody has asked for. A worktree must wait for its repository, which
+ * its `.git` file names: git reads there, and the worktree is full of links to it.
  */
 const HELPER_SCRIPT = `while IFS= read -r folder && read -r id; do
-  { [ -e "$folder/.$$.$id" ]; echo "$id"; } &
+  {
+    [ -e "$folder/.$$.$id" ]
+    [ -f "$folder/.git" ] && read -r _ repository < "$folder/.git" && [ -e "$repository/.$$.$id" ]
+    echo "$id"
+  } &
 done`;
 
 interface Look {

@@ -1,5 +1,5 @@
 // The Code tab of the real window: its sessions go on while the chats are on screen, and what of them a new page finds.
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
@@ -108,6 +108,12 @@ it('keeps names, pins, the archive and folded projects over a restart', async ()
 it.runIf(canMount())('starts, works and ends while the folder of its project does not answer', async () => {
   const folder = path.join(dir(), 'network');
   mkdirSync(folder);
+  const names = ['a', 'b', 'c', 'd', 'e'];
+  // It lies elsewhere, and is full of links into its repository.
+  const worktree = path.join(dir(), 'worktree');
+  mkdirSync(worktree);
+  writeFileSync(path.join(worktree, '.git'), `gitdir: ${folder}/.git/worktrees/one\n`);
+  for (const name of names) symlinkSync(path.join(folder, name), path.join(worktree, name));
   await storeSessions(['One', 'Two'], folder);
   writeFileSync(
     path.join(dataDir(), 'config.json'),
@@ -121,9 +127,10 @@ it.runIf(canMount())('starts, works and ends while the folder of its project doe
   await page.evaluate(`{
     const cwd = ${JSON.stringify(folder)};
     for (const ask of ['gitStatus', 'watchRepoState', 'watchFiles']) void vexel[ask](cwd);
-    for (const name of ['a', 'b', 'c', 'd', 'e']) {
+    for (const name of ${JSON.stringify(names)}) {
       for (const ask of ['fsListDir', 'fsReadFile', 'searchFiles', 'probePath']) void vexel[ask](cwd + '/' + name, cwd);
     }
+    void vexel.fsListDir('', ${JSON.stringify(worktree)});
   }`);
   // For a new session there, the agent would be asked whether the folder is trusted.
   await button(page, 'New session').click();
