@@ -1,5 +1,5 @@
 // Ends the application in a fixed order: live turns are saved, then the agent, its terminals, timers and watches
-// stop, then the last writes reach the disk. Whatever fails on the way, the process ends with status 0.
+// stop, then the last writes reach the disk. Whatever fails on the way, the process ends.
 import { stopMemoryMonitor } from '@/main/core/diagnostics/memory/memoryMonitor';
 import { markAppQuitting } from '@/main/core/quitting';
 import { withDeadline } from '@/main/core/withDeadline';

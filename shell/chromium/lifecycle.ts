@@ -1,6 +1,6 @@
 // From the start of the process to its end: the folder of its state, the single instance, and everything that asks
 // the application to quit.
-import { spawn } from 'node:child_process';
+import { spawn, type SpawnOptions } from 'node:child_process';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { AppEvents, AppLifecycle } from '../contract';
@@ -13,7 +13,7 @@ const SAME_REQUEST_MS = 1000;
 /** However badly the windows end, the process does. */
 const LAST_EXIT_MS = 6000;
 /** `process.exit` waits for every thread, also for one that reads a disk that no longer answers. Only a signal ends that. */
-const KILLER_SCRIPT = '(sleep 2; kill -s KILL "$1") & read -r _; kill $!';
+const KILLER_SCRIPT = '(sleep 10; kill -s KILL "$1") & read -r _; kill $!';
 
 export interface LifecycleContext {
   appName: string;
@@ -127,16 +127,14 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
 export const defaultUserDataDir = (appName: string): string => join(configHome(), appName);
 
 function endProcess(code: number): never {
-  if (process.platform !== 'win32') {
+  try {
     // Its input closes when this process has ended, and nobody is killed then.
-    const killer = spawn('/bin/sh', ['-c', KILLER_SCRIPT, 'sh', String(process.pid)], {
-      cwd: '/',
-      detached: true,
-      stdio: ['pipe', 'ignore', 'ignore'],
-    });
-    killer.once('error', () => {});
+    const killer = ['-c', KILLER_SCRIPT, 'sh', String(process.pid)];
+    const options: SpawnOptions = { cwd: '/', detached: true, stdio: ['pipe', 'ignore', 'ignore'] };
+    if (process.platform !== 'win32') spawn('/bin/sh', killer, options).once('error', () => {});
+  } finally {
+    process.exit(code);
   }
-  process.exit(code);
 }
 
 function configHome(): string {
