@@ -58,6 +58,20 @@ export const folderExists = (folder: string): Promise<boolean> =>
       () => false,
     );
 
+/** The drives mounted below this folder that don't answer. Whoever goes through the whole tree has to leave them out. */
+export async function silentDrivesIn(folder: string): Promise<string[]> {
+  // Linux lists them here. It writes a space as "\\040".
+  const mounts = await fs.readFile('/proc/self/mounts', 'utf8').catch(() => '');
+  const drives = mounts
+    .split('\n')
+    .map((line) =>
+      (line.split(' ')[1] ?? '').replace(/\\(\d{3})/g, (_code, octal) => String.fromCharCode(parseInt(octal, 8))),
+    )
+    .filter((drive) => workspaceRelativePath(folder, drive));
+  const doAnswer = await Promise.all(drives.map(folderExists));
+  return drives.filter((_drive, index) => !doAnswer[index]);
+}
+
 function startLook(folder: string): Look {
   const id = String(++lastId);
   const answered = new Promise<void>((resolve) => onAnswer.set(id, resolve)).then(() => void looks.delete(folder));

@@ -3,7 +3,7 @@
 import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { folderExists } from '@/main/core/answeringFolder';
+import { folderExists, silentDrivesIn } from '@/main/core/answeringFolder';
 import { readRegularFile } from '@/main/core/openFile';
 
 const MAX_DEPTH = 12;
@@ -68,6 +68,7 @@ async function createExcludeMatcher(sources: string[]): Promise<ExcludeMatcher> 
 async function walkAndCollect({ root, needle, exclude }: Walk): Promise<string[]> {
   const matches: string[] = [];
   const queue = [{ prefix: '', depth: 0 }];
+  const silent = new Set(await silentDrivesIn(root));
   let visited = 0;
   for (const { prefix, depth } of queue) {
     if (visited >= MAX_VISITED || depth > MAX_DEPTH) break;
@@ -76,7 +77,8 @@ async function walkAndCollect({ root, needle, exclude }: Walk): Promise<string[]
     for (const entry of entries) {
       const relativePath = prefix + entry.name;
       if (entry.isDirectory()) {
-        if (!exclude(relativePath, true)) queue.push({ prefix: `${relativePath}/`, depth: depth + 1 });
+        if (!silent.has(path.join(root, relativePath)) && !exclude(relativePath, true))
+          queue.push({ prefix: `${relativePath}/`, depth: depth + 1 });
       } else if (entry.isFile() && relativePath.toLowerCase().includes(needle) && !exclude(relativePath, false)) {
         matches.push(relativePath);
         if (needle && matches.length === RESULT_CAP) return matches;

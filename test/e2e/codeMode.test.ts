@@ -106,8 +106,9 @@ it('keeps names, pins, the archive and folded projects over a restart', async ()
 });
 
 it.runIf(canMount())('starts, works and ends while the folder of its project does not answer', async () => {
-  const folder = path.join(dir(), 'network');
-  mkdirSync(folder);
+  const home = path.join(dir(), 'home');
+  const folder = path.join(home, 'network');
+  mkdirSync(folder, { recursive: true });
   const names = ['a', 'b', 'c', 'd', 'e'];
   // It lies elsewhere, and is full of links into its repository.
   const worktree = path.join(dir(), 'worktree');
@@ -126,9 +127,11 @@ it.runIf(canMount())('starts, works and ends while the folder of its project doe
   // Each looks into the folder, and there are more of them than threads for files.
   await page.evaluate(`{
     const cwd = ${JSON.stringify(folder)};
+    void vexel.watchFiles(${JSON.stringify(home)});
     for (const ask of ['gitStatus', 'watchRepoState', 'watchFiles']) void vexel[ask](cwd);
     for (const name of ${JSON.stringify(names)}) {
-      for (const ask of ['fsListDir', 'fsReadFile', 'searchFiles', 'probePath']) void vexel[ask](cwd + '/' + name, cwd);
+      void vexel.searchFiles(name);
+      for (const ask of ['fsListDir', 'fsReadFile', 'probePath']) void vexel[ask](cwd + '/' + name, cwd);
     }
     void vexel.fsListDir('', ${JSON.stringify(worktree)});
   }`);

@@ -2,7 +2,7 @@
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { AsyncSubscription, BackendType, Options, SubscribeCallback } from '@parcel/watcher';
-import { requireAnswer } from '@/main/core/answeringFolder';
+import { requireAnswer, silentDrivesIn } from '@/main/core/answeringFolder';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { withDeadline } from '@/main/core/withDeadline';
@@ -48,11 +48,12 @@ const running = new Set<TreeWatch>();
 export const subscribeToTree: Subscribe = async (dir, callback, { backend, ignore = [] }) => {
   // Not in turn: the others need not wait for that.
   await requireAnswer(dir);
+  // The service itself refuses links.
+  const tree = await fs.realpath(dir);
+  const ignored = [...(await ignoresWithin(tree, ignore)), ...(await silentDrivesIn(tree))];
   return inTurn(async () => {
     const { subscribe } = await import('@parcel/watcher');
-    // The service itself refuses links.
-    const tree = await fs.realpath(dir);
-    const options: Options = { backend, ignore: await ignoresWithin(tree, ignore) };
+    const options: Options = { backend, ignore: ignored };
     const asGiven = (file: string) => (file.startsWith(tree) ? path.join(dir, file.slice(tree.length)) : file);
     const receive: WatchCallback = (error, events) =>
       callback(error, tree === dir ? events : events.map((event) => ({ ...event, path: asGiven(event.path) })));
