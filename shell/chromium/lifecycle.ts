@@ -12,7 +12,10 @@ import { isDefaultHandler } from './system';
 const SAME_REQUEST_MS = 1000;
 /** However badly the windows end, the process does. */
 const LAST_EXIT_MS = 6000;
-/** `process.exit` waits for every thread, also for one that reads a disk that no longer answers. Only a signal ends that. */
+/**
+ * `process.exit` waits for every thread, also for one that reads a disk that no longer answers. Only a signal ends the
+ * process then.
+ */
 const KILLER_SCRIPT = '(sleep 10; kill -s KILL "$1") & read -r _; kill $!';
 
 export interface LifecycleContext {

@@ -35,7 +35,10 @@ export interface GitRunResult extends GitRunEnd {
   stdout: string;
 }
 
-/** Rejects only when git cannot be started, the folder doesn't answer or git takes too long. It never asks for a password on a terminal. */
+/**
+ * Rejects only when the folder doesn't answer, or git cannot be started or takes too long. It never asks for a password
+ * on a terminal.
+ */
 export async function runGit(cwd: string, args: readonly string[], options?: GitRunOptions): Promise<GitRunResult> {
   const { bytes, isCut, ...end } = await runGitForBytes(cwd, args, options);
   return { stdout: bytes.toString() + (isCut ? GIT_OUTPUT_CUT_MARK : ''), ...end };
