@@ -27,5 +27,5 @@ export default {
   // Only its font is used, by a url() of the theme.
   ignoreDependencies: ['country-flag-emoji-polyfill'],
   // Used where they are installed.
-  ignoreBinaries: ['apt-get', 'mount', 'rg', 'umount', 'xdg-open'],
+  ignoreBinaries: ['apt-get', 'rg', 'xdg-open'],
 };

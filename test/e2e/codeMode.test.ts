@@ -6,6 +6,7 @@ import { expect, it } from 'vitest';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import { gateIn } from '@/test/doubles/harness/gate';
+import { terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { canMount } from './deadFolder';
 import { button, messages, promptField, replyTo, send, turnEnded, useChats } from './conversation';
 
@@ -18,15 +19,19 @@ const lastMessage = (page: Page) => messages(page).last().textContent();
 
 const dataDir = () => path.join(dir(), 'data', 'app-data');
 
-async function storeSessions(titles: string[], folderPath = dir()): Promise<void> {
+/** Answers their ids. */
+async function storeSessions(titles: string[], folderPath = dir()): Promise<string[]> {
   const projects = new ProjectStore(path.join(dataDir(), 'projects.json'));
   const store = new SessionStore(path.join(dataDir(), 'sessions'), projects);
   await store.ensureDir();
   const { id: projectId } = await projects.createProject({ name: 'Shop', folderPath });
+  const ids: string[] = [];
   for (const title of titles) {
     const session = await store.createSession({ scope: 'code', title, projectId });
     await store.save({ ...session, cwd: folderPath, messages: [{ role: 'user', content: `About ${title}` }] });
+    ids.push(session.id);
   }
+  return ids;
 }
 
 it('finishes a turn while a chat is on screen, and shows it whole there and in a new page', async () => {
@@ -115,7 +120,7 @@ it.runIf(canMount())('starts, works and ends while the folder of its project doe
   mkdirSync(worktree);
   writeFileSync(path.join(worktree, '.git'), `gitdir: ${folder}/.git/worktrees/one\n`);
   for (const name of names) symlinkSync(path.join(folder, name), path.join(worktree, name));
-  await storeSessions(['One', 'Two'], folder);
+  const [one] = await storeSessions(['One', 'Two'], folder);
   writeFileSync(
     path.join(dataDir(), 'config.json'),
     JSON.stringify({ configVersion: 6, preferences: { general: { defaultMode: 'code' } } }),
@@ -127,6 +132,7 @@ it.runIf(canMount())('starts, works and ends while the folder of its project doe
   // Each looks into the folder, and there are more of them than threads for files.
   await page.evaluate(`{
     const cwd = ${JSON.stringify(folder)};
+    void vexel.terminalOpen(${JSON.stringify([one, terminalPtyKey(one!, 'first')]).slice(1, -1)}, 80, 24);
     void vexel.watchFiles(${JSON.stringify(home)});
     for (const ask of ['gitStatus', 'watchRepoState', 'watchFiles']) void vexel[ask](cwd);
     for (const name of ${JSON.stringify(names)}) {

@@ -3,10 +3,9 @@ import fs from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { PermissionOption } from '@agentclientprotocol/sdk';
-import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
-import { hasDeadFolders, mountDeadFolder } from '@/test/support/deadFolder';
 import type { AcpRequestHandler } from '../types';
 import type { ApprovalPrompt, PendingApprovals } from './handlerTypes';
 import { PermissionRequests } from './permissionRequests';
@@ -197,13 +196,3 @@ it("runs commands in the session's folder and tells their end", async () => {
     'Failed to create terminal: session unbound was not found',
   );
 });
-
-it.runIf(hasDeadFolders)(
-  'refuses to run a command in a folder that does not answer, and holds up nothing else meanwhile',
-  async () => {
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    onTestFinished(() => void vi.useRealTimers());
-    const created = handler.onTerminalCreate('acp-1', 'pwd', [], [], mountDeadFolder());
-    await Promise.all([expect(created).rejects.toThrow('does not answer'), vi.advanceTimersByTimeAsync(20_000)]);
-  },
-);

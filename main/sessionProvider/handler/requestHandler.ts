@@ -4,7 +4,6 @@ import type { PermissionOption } from '@agentclientprotocol/sdk';
 import { requireAnswer, requireFileAnswer } from '@/main/core/answeringFolder';
 import { readLineRange } from '@/main/core/lineRange';
 import { createLogger } from '@/main/core/logging';
-import { lookAtFolder } from '@/main/core/lookAtFolder';
 import { findPlainDocument } from '@/main/core/openLink';
 import { readSubagentSessionLink } from '@/shared/acp/content';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
@@ -88,8 +87,6 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
       // Node.js waits until a new process has entered its folder.
       await requireAnswer(directory);
       const owner = getSessionId(sessionId);
-      // Starting a command in a folder that never answers would block the whole application.
-      await lookAtFolder(directory);
       return {
         terminalId: terminalManager.create(command, { args, env, cwd: directory, outputByteLimit, sessionId: owner }),
       };

@@ -1,9 +1,10 @@
 // Starts a program in a pseudo-terminal. The check before it says what to do when the start cannot succeed.
+import fs from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import path from 'node:path';
 import type * as NodePty from '@lydell/node-pty';
 import type * as Koffi from 'koffi';
-import { lookAtFolder } from '@/main/core/lookAtFolder';
+import { requireAnswer } from '@/main/core/answeringFolder';
 import { type Pty, PtyProcess, type PtyProcessEvents } from './ptyProcess';
 import { TERMINAL_TYPE } from './spawnEnvironment';
 
@@ -53,12 +54,18 @@ function loadCloseOnExec(): (fd: number) => void {
 
 /** The library would start a process all the same, which ends without a word. */
 export async function checkProgram({ file, cwd, env }: PtyProgram): Promise<void> {
-  const places = file.includes('/')
-    ? [file]
-    : (env.PATH ?? '').split(path.delimiter).map((dir) => path.join(dir, file));
-  const { exists, hasProgram } = await lookAtFolder(cwd, places);
-  if (!exists) throw new Error(`The folder "${cwd}" does not exist. Put it back, then try again.`);
-  if (!hasProgram) {
-    throw new Error(`The program "${file}" was not found or may not be run. Install it, then try again.`);
-  }
+  await requireAnswer(cwd);
+  const folder = await fs.stat(cwd).catch(() => undefined);
+  if (!folder?.isDirectory()) throw new Error(`The folder "${cwd}" does not exist. Put it back, then try again.`);
+  // Windows has rules of its own for finding a program, and there the library says when there is none.
+  if (process.platform === 'win32') return;
+  const places = file.includes('/') ? [''] : (env.PATH ?? '').split(path.delimiter);
+  for (const place of places) if (await isProgram(path.resolve(cwd, place, file))) return;
+  throw new Error(`The program "${file}" was not found or may not be run. Install it, then try again.`);
 }
+
+const isProgram = (file: string): Promise<boolean> =>
+  fs.access(file, fs.constants.X_OK).then(
+    async () => (await fs.stat(file)).isFile(),
+    () => false,
+  );

@@ -3,7 +3,6 @@ import { execFileSync } from 'node:child_process';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import { cliPtyKey, terminalPtyKey } from '@/shared/utils/ptyKeys';
-import { hasDeadFolders, mountDeadFolder } from '@/test/support/deadFolder';
 import { isRunning } from '@/test/support/processes';
 import { useTempDir } from '@/test/support/tempDir';
 import { LocalPtyBackend } from './localPtyBackend';
@@ -139,13 +138,6 @@ it.each([
   await expect(terminals.open(shellKey, { kind: 'local', cwd: dir(), ...size, ...broken })).rejects.toThrow(message);
   await open('echo back');
   await expect.poll(printed).toContain('back');
-});
-
-it.runIf(hasDeadFolders)('gives up on a folder that does not answer, and holds up nothing else meanwhile', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
-  const opened = terminals.open(shellKey, { kind: 'local', cwd: mountDeadFolder(), ...size });
-  await Promise.all([expect(opened).rejects.toThrow('does not answer'), vi.advanceTimersByTimeAsync(20_000)]);
 });
 
 it('hands no terminal on to the programs that are started later', async () => {
