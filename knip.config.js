@@ -3,6 +3,7 @@ export default {
   // Programs that are built or started by their path.
   entry: [
     'main/main.ts',
+    'main/sessions/testing/searchLogs.ts',
     'main/sessions/testing/writeSessions.ts',
     'ui/main.tsx',
     'ui/components/markdown/mermaid/frame/main.ts',

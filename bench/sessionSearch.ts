@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
 import { encodeCwdDir } from '@/main/sessions/harnessLog';
-import { loadCorpus } from '@/main/sessions/search/corpus';
+import { readCorpus } from '@/main/sessions/search/corpus';
 import { searchSessions } from '@/main/sessions/search/sessionSearch';
 import { bestOf, compare, inTemporaryFolder, type Measurement, timed } from './measurement';
 
@@ -94,7 +94,8 @@ export const benchSessionSearch = (): Promise<Measurement[]> =>
           }
         }),
     );
-    const texts = (await loadCorpus(root)).flatMap(({ parts }) => parts.map(({ normalized }) => normalized));
+    const texts: string[] = [];
+    await readCorpus(root, () => ({ add: (parts) => texts.push(...parts.map(({ normalized }) => normalized)) }));
     const repeated = await compare('two words in 1,000 logs, against indexOf in their texts', 1.5, search, () => {
       for (const file of logsIn(root)) fs.statSync(file);
       const found = WORDS.map((word) => texts.filter((text) => text.indexOf(word) >= 0).length);

@@ -1,16 +1,21 @@
-// The logs of every conversation, read once and kept in memory until their files change.
+// Goes through the messages of every conversation. Those that fit are kept in memory until their logs change.
 import fs from 'node:fs';
 import fsp from 'node:fs/promises';
 import path from 'node:path';
+import { getHeapStatistics } from 'node:v8';
 import { inBatches } from '@/main/core/inBatches';
 import { takingTurns } from '@/main/core/takingTurns';
 import { readLines } from '../logLines';
-import { type SearchDoc, SearchDocParser } from './searchDoc';
+import { type MessagePlace, type SearchDoc, SearchDocParser, type SearchPart, textOfLine } from './searchDoc';
 
 /** So many logs are read at the same time. */
 const AT_ONCE = 4;
 /** A log is taken in pieces of this size, between which other work gets its turn. */
 const PIECE_BYTES = 256 * 1024;
+/** Most messages take one byte for each character, and none takes more than two. */
+const MAX_KEPT_CHARS = getHeapStatistics().heap_size_limit / 16;
+/** What a message takes up besides its characters, so that many short ones count too. */
+const CHARS_PER_MESSAGE = 100;
 
 export interface LogFile {
   path: string;
@@ -18,8 +23,48 @@ export interface LogFile {
   size: number;
 }
 
+/** What is kept of a log. */
+class KeptLog {
+  /** Missing when there was no room for them: then every search reads the log anew. */
+  parts?: SearchPart[] = [];
+  private chars = 0;
+
+  constructor(
+    readonly file: LogFile,
+    readonly doc: SearchDoc,
+  ) {}
+
+  add(part: SearchPart): void {
+    if (!this.parts) return;
+    const chars = part.normalized.length + CHARS_PER_MESSAGE;
+    this.chars += chars;
+    keptChars += chars;
+    if (keptChars <= MAX_KEPT_CHARS) this.parts.push(part);
+    else this.dropParts();
+  }
+
+  dropParts(): void {
+    keptChars -= this.chars;
+    this.chars = 0;
+    this.parts = undefined;
+  }
+}
+
 /** By the logs' paths. */
-const docCache = new Map<string, { file: LogFile; doc: SearchDoc }>();
+const keptLogs = new Map<string, KeptLog>();
+let keptChars = 0;
+const isAlmostFull = () => keptChars > 0.9 * MAX_KEPT_CHARS;
+
+function forget(file: string): void {
+  keptLogs.get(file)?.dropParts();
+  keptLogs.delete(file);
+}
+
+/** Nothing when the log has changed since. */
+function findKept({ path: file, mtimeMs, size }: LogFile): KeptLog | undefined {
+  const kept = keptLogs.get(file);
+  return kept?.file.mtimeMs === mtimeMs && kept.file.size === size ? kept : undefined;
+}
 
 /**
  * The logs in every folder under the root; a link is none. Reads without waiting: for a file's status, handing the
@@ -52,69 +97,109 @@ function ifReadable<T>(read: () => T): T | undefined {
   }
 }
 
-/** Their documents in the same order, without those of files that cannot be read. */
-export async function loadDocs(files: readonly LogFile[]): Promise<SearchDoc[]> {
-  const isFresh = (file: LogFile) => {
-    const known = docCache.get(file.path)?.file;
-    return known?.mtimeMs === file.mtimeMs && known.size === file.size;
-  };
-  await inBatches(
-    AT_ONCE,
-    files.filter((file) => !isFresh(file)),
-    loadDoc,
+/** Null when it cannot be read. */
+async function readLog(file: LogFile, take: (part: SearchPart) => void): Promise<SearchDoc | null> {
+  const parser = new SearchDocParser(file.path, (part) => {
+    take(part);
+    kept.add(part);
+  });
+  const kept = new KeptLog(file, parser.doc);
+  const isRead = await addLines(parser, file).then(
+    () => true,
+    () => false,
   );
-  return files.flatMap((file) => docCache.get(file.path)?.doc ?? []);
+  if (!isRead || parser.doc.hasSubagentMarker) kept.dropParts();
+  forget(file.path);
+  if (!isRead) return null;
+  keptLogs.set(file.path, kept);
+  return parser.doc;
 }
 
-async function loadDoc(file: LogFile): Promise<void> {
-  const doc = await readDoc(file).catch(() => null);
-  if (doc) docCache.set(file.path, { file, doc });
-  else docCache.delete(file.path);
-}
-
-async function readDoc(file: LogFile): Promise<SearchDoc> {
+async function addLines(parser: SearchDocParser, file: LogFile): Promise<void> {
   const handle = await fsp.open(file.path);
   try {
-    const parser = new SearchDocParser(file.path);
-    await readLines(
-      handle,
-      (line) => {
-        parser.add(line);
-        return true;
-      },
-      Math.min(PIECE_BYTES, file.size + 1),
-    );
-    return parser.doc;
+    const take = (line: string, start: number, end: number) => {
+      parser.add(line, start, end);
+      return true;
+    };
+    await readLines(handle, take, Math.min(PIECE_BYTES, file.size + 1));
   } finally {
     await handle.close();
   }
 }
 
-function pruneCache(sessionsRoot: string, files: readonly LogFile[]): void {
+/** The text of a message as it was written; empty when its log has changed since. */
+export function readText(file: string, { start, end }: MessagePlace): string {
+  return (
+    ifReadable(() => {
+      const log = fs.openSync(file, 'r');
+      try {
+        const line = Buffer.alloc(end - start);
+        fs.readSync(log, line, 0, line.length, start);
+        return textOfLine(line.toString());
+      } finally {
+        fs.closeSync(log);
+      }
+    }) ?? ''
+  );
+}
+
+function forgetMissing(sessionsRoot: string, files: readonly LogFile[]): void {
   const listed = new Set(files.map((file) => file.path));
-  for (const file of docCache.keys()) {
-    if (isUnder(sessionsRoot, file) && !listed.has(file)) docCache.delete(file);
-  }
+  for (const file of keptLogs.keys()) if (isUnder(sessionsRoot, file) && !listed.has(file)) forget(file);
 }
 
 const isUnder = (root: string, file: string) => file.startsWith(root + path.sep);
 
-/** Every conversation; the logs of subagents are none of their own. */
-export async function loadCorpus(sessionsRoot: string): Promise<SearchDoc[]> {
+/** Looks at the messages of one conversation. */
+export interface Reader {
+  add(parts: readonly SearchPart[]): void;
+}
+
+/** False when the log has to be read for it. */
+function readKept(file: LogFile, reader: Reader): boolean {
+  const kept = findKept(file);
+  if (kept?.parts) reader.add(kept.parts);
+  return !!kept?.parts || !!kept?.doc.hasSubagentMarker;
+}
+
+/** Every conversation, with a reader that has seen its messages; the logs of subagents are none of their own. */
+export async function readCorpus<R extends Reader>(
+  sessionsRoot: string,
+  beginReading: () => R,
+): Promise<{ doc: SearchDoc; reader: R }[]> {
   const files = await listSessionFiles(sessionsRoot);
-  pruneCache(sessionsRoot, files);
-  return (await loadDocs(files)).filter((doc) => !doc.hasSubagentMarker);
+  forgetMissing(sessionsRoot, files);
+  const takeTurns = takingTurns();
+  const logs = files.map((file) => ({ file, reader: beginReading() }));
+  const unread: typeof logs = [];
+  for (const log of logs) {
+    if (!readKept(log.file, log.reader)) unread.push(log);
+    await takeTurns();
+  }
+  await inBatches(AT_ONCE, unread, ({ file, reader }) => readLog(file, (part) => reader.add([part])));
+  return logs.flatMap(({ file, reader }) => {
+    const doc = keptLogs.get(file.path)?.doc;
+    return doc && !doc.hasSubagentMarker ? { doc, reader } : [];
+  });
+}
+
+/** Reads as many logs as can be kept. */
+export async function warmCorpus(sessionsRoot: string): Promise<void> {
+  await inBatches(AT_ONCE, await listSessionFiles(sessionsRoot), async (file) => {
+    if (!findKept(file) && !isAlmostFull()) await readLog(file, () => {});
+  });
 }
 
 /** The log of one conversation; what was read before is not read again. */
 export async function findDoc(sessionsRoot: string, harnessSessionId: string): Promise<SearchDoc | null> {
-  for (const [file, { doc }] of docCache) {
+  for (const [file, { doc }] of keptLogs) {
     if (doc.harnessSessionId === harnessSessionId && isUnder(sessionsRoot, file) && fs.existsSync(file)) return doc;
   }
   const files = await listSessionFiles(sessionsRoot);
   const named = files.filter((file) => file.path.endsWith(`_${harnessSessionId}.jsonl`));
   for (const file of named.length > 0 ? named : files) {
-    const [doc] = await loadDocs([file]);
+    const doc = findKept(file)?.doc ?? (await readLog(file, () => {}));
     if (doc?.harnessSessionId === harnessSessionId) return doc;
   }
   return null;

@@ -4,8 +4,8 @@ import os from 'node:os';
 import { takingTurns } from '@/main/core/takingTurns';
 import { basenamePath } from '@/shared/utils/attachments';
 import { normalizeSearchText } from '@/shared/utils/searchText';
-import { makeNeedles, type Needle, type SearchQuery } from './query';
-import type { SearchDoc, SearchPart } from './searchDoc';
+import type { Needle } from './query';
+import type { MessagePlace, SearchDoc, SearchPart } from './searchDoc';
 
 const WEIGHTS = { coverage: 0.3, count: 0.1, title: 0.2, recency: 0.1, halfLifeDays: 14 };
 const DAY_MS = 86_400_000;
@@ -23,6 +23,8 @@ export interface RankedDoc {
   score: number;
   occurrences: number;
   matched: Needle[];
+  /** The first message that has one of them; none when only the title has. */
+  message?: MessagePlace;
 }
 
 const isFound = ({ count, isInTitle }: Finding): boolean => count > 0 || isInTitle;
@@ -41,40 +43,80 @@ function countMatches({ normalized, isLiteral }: SearchPart, { countPattern, beg
   return count;
 }
 
-function findNeedles(doc: SearchDoc, needles: readonly Needle[]): Finding[] {
+/** Counts the needles in the messages of one conversation. */
+export class NeedleCounter {
+  readonly counts: number[];
+  /** The first message that has one. */
+  message?: MessagePlace;
+
+  constructor(private readonly needles: readonly Needle[]) {
+    this.counts = needles.map(() => 0);
+  }
+
+  add(parts: readonly SearchPart[]): void {
+    let first: SearchPart | undefined;
+    for (let index = 0; index < this.needles.length; index++) {
+      const needle = this.needles[index]!;
+      let sum = 0;
+      for (const part of parts) {
+        const count = countMatches(part, needle);
+        if (count > 0 && (!first || part.start < first.start)) first = part;
+        sum += count;
+      }
+      this.counts[index]! += sum;
+    }
+    // Not the part itself, which would keep its text in memory.
+    if (first) this.message ??= { id: first.id, start: first.start, end: first.end };
+  }
+}
+
+interface Conversation {
+  doc: SearchDoc;
+  reader: NeedleCounter;
+}
+
+function findNeedles({ doc, reader }: Conversation, needles: readonly Needle[]): Finding[] {
   const title = normalizeSearchText(doc.title ?? '');
   // A word may also name the folder; the home directory says nothing.
   const folder = doc.cwd && doc.cwd !== os.homedir() ? basenamePath(doc.cwd) : '';
   const titleAndFolder = normalizeSearchText(`${title} ${folder}`);
-  return needles.map((needle) => ({
+  return needles.map((needle, index) => ({
     needle,
-    count: sumOf(doc.parts, (part) => countMatches(part, needle)),
+    count: reader.counts[index]!,
     isInTitle: needle.pattern.test(needle.isPhrase ? title : titleAndFolder),
   }));
 }
 
 /** The best first; documents without any match are left out. */
-export async function rankDocs(docs: readonly SearchDoc[], query: SearchQuery, now: number): Promise<RankedDoc[]> {
+export async function rankDocs(
+  conversations: readonly Conversation[],
+  needles: readonly Needle[],
+  now: number,
+): Promise<RankedDoc[]> {
   const takeTurns = takingTurns();
-  const needles = makeNeedles(query);
-  const found: { doc: SearchDoc; findings: Finding[] }[] = [];
-  for (const doc of docs) {
-    const findings = findNeedles(doc, needles);
-    if (findings.some(isFound)) found.push({ doc, findings });
+  const found: { conversation: Conversation; findings: Finding[] }[] = [];
+  for (const conversation of conversations) {
+    const findings = findNeedles(conversation, needles);
+    if (findings.some(isFound)) found.push({ conversation, findings });
     await takeTurns();
   }
   const weights = needles.map((_, index) => {
     const frequency = found.filter(({ findings }) => isFound(findings[index]!)).length;
-    return Math.log((docs.length + 1) / (frequency + 1)) + 1;
+    return Math.log((conversations.length + 1) / (frequency + 1)) + 1;
   });
-  const ranked = found.map(({ doc, findings }) => scoreDoc(doc, findings, weights, now));
+  const ranked = found.map(({ conversation, findings }) => scoreDoc(conversation, findings, weights, now));
   const most = Math.log2(1 + ranked.reduce((max, { occurrences }) => Math.max(max, occurrences), 0));
   if (most > 0) for (const hit of ranked) hit.score += (WEIGHTS.count * Math.log2(1 + hit.occurrences)) / most;
   return ranked.sort((a, b) => b.score - a.score || b.occurrences - a.occurrences);
 }
 
 /** Without the share of the occurrences, for which all documents must be known. */
-function scoreDoc(doc: SearchDoc, findings: readonly Finding[], weights: readonly number[], now: number): RankedDoc {
+function scoreDoc(
+  { doc, reader }: Conversation,
+  findings: readonly Finding[],
+  weights: readonly number[],
+  now: number,
+): RankedDoc {
   const coverage = sumOf(weights, (weight) => weight);
   const covered = findings.reduce((sum, finding, index) => sum + (isFound(finding) ? weights[index]! : 0), 0);
   const inTitle = findings.filter(({ isInTitle }) => isInTitle).length / findings.length;
@@ -87,5 +129,6 @@ function scoreDoc(doc: SearchDoc, findings: readonly Finding[], weights: readonl
       WEIGHTS.recency * 0.5 ** (ageInDays / WEIGHTS.halfLifeDays),
     occurrences: sumOf(findings, ({ count }) => count),
     matched: findings.filter(isFound).map(({ needle }) => needle),
+    message: reader.message,
   };
 }

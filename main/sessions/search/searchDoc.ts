@@ -9,11 +9,16 @@ import { parseLastRecord } from '../harnessLog';
 import { readBlocks } from '../logRecords';
 import { isLiteral } from './query';
 
-/** A message of the user or the agent. */
-export interface SearchPart {
-  /** The log's id of it. */
+export interface MessagePlace {
+  /** The log's id of the message. */
   id: string | null;
-  text: string;
+  /** Where its line is in the log, in bytes. */
+  start: number;
+  end: number;
+}
+
+/** A message of the user or the agent. Its text is read from the log when it is shown. */
+export interface SearchPart extends MessagePlace {
   /** The text as it is searched. */
   normalized: string;
   /** Whether a word can be looked for in it letter for letter. */
@@ -21,6 +26,8 @@ export interface SearchPart {
 }
 
 export interface SearchDoc {
+  /** The log's path. */
+  file: string;
   harnessSessionId: string;
   title: string | null;
   cwd: string | null;
@@ -28,7 +35,8 @@ export interface SearchDoc {
   lastTs: number;
   /** The log of a subagent, which is no conversation of its own. */
   hasSubagentMarker: boolean;
-  parts: SearchPart[];
+  first?: MessagePlace;
+  last?: MessagePlace;
   toolCalls: number;
   /** How many of them change something. */
   writeTools: number;
@@ -48,20 +56,23 @@ const TIMESTAMP = /"timestamp":"([^"]*)"/;
 export class SearchDocParser {
   readonly doc: SearchDoc;
 
-  constructor(file: string) {
+  constructor(
+    file: string,
+    private readonly take: (part: SearchPart) => void,
+  ) {
     this.doc = {
+      file,
       harnessSessionId: path.basename(file, '.jsonl'),
       title: null,
       cwd: null,
       lastTs: 0,
       hasSubagentMarker: false,
-      parts: [],
       toolCalls: 0,
       writeTools: 0,
     };
   }
 
-  add(line: string): void {
+  add(line: string, start: number, end: number): void {
     const [, time] = TIMESTAMP.exec(TOOL_RESULT.exec(line)?.[0] ?? '') ?? [];
     if (time && !RECORD_BEHIND.test(line)) return this.addTime(time);
     const record = line.trim() && parseLastRecord(line);
@@ -78,7 +89,7 @@ export class SearchDocParser {
     } else if (type === 'session_info') {
       doc.title = asText(record.name) ?? doc.title;
     } else if (type === 'message' && message) {
-      this.addMessage(asText(record.id) ?? null, message);
+      this.addMessage(message, { id: asText(record.id) ?? null, start, end });
     }
   }
 
@@ -87,7 +98,7 @@ export class SearchDocParser {
     if (time > this.doc.lastTs) this.doc.lastTs = time;
   }
 
-  private addMessage(id: string | null, { role, content }: Record<string, unknown>): void {
+  private addMessage({ role, content }: Record<string, unknown>, place: MessagePlace): void {
     if ((role !== 'user' && role !== 'assistant') || !Array.isArray(content)) return;
     const { doc } = this;
     if (role === 'assistant') {
@@ -97,9 +108,22 @@ export class SearchDocParser {
     }
     const { text } = readBlocks({ role, content });
     if (!text) return;
+    doc.first ??= place;
+    doc.last = place;
     const normalized = normalizeSearchText(text);
-    doc.parts.push({ id, text, normalized, isLiteral: isLiteral(normalized) });
+    const { id, start, end } = place;
+    // Not spread: the search takes half as long again over objects that were made so.
+    this.take({ id, start, end, normalized, isLiteral: isLiteral(normalized) });
   }
+}
+
+/** What a line says, when it is one whose message was handed over. */
+export function textOfLine(line: string): string {
+  const record = parseLastRecord(line);
+  const message = isRecord(record) ? record.message : undefined;
+  return isRecord(message) && Array.isArray(message.content)
+    ? readBlocks({ role: '', content: message.content }).text
+    : '';
 }
 
 /** The mode in which a conversation opens that was begun outside the application. */

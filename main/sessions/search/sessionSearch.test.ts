@@ -1,9 +1,13 @@
+import { execFile } from 'node:child_process';
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
+import { promisify } from 'node:util';
 import { describe, expect, it } from 'vitest';
 import { VEXEL_SUBAGENT_SESSION_EVENT } from '@/shared/acp/sessionLog';
 import type { SessionMeta } from '@/shared/types/session';
+import type { SessionSearchHit } from '@/shared/types/sessionSearch';
+import { bundleProgram } from '@/test/support/bundleProgram';
 import { useTempDir } from '@/test/support/tempDir';
 import { parseQuery } from './query';
 import { findHarnessSession, searchSessions } from './sessionSearch';
@@ -168,4 +172,15 @@ it('finds the log of a conversation by its name, or by what is in it', async () 
   // It is remembered, and gone.
   fs.rmSync(path.join(dir(), '--folder--', '2_wanted.jsonl'));
   expect(await findHarnessSession('wanted', dir())).toBeNull();
+});
+
+it('finds everything in more messages than there is memory for', async () => {
+  const text = 'All work is done in small steps. '.repeat(32_000);
+  const names = Array.from({ length: 80 }, (_, index) => `log${index}`);
+  for (const name of names) writeLog(name, header(name), says('1', `${text} Lantern of ${name}.`));
+  const program = await bundleProgram('main/sessions/testing/searchLogs.ts', dir(), 'searchLogs');
+  const args = ['--max-old-space-size=64', program, dir(), 'lantern'];
+  const { stdout } = await promisify(execFile)(process.execPath, args, { maxBuffer: 1e7 });
+  const hits = JSON.parse(stdout) as SessionSearchHit[];
+  expect(hits.map(({ snippet }) => snippet.includes(' Lantern of log'))).toEqual(Array(5).fill(true));
 });

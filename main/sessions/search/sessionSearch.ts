@@ -3,9 +3,9 @@ import type { SessionMeta, SessionScope } from '@/shared/types/session';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { makeSnippet } from '@/shared/utils/searchText';
 import { harnessSessionsRoot } from '../harnessLog';
-import { findDoc, loadCorpus } from './corpus';
-import { parseQuery } from './query';
-import { type RankedDoc, rankDocs } from './ranking';
+import { findDoc, readCorpus, readText, warmCorpus } from './corpus';
+import { makeNeedles, parseQuery } from './query';
+import { NeedleCounter, type RankedDoc, rankDocs } from './ranking';
 import { inferScope, type SearchDoc } from './searchDoc';
 
 interface SearchOptions {
@@ -21,27 +21,31 @@ export async function searchSessions(
   limit: number,
   { sessionsRoot = harnessSessionsRoot(), now = Date.now(), metas }: SearchOptions,
 ): Promise<{ hits: SessionSearchHit[] }> {
-  const query = parseQuery(text);
-  if (query.terms.length + query.phrases.length === 0) return { hits: [] };
-  const ranked = await rankDocs(await loadCorpus(sessionsRoot), query, now);
+  const needles = makeNeedles(parseQuery(text));
+  if (needles.length === 0) return { hits: [] };
+  const conversations = await readCorpus(sessionsRoot, () => new NeedleCounter(needles));
+  const ranked = await rankDocs(conversations, needles, now);
   const sessions = new Map(metas.map((meta) => [meta.acpSessionId, meta]));
-  return {
-    hits: ranked.slice(0, limit).map((found) => toHit(found, sessions.get(found.doc.harnessSessionId))),
-  };
+  const best = ranked.slice(0, limit);
+  return { hits: best.map((found) => toHit(found, sessions.get(found.doc.harnessSessionId))) };
 }
 
-function toHit({ doc, matched }: RankedDoc, session: SessionMeta | undefined): SessionSearchHit {
-  const patterns = matched.map(({ pattern }) => pattern);
-  const part = doc.parts.find(({ normalized }) => patterns.some((pattern) => pattern.test(normalized)));
+function toHit({ doc, matched, message }: RankedDoc, session: SessionMeta | undefined): SessionSearchHit {
+  const quoted = message ?? doc.first;
+  // A piece of the message, which would keep all of it in memory.
+  const snippet = makeSnippet(
+    quoted ? readText(doc.file, quoted) : '',
+    matched.map(({ pattern }) => pattern),
+  );
   return {
     tavrinSessionId: session?.id ?? null,
     harnessSessionId: doc.harnessSessionId,
-    messageId: (part ?? doc.parts.at(-1))?.id ?? null,
+    messageId: (message ?? doc.last)?.id ?? null,
     scope: session?.scope ?? inferScope(doc),
     title: doc.title,
     updatedAt: doc.lastTs ? new Date(doc.lastTs).toISOString() : null,
     matchedTerms: matched.map((needle) => needle.text),
-    snippet: makeSnippet((part ?? doc.parts[0])?.text ?? '', patterns),
+    snippet: Buffer.from(snippet).toString(),
   };
 }
 
@@ -58,4 +62,4 @@ export async function findHarnessSession(
 }
 
 /** Reads the logs before the first search asks for them. */
-export const warmSearchCache = (): Promise<unknown> => loadCorpus(harnessSessionsRoot());
+export const warmSearchCache = (): Promise<unknown> => warmCorpus(harnessSessionsRoot());
