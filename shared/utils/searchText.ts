@@ -42,6 +42,11 @@ export const orderedMatchedTerms = (terms: readonly string[]): string[] =>
 const LEAD_LENGTH = 40;
 const TAIL_LENGTH = 100;
 
+/** A message can be very long, so only this much on either side of the match is looked at. */
+const NEARBY_LENGTH = 1000;
+
+const inOneLine = (text: string): string => text.replace(/\s+/g, ' ');
+
 /** An accent never belongs to the character before an ASCII one, so that each piece is normalised as in the whole. */
 const PIECES = /[^]{1,1000}[^ -~]*/g;
 
@@ -74,16 +79,16 @@ function boundaryInPiece(piece: string, boundary: number): number {
  * normalised text, and not global.
  */
 export function makeSnippet(text: string, patterns: readonly RegExp[]): string {
-  const line = text.replace(/\s+/g, ' ').trim();
-  const normalized = normalizeSearchText(line);
-  let [start, end] = [0, 0];
-  for (const pattern of patterns) {
-    const match = pattern.exec(normalized);
-    if (!match) continue;
-    start = normalizedBoundaryToOriginal(line, match.index);
-    end = normalizedBoundaryToOriginal(line, match.index + match[0].length);
-    break;
-  }
+  const normalized = normalizeSearchText(text);
+  const match = patterns.reduce<RegExpExecArray | null>((found, pattern) => found ?? pattern.exec(normalized), null);
+  const from = match ? normalizedBoundaryToOriginal(text, match.index) : 0;
+  const to = match ? normalizedBoundaryToOriginal(text, match.index + match[0].length) : 0;
+  const before = inOneLine(text.slice(Math.max(0, from - NEARBY_LENGTH), from)).trimStart();
+  const found = inOneLine(text.slice(from, to));
+  const after = inOneLine(text.slice(to, to + NEARBY_LENGTH));
+  const line = (before + found + after).trim();
+  const start = before.length;
+  const end = start + found.length;
   let lead = line.slice(Math.max(0, start - LEAD_LENGTH), start);
   let tail = line.slice(end, end + TAIL_LENGTH);
   // Cut between words where one ends nearby, and never within a character: half a word could be taken for a whole one.
